@@ -1,0 +1,261 @@
+// The records that cross the boundary between a page and its engine workers.
+// Page space: points, origin at the top-left corner of the page as displayed, y downwards.
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** A rectangle in page space. */
+export interface Rect {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+/** A rectangle as annotation records carry it. */
+export interface EngineRect {
+  origin: Point
+  size: { width: number; height: number }
+}
+
+/** A page box in PDF user space (y upwards), as the file states it. */
+export interface PageBox {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+export interface PageInfo {
+  /** Displayed size in points, rotation applied. */
+  w: number
+  h: number
+  /** Clockwise quarter turns, 0 to 3. */
+  rot: number
+  label: string
+  mediaBox?: PageBox
+  cropBox?: PageBox
+}
+
+/** What converts between page space and PDF user space; ox and oy are the crop box's corner. */
+export interface PageGeometry {
+  w: number
+  h: number
+  rot: number
+  ox: number
+  oy: number
+}
+
+export interface DocMetadata {
+  title: string | null
+  author: string | null
+  subject: string | null
+  keywords: string | null
+  producer: string | null
+  creator: string | null
+  creationDate: Date | null
+  modificationDate: Date | null
+  /** 0 not set, 1 true, 2 false, 3 undetermined. */
+  trapped: number
+  custom: Record<string, string | null>
+}
+
+export interface DocInfo {
+  id: string
+  pageCount: number
+  pages: PageInfo[]
+  encrypted: boolean
+  ownerUnlocked: boolean
+  permissions: number
+  securityRevision: number
+  /** PDF version times ten; 0 when it can't be told. */
+  version: number
+  /** 0 none, 1 ordinary, 2 XFA that builds its own pages, 3 ordinary that also carries XFA. */
+  formType: number
+  signatureCount: number
+  signatureFields: number
+  jsCount: number
+  attachmentCount: number
+  tagged: boolean
+  lang: string | null
+  /** -1 not readable, 0 none, 1 bookmarks, 2 thumbnails, 3 full screen, 4 layers, 5 attachments. */
+  pageMode: number
+  metadata: Partial<DocMetadata>
+  fileSize: number
+}
+
+export interface Destination {
+  pageIndex: number
+  zoom: { mode: number; params?: { x: number; y: number; zoom: number } }
+  view: number[]
+}
+
+/** 0 not handled, 1 go to, 3 web address, 4 launch or open a file. */
+export type LinkAction =
+  | { type: 0 }
+  | { type: 1; destination: Destination }
+  | { type: 3; uri: string }
+  | { type: 4; path: string }
+
+/** Where a link, bookmark or named place leads. */
+export type LinkTarget =
+  { type: 'destination'; destination: Destination } | { type: 'action'; action: LinkAction }
+
+export interface BookmarkNode {
+  title: string
+  target?: LinkTarget
+  children?: BookmarkNode[]
+}
+
+/** One annotation. Which of the optional fields it has depends on `type`, its subtype number. */
+export interface Annot {
+  id: string
+  type: number
+  pageIndex: number
+  rect: EngineRect
+  author?: string
+  contents?: string
+  subject?: string
+  created?: Date
+  modified?: Date
+  flags?: string[]
+  custom?: Record<string, unknown>
+  inReplyToId?: string
+  replyType?: number
+  blendMode?: number
+  rotation?: number
+  unrotatedRect?: EngineRect
+  /** Bits: 1 normal, 2 rollover, 4 down. */
+  appearanceModes?: number
+  color?: string
+  strokeColor?: string
+  backgroundColor?: string
+  opacity?: number
+  strokeWidth?: number
+  strokeStyle?: number
+  strokeDashArray?: number[]
+  cloudyBorderIntensity?: number
+  rectangleDifferences?: PageBox
+  intent?: string
+  name?: number
+  icon?: number
+  state?: string
+  stateModel?: string
+  target?: LinkTarget
+  fontFamily?: number
+  fontSize?: number
+  fontColor?: string
+  textAlign?: number
+  verticalAlign?: number
+  defaultStyle?: string
+  richContent?: string
+  calloutLine?: Point[]
+  lineEnding?: number
+  linePoints?: { start: Point; end: Point }
+  lineEndings?: { start: number; end: number }
+  vertices?: Point[]
+  segmentRects?: EngineRect[]
+  inkList?: { points: Point[] }[]
+  overlayColor?: string
+  overlayText?: string
+  overlayTextRepeat?: boolean
+}
+
+/** The form field that a widget shows. */
+export interface FormField {
+  flag: number
+  name: string
+  alternateName?: string
+  value: string
+  fieldObjectId?: number
+  /** 0 not readable, 1 push button, 2 check box, 3 radio, 4 combo, 5 list, 6 text, 7 signature. */
+  type: number
+  maxLen?: number
+  options?: { label: string; isSelected: boolean }[]
+}
+
+export interface FieldWidget extends Annot {
+  field: FormField
+  exportValue?: string
+}
+
+/** The picture of a stamp: PNG, JPEG or PDF bytes, raw pixels, or a PDF whose page is taken as is. */
+export interface StampSource {
+  data?: ArrayBuffer | Uint8Array
+  mimeType?: string
+  imageData?: { data: Uint8ClampedArray | Uint8Array; width: number; height: number }
+  appearance?: ArrayBuffer | Uint8Array
+}
+
+export interface RenderOptions {
+  /** Pixels per point. */
+  scale: number
+  /** Draws only this part of the page. */
+  rect?: Rect
+  annots?: boolean
+  /** On unless false. */
+  forms?: boolean
+  transparent?: boolean
+  hideText?: boolean
+  /** `encodePage` only. */
+  gray?: boolean
+}
+
+export interface PagePixels {
+  w: number
+  h: number
+  /** RGBA, rows from the top. */
+  data: Uint8Array
+}
+
+export interface PageBitmap {
+  w: number
+  h: number
+  bmp: ImageBitmap
+}
+
+export interface EncodedPage {
+  w: number
+  h: number
+  data: Uint8Array
+}
+
+export interface PageText {
+  n: number
+  chars: string[]
+  /** n times x, y, w, h. */
+  boxes: Float32Array
+  sizes: Float32Array
+  /** Bits: 1 generated, 2 hyphen at a line end, 4 has a box. */
+  flags: Uint8Array
+}
+
+export interface SearchHit {
+  start: number
+  count: number
+  rects: Rect[]
+  context: string
+}
+
+export interface WebLink {
+  url: string
+  rects: Rect[]
+}
+
+export interface EngineRequest {
+  id: number
+  op: string
+  args?: unknown[]
+}
+
+export type EngineReply =
+  | { id: number; ok: true; r: unknown }
+  | { id: number; ok: false; error: string; code?: string | number }
+
+export interface EngineProgress {
+  progress: number
+  done: number
+  total: number
+}

@@ -1,0 +1,240 @@
+// The bridge between a page and the host: every request with its arguments and result, every
+// message, and the records that travel. The host implements `HostRequests`; a page calls it through
+// `velm` (page/core/velm.ts), which has the same methods and answers promises.
+
+export interface FileDialogOptions {
+  title?: string
+  defaultPath?: string
+  filters?: { name: string; extensions: string[] }[]
+  /** Open dialog only: choose a folder. */
+  folder?: boolean
+  /** Open dialog only: allow several choices. */
+  multi?: boolean
+}
+
+export interface FileStat {
+  size: number
+  mtimeMs: number
+  dir: boolean
+}
+
+export interface AppInfo {
+  version: string
+  platform: string
+  arch: string
+  runtimeVersion: string
+  webEngineVersion: string
+  userData: string
+  locale: string
+  username: string
+  documents: string
+  desktop: string
+  downloads: string
+  test: boolean
+  website: string
+  store: boolean
+  portable: boolean
+  os: string
+  /** MiB. */
+  memory: number
+}
+
+export interface RecentEntry {
+  path: string
+  name: string
+  folder: string
+  opened: number
+  pages?: number
+  thumb?: string
+  pinned?: boolean
+}
+
+export type RecentExtra = Partial<Pick<RecentEntry, 'pages' | 'thumb' | 'pinned'>>
+
+export interface CliJob {
+  kind: 'print' | 'convert' | 'merge' | 'bad'
+  inputs: string[]
+  output?: string
+  printer?: string
+  message?: string
+}
+
+export interface UiAction {
+  action: 'new' | 'combine'
+  files?: string[]
+}
+
+/** A document handed to a new window. */
+export interface MovedDocument {
+  file: string
+  path: string | null
+  name: string
+  dirty: boolean
+  page: number
+}
+
+export type WindowItem = string | MovedDocument
+
+export interface WindowState {
+  maximized: boolean
+  fullscreen: boolean
+}
+
+/** The window commands with their arguments. */
+export interface WindowCommands {
+  minimize: undefined
+  maximize: undefined
+  fullscreen: boolean | undefined
+  title: string
+  spell: boolean
+  progress: number | undefined
+  overlay: { color: string; symbolColor: string; height: number }
+  zoom: number
+  devtools: undefined
+}
+
+export interface ClipboardContent {
+  text?: string
+  html?: string
+  /** PNG bytes. */
+  image?: Uint8Array
+  files?: string[]
+}
+
+export interface DownloadProgress {
+  url: string
+  done: number
+  total: number
+}
+
+export interface ShellPreviewState {
+  available: boolean
+  on: boolean
+}
+
+export interface DigitalIdEntry {
+  name: string
+  path: string
+  meta: Record<string, unknown>
+}
+
+/** The text index of a folder: per file path its size, time of change and the text of each page. */
+export interface FolderIndex {
+  folder: string
+  built: number
+  files: Record<string, { size: number; mtimeMs: number; pages: string[] }>
+}
+
+export type StoredSettings = Record<string, unknown>
+
+/** Requests whose work isn't built yet: they fail with one plain sentence. */
+export interface LaterRequests {
+  shellPreviews(on?: boolean): ShellPreviewState
+  printSelf(options?: { pageSize?: unknown }): Uint8Array
+  screenCapture(): Uint8Array | null
+  download(url: string, to: string): unknown
+  printers(): unknown[]
+  print(job: unknown): { ok: boolean; reason?: string }
+  htmlToPdf(request: unknown): Uint8Array
+  officeAvailable(): { windows: boolean; libreoffice: boolean }
+  officeToPdf(path: string): unknown
+  scan(): string[]
+  scanDevices(): unknown[]
+  printerTrays(printer: string): string[]
+  winUnwrap(data: string): string
+  ltvFetch(url: string, body?: Uint8Array, type?: string): Uint8Array | null
+  printerProps(printer: string): boolean
+  printTray(job: unknown): { ok: boolean; reason?: string }
+  scanWith(options: unknown): string[]
+  winCerts(): unknown[]
+  winSign(thumbprint: string, data: string): string
+  tsaRequest(url: string, query: Uint8Array): Uint8Array
+  makeKey(): string
+  fonts(): unknown[]
+  aiKeySet(provider: string, base: string, key: string): unknown
+  aiKeyState(provider: string, base: string): unknown
+  aiModels(request: unknown): { id: string; name: string }[]
+  aiChat(id: string, request: unknown): string
+  aiCancel(id: string): boolean
+  fetchUrl(url: string): unknown
+  email(request: unknown): { via: string }
+}
+
+export interface HostRequests extends LaterRequests {
+  ready(): WindowItem[]
+  openDialog(options: FileDialogOptions): string[]
+  saveDialog(options: FileDialogOptions): string | null
+  readFile(path: string): Uint8Array
+  writeFile(path: string, bytes: Uint8Array): true
+  stat(path: string): FileStat | null
+  exists(path: string): boolean
+  mkdir(path: string): true
+  listDir(folder: string, endings?: string[]): string[]
+  tempPath(name: string): string
+  userPath(...parts: string[]): string
+  deleteFile(path: string): true
+  renameFile(from: string, to: string): true
+  settings(): StoredSettings
+  setSettings(patch: StoredSettings): StoredSettings
+  recent(): RecentEntry[]
+  addRecent(path: string, extra?: RecentExtra): true
+  updateRecent(path: string, extra: RecentExtra): true
+  removeRecent(path: string): true
+  clearRecent(): true
+  info(): AppInfo
+  fullName(): string
+  cjkFont(code: string): boolean
+  windowPicture(options?: { size?: { w: number; h: number } }): Uint8Array | null
+  openExternal(address: string): boolean
+  showInFolder(path: string): void
+  openPath(path: string): string
+  defaultApps(): boolean
+  closeNow(): true
+  win<C extends keyof WindowCommands>(command: C, argument?: WindowCommands[C]): WindowState | null
+  readClipboard(): ClipboardContent
+  writeClipboard(content: ClipboardContent): true
+  idsList(): DigitalIdEntry[]
+  spellAdd(word: string): boolean
+  newWindow(items?: WindowItem[], at?: { x: number; y: number }): true
+  folderIndex(what: 'read' | 'write' | 'forget', folder: string, data?: FolderIndex): unknown
+  windowCount(): number
+  tempFile(name: string, bytes: Uint8Array): string
+  idsSave(name: string, bytes: Uint8Array, meta?: Record<string, unknown>): string
+  idsDelete(path: string): true
+  findFiles(folder: string, endings: string[], deep?: boolean): string[]
+  log(kind: string, text: string): true
+  cliJob(): CliJob | null
+  cliDone(code: number, message: string): true
+  logRead(): string
+  logFolder(): string
+  logClear(): true
+}
+
+/** What the host tells a page, by subscription. */
+export interface HostMessages {
+  onAiChunk: { id: string; piece: string }
+  onUiAction: UiAction
+  onOpenFiles: string[]
+  onCloseRequest: undefined
+  onFullscreen: boolean
+  onDownloadProgress: DownloadProgress
+}
+
+/** What a page answers by itself, without the host. */
+export interface PageQueries {
+  spellWrong(word: string): boolean
+  spellSuggest(word: string): string[]
+  /** The path of a dropped or chosen file, "" when it has none. */
+  pathForFile(file: File): Promise<string>
+}
+
+type Asked<Table> = {
+  [Name in keyof Table]: Table[Name] extends (...args: infer Args) => infer Result
+    ? (...args: Args) => Promise<Result>
+    : never
+}
+
+/** The bridge as a page sees it. */
+export type Bridge = Asked<HostRequests> & {
+  [Name in keyof HostMessages]: (listener: (message: HostMessages[Name]) => void) => () => void
+} & PageQueries

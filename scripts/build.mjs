@@ -1,0 +1,81 @@
+// Builds the program into dist/: the host, the page, the engine worker and the files they need.
+import { cpSync, existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { ROOT } from './setup.mjs'
+
+const OUT = join(ROOT, 'dist')
+const BUNDLE = join(OUT, 'bundle')
+
+const shared = {
+  absWorkingDir: ROOT,
+  bundle: true,
+  format: 'esm',
+  sourcemap: true,
+  logLevel: 'warning',
+  jsx: 'automatic',
+  jsxImportSource: 'preact'
+}
+const browser = {
+  ...shared,
+  platform: 'browser',
+  target: 'chrome120',
+  minify: true,
+  // Node-only branches of the libraries; no browser reaches them.
+  external: ['module', 'fs', 'path', 'url']
+}
+
+/** Files that are shipped as they are: source, and the place under dist/bundle. */
+const COPIES = [
+  ['page/index.html', 'index.html'],
+  ['page/img', 'img'],
+  ['fonts', 'fonts'],
+  ['icc', 'icc'],
+  ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
+  ['node_modules/@embedpdf/fonts-latin/fonts', 'fonts'],
+  ['node_modules/@embedpdf/fonts-arabic/fonts', 'fonts'],
+  ['node_modules/@embedpdf/fonts-hebrew/fonts', 'fonts']
+]
+
+export async function buildAll() {
+  mkdirSync(BUNDLE, { recursive: true })
+  for (const [from, to] of COPIES) {
+    if (existsSync(join(ROOT, from)))
+      cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
+  }
+  await Promise.all([
+    build({
+      ...shared,
+      platform: 'node',
+      target: 'node20',
+      packages: 'external',
+      entryPoints: { 'host/main': 'host/main.ts' },
+      outdir: OUT
+    }),
+    build({
+      ...browser,
+      splitting: true,
+      entryPoints: { page: 'page/main.tsx' },
+      outdir: BUNDLE,
+      chunkNames: 'chunks/[name]-[hash]'
+    }),
+    build({ ...browser, entryPoints: { engine: 'engine/worker.ts' }, outdir: BUNDLE })
+  ])
+}
+
+/** Bundles tests for Node, each under its own path below `outdir`. */
+export async function buildTests(tests, outdir) {
+  await build({
+    ...shared,
+    platform: 'node',
+    target: 'node20',
+    packages: 'external',
+    splitting: true,
+    entryPoints: tests,
+    outbase: ROOT,
+    outdir
+  })
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll()

@@ -1,0 +1,45 @@
+// npm test: sets up what is missing, checks types and style, builds, then runs every *.test.ts with
+// Node's test runner. Arguments choose tests by a part of their path and skip the checks:
+// npm test -- page/core
+import { spawnSync } from 'node:child_process'
+import { readdirSync, rmSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import { installPackages, ROOT } from './setup.mjs'
+
+installPackages()
+
+const wanted = process.argv.slice(2)
+const run = (command, args) => {
+  const { status } = spawnSync(command, args, { cwd: ROOT, stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}
+const tool = name => join(ROOT, 'node_modules', '.bin', name)
+
+if (!wanted.length) {
+  run(tool('tsc'), ['--noEmit'])
+  run(tool('biome'), ['check', '--error-on-warnings', '.'])
+}
+
+const tests = ['engine', 'host', 'page', 'tests']
+  .flatMap(folder =>
+    readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
+  )
+  .filter(name => /\.test\.tsx?$/.test(name))
+  .map(name => name.split(sep).join('/'))
+  .filter(name => !wanted.length || wanted.some(part => name.includes(part)))
+if (!tests.length) {
+  console.error(`No test's path contains ${wanted.join(' or ')}.`)
+  process.exit(1)
+}
+
+// A folder of this run's own, so that several runs can go on side by side.
+const { buildTests } = await import('./build.mjs')
+const out = join(ROOT, 'dist', `test-${process.pid}`)
+await buildTests(tests, out)
+const { status } = spawnSync(
+  process.execPath,
+  ['--test', ...tests.map(name => join(out, name.replace(/\.tsx?$/, '.js')))],
+  { cwd: ROOT, stdio: 'inherit' }
+)
+rmSync(out, { recursive: true, force: true })
+process.exit(status ?? 1)
