@@ -72,6 +72,7 @@ export async function buildTests(tests, outdir) {
     target: 'node20',
     packages: 'external',
     splitting: true,
+    loader: { '.css': 'empty' },
     entryPoints: tests,
     outbase: ROOT,
     outdir
