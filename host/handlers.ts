@@ -1,0 +1,28 @@
+// How the host answers the bridge: the types of handlers, and the window that a request acts on.
+import { AsyncLocalStorage } from 'node:async_hooks'
+import type { HostRequests } from './contract'
+import type { FileBytes } from './runtime/bytes'
+import { frontWindow, type HostWindow, isOpen } from './windows'
+
+/** A large file is answered as `fileBytes(path)`: it then travels without being read into memory. */
+type Answer<Result> = Result extends Uint8Array ? Result | FileBytes : Result
+
+/** One function for every request. A file of the host exports its share as `satisfies Partial<Handlers>`. */
+export type Handlers = {
+  [Name in keyof HostRequests]: HostRequests[Name] extends (...args: infer Args) => infer Result
+    ? (...args: Args) => Answer<Result> | Promise<Answer<Result>>
+    : never
+}
+
+const asking = new AsyncLocalStorage<HostWindow | undefined>()
+
+/** The window that the running request acts on: the one that asked while it exists, else the front one. */
+export function cur(): HostWindow | undefined {
+  const window = asking.getStore()
+  return window && isOpen(window) ? window : frontWindow()
+}
+
+/** Runs a request for a window; `cur` gives that window through all of its asynchronous steps. */
+export function runFor<Result>(window: HostWindow | undefined, request: () => Result): Result {
+  return asking.run(window, request)
+}
