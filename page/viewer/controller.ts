@@ -1,0 +1,249 @@
+// One controller a document view: what other parts ask when they need to find, show or redraw
+// something in it.
+import type { Annot, Point, Rect } from '../../engine/types'
+import { app } from '../core/app'
+import type { Doc } from '../core/doc'
+import { clamp, fromE, normRect, PX, UNIT_PT } from '../core/util'
+import {
+  fromShown,
+  isContinuous,
+  type LayoutBox,
+  nearestBox,
+  toPagePt,
+  toShown,
+  type ViewLayout
+} from './layout'
+
+/** A page point that stays under a screen offset when the next drawing changes the zoom. */
+export interface ViewAnchor {
+  /** Page index. */
+  i: number
+  px: number
+  py: number
+  /** Pixels from the scrolling element's top-left corner. */
+  sx: number
+  sy: number
+}
+
+export interface ScrollRequest {
+  page: number
+  /** The page point to bring into view. */
+  x?: number
+  y?: number
+  smooth?: boolean
+}
+
+/** What every handler of a tool receives. */
+export interface ToolEvent {
+  doc: Doc
+  vc: ViewerCtl
+  /** Page index; -1 in a release while no page is laid out. */
+  i: number
+  /** The pointer in page points, whichever way the view is turned. */
+  x: number
+  y: number
+  e: PointerEvent | MouseEvent
+  /** Screen pixels per point. */
+  ppp: number
+  /** False when the pointer is off the page and this is only the nearest one. */
+  inside: boolean
+}
+
+export interface PageHit extends Point {
+  i: number
+  box: LayoutBox
+  inside: boolean
+}
+
+/** Called to redraw a page's overlay; `scrolled` when only the scroll position changed. */
+export type PageListener = (scrolled: boolean) => void
+
+const MIN_ZOOM = 0.1
+const MAX_ZOOM = 64
+/** How long a link or an overlay may wait for the scrolling to end. */
+const STILL_MS = 100
+const LONGEST_WAIT_MS = 600
+
+export class ViewerCtl {
+  doc: Doc
+  /** The scrolling element. */
+  el: HTMLElement | null = null
+  /** The last layout. */
+  lay: ViewLayout = { ppp: PX, W: 0, H: 0, boxes: [], shown: [], rows: [] }
+  /** The scrolling element's inner size, 0 until measured. */
+  vw = 0
+  vh = 0
+  /** The pages that are drawn, in box order. */
+  visible: number[] = []
+  redraw: () => void = () => {}
+  anchor: ViewAnchor | null = null
+  pageListeners = new Map<number, Set<PageListener>>()
+  /** Hides the floating page number. */
+  showNum: ReturnType<typeof setTimeout> | undefined
+  lastScroll = Number.NEGATIVE_INFINITY
+
+  constructor(doc: Doc) {
+    this.doc = doc
+  }
+
+  box(page: number): LayoutBox | undefined {
+    const { boxes } = this.lay
+    // In the usual scrolling view a page's box stands at its own index.
+    if (boxes[page]?.i === page) return boxes[page]
+    return boxes.find(box => box.i === page)
+  }
+
+  onPage(page: number, listener: PageListener): () => void {
+    let listeners = this.pageListeners.get(page)
+    if (!listeners) this.pageListeners.set(page, (listeners = new Set()))
+    listeners.add(listener)
+    return () => {
+      listeners.delete(listener)
+      if (!listeners.size && this.pageListeners.get(page) === listeners)
+        this.pageListeners.delete(page)
+    }
+  }
+
+  emitPage(page: number, scrolled = false): void {
+    const listeners = this.pageListeners.get(page)
+    if (listeners) for (const listener of [...listeners]) listener(scrolled)
+  }
+
+  /** The page under a screen point; `loose` also takes the nearest one. */
+  hit(clientX: number, clientY: number, loose = false): PageHit | null {
+    const content = this.el?.firstElementChild
+    if (!content) return null
+    const corner = content.getBoundingClientRect()
+    const found = nearestBox(this.lay, clientX - corner.left, clientY - corner.top)
+    if (!found || (found.distance > 0 && !loose)) return null
+    const point = toPagePt(this.doc, found.box, content, clientX, clientY, this.lay.ppp)
+    return { i: found.box.i, ...point, box: found.box, inside: found.distance === 0 }
+  }
+
+  /** Keeps what is under a screen point, or near the top of the view, in place through a zoom. */
+  setAnchor(clientX?: number, clientY?: number): void {
+    if (!this.el) return
+    const corner = this.el.getBoundingClientRect()
+    const x = clientX ?? corner.left + this.vw / 2
+    const y = clientY ?? corner.top + Math.min(80, this.vh / 3)
+    const hit = this.hit(x, y, true)
+    if (!hit) return
+    this.anchor = { i: hit.i, px: hit.x, py: hit.y, sx: x - corner.left, sy: y - corner.top }
+  }
+
+  zoomBy(factor: number, clientX: number, clientY: number): void {
+    const { view } = this.doc
+    this.setAnchor(clientX, clientY)
+    view.fit = null
+    view.zoom = clamp(view.zoom * factor, MIN_ZOOM, MAX_ZOOM)
+    this.doc.touch()
+  }
+
+  /** Brings a page, or a point of it, into view. */
+  scrollToPage(page: number, y = 0, smooth = false, x?: number): void {
+    const { doc, el } = this
+    const { view } = doc
+    const box = this.box(page)
+    if (!isContinuous(view.mode)) {
+      view.page = clamp(page, 0, Math.max(0, doc.count - 1))
+      if (!box) {
+        // The next drawing lays out that page's row and comes back here.
+        doc.scrollTo = { page: view.page, y, x }
+        doc.touch()
+        return
+      }
+    }
+    if (!box || !el) {
+      doc.scrollTo = { page, y, x }
+      return
+    }
+    const shown = toShown(doc.pages[page]!, view.rot % 4, x ?? 0, y)
+    const { ppp } = this.lay
+    const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
+    const left = x === undefined ? el.scrollLeft : Math.max(0, box.x + shown.x * ppp - 60)
+    if (smooth && !wantsCalm()) {
+      // A long way passes pages that nobody can read: only its last part is shown.
+      const start = clamp(el.scrollTop, top - 2 * this.vh, top + 2 * this.vh)
+      if (start !== el.scrollTop) el.scrollTop = start
+      el.scrollTo({ top, left, behavior: 'smooth' })
+    } else el.scrollTo({ top, left, behavior: 'instant' })
+    view.page = page
+  }
+
+  /** The page that counts as current at the scroll position. */
+  currentPage(): number {
+    if (!this.el) return this.doc.view.page
+    const probe = this.el.scrollTop + 0.35 * this.vh
+    return nearestBox(this.lay, null, probe)?.box.i ?? this.doc.view.page
+  }
+
+  /** The part of a page that is in view, in page points. */
+  visibleRect(page: number): Rect | null {
+    const box = this.box(page)
+    if (!box || !this.el) return null
+    const { scrollLeft, scrollTop } = this.el
+    const left = Math.max(box.x, scrollLeft)
+    const top = Math.max(box.y, scrollTop)
+    const right = Math.min(box.x + box.w, scrollLeft + this.vw)
+    const bottom = Math.min(box.y + box.h, scrollTop + this.vh)
+    if (right <= left || bottom <= top) return null
+    const { ppp } = this.lay
+    const info = this.doc.pages[page]!
+    const rot = this.doc.view.rot % 4
+    const a = fromShown(info, rot, (left - box.x) / ppp, (top - box.y) / ppp)
+    const b = fromShown(info, rot, (right - box.x) / ppp, (bottom - box.y) / ppp)
+    return normRect(a.x, a.y, b.x, b.y)
+  }
+
+  /**
+   * Runs a job once the view has stopped scrolling, so that it doesn't keep the engine from pages
+   * that come into view. Answers what calls it off.
+   */
+  whenStill(job: () => void): () => void {
+    const asked = performance.now()
+    let timer: ReturnType<typeof setTimeout>
+    const look = () => {
+      const now = performance.now()
+      const rest = this.lastScroll + STILL_MS - now
+      if (rest <= 0 || now - asked > LONGEST_WAIT_MS) job()
+      else timer = setTimeout(look, rest)
+    }
+    timer = setTimeout(look, 0)
+    return () => clearTimeout(timer)
+  }
+}
+
+/** The controllers of the views on screen, by view key. */
+export const controllers = new Map<string, ViewerCtl>()
+
+/** Called on every scroll of every view. */
+export const scrollHooks = new Set<(doc: Doc, el: HTMLElement) => void>()
+
+/** The second half of a split view has a key of its own. */
+export function viewKey(doc: Doc): string {
+  return doc.viewKey ?? doc.id
+}
+
+export function ctl(doc: Doc | null | undefined): ViewerCtl | undefined {
+  return doc ? controllers.get(viewKey(doc)) : undefined
+}
+
+export function annotRect(annot: Annot): Rect {
+  return fromE(annot.rect)
+}
+
+/** The distance of the grid's lines in points. */
+export function gridStep(): number {
+  const { gridStep: step, units } = app.settings
+  if (step > 0) return step
+  if (units === 'cm' || units === 'mm') return 5 * UNIT_PT.mm
+  return units === 'pt' ? 12 : 18
+}
+
+/** Whether the user asked the program or the system for less motion. */
+export function wantsCalm(): boolean {
+  return (
+    'calm' in document.documentElement.dataset ||
+    matchMedia('(prefers-reduced-motion: reduce)').matches
+  )
+}

@@ -1,0 +1,48 @@
+// Finding words in a document, page by page, and moving from hit to hit.
+import type { LinkTarget, SearchHit } from '../../engine/types'
+import type { Doc } from '../core/doc'
+
+export interface PageHits {
+  page: number
+  hits: SearchHit[]
+}
+
+/** A document's search. Every step of a running search makes a new record. */
+export interface SearchState {
+  query: string
+  /** Bits: 1 match case, 2 whole words. */
+  flags: number
+  /** One entry a page with hits, in page order. */
+  results: PageHits[]
+  /** The current hit as a position among all hits in page order; -1 for none. */
+  index: number
+  running: boolean
+  /** Every page was searched. */
+  done: boolean
+  total: number
+}
+
+/** Where else to look for the words. */
+export interface SearchPlaces {
+  comments: boolean
+  bookmarks: boolean
+  fields: boolean
+  attachments: boolean
+  allDocs: boolean
+}
+
+export interface PlaceHit {
+  doc: Doc
+  kind: 'comment' | 'bookmark' | 'field' | 'attachment' | 'doc'
+  page: number
+  label: string
+  context: string
+  id?: string
+  target?: LinkTarget
+  count?: number
+}
+
+export async function runSearch(_doc: Doc, _query: string, _flags = 0, _jump = true) {}
+export function show(_doc: Doc): void {}
+export function nextHit(_doc: Doc, _step: number): void {}
+export function clearSearch(_doc: Doc): void {}
