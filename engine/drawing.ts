@@ -1,0 +1,182 @@
+// Page pictures: as pixels, as bitmap objects that a page draws at once, or encoded as files.
+import type { EngineHost } from './host'
+import type { EncodedPage, EngineRect, PageBitmap, PagePixels, RenderOptions } from './types'
+
+/** PDFium's render flags. */
+const ANNOTATIONS = 1
+const RGBA = 16
+
+const BGRA_FORMAT = 4
+const TEXT_OBJECT = 1
+
+interface AnnotPicture {
+  /** The annotation's name. */
+  id: string
+  rect: EngineRect
+  w: number
+  h: number
+}
+export type AnnotPixels = AnnotPicture & { data: Uint8Array }
+export type AnnotBitmap = AnnotPicture & { bmp: ImageBitmap }
+
+export function render(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions
+): PagePixels {
+  host.page(id, page)
+  const showText = options.hideText ? setTextActive(host, id, page, false) : undefined
+  try {
+    return draw(host, id, page, options)
+  } finally {
+    showText?.()
+  }
+}
+
+function draw(host: EngineHost, id: string, page: number, options: RenderOptions): PagePixels {
+  const { m, mem } = host
+  const { w: pageW, h: pageH } = host.geo(id, page)
+  const scale = Math.max(0.01, options.scale || 0)
+  const area = options.rect ?? { x: 0, y: 0, w: pageW, h: pageH }
+  const w = Math.max(1, Math.round(area.w * scale))
+  const h = Math.max(1, Math.round(area.h * scale))
+  const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
+  const heap = host.e.memoryManager
+  const pixels = heap.malloc(w * h * 4)
+  const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
+  const ctx = host.ctx(id).acquirePage(page)
+  try {
+    m.FPDFBitmap_FillRect(bitmap, 0, 0, w, h, options.transparent ? 0 : 0xffffffff)
+    const sx = w / area.w
+    const sy = h / area.h
+    mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], ptr =>
+      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, ptr, ptr + 24, flags)
+    )
+    // Form fields are annotations: a page without any has none to draw.
+    if (options.forms !== false && m.FPDFPage_GetAnnotCount(ctx.pagePtr) > 0)
+      ctx.withFormHandle(form =>
+        m.FPDF_FFLDraw(
+          form,
+          bitmap,
+          ctx.pagePtr,
+          -Math.round(area.x * sx),
+          -Math.round(area.y * sy),
+          Math.max(1, Math.round(pageW * sx)),
+          Math.max(1, Math.round(pageH * sy)),
+          0,
+          flags
+        )
+      )
+    return { w, h, data: mem.read(pixels, w * h * 4) }
+  } finally {
+    ctx.release()
+    m.FPDFBitmap_Destroy(bitmap)
+    heap.free(pixels)
+  }
+}
+
+/** Shows or hides the page's text objects and answers what undoes it. */
+export function setTextActive(
+  host: EngineHost,
+  id: string,
+  page: number,
+  active: boolean
+): () => void {
+  const { m } = host
+  const ctx = host.ctx(id).acquirePage(page)
+  const changed: number[] = []
+  const count = m.FPDFPage_CountObjects(ctx.pagePtr)
+  for (let i = 0; i < count; i++) {
+    const object = m.FPDFPage_GetObject(ctx.pagePtr, i)
+    if (m.FPDFPageObj_GetType(object) !== TEXT_OBJECT || isActive(host, object) === active) continue
+    m.FPDFPageObj_SetIsActive(object, active)
+    changed.push(object)
+  }
+  return () => {
+    for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
+    ctx.release()
+  }
+}
+
+/** Whether a page object is shown; true when PDFium can't tell. */
+export function isActive({ m, mem }: EngineHost, object: number): boolean {
+  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
+}
+
+export async function bitmap(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions
+): Promise<PageBitmap> {
+  const picture = render(host, id, page, options)
+  return { w: picture.w, h: picture.h, bmp: await toBitmap(picture) }
+}
+
+function toImageData({ data, w, h }: PagePixels): ImageData {
+  const bytes = data as Uint8Array<ArrayBuffer>
+  return new ImageData(new Uint8ClampedArray(bytes.buffer, bytes.byteOffset, bytes.length), w, h)
+}
+
+function toBitmap(picture: PagePixels): Promise<ImageBitmap> {
+  return createImageBitmap(toImageData(picture))
+}
+
+export async function encodePage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  type = 'image/png',
+  quality = 0.9
+): Promise<EncodedPage> {
+  const picture = render(host, id, page, options)
+  if (options.gray) turnGray(picture.data)
+  return { w: picture.w, h: picture.h, data: await host.encodePicture(picture, type, quality) }
+}
+
+export function turnGray(rgba: Uint8Array): void {
+  for (let i = 0; i < rgba.length; i += 4) {
+    const gray = Math.round((299 * rgba[i] + 587 * rgba[i + 1] + 114 * rgba[i + 2]) / 1000)
+    rgba[i] = rgba[i + 1] = rgba[i + 2] = gray
+  }
+}
+
+/** The platform's own encoder, as a browser's worker has it. */
+export async function encodeOnCanvas(
+  picture: PagePixels,
+  type: string,
+  quality: number
+): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(picture.w, picture.h)
+  canvas.getContext('2d')!.putImageData(toImageData(picture), 0, 0)
+  const file = await canvas.convertToBlob({ type, quality })
+  return new Uint8Array(await file.arrayBuffer())
+}
+
+export function renderAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): AnnotPixels[] {
+  throw new Error('Not yet')
+}
+
+export async function annotBitmaps(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): Promise<AnnotBitmap[]> {
+  const pictures = renderAnnots(host, id, page, scale, ids)
+  return Promise.all(
+    pictures.map(async ({ data, ...picture }) => ({
+      ...picture,
+      bmp: await toBitmap({ data, w: picture.w, h: picture.h })
+    }))
+  )
+}

@@ -1,0 +1,61 @@
+// Between page space (as displayed, y downwards) and PDF user space, and colours as numbers.
+import type { PageGeometry, Rect } from './types'
+
+export function pdfToPage(g: PageGeometry, x: number, y: number): [number, number] {
+  const dx = x - g.ox
+  const dy = y - g.oy
+  switch (g.rot) {
+    case 1:
+      return [dy, dx]
+    case 2:
+      return [g.w - dx, dy]
+    case 3:
+      return [g.w - dy, g.h - dx]
+    default:
+      return [dx, g.h - dy]
+  }
+}
+
+export function pageToPdf(g: PageGeometry, x: number, y: number): [number, number] {
+  switch (g.rot) {
+    case 1:
+      return [y + g.ox, x + g.oy]
+    case 2:
+      return [g.w - x + g.ox, y + g.oy]
+    case 3:
+      return [g.h - y + g.ox, g.w - x + g.oy]
+    default:
+      return [x + g.ox, g.h - y + g.oy]
+  }
+}
+
+export function pdfRectToPage(
+  g: PageGeometry,
+  x1: number,
+  y1: number,
+  x2: number,
+  y2: number
+): Rect {
+  const [ax, ay] = pdfToPage(g, x1, y1)
+  const [bx, by] = pdfToPage(g, x2, y2)
+  return { x: Math.min(ax, bx), y: Math.min(ay, by), w: Math.abs(bx - ax), h: Math.abs(by - ay) }
+}
+
+/**
+ * The first four numbers of a matrix that sets new content upright on the displayed page: the PDF
+ * step of one point to the right times sx, then of one point upwards times sy.
+ */
+export function textAxes(g: PageGeometry, sx = 1, sy = 1): [number, number, number, number] {
+  const [ox, oy] = pageToPdf(g, 0, 0)
+  const [rx, ry] = pageToPdf(g, 1, 0)
+  const [ux, uy] = pageToPdf(g, 0, -1)
+  return [(rx - ox) * sx, (ry - oy) * sx, (ux - ox) * sy, (uy - oy) * sy]
+}
+
+/** "#rgb" or "#rrggbb" as three numbers from 0 to 255; black for anything that can't be read. */
+export function parseHexColor(text: string | null | undefined): [number, number, number] {
+  const digits = (text || '#000000').replace('#', '')
+  const full = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits.slice(0, 6)
+  const value = Number.parseInt(full, 16) || 0
+  return [(value >> 16) & 255, (value >> 8) & 255, value & 255]
+}

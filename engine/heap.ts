@@ -1,0 +1,111 @@
+// Memory for calls into PDFium: blocks that are freed again, numbers, bytes and texts.
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+
+/** A PDFium call that fills a buffer with a text and answers the size in bytes that it needs. */
+type TextCall = (buffer: number, size: number) => number
+
+export class EngineHeap {
+  constructor(private readonly m: WrappedPdfiumModule) {}
+
+  /** At least one byte, so that the address is never null. */
+  alloc(size: number): number {
+    const ptr = this.m.pdfium.wasmExports.malloc(Math.max(1, size))
+    if (!ptr) throw new Error('The PDF engine has no memory left for this.')
+    return ptr
+  }
+
+  free(ptr: number): void {
+    if (ptr) this.m.pdfium.wasmExports.free(ptr)
+  }
+
+  /** Runs `use` with a block that is freed afterwards, also when `use` fails. */
+  with<T>(size: number, use: (ptr: number) => T): T {
+    const ptr = this.alloc(size)
+    try {
+      return use(ptr)
+    } finally {
+      this.free(ptr)
+    }
+  }
+
+  f32(ptr: number, index = 0): number {
+    return this.m.pdfium.HEAPF32[(ptr >> 2) + index]
+  }
+
+  f64(ptr: number, index = 0): number {
+    return this.m.pdfium.HEAPF64[(ptr >> 3) + index]
+  }
+
+  i32(ptr: number, index = 0): number {
+    return this.m.pdfium.HEAP32[(ptr >> 2) + index]
+  }
+
+  u32(ptr: number, index = 0): number {
+    return this.m.pdfium.HEAPU32[(ptr >> 2) + index]
+  }
+
+  setF32(ptr: number, values: ArrayLike<number>): void {
+    this.m.pdfium.HEAPF32.set(values, ptr >> 2)
+  }
+
+  /** Runs `use` with the address of these 32-bit floats. */
+  withF32<T>(values: ArrayLike<number>, use: (ptr: number) => T): T {
+    return this.with(values.length * 4, ptr => {
+      this.setF32(ptr, values)
+      return use(ptr)
+    })
+  }
+
+  /** A copy of the bytes, in a buffer of its own. */
+  read(ptr: number, length: number): Uint8Array<ArrayBuffer> {
+    return this.m.pdfium.HEAPU8.slice(ptr, ptr + length)
+  }
+
+  write(ptr: number, bytes: Uint8Array): void {
+    this.m.pdfium.HEAPU8.set(bytes, ptr)
+  }
+
+  /** Runs `use` with the address of a copy of these bytes. */
+  withBytes<T>(bytes: Uint8Array, use: (ptr: number) => T): T {
+    return this.with(bytes.length, ptr => {
+      this.write(ptr, bytes)
+      return use(ptr)
+    })
+  }
+
+  /** Runs `use` with the address of the text as UTF-16, ended by a zero. */
+  withUtf16<T>(text: string, use: (ptr: number) => T): T {
+    const size = (text.length + 1) * 2
+    return this.with(size, ptr => {
+      this.m.pdfium.stringToUTF16(text, ptr, size)
+      return use(ptr)
+    })
+  }
+
+  /** Runs `use` with the address of the text as UTF-8, ended by a zero. */
+  withUtf8<T>(text: string, use: (ptr: number) => T): T {
+    const size = text.length * 3 + 1
+    return this.with(size, ptr => {
+      this.m.pdfium.stringToUTF8(text, ptr, size)
+      return use(ptr)
+    })
+  }
+
+  readUtf16(call: TextCall): string {
+    const size = call(0, 0)
+    if (size <= 2) return ''
+    return this.with(size, ptr => {
+      call(ptr, size)
+      return this.m.pdfium.UTF16ToString(ptr)
+    })
+  }
+
+  readUtf8(call: TextCall): string {
+    const size = call(0, 0)
+    if (size <= 1) return ''
+    return this.with(size, ptr => {
+      call(ptr, size)
+      return this.m.pdfium.UTF8ToString(ptr, size)
+    })
+  }
+}

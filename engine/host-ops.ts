@@ -1,0 +1,41 @@
+// The host's own operations as rows of the operation table, with page pictures and text.
+import { annotBitmaps, bitmap, encodePage, render, renderAnnots } from './drawing'
+import type { EngineHost, SaveOptions } from './host'
+import type { OpTable } from './table'
+import { extractText, pageText, search, textRange, textRects, webLinks } from './text-reading'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export const engineHostOps = {
+  open: (host: EngineHost, id: string, bytes: Bytes, password?: string) =>
+    host.open(id, bytes, password),
+  close: (host: EngineHost, id: string) => host.close(id),
+  info: (host: EngineHost, id: string) => host.info(id),
+  save: (host: EngineHost, id: string, options?: SaveOptions) => host.save(id, options),
+  snapshot: (host: EngineHost, id: string) => host.snapshot(id),
+  hasSnapshot: (host: EngineHost, id: string, snap: number) => host.hasSnapshot(id, snap),
+  restore: (host: EngineHost, id: string, snap: number) => host.restore(id, snap),
+  replace: (host: EngineHost, id: string, bytes: Bytes, password?: string) =>
+    host.replace(id, bytes, password),
+  dropSnapshot: (host: EngineHost, id: string, snap: number) => host.dropSnapshot(id, snap),
+  toDev: (host: EngineHost, id: string, page: number, x: number, y: number) =>
+    host.toDev(id, page, x, y),
+  toPdf: (host: EngineHost, id: string, page: number, x: number, y: number) =>
+    host.toPdf(id, page, x, y),
+  flushHeld: (host: EngineHost, id: string) => host.flushHeld(id),
+  registerFont: (host: EngineHost, name: string, bytes: Bytes): true => {
+    host.fontData.set(name, new Uint8Array(bytes))
+    return true
+  },
+  render,
+  renderAnnots,
+  bitmap,
+  annotBitmaps,
+  encodePage,
+  pageText,
+  extractText,
+  search,
+  textRects,
+  textRange,
+  webLinks
+} satisfies OpTable

@@ -1,0 +1,440 @@
+// The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
+import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
+import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { encodeOnCanvas } from './drawing'
+import { pageToPdf, pdfToPage } from './geometry'
+import { EngineHeap } from './heap'
+import {
+  codedError,
+  createLayer,
+  type DocContext,
+  type EngineLayer,
+  type FontLoader,
+  type PageContext,
+  settled
+} from './layer'
+import type { DocInfo, DocMetadata, EngineProgress, PageBox, PageGeometry, PageInfo } from './types'
+
+export interface DocState {
+  id: string
+  /** The engine layer's record of the document. */
+  obj: PdfDocumentObject
+  pages: PageInfo[]
+  geo: PageGeometry[]
+  /** Bytes of the file as opened or last replaced. */
+  size: number
+  /** Whole saved files by snapshot id, oldest first. */
+  snaps: Map<number, Uint8Array<ArrayBuffer>>
+  snapBytes: number
+  nextSnap: number
+  /** Pages that stay loaded while some of their objects are hidden. */
+  hold: Map<number, PageContext>
+  /** The password that opens the document; "" for none. */
+  pw: string
+}
+
+export interface SaveOptions {
+  removeSecurity?: boolean
+  incremental?: boolean
+}
+
+/** PDFium's flags for saving. */
+const INCREMENTAL = 1
+const FULL = 2
+const NO_SECURITY = 3
+
+const SNAPSHOT_BUDGET = 600_000_000
+
+interface LoadedFile {
+  filePtr: number
+  docPtr: number
+  size: number
+  pw: string
+  read: PageReading
+}
+
+interface PageReading {
+  records: PdfPageObject[]
+  pages: PageInfo[]
+  geo: PageGeometry[]
+}
+
+export class EngineHost {
+  /** Called with the host and a document's id whenever that document closes. */
+  static readonly closeHooks: ((host: EngineHost, id: string) => void)[] = []
+
+  readonly docs = new Map<string, DocState>()
+  readonly mem: EngineHeap
+  /** Where operations that take long report to; the worker sends it on to the page. */
+  onProgress: (progress: EngineProgress) => void = () => {}
+  /** Makes a picture file of pixels; a browser's canvas unless replaced, as tests in Node must. */
+  encodePicture = encodeOnCanvas
+
+  private readonly writer: FileWriter
+
+  private constructor(
+    readonly m: WrappedPdfiumModule,
+    readonly e: EngineLayer,
+    /** Font files by name: those the page registered and fallback fonts that were needed. */
+    readonly fontData: Map<string, Uint8Array>
+  ) {
+    this.mem = new EngineHeap(m)
+    this.writer = new FileWriter(m, this.mem)
+  }
+
+  /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
+  static async create(wasm: ArrayBuffer, loadFont?: FontLoader): Promise<EngineHost> {
+    const m = await init({ wasmBinary: wasm })
+    const fontData = new Map<string, Uint8Array>()
+    const loader: FontLoader | undefined =
+      loadFont &&
+      (name => {
+        const known = fontData.get(name)
+        if (known) return known
+        const bytes = loadFont(name)
+        if (bytes) fontData.set(name, bytes)
+        return bytes
+      })
+    return new EngineHost(m, createLayer(m, loader), fontData)
+  }
+
+  // Finding documents and pages
+
+  st(id: string): DocState {
+    const state = this.docs.get(id)
+    if (!state) throw new Error('This document is not open.')
+    return state
+  }
+
+  ctx(id: string): DocContext {
+    const ctx = this.e.cache.getContext(this.st(id).id)
+    if (!ctx) throw new Error('This document is not open.')
+    return ctx
+  }
+
+  docPtr(id: string): number {
+    return this.ctx(id).docPtr
+  }
+
+  doc(id: string): PdfDocumentObject {
+    return this.st(id).obj
+  }
+
+  page(id: string, page: number): PdfPageObject {
+    const record = this.st(id).obj.pages[page]
+    if (!record) throw new Error(`There is no page ${page + 1}.`)
+    return record
+  }
+
+  geo(id: string, page: number): PageGeometry {
+    this.page(id, page)
+    return this.st(id).geo[page]
+  }
+
+  // Opening and closing
+
+  open(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
+    this.adopt(id, this.load(bytes, password))
+    return this.info(id)
+  }
+
+  /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
+  private load(content: Uint8Array | ArrayBuffer, pw: string): LoadedFile {
+    const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
+    const size = bytes.length
+    const filePtr = this.e.memoryManager.malloc(Math.max(1, size))
+    let docPtr = 0
+    try {
+      this.mem.write(filePtr, bytes)
+      docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
+      if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
+      return { filePtr, docPtr, size, pw, read: this.readPages(docPtr) }
+    } catch (error) {
+      if (docPtr) this.m.FPDF_CloseDocument(docPtr)
+      this.e.memoryManager.free(filePtr)
+      throw error
+    }
+  }
+
+  /** Makes a loaded file the document of this id, in place of the one that is open under it. */
+  private adopt(id: string, file: LoadedFile): DocState {
+    this.close(id)
+    this.e.cache.setDocument(id, file.filePtr, file.docPtr)
+    const state: DocState = {
+      id,
+      obj: {
+        id,
+        pageCount: file.read.records.length,
+        pages: file.read.records,
+        isEncrypted: !!this.m.EPDF_IsEncrypted(file.docPtr),
+        isOwnerUnlocked: !!this.m.EPDF_IsOwnerUnlocked(file.docPtr),
+        permissions: this.m.FPDF_GetDocPermissions(file.docPtr),
+        normalizedRotation: false
+      },
+      pages: file.read.pages,
+      geo: file.read.geo,
+      size: file.size,
+      snaps: new Map(),
+      snapBytes: 0,
+      nextSnap: 1,
+      hold: new Map(),
+      pw: file.pw
+    }
+    this.docs.set(id, state)
+    return state
+  }
+
+  /** Puts another file in a document's place and keeps its snapshots. */
+  private exchange(id: string, bytes: Uint8Array | ArrayBuffer, password: string): DocState {
+    const { snaps, snapBytes, nextSnap } = this.st(id)
+    return Object.assign(this.adopt(id, this.load(bytes, password)), { snaps, snapBytes, nextSnap })
+  }
+
+  close(id: string): void {
+    const state = this.docs.get(id)
+    if (!state) return
+    for (const hook of EngineHost.closeHooks) attempt(() => hook(this, id))
+    this.releaseHeld(state)
+    attempt(() => this.e.cache.closeDocument(id))
+    this.docs.delete(id)
+  }
+
+  private releaseHeld(state: DocState): void {
+    for (const page of state.hold.values()) attempt(() => page.release())
+    state.hold.clear()
+  }
+
+  /** Reads the pages again after any change of their number, order, rotation or boxes. */
+  pagesChanged(id: string): void {
+    const state = this.st(id)
+    this.releaseHeld(state)
+    const ctx = this.ctx(id)
+    ctx.pageCache.forceReleaseAll()
+    const { records, pages, geo } = this.readPages(ctx.docPtr)
+    Object.assign(state.obj, { pages: records, pageCount: records.length })
+    Object.assign(state, { pages, geo })
+  }
+
+  /** Sizes, boxes, rotations and labels by index: no page is parsed for this. */
+  private readPages(docPtr: number): PageReading {
+    const { m, mem } = this
+    const count = m.FPDF_GetPageCount(docPtr)
+    const reading: PageReading = { records: [], pages: [], geo: [] }
+    mem.with(16, ptr => {
+      const box = (index: number, kind: number): PageBox | undefined =>
+        m.EPDF_GetPageBoxByIndex(docPtr, index, kind, ptr)
+          ? {
+              left: mem.f32(ptr),
+              top: mem.f32(ptr, 1),
+              right: mem.f32(ptr, 2),
+              bottom: mem.f32(ptr, 3)
+            }
+          : undefined
+      for (let index = 0; index < count; index++) {
+        if (!m.FPDF_GetPageSizeByIndexF(docPtr, index, ptr))
+          throw new Error('Vellumora could not open this file. FPDF_GetPageSizeByIndexF failed')
+        const w = mem.f32(ptr)
+        const h = mem.f32(ptr, 1)
+        const rot = m.EPDF_GetPageRotationByIndex(docPtr, index) & 3
+        const mediaBox = box(index, 0)
+        const cropBox = box(index, 1)
+        const label =
+          mem.readUtf16((buffer, size) => m.FPDF_GetPageLabel(docPtr, index, buffer, size)) ||
+          String(index + 1)
+        reading.pages.push({
+          w,
+          h,
+          rot,
+          label,
+          ...(mediaBox && { mediaBox }),
+          ...(cropBox && { cropBox })
+        })
+        reading.geo.push({
+          w,
+          h,
+          rot,
+          ox: cropBox ? Math.min(cropBox.left, cropBox.right) : 0,
+          oy: cropBox ? Math.min(cropBox.top, cropBox.bottom) : 0
+        })
+        reading.records.push({
+          index,
+          size: { width: w, height: h },
+          rotation: rot,
+          objectNumber: m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index),
+          ...(mediaBox && cropBox && { boxes: { media: mediaBox, crop: cropBox } })
+        })
+      }
+    })
+    return reading
+  }
+
+  // Information
+
+  info(id: string): DocInfo {
+    const { m, mem } = this
+    const state = this.st(id)
+    const docPtr = this.docPtr(id)
+    return {
+      id,
+      pageCount: state.pages.length,
+      pages: state.pages,
+      encrypted: !!m.EPDF_IsEncrypted(docPtr),
+      ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
+      permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
+      securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr),
+      version: mem.with(4, ptr => (m.FPDF_GetFileVersion(docPtr, ptr) ? mem.i32(ptr) : 0)),
+      formType: m.FPDF_GetFormType(docPtr),
+      signatureCount: this.signedCount(docPtr),
+      signatureFields: Math.max(0, m.FPDF_GetSignatureCount(docPtr)),
+      jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(docPtr)),
+      attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(docPtr)),
+      tagged: !!m.FPDFCatalog_IsTagged(docPtr),
+      lang: attempt(() => this.language(docPtr)) ?? null,
+      pageMode: m.FPDFDoc_GetPageMode(docPtr),
+      metadata: (attempt(() => settled(this.e.getMetadata(state.obj))) ??
+        {}) as Partial<DocMetadata>,
+      fileSize: state.size
+    }
+  }
+
+  /** Signatures that have been signed; empty signature fields don't count. */
+  signedCount(docPtr: number): number {
+    let signed = 0
+    for (let i = this.m.FPDF_GetSignatureCount(docPtr) - 1; i >= 0; i--) {
+      const signature = this.m.FPDF_GetSignatureObject(docPtr, i)
+      if (signature && this.m.FPDFSignatureObj_GetContents(signature, 0, 0) > 0) signed++
+    }
+    return signed
+  }
+
+  private language(docPtr: number): string | null {
+    const read = (buffer: number, size: number) =>
+      this.m.EPDFCatalog_GetLanguage(docPtr, buffer, size)
+    return read(0, 0) ? this.mem.readUtf16(read) : null
+  }
+
+  // Saving
+
+  save(id: string, { removeSecurity, incremental }: SaveOptions = {}): Uint8Array<ArrayBuffer> {
+    this.flushHeld(id)
+    return this.write(
+      this.docPtr(id),
+      removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
+    )
+  }
+
+  /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */
+  write(docPtr: number, flags = FULL): Uint8Array<ArrayBuffer> {
+    const bytes = this.writer.write(docPtr, flags)
+    if (!bytes) throw new Error('Vellumora could not write the PDF.')
+    return bytes
+  }
+
+  /** Hidden objects are still in the page's content, so there is nothing to settle. */
+  flushHeld(id: string): void {
+    this.st(id)
+  }
+
+  // Snapshots
+
+  snapshot(id: string): number {
+    const state = this.st(id)
+    const bytes = this.save(id)
+    const snap = state.nextSnap++
+    state.snaps.set(snap, bytes)
+    state.snapBytes += bytes.length
+    for (const old of state.snaps.keys()) {
+      if (state.snapBytes <= SNAPSHOT_BUDGET || state.snaps.size <= 2) break
+      this.dropSnapshot(id, old)
+    }
+    return snap
+  }
+
+  hasSnapshot(id: string, snap: number): boolean {
+    return this.st(id).snaps.has(snap)
+  }
+
+  restore(id: string, snap: number): DocInfo {
+    const { snaps, size, pw } = this.st(id)
+    const bytes = snaps.get(snap)
+    if (!bytes) throw new Error('That change can no longer be undone.')
+    this.exchange(id, bytes, pw).size = size
+    return this.info(id)
+  }
+
+  replace(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
+    this.exchange(id, bytes, password || this.st(id).pw)
+    return this.info(id)
+  }
+
+  dropSnapshot(id: string, snap: number): void {
+    const state = this.docs.get(id)
+    const bytes = state?.snaps.get(snap)
+    if (!state || !bytes) return
+    state.snaps.delete(snap)
+    state.snapBytes -= bytes.length
+  }
+
+  // Points
+
+  toDev(id: string, page: number, x: number, y: number): [number, number] {
+    return pdfToPage(this.geo(id, page), x, y)
+  }
+
+  toPdf(id: string, page: number, x: number, y: number): [number, number] {
+    return pageToPdf(this.geo(id, page), x, y)
+  }
+}
+
+function openingError(code: number, password: string): Error {
+  if (code === 4)
+    return codedError(
+      password ? 'The password is not correct.' : 'This PDF needs a password to open.',
+      'password'
+    )
+  if (code === 3)
+    return codedError('This file is not a PDF, or it is damaged beyond repair.', 'format')
+  return new Error('Vellumora could not open this file. FPDF_LoadMemDocument failed')
+}
+
+/** For steps whose failure must not stop what comes after them, such as closing. */
+function attempt<T>(step: () => T): T | undefined {
+  try {
+    return step()
+  } catch {
+    return undefined
+  }
+}
+
+/** Takes a file from PDFium block by block, so that no second copy grows in the engine's memory. */
+class FileWriter {
+  private readonly struct: number
+  private blocks: Uint8Array[] = []
+
+  constructor(
+    private readonly m: WrappedPdfiumModule,
+    mem: EngineHeap
+  ) {
+    const take = m.pdfium.addFunction((_writer: number, ptr: number, size: number) => {
+      this.blocks.push(mem.read(ptr, size))
+      return 1
+    }, 'iiii')
+    this.struct = mem.alloc(8)
+    m.pdfium.HEAP32.set([1, take], this.struct >> 2)
+  }
+
+  write(docPtr: number, flags: number): Uint8Array<ArrayBuffer> | null {
+    try {
+      if (!this.m.FPDF_SaveAsCopy(docPtr, this.struct, flags)) return null
+      const file = new Uint8Array(this.blocks.reduce((sum, block) => sum + block.length, 0))
+      let at = 0
+      for (const block of this.blocks) {
+        file.set(block, at)
+        at += block.length
+      }
+      return file
+    } finally {
+      this.blocks = []
+    }
+  }
+}
