@@ -1,0 +1,119 @@
+// Choices and fields of dialogs and panes.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import './fields.css'
+
+export interface SegmentedProps<V extends string | number> {
+  value: V
+  options: readonly (readonly [value: V, label: string])[]
+  onChange: (value: V) => void
+  /** Names the choice for screen readers. */
+  label?: string
+  disabled?: boolean
+}
+
+/** One button for each option; the chosen one is marked. */
+export function Segmented<V extends string | number>(props: SegmentedProps<V>) {
+  const { value, options, onChange, label, disabled } = props
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row of buttons
+    <div class="segmented" role="group" aria-label={label}>
+      {options.map(([option, text]) => (
+        <button
+          key={option}
+          type="button"
+          class={option === value ? 'on' : ''}
+          aria-pressed={option === value}
+          disabled={disabled}
+          onClick={() => onChange(option)}
+        >
+          {text}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+export interface CheckBoxProps {
+  label: string
+  value: boolean
+  onChange: (value: boolean) => void
+  disabled?: boolean
+}
+
+export function CheckBox({ label, value, onChange, disabled }: CheckBoxProps) {
+  return (
+    <label class={disabled ? 'check-box check-box-off' : 'check-box'}>
+      <input
+        type="checkbox"
+        checked={value}
+        disabled={disabled}
+        onChange={event => onChange(event.currentTarget.checked)}
+      />
+      {label}
+    </label>
+  )
+}
+
+export interface NumberFieldProps {
+  value: number
+  onChange: (value: number) => void
+  min?: number
+  max?: number
+  step?: number
+  /** Pixels; 60 unless given. */
+  width?: number
+  suffix?: string
+  /** Names the field for screen readers. */
+  label?: string
+  title?: string
+  disabled?: boolean
+}
+
+/** The number that a typed text gives, within its limits; null for text that is none. */
+export function readNumber(text: string, min = -Infinity, max = Infinity): number | null {
+  const number = Number.parseFloat(text)
+  return Number.isNaN(number) ? null : Math.min(max, Math.max(min, number))
+}
+
+export function NumberField(props: NumberFieldProps) {
+  const { value, onChange, min, max, step = 1, width = 60, suffix, label, title, disabled } = props
+  const [text, setText] = useState(String(value))
+  // The browser reports an edit that Enter has finished once more, on Enter or on leaving the box.
+  const entered = useRef<string | null>(null)
+  useEffect(() => setText(String(value)), [value])
+
+  const finish = (typed: string) => {
+    const number = readNumber(typed, min, max)
+    setText(String(number ?? value))
+    if (number !== null) onChange(number)
+  }
+  return (
+    <span class="number-field">
+      <input
+        type="number"
+        value={text}
+        min={min}
+        max={max}
+        step={step}
+        style={{ width }}
+        aria-label={label}
+        title={title}
+        disabled={disabled}
+        onInput={event => {
+          entered.current = null
+          setText(event.currentTarget.value)
+        }}
+        onChange={event => {
+          if (entered.current === null) finish(event.currentTarget.value)
+          entered.current = null
+        }}
+        onKeyDown={event => {
+          if (event.key !== 'Enter') return
+          finish(event.currentTarget.value)
+          entered.current = event.currentTarget.value
+        }}
+      />
+      {suffix && <span class="number-field-suffix">{suffix}</span>}
+    </span>
+  )
+}

@@ -1,0 +1,41 @@
+// Keeping the keyboard's focus inside what is on top, and giving it back afterwards.
+import { useEffect, useState } from 'preact/hooks'
+
+const FOCUSABLE =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])'
+
+/** Gives the focus back, when the component goes, to what had it when the component came. */
+export function useFocusReturn(): void {
+  const [before] = useState(() => globalThis.document?.activeElement)
+  useEffect(
+    () => () => {
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    },
+    [before]
+  )
+}
+
+/** Tab and Shift+Tab go round inside the element that listens with this. */
+export function keepFocusInside(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return
+  const box = event.currentTarget as HTMLElement
+  const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    stop => stop.tabIndex >= 0 && stop.getClientRects().length > 0
+  )
+  const [first, last] = [stops[0], stops.at(-1)]
+  const from = document.activeElement
+  if (event.shiftKey && (from === first || from === box)) last?.focus()
+  else if (!event.shiftKey && from === last) first?.focus()
+  else if (stops.length > 0) return
+  event.preventDefault()
+}
+
+/** Focuses what asks for it (`data-focus`), else the first of the given choices that is there. */
+export function focusFirst(box: HTMLElement, ...choices: string[]): void {
+  if (box.contains(document.activeElement)) return
+  for (const choice of ['[data-focus]', ...choices]) {
+    const found = box.querySelector<HTMLElement>(choice)
+    if (found) return found.focus()
+  }
+  box.focus()
+}

@@ -1,0 +1,208 @@
+// The window's one menu: context menus and the drop-down menus of buttons.
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../app'
+import { Icon } from '../icon'
+import type { IconName } from '../icons'
+import { onEscape } from './escape'
+import { useFocusReturn } from './focus'
+import { recordKey } from './record-key'
+import './menu.css'
+
+export interface MenuItem {
+  label?: string
+  /** Shown in the mark column while the row is not checked. */
+  icon?: IconName
+  /** Shortcut, as shown at the right end. */
+  keys?: string
+  checked?: boolean
+  disabled?: boolean
+  /** A separator line; no other field counts. */
+  sep?: boolean
+  /** A sub-menu; its own rows open nothing further. */
+  sub?: MenuItem[]
+  /** Called after the menu has closed. */
+  run?: () => void
+}
+
+export interface OpenMenu {
+  x: number
+  y: number
+  items: MenuItem[]
+}
+
+export function ContextMenu() {
+  const { menu } = app
+  return menu && <Menu key={recordKey(menu)} {...menu} />
+}
+
+interface SubMenu {
+  at: number
+  x: number
+  y: number
+}
+
+/** Where a sub-menu opens: right of its row, or left of the menu when there is no room. */
+export function placeSubMenu(row: DOMRect, menuLeft: number, windowWidth: number) {
+  const fits = row.right + 224 <= windowWidth
+  return { x: fits ? row.right + 2 : Math.max(4, menuLeft - 224), y: row.top - 4 }
+}
+
+function close() {
+  app.menu = null
+  app.notify()
+}
+
+function Menu({ x, y, items }: OpenMenu) {
+  const list = useRef<HTMLDivElement>(null)
+  const subList = useRef<HTMLDivElement>(null)
+  const [sub, setSub] = useState<SubMenu | null>(null)
+  useFocusReturn()
+
+  useLayoutEffect(() => {
+    if (list.current) moveIntoWindow(list.current, x, y)
+  })
+  useEffect(() => {
+    list.current?.focus({ preventScroll: true })
+    const pressed = (event: Event) => {
+      const target = event.target as Node
+      if (!list.current?.contains(target) && !subList.current?.contains(target)) close()
+    }
+    // A tick later: the press that opened the menu must not close it.
+    let release = () => {}
+    const timer = setTimeout(() => {
+      window.addEventListener('mousedown', pressed, true)
+      release = onEscape(close)
+    })
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('mousedown', pressed, true)
+      release()
+    }
+  }, [])
+
+  const openSub = (at: number) => {
+    const row = list.current?.children[at]
+    if (!row || !list.current) return
+    const left = list.current.getBoundingClientRect().left
+    setSub({ at, ...placeSubMenu(row.getBoundingClientRect(), left, window.innerWidth) })
+  }
+  const choose = (item: MenuItem) => {
+    if (item.sub) return
+    close()
+    // After the redraw has given the focus back, so that what runs can take it.
+    setTimeout(() => item.run?.())
+  }
+  const moved = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    const rows = event.currentTarget as HTMLElement
+    const row = document.activeElement as HTMLElement
+    const at = [...rows.children].indexOf(row)
+    if (event.key === 'ArrowRight' && rows === list.current && items[at]?.sub) {
+      openSub(at)
+      setTimeout(() => stepFocus(subList.current, 1))
+    } else if (event.key === 'ArrowLeft' && rows === subList.current && sub) {
+      ;(list.current?.children[sub.at] as HTMLElement).focus()
+      setSub(null)
+    } else if (event.key === 'ArrowDown') stepFocus(rows, 1)
+    else if (event.key === 'ArrowUp') stepFocus(rows, -1)
+    else if (event.key === 'Home') stepFocus(rows, 1, -1)
+    else if (event.key === 'End') stepFocus(rows, -1, 0)
+    else if (event.key === 'Tab') close()
+    else if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey)
+      focusLetter(rows, event.key)
+    else return
+    event.preventDefault()
+  }
+
+  const subItems = sub && items[sub.at]?.sub
+  return (
+    <>
+      <div
+        class="menu"
+        role="menu"
+        tabIndex={-1}
+        ref={list}
+        style={{ left: x, top: y }}
+        onKeyDown={moved}
+      >
+        {items.map((item, at) => (
+          <Row
+            item={item}
+            open={item.sub && sub?.at === at}
+            onEnter={() => (item.sub && !item.disabled ? openSub(at) : setSub(null))}
+            onChoose={() => (item.sub ? openSub(at) : choose(item))}
+          />
+        ))}
+      </div>
+      {subItems && (
+        <div
+          class="menu"
+          role="menu"
+          tabIndex={-1}
+          ref={subList}
+          style={{ left: sub.x, top: sub.y }}
+          onKeyDown={moved}
+        >
+          {subItems.map(item => (
+            <Row item={{ ...item, sub: undefined }} onChoose={() => choose(item)} />
+          ))}
+        </div>
+      )}
+    </>
+  )
+}
+
+interface RowProps {
+  item: MenuItem
+  open?: boolean
+  onEnter?: () => void
+  onChoose: () => void
+}
+
+function Row({ item, open, onEnter, onChoose }: RowProps) {
+  if (item.sep) return <hr class="menu-line" />
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: only rows with the role have the state
+    <button
+      type="button"
+      class={open ? 'menu-row open' : 'menu-row'}
+      role={item.checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      aria-checked={item.checked}
+      aria-haspopup={item.sub ? 'menu' : undefined}
+      aria-expanded={item.sub ? !!open : undefined}
+      disabled={item.disabled}
+      onMouseEnter={onEnter}
+      onClick={onChoose}
+    >
+      <span class="menu-mark">
+        {item.checked ? <Icon name="check" /> : item.icon && <Icon name={item.icon} />}
+      </span>
+      <span class="menu-label">{item.label}</span>
+      {item.keys && <span class="menu-keys">{item.keys}</span>}
+      {item.sub && <Icon name="chevron-right" size={14} />}
+    </button>
+  )
+}
+
+/** Moves a menu that sticks out at the bottom or the right back in, 4 pixels from the edge. */
+function moveIntoWindow(menu: HTMLElement, x: number, y: number) {
+  const { width, height } = menu.getBoundingClientRect()
+  menu.style.left = `${x + width > window.innerWidth ? Math.max(4, window.innerWidth - width - 4) : x}px`
+  menu.style.top = `${y + height > window.innerHeight ? Math.max(4, window.innerHeight - height - 4) : y}px`
+}
+
+/** Focuses the next row that can be chosen, from the focused one or from `from`, going round. */
+function stepFocus(rows: HTMLElement | null, step: 1 | -1, from?: number) {
+  const enabled = [...(rows?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+  const at = from ?? enabled.indexOf(document.activeElement as HTMLElement)
+  const next = at < 0 && step < 0 ? enabled.length - 1 : at + step
+  enabled.at(next % enabled.length)?.focus()
+}
+
+function focusLetter(rows: HTMLElement, letter: string) {
+  const enabled = [...rows.querySelectorAll<HTMLElement>('button:enabled')]
+  const at = enabled.indexOf(document.activeElement as HTMLElement)
+  const starts = (row: HTMLElement) =>
+    row.querySelector('.menu-label')?.textContent?.toLowerCase().startsWith(letter.toLowerCase())
+  ;[...enabled.slice(at + 1), ...enabled.slice(0, at + 1)].find(starts)?.focus()
+}

@@ -1,0 +1,62 @@
+// The frame of every dialog.
+import type { ComponentChildren } from 'preact'
+import { useEffect, useId, useRef } from 'preact/hooks'
+import { Icon } from '../icon'
+import type { IconName } from '../icons'
+import { IconButton } from './button'
+import { onEscape } from './escape'
+import { focusFirst, keepFocusInside, useFocusReturn } from './focus'
+import './modal.css'
+
+export interface ModalProps {
+  title: string
+  icon?: IconName
+  children: ComponentChildren
+  /** Buttons at the right end; the main one last. */
+  footer?: ComponentChildren
+  onClose: () => void
+  /** 880 or 620 pixels wide; as wide as its content unless given. */
+  size?: 'wide' | 'mid'
+}
+
+/**
+ * A dialog over a dimmed window. The focus goes to the element with `data-focus`, else to the first
+ * field, else to the last button, and back to where it was when the dialog goes.
+ */
+export function Modal({ title, icon, children, footer, onClose, size }: ModalProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const titleId = useId()
+  const close = useRef(onClose)
+  close.current = onClose
+  useFocusReturn()
+  useEffect(() => {
+    if (box.current)
+      focusFirst(
+        box.current,
+        '.modal-body :is(input, select, textarea):enabled',
+        '.modal-footer button:enabled:last-of-type'
+      )
+    return onEscape(() => close.current())
+  }, [])
+  return (
+    <div class="modal-cover">
+      <div
+        class={`modal ${size ? `modal-${size}` : ''}`}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        ref={box}
+        onKeyDown={keepFocusInside}
+      >
+        <header class="modal-header">
+          {icon && <Icon name={icon} size={18} />}
+          <h2 id={titleId}>{title}</h2>
+          <IconButton icon="x" label="Close" onClick={() => onClose()} />
+        </header>
+        <div class="modal-body">{children}</div>
+        {footer && <footer class="modal-footer">{footer}</footer>}
+      </div>
+    </div>
+  )
+}

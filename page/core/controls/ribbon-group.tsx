@@ -1,0 +1,119 @@
+// A labelled group of ribbon buttons, which folds into one button when the window is narrow.
+import { type ComponentChildren, isValidElement, toChildArray, type VNode } from 'preact'
+import { useEffect, useRef, useState } from 'preact/hooks'
+import type { IconName } from '../icons'
+import { onEscape } from './escape'
+import { BigButton } from './ribbon-button'
+import './ribbon-group.css'
+
+/** Which groups fold, and the numbers that the groups take as they are drawn. */
+const folding = { folded: new Set<number>(), next: 0, pass: 0 }
+
+/** Call before each drawing of a ribbon body: groups are numbered from 0 in drawing order. */
+export function startRibbonPass(folded: ReadonlySet<number>): void {
+  folding.folded = new Set(folded)
+  folding.next = 0
+  folding.pass++
+}
+
+export interface RibbonGroupProps {
+  label: string
+  children: ComponentChildren
+}
+
+export function RibbonGroup({ label, children }: RibbonGroupProps) {
+  const own = useRef({ pass: -1, number: 0 })
+  if (own.current.pass !== folding.pass)
+    own.current = { pass: folding.pass, number: folding.next++ }
+  if (folding.folded.has(own.current.number))
+    return <FoldedGroup label={label}>{children}</FoldedGroup>
+  return (
+    <section class="ribbon-group" aria-label={label}>
+      <GroupBody label={label}>{children}</GroupBody>
+    </section>
+  )
+}
+
+/** Small buttons, one under the other. */
+export function RibbonColumn({ children }: { children: ComponentChildren }) {
+  return <div class="ribbon-column">{children}</div>
+}
+
+function GroupBody({ label, children }: RibbonGroupProps) {
+  return (
+    <>
+      <div class="ribbon-group-items">{children}</div>
+      <div class="ribbon-group-label" aria-hidden="true">
+        {label}
+      </div>
+    </>
+  )
+}
+
+function FoldedGroup({ label, children }: RibbonGroupProps) {
+  const group = useRef<HTMLElement>(null)
+  const [left, setLeft] = useState<number | null>(null)
+  const open = left !== null
+
+  useEffect(() => {
+    if (!open) return
+    const fly = group.current?.querySelector('.ribbon-fly')
+    fly?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })
+    const close = () => setLeft(null)
+    const pressed = (event: Event) => {
+      if (!group.current?.contains(event.target as Node)) close()
+    }
+    // A tick later: the press that opened the fly-out must not close it.
+    const timer = setTimeout(() => window.addEventListener('mousedown', pressed, true))
+    const release = onEscape(() => {
+      close()
+      group.current?.querySelector('button')?.focus()
+    })
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('mousedown', pressed, true)
+      release()
+    }
+  }, [open])
+
+  const toggle = (event: MouseEvent) => {
+    const box = (event.currentTarget as Element).getBoundingClientRect()
+    setLeft(open ? null : Math.max(4, Math.min(box.left, window.innerWidth - 420)))
+  }
+  const clicked = (event: MouseEvent) => {
+    const target = event.target as Element
+    if (target.closest('button') && !target.closest('select, input'))
+      setTimeout(() => setLeft(null))
+  }
+  const top = (group.current?.querySelector('button')?.getBoundingClientRect().bottom ?? 0) + 2
+  return (
+    <section class="ribbon-group ribbon-group-folded" aria-label={label} ref={group}>
+      <div class="ribbon-group-items">
+        <BigButton
+          icon={firstIcon(children) ?? 'ellipsis'}
+          label={`${label} ▾`}
+          onClick={toggle}
+          expanded={open}
+        />
+      </div>
+      {open && (
+        // biome-ignore lint/a11y/useKeyWithClickEvents: clicks rise here from real buttons
+        // biome-ignore lint/a11y/noStaticElementInteractions: as above
+        <div class="ribbon-fly" style={{ left, top }} onClick={clicked}>
+          <GroupBody label={label}>{children}</GroupBody>
+        </div>
+      )}
+    </section>
+  )
+}
+
+/** The first icon named among the items, searched through each item's contents in order. */
+export function firstIcon(items: ComponentChildren): IconName | null {
+  for (const item of toChildArray(items)) {
+    if (!isValidElement(item)) continue
+    const props = (item as VNode<{ icon?: IconName }>).props
+    const icon = props.icon ?? firstIcon(props.children)
+    if (icon) return icon
+  }
+  return null
+}

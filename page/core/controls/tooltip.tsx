@@ -1,0 +1,75 @@
+// The window's one tooltip: it reads the marks of the element under the pointer.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import './tooltip.css'
+
+const WAIT_MS = 600
+
+export interface Tip {
+  x: number
+  y: number
+  title?: string
+  keys?: string
+  /** Left out when it only repeats the title. */
+  text?: string
+}
+
+/** What the tooltip of a marked element says, and where it stands in a window of that size. */
+export function tipOf(element: HTMLElement, width: number, height: number): Tip {
+  const { tip, tipt: title, keys } = element.dataset
+  const box = element.getBoundingClientRect()
+  const below = box.bottom + 6
+  return {
+    x: Math.max(4, Math.min(box.left, width - 310)),
+    y: height - below < 60 ? below - 80 : below,
+    title,
+    keys,
+    text: tip === title ? undefined : tip
+  }
+}
+
+export function Tooltip() {
+  const [tip, setTip] = useState<Tip | null>(null)
+  const over = useRef<Element | null>(null)
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const moved = (event: PointerEvent) => {
+      const element = (event.target as Element).closest?.<HTMLElement>('[data-tip]') ?? null
+      if (element === over.current) return
+      over.current = element
+      clearTimeout(timer)
+      setTip(null)
+      if (element)
+        timer = setTimeout(() => {
+          if (element.isConnected) setTip(tipOf(element, window.innerWidth, window.innerHeight))
+        }, WAIT_MS)
+    }
+    const forget = () => {
+      over.current = null
+      clearTimeout(timer)
+      setTip(null)
+    }
+    window.addEventListener('pointerover', moved)
+    window.addEventListener('mousedown', forget, true)
+    window.addEventListener('wheel', forget, { capture: true, passive: true })
+    document.documentElement.addEventListener('pointerleave', forget)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('pointerover', moved)
+      window.removeEventListener('mousedown', forget, true)
+      window.removeEventListener('wheel', forget, true)
+      document.documentElement.removeEventListener('pointerleave', forget)
+    }
+  }, [])
+  if (!tip) return null
+  return (
+    <div class="tooltip" role="tooltip" style={{ left: tip.x, top: tip.y }}>
+      {tip.title && (
+        <b>
+          {tip.title}
+          {tip.keys && ` (${tip.keys})`}
+        </b>
+      )}
+      {tip.text && <div>{tip.text}</div>}
+    </div>
+  )
+}
