@@ -1,0 +1,203 @@
+// Commands that turn PDFs into other files and other files into PDFs.
+import { later } from '../core/commands'
+
+later([
+  {
+    id: 'export-word',
+    label: 'To Word',
+    icon: 'file-text',
+    tab: 'Convert',
+    tip: 'Make an editable Word document (.docx) from this PDF.',
+    kw: 'docx convert export'
+  },
+  {
+    id: 'export-excel',
+    label: 'To Excel',
+    icon: 'file-spreadsheet',
+    tab: 'Convert',
+    tip: 'Turn tables in this PDF into an Excel workbook (.xlsx).',
+    kw: 'xlsx spreadsheet table'
+  },
+  {
+    id: 'export-ppt',
+    label: 'To PowerPoint',
+    icon: 'presentation',
+    tab: 'Convert',
+    tip: 'Make a PowerPoint presentation (.pptx), a slide for each page.',
+    kw: 'pptx slides'
+  },
+  {
+    id: 'export-images',
+    label: 'To pictures',
+    icon: 'image',
+    tab: 'Convert',
+    tip: 'Save pages as PNG, JPEG or TIFF pictures.',
+    kw: 'png jpg tiff image'
+  },
+  {
+    id: 'export-text',
+    label: 'To text',
+    icon: 'file-type',
+    tab: 'Convert',
+    tip: 'Save the text as a plain text file.',
+    kw: 'txt'
+  },
+  {
+    id: 'export-html',
+    label: 'To web page',
+    icon: 'code',
+    tab: 'Convert',
+    tip: 'Save as an HTML web page.',
+    kw: 'html'
+  },
+  {
+    id: 'export-markdown',
+    label: 'To Markdown',
+    icon: 'hash',
+    tab: 'Convert',
+    tip: 'Save as Markdown, with headings and pictures.',
+    kw: 'md'
+  },
+  {
+    id: 'export-rtf',
+    label: 'To rich text',
+    icon: 'file-type',
+    tab: 'Convert',
+    tip: 'Save as a rich-text file (.rtf) that every word processor opens.',
+    kw: 'rtf wordpad'
+  },
+  {
+    id: 'export-csv',
+    label: 'To CSV',
+    icon: 'table',
+    tab: 'Convert',
+    tip: 'Save the tables in this PDF as a CSV file.',
+    kw: 'csv spreadsheet table comma'
+  },
+  {
+    id: 'create-from-files',
+    label: 'From files',
+    icon: 'file-plus',
+    tab: 'Convert',
+    tip: 'Make a PDF from pictures, Word, Excel, PowerPoint, text or web page files.',
+    kw: 'new create convert to pdf',
+    needsDoc: false
+  },
+  {
+    id: 'create-scan',
+    label: 'From scanner',
+    icon: 'scan-line',
+    tab: 'Convert',
+    tip: 'Scan paper into a new PDF, with ready-made or saved settings.',
+    kw: 'scanner twain wia presets',
+    needsDoc: false
+  },
+  {
+    id: 'create-clipboard',
+    label: 'From clipboard',
+    icon: 'clipboard-paste',
+    tab: 'Convert',
+    tip: 'Make a PDF from a picture or text you copied.',
+    needsDoc: false
+  },
+  {
+    id: 'create-web',
+    label: 'From web page',
+    icon: 'globe',
+    tab: 'Convert',
+    tip: 'Save a web page as a PDF.',
+    kw: 'url website html',
+    needsDoc: false
+  },
+  {
+    id: 'create-screen',
+    label: 'From the screen',
+    icon: 'monitor',
+    tab: 'Convert',
+    tip: 'Make a PDF from a picture of the whole screen.',
+    kw: 'screenshot capture screen print screen',
+    needsDoc: false
+  },
+  {
+    id: 'ocr',
+    label: 'Recognize text',
+    icon: 'scan-text',
+    tab: 'Convert',
+    tip: 'OCR: find the words in scanned pages so you can search, select and copy them.',
+    kw: 'ocr scan searchable'
+  },
+  {
+    id: 'ocr-editable',
+    label: 'Make scanned text editable',
+    icon: 'file-pen-line',
+    tab: 'Convert',
+    tip: 'Turns the words in scanned pages into real text you can change with Edit text. The scanned words are painted out and typed over in a plain font.',
+    kw: 'ocr edit scan text change words'
+  },
+  {
+    id: 'ocr-review',
+    label: 'Review recognized words',
+    icon: 'spell-check',
+    tab: 'Convert',
+    tip: 'Look at the words text recognition was not sure of, and correct them.',
+    kw: 'ocr doubtful suspect words correct'
+  },
+  {
+    id: 'compress',
+    label: 'Reduce size',
+    icon: 'file-archive',
+    tab: 'Convert',
+    tip: 'Make the file smaller by shrinking large pictures.',
+    kw: 'compress optimize smaller'
+  },
+  {
+    id: 'flatten-all',
+    label: 'Flatten',
+    icon: 'layers',
+    tab: 'Convert',
+    tip: 'Make comments and form fields part of the pages.'
+  },
+  {
+    id: 'grayscale',
+    label: 'Grayscale',
+    icon: 'contrast',
+    tab: 'Convert',
+    tip: 'Change colors to shades of gray.',
+    kw: 'black and white monochrome'
+  },
+  {
+    id: 'compare',
+    label: 'Compare files',
+    icon: 'git-compare',
+    tab: 'Convert',
+    tip: 'Find what changed between two versions of a document.',
+    kw: 'diff differences versions',
+    needsDoc: false
+  },
+  {
+    id: 'batch',
+    label: 'Many files',
+    icon: 'files',
+    tab: 'Convert',
+    tip: 'Do one thing to many PDFs at once: shrink, OCR, protect, watermark, number, convert and more.',
+    kw: 'batch bulk folder',
+    needsDoc: false
+  },
+  {
+    id: 'create-each',
+    label: 'Each file to a PDF',
+    icon: 'files',
+    tab: 'Convert',
+    tip: 'Turn many pictures, documents or emails into PDFs, one each, saved beside them.',
+    kw: 'batch convert folder bulk',
+    needsDoc: false
+  },
+  {
+    id: 'collect-data',
+    label: 'Collect data from files',
+    icon: 'table-properties',
+    tab: 'Convert',
+    tip: 'Draw boxes where the values are on one page (an invoice number, a date, a total), and get the same places from many like files as a spreadsheet.',
+    kw: 'extract fields invoices forms many files csv excel'
+  }
+])

@@ -1,0 +1,306 @@
+// Commands for filling in, signing and making forms.
+import { later } from '../core/commands'
+
+later([
+  {
+    id: 'xfa-normal-copy',
+    label: 'Make a normal copy of this form',
+    icon: 'file-check',
+    tab: 'Forms',
+    tip: 'An ordinary PDF form with the same pages and fields, which works in every PDF program (LiveCycle forms only).',
+    kw: 'xfa livecycle convert static acroform'
+  },
+  {
+    id: 'xfa-show',
+    label: 'Show the form’s pages',
+    icon: 'file-text',
+    tab: 'Forms',
+    tip: 'Switch between the pages the LiveCycle form builds and the page the PDF itself holds.',
+    kw: 'xfa livecycle placeholder'
+  },
+  {
+    id: 'form-design',
+    label: 'Prepare form',
+    icon: 'form',
+    tab: 'Forms',
+    tip: 'See every field to move, resize, rename or delete it, and set its options.',
+    kw: 'edit fields'
+  },
+  {
+    id: 'form-detect',
+    label: 'Find fields',
+    icon: 'scan-search',
+    tab: 'Forms',
+    tip: 'Turn blanks, lines and boxes in a plain PDF into fields you can fill in.',
+    kw: 'auto detect recognize fillable'
+  },
+  {
+    id: 'field-text',
+    label: 'Text field',
+    icon: 'text-cursor-input',
+    tab: 'Forms',
+    tip: 'Draw a text field on the page.'
+  },
+  {
+    id: 'field-check',
+    label: 'Check box',
+    icon: 'square-check',
+    tab: 'Forms',
+    tip: 'Draw a check box on the page.'
+  },
+  {
+    id: 'field-radio',
+    label: 'Radio button',
+    icon: 'circle-dot',
+    tab: 'Forms',
+    tip: 'Draw a radio button on the page.'
+  },
+  {
+    id: 'field-combo',
+    label: 'Drop-down list',
+    icon: 'square-chevron-down',
+    tab: 'Forms',
+    tip: 'Draw a drop-down list on the page.'
+  },
+  {
+    id: 'field-list',
+    label: 'List box',
+    icon: 'list',
+    tab: 'Forms',
+    tip: 'Draw a list box on the page.'
+  },
+  {
+    id: 'field-date',
+    label: 'Date field',
+    icon: 'calendar-days',
+    tab: 'Forms',
+    tip: 'Draw a date field on the page.'
+  },
+  {
+    id: 'field-sig',
+    label: 'Signature field',
+    icon: 'signature',
+    tab: 'Forms',
+    tip: 'Draw a signature field on the page.'
+  },
+  {
+    id: 'field-button',
+    label: 'Button',
+    icon: 'mouse-pointer-click',
+    tab: 'Forms',
+    tip: 'Draw a button on the page.'
+  },
+  {
+    id: 'field-image',
+    label: 'Picture field',
+    icon: 'image',
+    tab: 'Forms',
+    tip: 'Draw a picture field on the page.'
+  },
+  {
+    id: 'form-tab-order',
+    label: 'Tab order',
+    icon: 'list-ordered',
+    tab: 'Forms',
+    tip: 'Choose the order the Tab key moves through the fields.'
+  },
+  {
+    id: 'form-calc-order',
+    label: 'Calculation order',
+    icon: 'calculator',
+    tab: 'Forms',
+    tip: 'Choose the order calculated fields are worked out in.'
+  },
+  {
+    id: 'form-merge',
+    label: 'Fill from a spreadsheet',
+    icon: 'sheet',
+    tab: 'Forms',
+    tip: 'Make a filled copy of this form for each row of a CSV or Excel file.',
+    kw: 'mail merge data merge batch fill csv excel'
+  },
+  {
+    id: 'form-collect',
+    label: 'Collect answers',
+    icon: 'inbox',
+    tab: 'Forms',
+    tip: 'Put the answers from many filled-in forms into one spreadsheet.',
+    kw: 'merge data export responses compile',
+    needsDoc: false
+  },
+  {
+    id: 'form-clear',
+    label: 'Clear form',
+    icon: 'eraser',
+    tab: 'Forms',
+    tip: 'Empty every field.'
+  },
+  {
+    id: 'form-flatten',
+    label: 'Flatten form',
+    icon: 'layers-2',
+    tab: 'Forms',
+    tip: 'Make the filled-in values part of the page; the fields go away.'
+  },
+  {
+    id: 'form-export',
+    label: 'Export data',
+    icon: 'file-output',
+    tab: 'Forms',
+    tip: 'Save what is filled in as XFDF, FDF, JSON or a spreadsheet-ready text file.'
+  },
+  {
+    id: 'form-import',
+    label: 'Import data',
+    icon: 'file-symlink',
+    tab: 'Forms',
+    tip: 'Fill the form from an XFDF, FDF, JSON, CSV or text file.'
+  },
+  {
+    id: 'sign-add',
+    label: 'Sign',
+    icon: 'signature',
+    tab: 'Fill & Sign',
+    tip: 'Draw, type or pick a picture of your signature and put it on the page.',
+    kw: 'signature e-sign'
+  },
+  {
+    id: 'sign-initials',
+    label: 'Initials',
+    icon: 'pen-line',
+    tab: 'Fill & Sign',
+    tip: 'Put your initials on the page.'
+  },
+  {
+    id: 'sign-date',
+    label: 'Date',
+    icon: 'calendar',
+    tab: 'Fill & Sign',
+    tip: "Put today's date on the page."
+  },
+  {
+    id: 'sign-check',
+    label: 'Check mark',
+    icon: 'check',
+    tab: 'Fill & Sign',
+    tip: 'Put a check mark on the page, for paper forms that are not fillable.'
+  },
+  {
+    id: 'sign-cross',
+    label: 'Cross',
+    icon: 'x',
+    tab: 'Fill & Sign',
+    tip: 'Put a cross on the page, for paper forms that are not fillable.'
+  },
+  {
+    id: 'sign-dot',
+    label: 'Dot',
+    icon: 'circle-dot',
+    tab: 'Fill & Sign',
+    tip: 'Put a dot on the page, for paper forms that are not fillable.'
+  },
+  {
+    id: 'sign-line',
+    label: 'Line',
+    icon: 'minus',
+    tab: 'Fill & Sign',
+    tip: 'Put a line on the page, for paper forms that are not fillable.'
+  },
+  {
+    id: 'initials-all',
+    label: 'Initial every page',
+    icon: 'pen-line',
+    tab: 'Fill & Sign',
+    tip: 'Put your saved initials at the bottom of every page.'
+  },
+  {
+    id: 'prepare-sign',
+    label: 'Get it signed',
+    icon: 'signature',
+    tab: 'Fill & Sign',
+    tip: 'Add a signature box and date for each person who must sign, then email the PDF.',
+    kw: 'request signature send for signing prepare'
+  },
+  {
+    id: 'profile-edit',
+    label: 'My details',
+    icon: 'contact',
+    tab: 'Fill & Sign',
+    tip: 'Save your name, address, email and phone to put on forms with one click.',
+    kw: 'profile identity autofill',
+    needsDoc: false
+  },
+  {
+    id: 'detail-name',
+    label: 'My name',
+    icon: 'user',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved name there.'
+  },
+  {
+    id: 'detail-initials',
+    label: 'My initials',
+    icon: 'user',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved initials there.'
+  },
+  {
+    id: 'detail-company',
+    label: 'My company',
+    icon: 'user',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved company there.'
+  },
+  {
+    id: 'detail-address',
+    label: 'My address',
+    icon: 'map-pin',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved address there.'
+  },
+  {
+    id: 'detail-email',
+    label: 'My email',
+    icon: 'mail',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved email there.'
+  },
+  {
+    id: 'detail-phone',
+    label: 'My phone',
+    icon: 'phone',
+    tab: 'Fill & Sign',
+    tip: 'Click on the page to put your saved phone there.'
+  },
+  {
+    id: 'sign-flatten',
+    label: 'Make final',
+    icon: 'stamp',
+    tab: 'Fill & Sign',
+    tip: 'Turn filled-in fields, signatures you placed and comments into ordinary page content, so they cannot be moved or changed.'
+  },
+  {
+    id: 'sign-digital',
+    label: 'Certificate signature',
+    icon: 'file-key',
+    tab: 'Fill & Sign',
+    tip: 'Sign with a digital ID (certificate). Others can check who signed and that nothing changed afterwards.',
+    kw: 'digital signature certify pki'
+  },
+  {
+    id: 'ids-manage',
+    label: 'Digital IDs',
+    icon: 'id-card',
+    tab: 'Fill & Sign',
+    tip: 'Make, import, export or delete the digital IDs you sign with.',
+    needsDoc: false
+  },
+  {
+    id: 'sign-ltv',
+    label: 'Add long-term validation',
+    icon: 'shield-check',
+    tab: 'Protect',
+    tip: 'Keep proof in the signed file that the certificates were good when it was signed, so the signatures can still be checked years from now. Goes online to ask the certificate authorities.',
+    kw: 'ltv pades dss ocsp crl revocation'
+  }
+])
