@@ -1,0 +1,123 @@
+// The pages' way to the user's files: every path is checked, and documents are written whole.
+import { randomBytes } from 'node:crypto'
+import { lstat, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { isAbsolute, join, win32 } from 'node:path'
+import type { FileStat } from './contract'
+import type { Handlers } from './handlers'
+import { fileBytes } from './runtime/bytes'
+import { type Bytes, saveFile } from './save-file'
+import { userFolder, userPath } from './this-run'
+
+/** The path itself when a page may use it; otherwise it fails. */
+export function realPath(path: unknown, platform = process.platform): string {
+  const windows = platform === 'win32'
+  if (
+    typeof path !== 'string' ||
+    path.length > 32_000 ||
+    path.includes('\0') ||
+    !(windows ? win32.isAbsolute(path) : isAbsolute(path)) ||
+    (windows && /^[\\/]{2}[.?][\\/]/.test(path))
+  )
+    throw new Error('That is not a file path Vellumora can use.')
+  // Such names are devices in every folder.
+  if (windows && /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(win32.basename(path)))
+    throw new Error('That name is reserved by Windows. Choose another name.')
+  return path
+}
+
+async function fileStat(path: string): Promise<FileStat | null> {
+  try {
+    const facts = await stat(realPath(path))
+    return { size: facts.size, mtimeMs: facts.mtimeMs, dir: facts.isDirectory() }
+  } catch {
+    return null
+  }
+}
+
+async function listDir(folder: string, endings?: string[]): Promise<string[]> {
+  try {
+    const names = await readdir(realPath(folder))
+    return names
+      .filter(name => !endings || hasEnding(name, endings))
+      .map(name => join(folder, name))
+  } catch {
+    return []
+  }
+}
+
+const hasEnding = (name: string, endings: string[]) => {
+  const lower = name.toLowerCase()
+  return endings.some(ending => lower.endsWith(ending))
+}
+
+const MOST_FILES = 5000
+const DEEPEST = 8
+
+async function findFiles(folder: string, endings: string[], deep = false): Promise<string[]> {
+  const found: string[] = []
+  const walk = async (inside: string, depth: number): Promise<void> => {
+    for (const entry of await readdir(inside, { withFileTypes: true }).catch(() => [])) {
+      if (found.length >= MOST_FILES) return
+      const { name } = entry
+      if (!entry.isDirectory()) {
+        if (hasEnding(name, endings)) found.push(join(inside, name))
+      } else if (deep && depth < DEEPEST && !name.startsWith('.') && name !== 'node_modules')
+        await walk(join(inside, name), depth + 1)
+    }
+  }
+  await walk(folder, 0)
+  return found.sort(new Intl.Collator().compare)
+}
+
+async function tempFile(name: string, bytes: Uint8Array): Promise<string> {
+  const folder = userFolder('temp')
+  const safe = name.replace(/[^\w. -]+/g, '_').slice(0, 80)
+  for (let time = Date.now(); ; time++) {
+    const path = join(folder, `${time.toString(36)}-${safe}`)
+    try {
+      await writeFile(path, bytes, { flag: 'wx' })
+      return path
+    } catch (error) {
+      // Another file of that name was written in the same millisecond.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+async function renameFile(from: string, to: string): Promise<true> {
+  const target = await lstat(realPath(to)).catch(() => null)
+  const source = await lstat(realPath(from))
+  // Where capitals don't count, a name that changes only in them finds the file itself.
+  const itself = target?.ino === source.ino && from.toLowerCase() === to.toLowerCase()
+  if (target && !itself) throw new Error('A file with that name is already there.')
+  await rename(from, to)
+  return true
+}
+
+export const fileHandlers = {
+  readFile: path => fileBytes(realPath(path)),
+  async writeFile(path: string, bytes: Bytes): Promise<true> {
+    await saveFile(realPath(path), bytes)
+    return true
+  },
+  stat: fileStat,
+  exists: async path => Boolean(await fileStat(path)),
+  async mkdir(path): Promise<true> {
+    await mkdir(realPath(path), { recursive: true })
+    return true
+  },
+  listDir,
+  findFiles,
+  tempPath(name) {
+    // Names of attached files come from documents: only their last part counts.
+    const last = name.replace(/^.*[\\/]/s, '')
+    return join(userFolder('temp'), `${Date.now()}-${randomBytes(3).toString('hex')}-${last}`)
+  },
+  tempFile,
+  userPath,
+  async deleteFile(path): Promise<true> {
+    await rm(realPath(path), { force: true })
+    return true
+  },
+  renameFile
+} satisfies Partial<Handlers>

@@ -1,0 +1,150 @@
+// Writes files whole: when a save fails, or the program dies in the middle of one, the file that was
+// there stays as it was.
+import { randomBytes } from 'node:crypto'
+import { createReadStream, type Stats } from 'node:fs'
+import {
+  access,
+  constants,
+  type FileHandle,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile
+} from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { userFolder, userPath } from './this-run'
+
+/** A stream is written as it arrives, so that a large file is never held in memory. */
+export type Bytes = Uint8Array | AsyncIterable<Uint8Array>
+
+const BUSY = 'The file is open in another program. Close it there, or save under a different name.'
+
+export async function saveFile(path: string, bytes: Bytes): Promise<void> {
+  const target = await followLinks(path)
+  const old = await facts(target)
+  // A device or a pipe takes the bytes itself.
+  if (old && !old.isFile() && !old.isDirectory()) return writeFile(target, bytes)
+  // Moving a file over a write-protected one would succeed.
+  if (old) await access(target, constants.W_OK)
+
+  // A name that is nearly as long as names may be leaves no room for an ending.
+  const name = Buffer.byteLength(basename(target)) > 230 ? 'saving' : basename(target)
+  const sibling = join(dirname(target), `${name}.vellumora-${randomBytes(4).toString('hex')}`)
+  try {
+    const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
+    await fill(file, bytes, old)
+    await rename(sibling, target)
+  } catch (error) {
+    const { code, syscall } = error as NodeJS.ErrnoException
+    const noNewFiles = syscall === 'open' && (code === 'EACCES' || code === 'EROFS')
+    if (noNewFiles && old) return saveInPlace(target, bytes)
+    await rm(sibling, { force: true }).catch(() => {})
+    throw code === 'EBUSY' || code === 'EPERM' ? new Error(BUSY) : error
+  }
+}
+
+/** Writes the bytes, gives the file the old one's owner and permissions, and closes it. */
+async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<void> {
+  try {
+    await writeFile(file, bytes)
+    if (like) {
+      const { uid, gid } = await file.stat()
+      // Only the system's administrator may give files away.
+      if (uid !== like.uid || gid !== like.gid) await file.chown(like.uid, like.gid).catch(() => {})
+      await file.chmod(like.mode & 0o777)
+    }
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+/** Where a path leads: a link stays a link, and the file that it names is written. */
+async function followLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch {
+    const link = await readlink(path).catch(() => null)
+    return link === null ? path : followLinks(resolve(dirname(path), link))
+  }
+}
+
+async function facts(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+// A folder may refuse new files and yet hold a file that can be written. Then the bytes must go
+// straight into that file, and until they are all there, both versions lie in the user-data folder:
+// SAVES/<process>-<random>/old, new and target (the file's path, written last).
+const SAVES = 'saves'
+
+async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
+  const save = userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
+  const put = async (path: string, from: Bytes) => fill(await open(path, 'w', 0o600), from)
+  const discard = () => rm(save, { recursive: true, force: true })
+  try {
+    await put(join(save, 'new'), bytes)
+    await put(join(save, 'old'), createReadStream(target))
+    await put(join(save, 'target'), Buffer.from(target))
+  } catch (error) {
+    await discard()
+    throw error
+  }
+  try {
+    await put(target, createReadStream(join(save, 'new')))
+  } catch (error) {
+    // When this fails too, the next start tries again.
+    await put(target, createReadStream(join(save, 'old')))
+    await discard()
+    throw error
+  }
+  await discard()
+}
+
+/** Puts back the old version of each file that a killed run has left half written. */
+export async function mendSaves(): Promise<void> {
+  for (const name of await readdir(userPath(SAVES)).catch(() => [])) {
+    if (isRunning(Number.parseInt(name, 10))) continue
+    const save = userPath(SAVES, name)
+    const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')
+    // Whatever else the file holds by now, somebody has written it since.
+    if (target && (await isBeginning(target, join(save, 'new'))))
+      await fill(await open(target, 'w'), createReadStream(join(save, 'old')))
+    await rm(save, { recursive: true, force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  if (pid === process.pid) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+/** Whether one file holds the first bytes of another, but not all of them. */
+async function isBeginning(part: string, whole: string): Promise<boolean> {
+  const [size, wholeSize] = await Promise.all(
+    [part, whole].map(async path => (await facts(path))?.size)
+  )
+  if (size === undefined || wholeSize === undefined || size >= wholeSize) return false
+  if (!size) return true
+  const blocks = createReadStream(whole, { end: size - 1 })[Symbol.asyncIterator]()
+  for await (const block of createReadStream(part)) {
+    const { value } = await blocks.next()
+    if (!value?.equals(block)) return false
+  }
+  return true
+}
