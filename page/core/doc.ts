@@ -132,6 +132,10 @@ export class Doc extends DocChanges {
   locked = ''
 
   // What other parts keep with the document.
+  /** Names the view; the second half of a split window has its own. */
+  viewKey?: string
+  /** This is the second half of a split window. */
+  twin?: boolean
   /** The second view of a split window. */
   twinOwn?: { bitmaps: Map<number, CachedBitmap> }
   guides?: { x: number[]; y: number[] }

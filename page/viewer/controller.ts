@@ -25,14 +25,6 @@ export interface ViewAnchor {
   sy: number
 }
 
-export interface ScrollRequest {
-  page: number
-  /** The page point to bring into view. */
-  x?: number
-  y?: number
-  smooth?: boolean
-}
-
 /** What every handler of a tool receives. */
 export interface ToolEvent {
   doc: Doc

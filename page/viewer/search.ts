@@ -1,26 +1,6 @@
 // Finding words in a document, page by page, and moving from hit to hit.
-import type { LinkTarget, SearchHit } from '../../engine/types'
+import type { LinkTarget } from '../../engine/types'
 import type { Doc } from '../core/doc'
-
-export interface PageHits {
-  page: number
-  hits: SearchHit[]
-}
-
-/** A document's search. Every step of a running search makes a new record. */
-export interface SearchState {
-  query: string
-  /** Bits: 1 match case, 2 whole words. */
-  flags: number
-  /** One entry a page with hits, in page order. */
-  results: PageHits[]
-  /** The current hit as a position among all hits in page order; -1 for none. */
-  index: number
-  running: boolean
-  /** Every page was searched. */
-  done: boolean
-  total: number
-}
 
 /** Where else to look for the words. */
 export interface SearchPlaces {

@@ -1,0 +1,60 @@
+// Moving through a document and changing how it is shown.
+import { app } from '../core/app'
+import type { Doc, PageFit, PageMode } from '../core/doc'
+import { clamp } from '../core/util'
+import { ctl } from './controller'
+import { rememberView, showPage } from './history'
+
+const MIN_ZOOM = 0.1
+const MAX_ZOOM = 64
+
+/** The factors that zooming in and out steps through. */
+export const ZOOM_STEPS = [
+  0.1, 0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5, 6.4, 8, 12, 16,
+  24, 32, 64
+]
+
+/** The step after (1) or before (-1) a zoom, which may lie between two steps. */
+export function nextZoom(zoom: number, direction: 1 | -1): number {
+  return direction > 0
+    ? (ZOOM_STEPS.find(step => step > zoom + 0.001) ?? MAX_ZOOM)
+    : (ZOOM_STEPS.findLast(step => step < zoom - 0.001) ?? MIN_ZOOM)
+}
+
+/** A number fixes the zoom, a name lets it follow the window's size. */
+export function setZoom(doc: Doc, zoom: number | PageFit): void {
+  ctl(doc)?.setAnchor()
+  if (typeof zoom === 'number') {
+    doc.view.fit = null
+    doc.view.zoom = clamp(zoom, MIN_ZOOM, MAX_ZOOM)
+  } else doc.view.fit = zoom
+  doc.touch()
+}
+
+/** How many pages one turn passes. */
+export function pageStep(doc: Doc): number {
+  return doc.view.mode === 'two' || doc.view.mode === 'two-continuous' ? 2 : 1
+}
+
+export function goPage(doc: Doc, page: number): void {
+  const target = clamp(page, 0, Math.max(0, doc.count - 1))
+  if (Math.abs(target - doc.view.page) > 1) rememberView(doc)
+  doc.view.page = target
+  showPage(doc, target)
+  doc.touch()
+}
+
+export function setMode(doc: Doc, mode: PageMode): void {
+  ctl(doc)?.setAnchor()
+  doc.view.mode = mode
+  doc.scrollTo = { page: doc.view.page }
+  doc.touch()
+}
+
+/** Shows a side pane, or hides it when it is the one that shows; the next start knows the choice. */
+export async function togglePane(id: string): Promise<void> {
+  const pane = app.ui.leftPane === id ? null : id
+  app.ui.leftPane = pane
+  app.notify()
+  await app.saveSettings({ leftPane: pane })
+}

@@ -1,0 +1,125 @@
+// The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
+import type { Doc } from '../core/doc'
+import type { ViewerCtl } from './controller'
+import { type LayoutBox, pagesBetween } from './layout'
+
+/** The longest side of a page picture in device pixels; a tile shows what needs more. */
+const BITMAP_MAX_SIDE = 3200
+/** Above this many pictures the far ones go, until `KEPT` remain. */
+const MOST_KEPT = 14
+const KEPT = 12
+/** Pages drawn ahead of the scrolling, and how many viewport heights they may lie ahead. */
+const AHEAD = 5
+const AHEAD_HEIGHTS = 3
+
+/** Changes with every edit of the page's content or comments. */
+export function pictureVersion(doc: Doc, page: number): number {
+  return (doc.pageVer[page] ?? 0) * 100_000 + (doc.annVer[page] ?? 0)
+}
+
+/** Device pixels per point that the zoom asks for. */
+export function wantedScale(ppp: number): number {
+  return ppp * (devicePixelRatio || 1)
+}
+
+export function baseScale(doc: Doc, page: number, ppp: number): number {
+  const { w, h } = doc.pages[page]!
+  return Math.min(wantedScale(ppp), BITMAP_MAX_SIDE / Math.max(w, h))
+}
+
+export function hasFreshPicture(doc: Doc, page: number, ppp: number): boolean {
+  const cached = doc.bitmaps.get(page)
+  return (
+    !!cached &&
+    cached.ver === pictureVersion(doc, page) &&
+    cached.scale >= 0.98 * baseScale(doc, page, ppp) &&
+    cached.hide === !!doc.hideAnnots
+  )
+}
+
+/** Queues the picture of a page, nearest to the current page first. */
+export function requestPicture(vc: ViewerCtl, page: number): void {
+  const { doc } = vc
+  doc.queue.add({
+    key: keyPrefix(doc) + page,
+    prio: Math.abs(page - doc.view.page),
+    run: () => drawPicture(vc, page)
+  })
+}
+
+/** The two halves of a split view have pictures of their own. */
+function keyPrefix(doc: Doc): string {
+  return doc.twin ? 'wb' : 'b'
+}
+
+async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
+  const { doc } = vc
+  // The zoom may have changed since the job was queued: what counts is the one on screen now.
+  const { ppp } = vc.lay
+  if (doc.closed || !doc.pages[page] || hasFreshPicture(doc, page, ppp)) return
+  const ver = pictureVersion(doc, page)
+  const hide = !!doc.hideAnnots
+  const scale = baseScale(doc, page, ppp)
+  const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
+    scale,
+    annots: !hide,
+    forms: true
+  })
+  const old = doc.bitmaps.get(page)
+  // A late picture still beats an older one of the same page, but not an empty place: that may
+  // belong to another page by now.
+  const late = ver !== pictureVersion(doc, page) && !(old && old.ver < ver)
+  if (doc.closed || late) {
+    bmp.close()
+    return
+  }
+  old?.bmp.close()
+  doc.bitmaps.set(page, { bmp, w, h, scale, ver, hide })
+  trimBitmaps(doc, vc)
+  vc.emitPage(page)
+}
+
+/** Frees pictures of pages out of view, farthest from the current page first. */
+export function trimBitmaps(doc: Doc, vc: ViewerCtl): void {
+  if (doc.bitmaps.size <= MOST_KEPT) return
+  const { page } = doc.view
+  const shown = new Set(vc.visible)
+  const far = [...doc.bitmaps.keys()]
+    .filter(i => !shown.has(i))
+    .sort((a, b) => Math.abs(b - page) - Math.abs(a - page))
+  for (const i of far) {
+    if (doc.bitmaps.size <= KEPT) break
+    doc.bitmaps.get(i)?.bmp.close()
+    doc.bitmaps.delete(i)
+  }
+}
+
+/**
+ * Draws the pages that the scrolling will reach next, and drops what is queued for pages that it
+ * has passed.
+ */
+export function drawAhead(vc: ViewerCtl, down: boolean): void {
+  const { doc, lay, visible, vh } = vc
+  const edge = vc.box(down ? visible.at(-1)! : visible[0]!)
+  if (!edge) return
+  const [top, bottom] = down
+    ? [edge.y + edge.h, edge.y + edge.h + AHEAD_HEIGHTS * vh]
+    : [edge.y - AHEAD_HEIGHTS * vh, edge.y]
+  const next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
+  if (!down) next.reverse()
+  next.length = Math.min(next.length, AHEAD)
+
+  const prefix = keyPrefix(doc)
+  const wanted = new Set([...visible, ...next].map(page => prefix + page))
+  doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
+  for (const page of next) if (!hasFreshPicture(doc, page, lay.ppp)) requestPicture(vc, page)
+}
+
+/** Where a page stands on whole device pixels, so that its picture isn't blurred. */
+export function snapBox(box: LayoutBox, page: { w: number; h: number }, ppp: number) {
+  const ratio = devicePixelRatio || 1
+  const snap = (value: number) => Math.round(value * ratio) / ratio
+  // The engine rounds a picture's size in the same way.
+  const size = (points: number) => Math.max(1, Math.round(points * wantedScale(ppp))) / ratio
+  return { left: snap(box.x), top: snap(box.y), width: size(page.w), height: size(page.h) }
+}
