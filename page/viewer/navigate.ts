@@ -58,3 +58,13 @@ export async function togglePane(id: string): Promise<void> {
   app.notify()
   await app.saveSettings({ leftPane: pane })
 }
+
+/** The page that a typed label ("iv") or number names; null for text that is neither. */
+export function findPage(doc: Doc, text: string): number | null {
+  const typed = text.trim()
+  if (!typed) return null
+  const labelled = doc.pages.findIndex(page => page.label === typed)
+  if (labelled >= 0) return labelled
+  const number = Number.parseInt(typed, 10)
+  return Number.isNaN(number) ? null : number - 1
+}
