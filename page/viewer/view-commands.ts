@@ -308,9 +308,12 @@ defs([
     tab: 'View',
     tip: 'Hide the ribbon and panes to read without distractions. Press Esc to leave.',
     keys: 'Ctrl+H',
+    needsDoc: false,
     run: () => {
       app.ui.readMode = !app.ui.readMode
     },
+    // It can also be left after the last document was closed.
+    enabled: () => !!app.doc || app.ui.readMode,
     checked: () => app.ui.readMode
   },
   {
