@@ -49,7 +49,7 @@ export function requestPicture(vc: ViewerCtl, page: number): void {
 
 /** The two halves of a split view have pictures of their own. */
 function keyPrefix(doc: Doc): string {
-  return doc.twin ? 'wb' : 'b'
+  return doc.viewKey ? 'wb' : 'b'
 }
 
 async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {

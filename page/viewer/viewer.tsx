@@ -1,7 +1,173 @@
-// One document in a scrolling area.
+// One document in a scrolling area: its pages as far as they are in view, and where it scrolls to.
+import './viewer.css'
+import type { VNode } from 'preact'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../core/app'
 import type { Doc } from '../core/doc'
+import { currentTool } from '../core/tools'
+import { controllers, scrollHooks, ViewerCtl, viewKey } from './controller'
+import { computeLayout, isContinuous, pagesBetween, toShown } from './layout'
+import { PageView } from './page-view'
+import { drawAhead } from './pictures'
+import { listenToPointer, type PointerState } from './pointer'
+
+/** How far above and below the view pages are drawn, in viewport heights. */
+const BAND = 0.6
+const NUMBER_MS = 900
 
 /** `active`: the document is the window's active one, so that the Space bar pans it. */
-export function Viewer(_props: { doc: Doc; active: boolean }) {
-  return null
+export function Viewer({ doc, active }: { doc: Doc; active: boolean }) {
+  return <View key={viewKey(doc)} doc={doc} active={active} />
+}
+
+function View(props: { doc: Doc; active: boolean }) {
+  const { doc } = props
+  const [vc] = useState(() => new ViewerCtl(doc))
+  vc.doc = doc
+  const scroller = useRef<HTMLDivElement>(null)
+  const [, setDrawing] = useState(0)
+  const [pointer, setPointer] = useState<PointerState>({ panning: false, space: false })
+  const [scrolling, setScrolling] = useState(false)
+  const latest = useRef(props)
+  // Scrolling draws only the pages that come into view. All pages are drawn anew when the document
+  // was touched or the window redraws, which arrives with new props.
+  const pages = useRef<{ props: typeof props; touched: boolean; nodes: Map<number, VNode> }>({
+    props,
+    touched: true,
+    nodes: new Map()
+  })
+  const scroll = useRef({ top: 0, drawnAhead: vc.visible })
+
+  const draw = () => setDrawing(count => count + 1)
+
+  const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
+  const before = vc.lay
+  // Whatever changes the layout, the reader stays at the same place of the page.
+  if (lay !== before && vc.vw && !vc.anchor && !doc.scrollTo) vc.setAnchor()
+  vc.lay = lay
+
+  const fresh = pages.current.touched || pages.current.props !== props
+  const nodes = new Map<number, VNode>()
+  for (const page of vc.visible) {
+    const box = vc.box(page)
+    if (!box || !doc.pages[page]) continue
+    const kept = fresh ? undefined : pages.current.nodes.get(page)
+    nodes.set(page, kept ?? <PageView key={page} doc={doc} box={box} ppp={lay.ppp} vc={vc} />)
+  }
+  pages.current = { props, touched: false, nodes }
+  latest.current = props
+
+  /** Brings the pages in view and the current page up to date with the scroll position. */
+  const followScroll = () => {
+    const { vh, el } = vc
+    if (!el || !vh) return
+    const top = el.scrollTop
+    const visible = pagesBetween(vc.lay, top - BAND * vh, top + (1 + BAND) * vh)
+    if (visible.join() !== vc.visible.join()) {
+      vc.visible = visible
+      draw()
+    }
+    const { view } = vc.doc
+    if (!isContinuous(view.mode)) return
+    const page = vc.currentPage()
+    if (page === view.page) return
+    view.page = page
+    app.notify()
+  }
+
+  const onScroll = () => {
+    const el = vc.el!
+    vc.lastScroll = performance.now()
+    followScroll()
+    for (const hook of scrollHooks) hook(vc.doc, el)
+    for (const page of vc.visible) vc.emitPage(page, true)
+    setScrolling(true)
+    clearTimeout(vc.showNum)
+    vc.showNum = setTimeout(() => setScrolling(false), NUMBER_MS)
+  }
+
+  useLayoutEffect(() => {
+    const key = viewKey(doc)
+    controllers.set(key, vc)
+    vc.redraw = () => {
+      pages.current.touched = true
+      draw()
+    }
+    doc.listeners.add(vc.redraw)
+    const el = scroller.current!
+    vc.el = el
+    const measure = () => {
+      const { clientWidth: width, clientHeight: height } = el
+      if (!width || (width === vc.vw && height === vc.vh)) return
+      if (vc.vw) vc.setAnchor()
+      vc.vw = width
+      vc.vh = height
+      vc.redraw()
+    }
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(el)
+    const stopListening = listenToPointer(vc, () => latest.current.active, setPointer)
+    return () => {
+      stopListening()
+      sizes.disconnect()
+      clearTimeout(vc.showNum)
+      doc.listeners.delete(vc.redraw)
+      if (controllers.get(key) === vc) controllers.delete(key)
+    }
+  }, [])
+
+  // After each drawing and before the screen shows it.
+  useLayoutEffect(() => {
+    const el = vc.el!
+    if (!vc.vw) return
+    const { anchor } = vc
+    const request = doc.scrollTo
+    if (request) {
+      doc.scrollTo = null
+      vc.scrollToPage(request.page, request.y, request.smooth, request.x)
+    } else if (anchor && lay !== before) {
+      const box = vc.box(anchor.i)
+      const page = doc.pages[anchor.i]
+      if (box && page) {
+        const shown = toShown(page, doc.view.rot % 4, anchor.px, anchor.py)
+        el.scrollLeft = box.x + shown.x * lay.ppp - anchor.sx
+        el.scrollTop = box.y + shown.y * lay.ppp - anchor.sy
+      }
+    }
+    vc.anchor = null
+    followScroll()
+    // By now the pages in view have asked for their pictures, so these come after them.
+    if (scroll.current.drawnAhead !== vc.visible && nodes.size) {
+      const top = el.scrollTop
+      drawAhead(vc, top >= scroll.current.top)
+      scroll.current = { top, drawnAhead: vc.visible }
+    }
+  })
+
+  const tool = currentTool()
+  const classes = ['viewer', pointer.space ? 'tool-hand' : tool?.cls, pointer.panning && 'panning']
+  const page = doc.pages[doc.view.page]
+  return (
+    <div class="view">
+      <div
+        class={classes.filter(Boolean).join(' ')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the pages scroll with the keyboard
+        tabIndex={0}
+        role="document"
+        aria-label={doc.name}
+        data-doc={doc.id}
+        data-touch={tool?.id === 'select' || tool?.id === 'hand' ? 'scrolls' : 'draws'}
+        onScroll={onScroll}
+        ref={scroller}
+      >
+        <div class="viewer-content" style={{ width: lay.W, height: lay.H }}>
+          {[...nodes.values()]}
+        </div>
+      </div>
+      <div class="viewer-number" data-shown={scrolling} aria-hidden="true">
+        {page && `${page.label || doc.view.page + 1} / ${doc.count}`}
+      </div>
+    </div>
+  )
 }

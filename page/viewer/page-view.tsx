@@ -1,0 +1,110 @@
+// One page of a view: its picture, the detail tile over it, and what lies on the page.
+import './page-view.css'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../core/app'
+import type { Doc } from '../core/doc'
+import { gridStep, type ViewerCtl } from './controller'
+import { DetailTile } from './detail-tile'
+import { type LayoutBox, rotTransform } from './layout'
+import { PageLayers } from './overlay'
+import { baseScale, hasFreshPicture, pictureVersion, requestPicture, snapBox } from './pictures'
+
+/** A page that shows an older picture waits for the end of a zoom gesture. */
+const REDRAW_DELAY_MS = 120
+
+interface PageProps {
+  doc: Doc
+  box: LayoutBox
+  ppp: number
+  vc: ViewerCtl
+}
+
+export function PageView({ doc, box, ppp, vc }: PageProps) {
+  const page = box.i
+  const info = doc.pages[page]!
+  const rot = doc.view.rot % 4
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const painted = useRef<ImageBitmap | null>(null)
+  const [, setDrawing] = useState(0)
+
+  /** Copies the newest picture onto the canvas, when that is another one than before. */
+  const paint = () => {
+    // A thumbnail is better than an empty page.
+    const picture = doc.bitmaps.get(page) ?? doc.thumbs.get(page)
+    const target = canvas.current
+    if (!picture || !target || painted.current === picture.bmp || !picture.bmp.width) return
+    if (target.width !== picture.w || target.height !== picture.h) {
+      target.width = picture.w
+      target.height = picture.h
+    }
+    // Opaque, so that the screen needs no blending; the picture is copied as it is.
+    target.getContext('2d', { alpha: false })!.drawImage(picture.bmp, 0, 0)
+    painted.current = picture.bmp
+  }
+
+  const ver = pictureVersion(doc, page)
+  const scale = baseScale(doc, page, ppp)
+  const hide = !!doc.hideAnnots
+  useLayoutEffect(() => {
+    paint()
+    if (hasFreshPicture(doc, page, ppp)) return
+    if (!doc.bitmaps.has(page)) {
+      requestPicture(vc, page)
+      return
+    }
+    const timer = setTimeout(() => requestPicture(vc, page), REDRAW_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [ver, scale, hide])
+  useEffect(
+    () =>
+      vc.onPage(page, scrolled => {
+        if (scrolled || doc.bitmaps.get(page)?.bmp === painted.current) return
+        const first = !painted.current
+        paint()
+        if (first) setDrawing(count => count + 1)
+      }),
+    []
+  )
+
+  const { left, top, width, height } = snapBox(box, info, ppp)
+  const turned = rot % 2 === 1
+  const blank = !doc.bitmaps.has(page)
+  return (
+    <div
+      class="page"
+      data-page={page}
+      data-blank={blank || undefined}
+      style={{ left, top, width: turned ? height : width, height: turned ? width : height }}
+    >
+      <div
+        class="page-frame"
+        style={{ width, height, transform: rotTransform(rot, width, height) }}
+      >
+        <canvas class="page-picture" ref={canvas} />
+        <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
+        <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
+        {app.settings.showGrid && <PageGrid ppp={ppp} />}
+      </div>
+      {blank &&
+        (doc.canDraw(page) ? (
+          <div class="page-spinner" />
+        ) : (
+          <p class="page-damaged">This page is damaged and cannot be drawn.</p>
+        ))}
+    </div>
+  )
+}
+
+/** Lines over the page on screen, every fourth one stronger. */
+export function PageGrid({ ppp }: { ppp: number }) {
+  const step = gridStep() * ppp
+  const lines = (direction: string, size: number, strength: string) =>
+    `repeating-linear-gradient(${direction}, var(--grid-${strength}) 0 1px, transparent 1px ${size}px)`
+  const background = [
+    lines('to right', 4 * step, 'strong'),
+    lines('to bottom', 4 * step, 'strong'),
+    lines('to right', step, 'faint'),
+    lines('to bottom', step, 'faint')
+  ]
+  return <div class="page-grid" style={{ backgroundImage: background.join() }} />
+}
