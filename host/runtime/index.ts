@@ -16,6 +16,11 @@ export function startRuntime(options: RuntimeOptions): void {
   throw new Error(`Not started yet: ${options.profile}`)
 }
 
+/** The version of the browser that draws the pages. */
+export async function engineVersion(): Promise<string> {
+  return ''
+}
+
 /** Ends the browser, then the host. */
 export async function quit(code = 0): Promise<never> {
   process.exit(code)

@@ -1,0 +1,28 @@
+// The program's entry. It finds out what this start is for and loads only what that needs: a later
+// start hands its files over and ends at once.
+import { cliJob } from './command-line'
+import { logLine } from './log'
+import { isFirstInstance, type Start } from './single-instance'
+import { thisRun } from './this-run'
+
+process.on('uncaughtException', error => logLine('main', error.stack ?? error))
+process.on('unhandledRejection', error => logLine('main', (error as Error)?.stack ?? error))
+
+const start: Start = { args: process.argv.slice(2), cwd: process.cwd() }
+const program = () => import('./start')
+
+async function main(): Promise<void> {
+  if (start.args.includes('--thumb-server'))
+    throw new Error("Vellumora can't draw pictures for the file manager yet.")
+  const job = cliJob(start.args, start.cwd)
+  if (job) return (await program()).startJob(job)
+  const onSecondInstance = async (later: Start) => (await program()).onSecondInstance(later)
+  if (thisRun().test || (await isFirstInstance(start, onSecondInstance)))
+    return (await program()).startWindows(start)
+  process.exit(0)
+}
+
+main().catch((error: Error) => {
+  console.error(error.message)
+  process.exit(1)
+})

@@ -1,0 +1,103 @@
+// One windowed copy for each user: a later start hands its command line to the copy that runs.
+import { createHash, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import { userFolder } from './this-run'
+
+/** A start of the program: its arguments, and the folder in which their names are meant. */
+export interface Start {
+  args: string[]
+  cwd: string
+}
+
+/**
+ * Whether this copy is the first one. If another runs, that one has got this start's command line by
+ * then; if this is the first, the later starts arrive at `onSecondInstance`.
+ */
+export async function isFirstInstance(
+  start: Start,
+  onSecondInstance: (start: Start) => void
+): Promise<boolean> {
+  const address = instanceAddress(userFolder())
+  const server = createServer({ allowHalfOpen: true }, async socket => {
+    const said = await text(socket).catch(() => '')
+    socket.on('error', () => {})
+    socket.end('taken')
+    // A start that only wants to know whether somebody is here says nothing.
+    if (said) onSecondInstance(JSON.parse(said))
+  })
+  for (;;) {
+    if (await listens(server, address)) return true
+    if (await handOver(address, start)) return false
+    await removeDead(address)
+  }
+}
+
+/**
+ * Where the running copy listens: at a socket in the user's own folder. Windows keeps the pipes of all
+ * users in one place, so the name of this one comes from a secret in that folder.
+ */
+function instanceAddress(folder: string): string {
+  if (process.platform !== 'win32') return join(folder, 'instance.sock')
+  const secret = join(folder, 'instance.key')
+  try {
+    writeFileSync(secret, randomUUID(), { flag: 'wx' })
+  } catch {
+    // An earlier start has written it.
+  }
+  const name = createHash('sha256').update(readFileSync(secret)).digest('hex')
+  return `\\\\.\\pipe\\vellumora-${name}`
+}
+
+async function listens(server: Server, address: string): Promise<boolean> {
+  // Only its owner may write into the socket, whatever the user's habit is for new files.
+  const habit = process.platform === 'win32' ? null : process.umask(0o077)
+  server.listen(address)
+  if (habit !== null) process.umask(habit)
+  try {
+    await once(server, 'listening')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') return false
+    // Some disks hold no sockets. Two copies side by side are better than none.
+  }
+  return true
+}
+
+/** Gives the running copy this start's command line. False when there is none after all. */
+async function handOver(address: string, start: Start | null): Promise<boolean> {
+  const socket = connect({ path: address, allowHalfOpen: true })
+  socket.setTimeout(10_000, () =>
+    socket.destroy(new Error("Vellumora is running but doesn't answer. End it and start it again."))
+  )
+  socket.end(start ? JSON.stringify(start) : '')
+  try {
+    return (await text(socket)) === 'taken'
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code) return false
+    throw error
+  }
+}
+
+/** Removes the socket that a killed copy has left, unless another start has made a new one by now. */
+async function removeDead(address: string): Promise<void> {
+  // Windows removes a pipe with its process.
+  if (process.platform === 'win32') return wait(20)
+  const lock = `${address}.lock`
+  try {
+    mkdirSync(lock)
+  } catch {
+    // Another start is at it, or was killed over it.
+    const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+    if (Date.now() - since > 5000) rmdirSync(lock)
+    return wait(20)
+  }
+  try {
+    if (!(await handOver(address, null))) rmSync(address, { force: true })
+  } finally {
+    rmdirSync(lock)
+  }
+}

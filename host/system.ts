@@ -1,0 +1,159 @@
+// What the system knows about this computer and its user, and its ways to open things.
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir, release, type as systemType, totalmem, userInfo } from 'node:os'
+import { dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { homepage, version } from '../package.json'
+import type { AppInfo } from './contract'
+import type { Handlers } from './handlers'
+import { engineVersion } from './runtime'
+import { thisRun } from './this-run'
+import { ps, psq, runTool, startTool } from './tools'
+
+const { platform } = process
+
+async function info(): Promise<AppInfo> {
+  const { packaged, portable, test, userData } = thisRun()
+  return {
+    version,
+    platform,
+    arch: process.arch,
+    runtimeVersion: process.versions.node,
+    webEngineVersion: await engineVersion(),
+    userData,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    username: loginName(),
+    ...userFolders(),
+    test,
+    website: homepage,
+    store: packaged && /[\\/]WindowsApps[\\/]/.test(process.execPath),
+    portable,
+    os: `${systemType()} ${release()}`,
+    memory: Math.round(totalmem() / 1_048_576)
+  }
+}
+
+function loginName(): string {
+  try {
+    return userInfo().username
+  } catch {
+    return ''
+  }
+}
+
+type UserFolders = Pick<AppInfo, 'documents' | 'desktop' | 'downloads'>
+let folders: UserFolders | undefined
+
+/** The user's folders; many people have moved or translated them. */
+export function userFolders(): UserFolders {
+  folders ??= platform === 'win32' ? windowsFolders() : xdgFolders()
+  return folders
+}
+
+function xdgFolders(): UserFolders {
+  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  let table = ''
+  try {
+    table = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
+  } catch {
+    // The usual names hold.
+  }
+  const folder = (key: string, usual: string) =>
+    new RegExp(`^XDG_${key}_DIR="(.+)"`, 'm').exec(table)?.[1].replace('$HOME', homedir()) ??
+    join(homedir(), usual)
+  return {
+    documents: folder('DOCUMENTS', 'Documents'),
+    desktop: folder('DESKTOP', 'Desktop'),
+    downloads: folder('DOWNLOAD', 'Downloads')
+  }
+}
+
+function windowsFolders(): UserFolders {
+  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+  let table = ''
+  try {
+    table = execFileSync('reg.exe', ['query', key], { encoding: 'utf8', windowsHide: true })
+  } catch {
+    // The usual names hold.
+  }
+  const folder = (name: string, usual: string) =>
+    new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm')
+      .exec(table)?.[1]
+      .replace(/%(\w+)%/g, (all, variable) => process.env[variable] ?? all) ??
+    join(homedir(), usual)
+  return {
+    documents: folder('Personal', 'Documents'),
+    desktop: folder('Desktop', 'Desktop'),
+    downloads: folder('\\{374DE290-123F-4565-9164-39C4925E467B\\}', 'Downloads')
+  }
+}
+
+let name: Promise<string> | undefined
+
+/** The account's full name, looked up once. */
+function fullName(): Promise<string> {
+  name ??= lookUpName(loginName()).then(
+    found => found.trim().slice(0, 80),
+    () => ''
+  )
+  return name
+}
+
+async function lookUpName(login: string): Promise<string> {
+  if (platform === 'win32') {
+    const script = `(Get-LocalUser -Name ${psq(login)} -ErrorAction Stop).FullName`
+    return (await ps(script, 6000)).split(/\r?\n/)[0]
+  }
+  if (platform === 'darwin') return String(await runTool('id', ['-F', login], { timeoutMs: 2000 }))
+  const entry = await runTool('getent', ['passwd', login], { timeoutMs: 2000 })
+  return String(entry).split(':')[4].split(',')[0]
+}
+
+/** Hands an address or a path to its default program. */
+function openByDefault(what: string): Promise<boolean> {
+  if (platform === 'win32') return startTool('rundll32.exe', ['url.dll,FileProtocolHandler', what])
+  return startTool(platform === 'darwin' ? 'open' : 'xdg-open', [what])
+}
+
+export async function openExternal(address: string): Promise<boolean> {
+  return /^(https?|mailto):/i.test(address) && openByDefault(address)
+}
+
+/** Opens a file or folder in its default program. The answer is what went wrong, or "". */
+export async function openPath(path: string): Promise<string> {
+  if (!existsSync(path)) return `ENOENT: no such file or directory, open '${path}'`
+  if (platform !== 'win32')
+    return (await openByDefault(path)) ? '' : 'No program on this computer opens such files.'
+  return ps(`Invoke-Item -LiteralPath ${psq(path)} -ErrorAction Stop`).then(
+    () => '',
+    error => error.message
+  )
+}
+
+async function showInFolder(path: string): Promise<void> {
+  if (platform === 'win32') {
+    // The Explorer reads its command line by rules of its own. No path holds a quotation mark.
+    await startTool('explorer.exe', [`/select,"${path.replaceAll('"', '')}"`], true)
+  } else if (platform === 'darwin') {
+    await startTool('open', ['-R', path])
+  } else {
+    // The comma would begin a second address.
+    const address = pathToFileURL(path).href.replaceAll(',', '%2C')
+    const manager = 'org.freedesktop.FileManager1'
+    const ask = ['--session', '--print-reply', `--dest=${manager}`, '/org/freedesktop/FileManager1']
+    const show = [`${manager}.ShowItems`, `array:string:${address}`, 'string:']
+    await runTool('dbus-send', [...ask, ...show], { timeoutMs: 3000 }).catch(() =>
+      openByDefault(dirname(path))
+    )
+  }
+}
+
+export const systemHandlers = {
+  info,
+  fullName,
+  openExternal,
+  showInFolder,
+  openPath,
+  defaultApps: async () => platform === 'win32' && openByDefault('ms-settings:defaultapps')
+} satisfies Partial<Handlers>

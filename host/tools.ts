@@ -1,0 +1,73 @@
+// Runs the system's own programs: shell scripts on Windows, small tools elsewhere.
+import { execFile, spawn } from 'node:child_process'
+
+export interface ToolOptions {
+  /** Written to the tool's standard input. */
+  input?: string | Uint8Array
+  timeoutMs?: number
+}
+
+/** What a tool that fails gave: its exit code, or "ENOENT" when it isn't installed. */
+export interface ToolError extends Error {
+  code?: number | string
+  stderr: Buffer
+}
+
+const MOST_OUTPUT = 16 * 1024 * 1024
+
+/** Runs a tool to its end and gives what it printed. Its arguments are never read by a shell. */
+export function runTool(
+  command: string,
+  args: string[],
+  { input, timeoutMs = 0 }: ToolOptions = {}
+): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const tool = execFile(
+      command,
+      args,
+      { encoding: 'buffer', timeout: timeoutMs, maxBuffer: MOST_OUTPUT, windowsHide: true },
+      (error, stdout, stderr) =>
+        error ? reject(Object.assign(error, { stderr })) : resolve(stdout)
+    )
+    // A tool may end without reading everything.
+    tool.stdin?.on('error', () => {})
+    tool.stdin?.end(input)
+  })
+}
+
+/** Starts a program that outlives this one. True once it runs on, or has ended well. */
+export function startTool(command: string, args: string[], verbatim = false): Promise<boolean> {
+  return new Promise(resolve => {
+    const tool = spawn(command, args, {
+      detached: true,
+      stdio: 'ignore',
+      windowsVerbatimArguments: verbatim
+    })
+    const settled = setTimeout(() => resolve(true), 2000)
+    const answer = (good: boolean) => {
+      clearTimeout(settled)
+      resolve(good)
+    }
+    tool.on('error', () => answer(false))
+    tool.on('exit', code => answer(code === 0))
+    tool.unref()
+  })
+}
+
+/** Runs a script of Windows' shell scripting and gives what it printed. */
+export async function ps(script: string, timeoutMs = 3 * 60_000): Promise<string> {
+  const utf8 = '[Console]::OutputEncoding = [Text.Encoding]::UTF8\n'
+  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
+  try {
+    return String(await runTool('powershell.exe', [...args, utf8 + script], { timeoutMs }))
+  } catch (error) {
+    const { stderr, message } = error as ToolError
+    const lines = String(stderr ?? '')
+      .trim()
+      .split(/\r?\n/)
+    throw new Error(lines.slice(-3).join(' ') || message)
+  }
+}
+
+/** A text as a literal of such a script. */
+export const psq = (text: string): string => `'${text.replaceAll("'", "''")}'`
