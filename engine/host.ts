@@ -1,6 +1,6 @@
 // The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
-import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { encodeOnCanvas } from './drawing'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
@@ -13,7 +13,9 @@ import {
   type PageContext,
   settled
 } from './layer'
-import type { DocInfo, DocMetadata, EngineProgress, PageBox, PageGeometry, PageInfo } from './types'
+import { type PageReading, readPages } from './page-reading'
+import { startPdfium } from './pdfium'
+import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
 export interface DocState {
   id: string
@@ -53,12 +55,6 @@ interface LoadedFile {
   read: PageReading
 }
 
-interface PageReading {
-  records: PdfPageObject[]
-  pages: PageInfo[]
-  geo: PageGeometry[]
-}
-
 export class EngineHost {
   /** Called with the host and a document's id whenever that document closes. */
   static readonly closeHooks: ((host: EngineHost, id: string) => void)[] = []
@@ -84,7 +80,7 @@ export class EngineHost {
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
   static async create(wasm: ArrayBuffer, loadFont?: FontLoader): Promise<EngineHost> {
-    const m = await init({ wasmBinary: wasm })
+    const m = await startPdfium(wasm)
     const fontData = new Map<string, Uint8Array>()
     const loader: FontLoader | undefined =
       loadFont &&
@@ -148,7 +144,7 @@ export class EngineHost {
       this.mem.write(filePtr, bytes)
       docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
       if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
-      return { filePtr, docPtr, size, pw, read: this.readPages(docPtr) }
+      return { filePtr, docPtr, size, pw, read: readPages(this.m, this.mem, docPtr) }
     } catch (error) {
       if (docPtr) this.m.FPDF_CloseDocument(docPtr)
       this.e.memoryManager.free(filePtr)
@@ -210,62 +206,9 @@ export class EngineHost {
     this.releaseHeld(state)
     const ctx = this.ctx(id)
     ctx.pageCache.forceReleaseAll()
-    const { records, pages, geo } = this.readPages(ctx.docPtr)
+    const { records, pages, geo } = readPages(this.m, this.mem, ctx.docPtr)
     Object.assign(state.obj, { pages: records, pageCount: records.length })
     Object.assign(state, { pages, geo })
-  }
-
-  /** Sizes, boxes, rotations and labels by index: no page is parsed for this. */
-  private readPages(docPtr: number): PageReading {
-    const { m, mem } = this
-    const count = m.FPDF_GetPageCount(docPtr)
-    const reading: PageReading = { records: [], pages: [], geo: [] }
-    mem.with(16, ptr => {
-      const box = (index: number, kind: number): PageBox | undefined =>
-        m.EPDF_GetPageBoxByIndex(docPtr, index, kind, ptr)
-          ? {
-              left: mem.f32(ptr),
-              top: mem.f32(ptr, 1),
-              right: mem.f32(ptr, 2),
-              bottom: mem.f32(ptr, 3)
-            }
-          : undefined
-      for (let index = 0; index < count; index++) {
-        if (!m.FPDF_GetPageSizeByIndexF(docPtr, index, ptr))
-          throw new Error('Vellumora could not open this file. FPDF_GetPageSizeByIndexF failed')
-        const w = mem.f32(ptr)
-        const h = mem.f32(ptr, 1)
-        const rot = m.EPDF_GetPageRotationByIndex(docPtr, index) & 3
-        const mediaBox = box(index, 0)
-        const cropBox = box(index, 1)
-        const label =
-          mem.readUtf16((buffer, size) => m.FPDF_GetPageLabel(docPtr, index, buffer, size)) ||
-          String(index + 1)
-        reading.pages.push({
-          w,
-          h,
-          rot,
-          label,
-          ...(mediaBox && { mediaBox }),
-          ...(cropBox && { cropBox })
-        })
-        reading.geo.push({
-          w,
-          h,
-          rot,
-          ox: cropBox ? Math.min(cropBox.left, cropBox.right) : 0,
-          oy: cropBox ? Math.min(cropBox.top, cropBox.bottom) : 0
-        })
-        reading.records.push({
-          index,
-          size: { width: w, height: h },
-          rotation: rot,
-          objectNumber: m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index),
-          ...(mediaBox && cropBox && { boxes: { media: mediaBox, crop: cropBox } })
-        })
-      }
-    })
-    return reading
   }
 
   // Information

@@ -1,0 +1,29 @@
+// Starts PDFium with quick calls. The library's own wrappers spend microseconds on every call, which
+// is most of the time wherever a page's characters or a document's pages are read one by one.
+import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
+
+type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
+type Call = (...args: unknown[]) => number
+
+export function startPdfium(wasm: ArrayBuffer): Promise<WrappedPdfiumModule> {
+  const overrides: Parameters<typeof init>[0] & { cwrap?: Wrapper } = {
+    wasmBinary: wasm,
+    // The library wraps PDFium's functions right after this, with the wrapper that it finds here.
+    onRuntimeInitialized() {
+      overrides.cwrap = quickWrapper(overrides as unknown as WrappedPdfiumModule['pdfium'])
+    }
+  }
+  return init(overrides)
+}
+
+/** Hands numbers straight to PDFium; calls with texts keep the library's wrapper. */
+function quickWrapper({ cwrap, wasmExports }: WrappedPdfiumModule['pdfium']): Wrapper {
+  const exports = wasmExports as unknown as Record<string, Call | undefined>
+  const wrap = (name: string, result: 'boolean' | 'number' | null, args: string[]) => {
+    const call = exports[name]
+    if (!call || args.includes('string')) return cwrap(name, result, args as 'number'[])
+    if (result !== 'boolean') return call
+    return (...numbers: unknown[]) => call(...numbers) !== 0
+  }
+  return wrap as unknown as Wrapper
+}
