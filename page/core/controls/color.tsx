@@ -94,8 +94,8 @@ function Popover({ x, y, value, allowNone, onPick }: OpenPopover) {
         moveInGrid(event)
       }}
       style={{
-        left: Math.max(4, Math.min(x, window.innerWidth - 230)),
-        top: Math.max(4, Math.min(y, window.innerHeight - 190))
+        left: `${Math.max(4, Math.min(x, window.innerWidth - 230))}px`,
+        top: `${Math.max(4, Math.min(y, window.innerHeight - 190))}px`
       }}
     >
       <div class="color-grid">

@@ -95,7 +95,7 @@ export function NumberField(props: NumberFieldProps) {
         min={min}
         max={max}
         step={step}
-        style={{ width }}
+        style={{ width: `${width}px` }}
         aria-label={label}
         title={title}
         disabled={disabled}

@@ -95,13 +95,13 @@ function Menu({ x, y, items }: OpenMenu) {
   const moved = (event: KeyboardEvent) => {
     event.stopPropagation()
     const rows = event.currentTarget as HTMLElement
-    const row = document.activeElement as HTMLElement
-    const at = [...rows.children].indexOf(row)
+    const at = [...rows.children].indexOf(document.activeElement as Element)
     if (event.key === 'ArrowRight' && rows === list.current && items[at]?.sub) {
       openSub(at)
       setTimeout(() => stepFocus(subList.current, 1))
     } else if (event.key === 'ArrowLeft' && rows === subList.current && sub) {
-      ;(list.current?.children[sub.at] as HTMLElement).focus()
+      const row = list.current?.children[sub.at]
+      if (row instanceof HTMLElement) row.focus()
       setSub(null)
     } else if (event.key === 'ArrowDown') stepFocus(rows, 1)
     else if (event.key === 'ArrowUp') stepFocus(rows, -1)
@@ -122,7 +122,7 @@ function Menu({ x, y, items }: OpenMenu) {
         role="menu"
         tabIndex={-1}
         ref={list}
-        style={{ left: x, top: y }}
+        style={{ left: `${x}px`, top: `${y}px` }}
         onKeyDown={moved}
       >
         {items.map((item, at) => (
@@ -140,7 +140,7 @@ function Menu({ x, y, items }: OpenMenu) {
           role="menu"
           tabIndex={-1}
           ref={subList}
-          style={{ left: sub.x, top: sub.y }}
+          style={{ left: `${sub.x}px`, top: `${sub.y}px` }}
           onKeyDown={moved}
         >
           {subItems.map(item => (

@@ -99,7 +99,7 @@ function FoldedGroup({ label, children }: RibbonGroupProps) {
       {open && (
         // biome-ignore lint/a11y/useKeyWithClickEvents: clicks rise here from real buttons
         // biome-ignore lint/a11y/noStaticElementInteractions: as above
-        <div class="ribbon-fly" style={{ left, top }} onClick={clicked}>
+        <div class="ribbon-fly" style={{ left: `${left}px`, top: `${top}px` }} onClick={clicked}>
           <GroupBody label={label}>{children}</GroupBody>
         </div>
       )}

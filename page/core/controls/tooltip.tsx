@@ -62,7 +62,7 @@ export function Tooltip() {
   }, [])
   if (!tip) return null
   return (
-    <div class="tooltip" role="tooltip" style={{ left: tip.x, top: tip.y }}>
+    <div class="tooltip" role="tooltip" style={{ left: `${tip.x}px`, top: `${tip.y}px` }}>
       {tip.title && (
         <b>
           {tip.title}
