@@ -8,6 +8,7 @@ import { DetailTile } from './detail-tile'
 import { type LayoutBox, rotTransform } from './layout'
 import { PageLayers } from './overlay'
 import { baseScale, hasFreshPicture, pictureVersion, requestPicture, snapBox } from './pictures'
+import { place } from './place'
 
 /** A page that shows an older picture waits for the end of a zoom gesture. */
 const REDRAW_DELAY_MS = 120
@@ -74,11 +75,11 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
       class="page"
       data-page={page}
       data-blank={blank || undefined}
-      style={{ left, top, width: turned ? height : width, height: turned ? width : height }}
+      style={turned ? place(left, top, height, width) : place(left, top, width, height)}
     >
       <div
         class="page-frame"
-        style={{ width, height, transform: rotTransform(rot, width, height) }}
+        style={{ ...place(0, 0, width, height), transform: rotTransform(rot, width, height) }}
       >
         <canvas class="page-picture" ref={canvas} />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />

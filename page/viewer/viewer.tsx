@@ -161,7 +161,7 @@ function View(props: { doc: Doc; active: boolean }) {
         onScroll={onScroll}
         ref={scroller}
       >
-        <div class="viewer-content" style={{ width: lay.W, height: lay.H }}>
+        <div class="viewer-content" style={{ width: `${lay.W}px`, height: `${lay.H}px` }}>
           {[...nodes.values()]}
         </div>
       </div>
