@@ -134,7 +134,7 @@ function Prompt({ title, label, value = '', type = 'text', multiline, close }: P
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the field stands inside it */}
       <label class="dialog-field">
         <span>{label}</span>
-        {multiline ? <textarea {...shared} /> : <input type={type} {...shared} />}
+        {multiline ? <textarea {...shared} /> : <input type={type as 'text'} {...shared} />}
       </label>
     </Modal>
   )

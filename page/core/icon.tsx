@@ -36,7 +36,6 @@ export function Icon({ name, large, size = large ? 24 : 16 }: IconProps) {
       height={size}
       viewBox="0 0 24 24"
       aria-hidden="true"
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: our own fixed drawings
       dangerouslySetInnerHTML={drawing(name)}
     />
   )

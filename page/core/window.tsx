@@ -1,5 +1,86 @@
 // The root of the page's interface: it arranges everything that a window shows.
+import { useLayoutEffect, useReducer } from 'preact/hooks'
+import { Backstage } from '../start/backstage'
+import { StartPage } from '../start/start-page'
+import { LeftPane, PaneRail } from '../viewer/panes'
+import { Viewer } from '../viewer/viewer'
+import { app } from './app'
+import { run } from './commands'
+import { Button, ColorPopover, ContextMenu, Tooltip } from './controls'
+import { DialogHost } from './dialogs'
+import type { Doc } from './doc'
+import { DocTabs } from './doc-tabs'
+import { DropCover } from './file-drop'
+import { FindBar } from './find-bar'
+import { KeyTipLayer } from './key-tips'
+import { MessageBar } from './message-bar'
+import { BusyBox, Notices } from './notices'
+import { Ribbon } from './ribbon'
+import { StatusBar } from './status-bar'
+import { TitleBar } from './title-bar'
+import { currentTool } from './tools'
+import './tokens.css'
+import './base.css'
+import './window.css'
 
 export function AppWindow() {
-  return <div class="window" />
+  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  useLayoutEffect(() => app.onUI(redraw), [])
+  const { doc, ui } = app
+  // What lies under a dialog or a long task takes neither the pointer nor the keyboard.
+  const covered = app.dialogs.length > 0 || !!app.busy
+  return (
+    <>
+      <div class="window" inert={covered}>
+        <TitleBar />
+        {!ui.readMode && <Ribbon />}
+        {!ui.readMode && <DocTabs />}
+        <main class="work-area">
+          {doc && !ui.readMode && <PaneRail doc={doc} />}
+          {doc && !ui.readMode && ui.leftPane && <LeftPane doc={doc} />}
+          <div class="columns">
+            {app.docs.map(shown => (
+              <DocColumn key={shown.id} doc={shown} active={shown === doc} />
+            ))}
+            {!doc && <StartPage />}
+          </div>
+        </main>
+        {!ui.readMode && <StatusBar />}
+        <KeyTipLayer />
+        {ui.backstage && <Backstage />}
+      </div>
+      <DialogHost />
+      <ContextMenu />
+      <ColorPopover />
+      <Tooltip />
+      <Notices />
+      <BusyBox />
+      <DropCover />
+    </>
+  )
+}
+
+/** A document's messages, its pages and what floats over them. Each stays where it was left. */
+function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
+  return (
+    <section class="doc-column" hidden={!active} aria-label={doc.name} data-doc={doc.id}>
+      {active && <MessageBar doc={doc} />}
+      <div class="viewer-box">
+        <Viewer doc={doc} active={active} />
+        {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
+        {active && <ToolHint />}
+      </div>
+    </section>
+  )
+}
+
+function ToolHint() {
+  const tool = currentTool()
+  if (!tool?.hint || tool.bar || tool.id === 'select' || tool.id === 'hand') return null
+  return (
+    <div class="tool-hint" role="status">
+      <span>{typeof tool.hint === 'function' ? tool.hint() : tool.hint}</span>
+      <Button label="Done" onClick={() => run('tool-select')} />
+    </div>
+  )
 }

@@ -36,6 +36,7 @@ export interface IconButtonProps extends Marked {
   /** Names the button for screen readers and in its tooltip. */
   label: string
   onClick: (event: MouseEvent) => void
+  onContextMenu?: (event: MouseEvent) => void
   /** Drawn pressed; leave it out for a button that has no such state. */
   on?: boolean
   disabled?: boolean
@@ -56,6 +57,7 @@ export function IconButton(props: IconButtonProps) {
       aria-pressed={on}
       disabled={disabled}
       onClick={onClick}
+      onContextMenu={props.onContextMenu}
       {...marks(label, props)}
     >
       <Icon name={icon} size={size} />

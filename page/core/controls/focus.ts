@@ -35,7 +35,10 @@ export function focusFirst(box: HTMLElement, ...choices: string[]): void {
   if (box.contains(document.activeElement)) return
   for (const choice of ['[data-focus]', ...choices]) {
     const found = box.querySelector<HTMLElement>(choice)
-    if (found) return found.focus()
+    if (found) {
+      found.focus()
+      return
+    }
   }
   box.focus()
 }

@@ -1,0 +1,184 @@
+// One tab for each open document, with its menu.
+import { useState } from 'preact/hooks'
+import { app } from './app'
+import { can, run } from './commands'
+import { Icon, IconButton, type MenuItem } from './controls'
+import type { Doc } from './doc'
+import { velm } from './velm'
+import './doc-tabs.css'
+
+const DRAG_TYPE = 'text/x-vellumora-tab'
+
+export function DocTabs() {
+  /** Index of the tab being dragged. */
+  const [dragged, setDragged] = useState<number | null>(null)
+  if (!app.docs.length) return null
+  return (
+    <div class="doc-tabs">
+      <div class="doc-tabs-row" role="tablist" aria-label="Open documents" onWheel={scrollSideways}>
+        {app.docs.map((doc, at) => (
+          // biome-ignore lint/a11y/noStaticElementInteractions: the tab inside takes the keys
+          <div
+            key={doc.id}
+            class={`doc-tab ${at === app.active ? 'on' : ''} ${at === dragged ? 'dragged' : ''}`}
+            role="presentation"
+            title={doc.path ?? doc.name}
+            draggable
+            onMouseDown={event => pressTab(event, doc)}
+            onContextMenu={event => {
+              event.preventDefault()
+              docTabMenu(doc, event.clientX, event.clientY)
+            }}
+            onDragStart={event => {
+              setDragged(at)
+              event.dataTransfer?.setData(DRAG_TYPE, String(at))
+            }}
+            onDragOver={event => dragged !== null && event.preventDefault()}
+            onDrop={event => {
+              if (dragged === null) return
+              event.preventDefault()
+              moveTab(dragged, at)
+              setDragged(null)
+            }}
+            onDragEnd={() => setDragged(null)}
+          >
+            <button
+              type="button"
+              class="doc-tab-name"
+              role="tab"
+              aria-selected={at === app.active}
+              tabIndex={at === app.active ? 0 : -1}
+              onClick={() => app.active !== at && app.setActive(at)}
+              onKeyDown={stepTab}
+              ref={element => {
+                if (at === app.active)
+                  element?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+              }}
+            >
+              <Icon name="file-text" size={14} />
+              <span>{doc.name}</span>
+              {doc.dirty && <i title="Not saved" role="img" aria-label="Not saved" />}
+            </button>
+            <IconButton
+              class="doc-tab-close"
+              icon="x"
+              size={12}
+              label={`Close ${doc.name}`}
+              onClick={() => close(doc)}
+            />
+          </div>
+        ))}
+      </div>
+      <IconButton
+        class="doc-tab-add"
+        icon="plus"
+        label="Open a file"
+        keys="Ctrl+O"
+        id="open"
+        onClick={() => run('open')}
+      />
+    </div>
+  )
+}
+
+function pressTab(event: MouseEvent, doc: Doc) {
+  const onClose = (event.target as Element).closest('.doc-tab-close')
+  if (event.button === 1) {
+    // Otherwise the middle button starts the browser's own scrolling.
+    event.preventDefault()
+    void close(doc)
+  } else if (event.button === 0 && !onClose && app.doc !== doc) app.setActive(app.docs.indexOf(doc))
+}
+
+function scrollSideways(event: WheelEvent) {
+  const row = event.currentTarget as Element
+  row.scrollLeft += event.deltaY
+}
+
+function stepTab(event: KeyboardEvent) {
+  const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
+  if (!step) return
+  event.preventDefault()
+  const tabs = (event.currentTarget as Element).closest('.doc-tabs-row')
+  const next = (app.active + step + app.docs.length) % app.docs.length
+  app.setActive(next)
+  tabs?.querySelectorAll<HTMLElement>('[role=tab]')[next]?.focus()
+}
+
+async function close(doc: Doc): Promise<boolean> {
+  try {
+    return await app.closeDoc(doc)
+  } catch (error) {
+    app.error(error)
+    return false
+  }
+}
+
+/** Closes the documents in turn and stops at the first that the user keeps open. */
+async function closeAll(docs: Doc[]) {
+  for (const doc of docs) if (!(await close(doc))) return
+}
+
+/** Puts a document's tab at another place; the active document stays active. */
+export function moveTab(from: number, to: number): void {
+  if (from === to) return
+  const { doc } = app
+  const docs = [...app.docs]
+  docs.splice(to, 0, ...docs.splice(from, 1))
+  app.docs = docs
+  app.active = doc ? docs.indexOf(doc) : 0
+  app.notify()
+}
+
+export function docTabMenu(doc: Doc, x: number, y: number): void {
+  app.openMenu(x, y, tabItems(doc))
+}
+
+export function tabItems(doc: Doc): MenuItem[] {
+  const { docs } = app
+  const { path } = doc
+  const right = docs.slice(docs.indexOf(doc) + 1)
+  return [
+    { label: 'Close', icon: 'x', keys: 'Ctrl+W', run: () => close(doc) },
+    {
+      label: 'Close the others',
+      disabled: docs.length < 2,
+      run: () => closeAll(docs.filter(other => other !== doc))
+    },
+    {
+      label: 'Close the tabs to the right',
+      disabled: right.length === 0,
+      run: () => closeAll(right)
+    },
+    {
+      label: 'Reopen closed tab',
+      icon: 'rotate-ccw',
+      disabled: !app.closedPaths.length,
+      run: () => run('reopen-closed')
+    },
+    { sep: true },
+    // Both come with the views of more than one document.
+    { label: 'Side by side with the current document', icon: 'columns-2', disabled: true },
+    { label: 'Move to a new window', icon: 'external-link', disabled: !can('move-to-window') },
+    {
+      label: 'Copy the file location',
+      icon: 'copy',
+      disabled: !path,
+      run: () => path && attempt(velm.writeClipboard({ text: path }))
+    },
+    {
+      label: 'Show in folder',
+      icon: 'folder',
+      disabled: !path,
+      run: () => path && attempt(velm.showInFolder(path))
+    }
+  ]
+}
+
+async function attempt(request: Promise<unknown>) {
+  try {
+    await request
+  } catch (error) {
+    app.error(error)
+  }
+}

@@ -1,0 +1,212 @@
+// Small pictures of a document's pages, to move around by.
+import { useLayoutEffect, useMemo, useReducer, useRef } from 'preact/hooks'
+import type { PageInfo } from '../../engine/types'
+import { app } from '../core/app'
+import type { Doc } from '../core/doc'
+import { clamp } from '../core/util'
+import { goPage } from '../viewer/navigate'
+import { PaneHeader } from '../viewer/pane-header'
+import { pictureVersion } from '../viewer/pictures'
+import './thumbs-pane.css'
+
+/** Thumbnails this far outside the visible part are drawn as well. */
+const NEAR_PX = 300
+const PADDING = 6
+/** What a thumbnail is higher than its picture: frame, label and the gap to the next one. */
+const AROUND = 38
+/** Above this many pictures the far ones go, so that a long document doesn't fill the memory. */
+const MOST_KEPT = 200
+
+export function ThumbsPane({ doc }: { doc: Doc }) {
+  return (
+    <div class="thumbs-pane">
+      <PaneHeader title="Pages" />
+      <ThumbList doc={doc} width={clamp(app.ui.leftWidth - 60, 80, 220)} />
+    </div>
+  )
+}
+
+/** The size on screen of a page's picture; wide pages may be wider than the given width. */
+export function thumbSize({ w, h }: PageInfo, width: number) {
+  const ratio = w > 0 && h > 0 ? h / w : 1.3
+  const shown = ratio > 1.2 ? width : Math.min(1.35 * width, (0.9 * width) / Math.max(0.6, ratio))
+  return { w: Math.round(shown), h: Math.round(shown * ratio) }
+}
+
+/** Where each thumbnail starts, and at last where the list ends. */
+function layOut(pages: PageInfo[], width: number): number[] {
+  const tops = [PADDING]
+  for (const page of pages) tops.push(tops.at(-1)! + thumbSize(page, width).h + AROUND)
+  return tops
+}
+
+/** The last page whose thumbnail starts at or above `y`. */
+function pageAt(tops: number[], y: number): number {
+  let low = 0
+  let high = tops.length - 2
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (tops[middle]! <= y) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+function ThumbList({ doc, width }: { doc: Doc; width: number }) {
+  const list = useRef<HTMLDivElement>(null)
+  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const { pages } = doc
+  const current = doc.view.page
+  const tops = useMemo(() => layOut(pages, width), [pages, width])
+
+  const { scrollTop = 0, clientHeight = 0 } = list.current ?? {}
+  const first = pageAt(tops, scrollTop - NEAR_PX)
+  const last = pageAt(tops, scrollTop + clientHeight + NEAR_PX)
+  const near: number[] = []
+  for (let page = first; page <= last && page < pages.length; page++) near.push(page)
+
+  useLayoutEffect(() => {
+    const box = list.current
+    if (!box) return
+    const [top, bottom] = [tops[current]!, tops[current + 1]!]
+    if (top < box.scrollTop) box.scrollTop = top - PADDING
+    else if (bottom > box.scrollTop + box.clientHeight) box.scrollTop = bottom - box.clientHeight
+    redraw()
+  }, [current, tops])
+
+  useLayoutEffect(() => {
+    const watch = new ResizeObserver(() => redraw())
+    if (list.current) watch.observe(list.current)
+    return () => {
+      watch.disconnect()
+      doc.queue.cancel(isThumbKey)
+    }
+  }, [doc])
+
+  drawThumbs(doc, near, width, redraw)
+
+  const pressed = (event: KeyboardEvent) => {
+    const step = STEPS[event.key]
+    if (step === undefined || event.ctrlKey || event.altKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    goPage(
+      doc,
+      step === Infinity || step === -Infinity ? (step > 0 ? doc.count - 1 : 0) : current + step
+    )
+  }
+  return (
+    <div
+      class="thumbs"
+      role="listbox"
+      aria-label="Pages"
+      aria-activedescendant={`thumb-${current}`}
+      tabIndex={0}
+      ref={list}
+      onScroll={() => redraw()}
+      onKeyDown={pressed}
+    >
+      <div style={{ height: tops.at(-1) }} role="presentation">
+        {near.map(page => (
+          <Thumb
+            key={page}
+            doc={doc}
+            page={page}
+            top={tops[page]!}
+            size={thumbSize(pages[page]!, width)}
+            current={page === current}
+          />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const STEPS: Record<string, number> = {
+  ArrowDown: 1,
+  ArrowRight: 1,
+  ArrowUp: -1,
+  ArrowLeft: -1,
+  Home: -Infinity,
+  End: Infinity
+}
+
+interface ThumbProps {
+  doc: Doc
+  page: number
+  top: number
+  size: { w: number; h: number }
+  current: boolean
+}
+
+function Thumb({ doc, page, top, size, current }: ThumbProps) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const picture = doc.thumbs.get(page)
+  useLayoutEffect(() => {
+    if (!picture || !canvas.current) return
+    canvas.current.width = picture.w
+    canvas.current.height = picture.h
+    canvas.current.getContext('2d')?.drawImage(picture.bmp, 0, 0)
+  }, [picture])
+  const label = doc.pages[page]!.label
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the list takes the keys
+    // biome-ignore lint/a11y/useFocusableInteractive: the list has the focus
+    <div
+      id={`thumb-${page}`}
+      class={current ? 'thumb on' : 'thumb'}
+      role="option"
+      aria-selected={current}
+      aria-label={`Page ${label}`}
+      style={{ top, width: size.w + 12 }}
+      onClick={() => goPage(doc, page)}
+    >
+      <canvas ref={canvas} style={{ width: size.w, height: size.h }} />
+      <span>{label}</span>
+    </div>
+  )
+}
+
+const isThumbKey = (key: string) => /^t\d/.test(key)
+
+/** Asks for the pictures that are missing or stale; they come after those of the viewer. */
+function drawThumbs(doc: Doc, near: number[], width: number, drawn: () => void) {
+  const wanted = new Set(near.map(page => `t${page}`))
+  doc.queue.cancel(key => isThumbKey(key) && !wanted.has(key))
+  for (const page of near) {
+    const scale = (thumbSize(doc.pages[page]!, width).w * devicePixelRatio) / doc.pages[page]!.w
+    const cached = doc.thumbs.get(page)
+    const fresh =
+      cached?.ver === pictureVersion(doc, page) && Math.abs(cached.scale / scale - 1) < 0.15
+    if (fresh || !doc.canDraw(page)) continue
+    doc.queue.add({
+      key: `t${page}`,
+      prio: 1000 + Math.abs(page - doc.view.page),
+      run: async () => {
+        await drawThumb(doc, page, scale)
+        drawn()
+      }
+    })
+  }
+}
+
+async function drawThumb(doc: Doc, page: number, scale: number) {
+  if (doc.closed) return
+  const ver = pictureVersion(doc, page)
+  const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
+    scale,
+    annots: true,
+    forms: true
+  })
+  if (doc.closed || ver !== pictureVersion(doc, page)) {
+    bmp.close()
+    return
+  }
+  doc.thumbs.get(page)?.bmp.close()
+  doc.thumbs.set(page, { bmp, w, h, scale, ver })
+  if (doc.thumbs.size <= MOST_KEPT) return
+  const distance = (other: number) => Math.abs(other - page)
+  const farthest = [...doc.thumbs.keys()].reduce((a, b) => (distance(b) > distance(a) ? b : a))
+  doc.thumbs.get(farthest)?.bmp.close()
+  doc.thumbs.delete(farthest)
+}

@@ -1,0 +1,122 @@
+// The side panes: their table, the rail of buttons that opens them, and the column that holds one.
+import type { ComponentType } from 'preact'
+import { app } from '../core/app'
+import { IconButton } from '../core/controls'
+import type { Doc } from '../core/doc'
+import type { IconName } from '../core/icons'
+import { clamp } from '../core/util'
+import { ThumbsPane } from '../pages/thumbs-pane'
+import { PaneHeader, showPane } from './pane-header'
+import { SearchPane } from './search-pane'
+import './panes.css'
+
+export { PaneHeader } from './pane-header'
+
+interface Pane {
+  id: string
+  icon: IconName
+  title: string
+  show: ComponentType<{ doc: Doc }>
+}
+
+/** In the order of their buttons. */
+export const PANES: Pane[] = [
+  { id: 'thumbs', icon: 'layout-grid', title: 'Page thumbnails', show: ThumbsPane },
+  { id: 'bookmarks', icon: 'bookmark', title: 'Bookmarks', show: later('Bookmarks') },
+  { id: 'comments', icon: 'message-square', title: 'Comments', show: later('Comments') },
+  { id: 'attachments', icon: 'paperclip', title: 'Attachments', show: later('Attachments') },
+  { id: 'search', icon: 'text-search', title: 'Search', show: SearchPane },
+  { id: 'fields', icon: 'form', title: 'Form fields', show: later('Form fields') },
+  { id: 'signatures', icon: 'badge-check', title: 'Signatures', show: later('Signatures') },
+  { id: 'layers', icon: 'layers', title: 'Layers', show: later('Layers') },
+  { id: 'tags', icon: 'list-tree', title: 'Reading structure', show: later('Reading structure') },
+  { id: 'dests', icon: 'map-pin', title: 'Named places', show: later('Named places') }
+]
+
+/** The pane of a list that isn't built yet. */
+function later(title: string) {
+  return () => (
+    <>
+      <PaneHeader title={title} />
+      <p class="pane-empty">This version of Vellumora does not list these yet.</p>
+    </>
+  )
+}
+
+/** One button for each pane; a click shows it, or hides it when it shows. */
+export function PaneRail({ doc }: { doc: Doc }) {
+  const hits = doc.search?.total ?? 0
+  return (
+    <div class="pane-rail" role="toolbar" aria-label="Panes" aria-orientation="vertical">
+      {PANES.map(({ id, icon, title }) => (
+        <IconButton
+          key={id}
+          class="pane-rail-button"
+          icon={icon}
+          label={title}
+          id={`pane-${id}`}
+          on={app.ui.leftPane === id}
+          onClick={() => showPane(app.ui.leftPane === id ? null : id)}
+        >
+          {id === 'search' && hits > 0 && <b class="pane-badge">{hits > 99 ? '99+' : hits}</b>}
+        </IconButton>
+      ))}
+    </div>
+  )
+}
+
+const MIN_WIDTH = 160
+const MAX_WIDTH = 560
+
+export function LeftPane({ doc }: { doc: Doc }) {
+  const pane = PANES.find(({ id }) => id === app.ui.leftPane)
+  const width = Math.max(MIN_WIDTH, app.ui.leftWidth)
+  return (
+    <aside class="left-pane" style={{ width }} aria-label={pane?.title}>
+      {pane && <pane.show key={`${doc.id} ${pane.id}`} doc={doc} />}
+      <Resizer width={width} />
+    </aside>
+  )
+}
+
+function Resizer({ width }: { width: number }) {
+  const setWidth = (wanted: number) => {
+    app.ui.leftWidth = clamp(wanted, MIN_WIDTH, MAX_WIDTH)
+    app.notify()
+  }
+  const store = () => app.saveSettings({ leftWidth: app.ui.leftWidth }).catch(e => app.error(e))
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a line can't be dragged
+    <div
+      class="left-pane-resizer"
+      role="separator"
+      tabIndex={0}
+      aria-label="Width of the side pane"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
+      onKeyDown={event => {
+        const step = event.key === 'ArrowRight' ? 20 : event.key === 'ArrowLeft' ? -20 : 0
+        if (!step) return
+        event.preventDefault()
+        event.stopPropagation()
+        setWidth(width + step)
+        store()
+      }}
+      onPointerDown={event => {
+        const bar = event.currentTarget
+        const start = event.clientX
+        event.preventDefault()
+        bar.setPointerCapture(event.pointerId)
+        const move = (to: PointerEvent) => setWidth(width + to.clientX - start)
+        bar.addEventListener('pointermove', move)
+        const end = () => {
+          bar.removeEventListener('pointermove', move)
+          store()
+        }
+        bar.addEventListener('lostpointercapture', end, { once: true })
+      }}
+    />
+  )
+}
