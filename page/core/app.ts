@@ -3,7 +3,11 @@
 import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls'
 import type { Doc } from './doc'
+import { errorText, isQuiet, plainError } from './errors'
 import { defaultSettings, type Settings } from './settings'
+import { applyTheme } from './theme'
+import { clamp } from './util'
+import { velm } from './velm'
 
 export type { Settings } from './settings'
 
@@ -85,6 +89,14 @@ export interface ReadingState {
   paused?: boolean
 }
 
+const MAX_TOASTS = 4
+const ERROR_TOAST_MS = 8000
+const TASKBAR_AFTER_MS = 1500
+const TASKBAR_EVERY_MS = 250
+/** Taskbar progress without an end in sight, and none. */
+const UNDETERMINED = 2
+const NO_PROGRESS = -1
+
 export class AppStore {
   docs: Doc[] = []
   /** Index into `docs`, -1 for none. */
@@ -122,11 +134,17 @@ export class AppStore {
   /** Puts the focus into the command search box; the window frame sets it. */
   focusTellMe: (() => void) | null = null
 
+  readonly #redraws = new Set<() => void>()
+  #frameAsked = false
+  #tasks: BusyState[] = []
+  #toastSeq = 0
+
   get doc(): Doc | null {
     return this.docs[this.active] ?? null
   }
 
-  // Opening and closing lie in files.ts, which needs the store and so puts them here itself.
+  // Opening and closing lie in files.ts and restarting in recovery.ts. These modules need the store,
+  // so they put their operations here themselves.
   /** Null when the user cancelled or the failure was shown; fails when the file can't be read. */
   openPath!: (path: string, options?: { password?: string }) => Promise<Doc | null>
   openBytes!: (
@@ -137,92 +155,241 @@ export class AppStore {
   ) => Promise<Doc | null>
   applyDefaultView!: (doc: Doc) => void
   rememberView!: (doc: Doc) => void
+  /** Gives a document whose engine died a new one. */
+  restartEngine!: (doc: Doc, reason: string) => Promise<void>
   /** False when the user kept the document open. */
   closeDoc!: (doc: Doc, ask?: boolean) => Promise<boolean>
 
   /** Subscribes a redraw; answers what unsubscribes it. */
-  onUI(_redraw: () => void): () => void {
-    throw new Error('TODO')
+  onUI(redraw: () => void): () => void {
+    this.#redraws.add(redraw)
+    return () => this.#redraws.delete(redraw)
   }
+
   /** Redraws at the next frame, once however often it is called before. */
   notify(): void {
-    throw new Error('TODO')
+    if (this.#frameAsked) return
+    this.#frameAsked = true
+    requestAnimationFrame(() => {
+      this.#frameAsked = false
+      this.now()
+    })
   }
+
   /** Redraws at once. */
   now(): void {
-    throw new Error('TODO')
+    for (const redraw of this.#redraws) redraw()
   }
-  init(): Promise<void> {
-    throw new Error('TODO')
+
+  async init(): Promise<void> {
+    const [info, stored, recent] = await Promise.all([velm.info(), velm.settings(), velm.recent()])
+    this.info = info
+    this.recent = recent
+    this.settings = { ...defaultSettings, ...(stored as Partial<Settings>) }
+    this.settings.tools = { ...this.settings.tools }
+    const { settings, ui } = this
+    if (!settings.author) {
+      settings.author = nameFromLogin(info.username)
+      this.#takeFullName(settings.author).catch(() => {})
+    }
+    ui.leftPane = settings.leftPane
+    ui.leftWidth = settings.leftWidth || 220
+    ui.collapsed = settings.ribbonCollapsed
+    applyTheme(settings)
   }
+
   /** Changes and stores whole top-level keys. */
-  saveSettings(_patch: Partial<Settings>): Promise<void> {
-    throw new Error('TODO')
+  async saveSettings(patch: Partial<Settings>): Promise<void> {
+    Object.assign(this.settings, patch)
+    await velm.setSettings(patch)
+    applyTheme(this.settings)
+    this.notify()
   }
+
   /** A tool's or dialog's remembered choices over its defaults. */
-  toolProps<Props extends object>(_id: string, _defaults: Props): Props {
-    throw new Error('TODO')
+  toolProps<Props extends object>(id: string, defaults: Props): Props {
+    return { ...defaults, ...this.settings.tools[id] }
   }
-  setToolProps(_id: string, _choices: object): Promise<void> {
-    throw new Error('TODO')
+
+  async setToolProps(id: string, choices: object): Promise<void> {
+    const { tools } = this.settings
+    await this.saveSettings({ tools: { ...tools, [id]: { ...tools[id], ...choices } } })
   }
-  toast(_text: string, _kind: Toast['kind'] = 'info', _action?: ToastAction, _timeMs = 5000): void {
-    throw new Error('TODO')
+
+  toast(text: string, kind: Toast['kind'] = 'info', action?: ToastAction, timeMs = 5000): void {
+    const toast: Toast = { id: ++this.#toastSeq, text, kind, action }
+    this.toasts = [...this.toasts.slice(1 - MAX_TOASTS), toast]
+    this.notify()
+    const shownMs = kind === 'error' ? Math.max(timeMs, ERROR_TOAST_MS) : timeMs
+    setTimeout(() => {
+      this.toasts = this.toasts.filter(({ id }) => id !== toast.id)
+      this.notify()
+    }, shownMs)
   }
+
   /** Shows and logs a failure. Quiet errors are neither. */
-  error(_error: unknown, _prefix = ''): void {
-    throw new Error('TODO')
+  error(error: unknown, prefix = ''): void {
+    if (isQuiet(error)) return
+    const text = errorText(error)
+    const trace = (error instanceof Error && error.stack) || ''
+    const details = `${prefix ? `${prefix} ` : ''}${text}\n${trace}`.trim()
+    // A full disk must not hide the failure that it caused.
+    velm.log('error', details).catch(() => {})
+    this.toast(`${prefix} ${plainError(text)}`.trim(), 'error', {
+      label: 'Copy details',
+      run: () => copyDetails(details)
+    })
   }
+
   /** Runs a long task behind the busy box. */
-  working<Result>(
-    _label: string,
-    _task: (progress: (done: number, total: number) => void) => Promise<Result> | Result,
-    _cancel?: () => void
+  async working<Result>(
+    label: string,
+    task: (progress: (done: number, total: number) => void) => Promise<Result> | Result,
+    cancel?: () => void
   ): Promise<Result> {
-    throw new Error('TODO')
+    const busy: BusyState = { label, cancel }
+    this.#tasks.push(busy)
+    this.busy = busy
+    this.now()
+    const showProgress = (value: number) => velm.win('progress', value).catch(() => {})
+    const timer = setTimeout(showProgress, TASKBAR_AFTER_MS, UNDETERMINED)
+    let shown = Date.now()
+    try {
+      return await task((done, total) => {
+        Object.assign(busy, { done, total })
+        this.notify()
+        if (total <= 0 || Date.now() - shown <= TASKBAR_EVERY_MS) return
+        clearTimeout(timer)
+        shown = Date.now()
+        showProgress(clamp(done / total, 0, 1))
+      })
+    } finally {
+      clearTimeout(timer)
+      showProgress(NO_PROGRESS)
+      // A task inside another: the box shows the outer one again.
+      this.#tasks = this.#tasks.filter(other => other !== busy)
+      this.busy = this.#tasks.at(-1) ?? null
+      this.notify()
+    }
   }
+
   /** Opens a registered dialog; null when it closes without an answer. */
   dialog<Result = unknown>(
-    _name: string,
-    _props: Record<string, unknown> = {}
+    name: string,
+    props: Record<string, unknown> = {}
   ): Promise<Result | null> {
-    throw new Error('TODO')
+    return new Promise(resolve => {
+      const answer = (result: unknown) => resolve((result ?? null) as Result | null)
+      this.dialogs = [...this.dialogs, { name, props, resolve: answer }]
+      this.notify()
+    })
   }
-  closeDialog(_entry: DialogEntry, _result: unknown): void {
-    throw new Error('TODO')
+
+  closeDialog(entry: DialogEntry, result?: unknown): void {
+    this.dialogs = this.dialogs.filter(open => open !== entry)
+    this.notify()
+    entry.resolve(result)
   }
-  confirm(
-    _title: string,
-    _text: string,
-    _ok = 'OK',
-    _cancel = 'Cancel',
-    _danger = false,
-    _remember?: string
+
+  async confirm(
+    title: string,
+    text: string,
+    ok = 'OK',
+    cancel = 'Cancel',
+    danger = false,
+    remember?: string
   ): Promise<boolean> {
-    throw new Error('TODO')
+    const { dontAsk } = this.settings
+    if (remember && dontAsk[remember]) return true
+    const answer = await this.dialog<boolean | { ok: boolean; remember?: boolean }>('confirm', {
+      title,
+      text,
+      ok,
+      cancel,
+      danger,
+      remember
+    })
+    if (answer === null || typeof answer === 'boolean') return answer === true
+    if (answer.ok && answer.remember && remember)
+      await this.saveSettings({ dontAsk: { ...dontAsk, [remember]: true } })
+    return answer.ok
   }
+
   /** The index of the chosen button; the last one when the dialog is closed otherwise. */
-  ask(_title: string, _text: string, _buttons: string[]): Promise<number> {
-    throw new Error('TODO')
+  async ask(title: string, text: string, buttons: string[]): Promise<number> {
+    const chosen = await this.dialog<number>('ask', { title, text, buttons })
+    return chosen ?? buttons.length - 1
   }
+
   prompt(
-    _title: string,
-    _label: string,
-    _value = '',
-    _options: { type?: string; multiline?: boolean } = {}
+    title: string,
+    label: string,
+    value = '',
+    options: { type?: string; multiline?: boolean } = {}
   ): Promise<string | null> {
-    throw new Error('TODO')
+    return this.dialog<string>('prompt', { title, label, value, ...options })
   }
-  openMenu(_x: number, _y: number, _items: MenuItem[]): void {
-    throw new Error('TODO')
+
+  openMenu(x: number, y: number, items: MenuItem[]): void {
+    this.menu = { x, y, items }
+    this.notify()
   }
-  setActive(_index: number): void {
-    throw new Error('TODO')
+
+  setActive(index: number): void {
+    this.active = index
+    this.#showTitle()
+    this.ui.backstage = null
+    this.notify()
   }
+
   /** Takes an opened document into the window and shows it. */
-  attach(_doc: Doc): void {
-    throw new Error('TODO')
+  attach(doc: Doc): void {
+    doc.onChange = () => {
+      if (doc === this.doc) this.#showTitle()
+      this.notify()
+    }
+    doc.engine.onCrash = reason => this.restartEngine(doc, reason)
+    this.docs.push(doc)
+    this.setActive(this.docs.length - 1)
+  }
+
+  #title = ''
+
+  #showTitle(): void {
+    const { doc } = this
+    const title = doc ? `${doc.name}${doc.dirty ? ' •' : ''} - Vellumora` : 'Vellumora'
+    // Documents change with every scrolled page; their titles hardly ever.
+    if (title === this.#title) return
+    this.#title = title
+    velm.win('title', title).catch(() => {})
+  }
+
+  /** The account's full name in place of the derived one, unless the user typed a name meanwhile. */
+  async #takeFullName(derived: string): Promise<void> {
+    const name = (await velm.fullName()).trim()
+    const { author, nameSet } = this.settings
+    if (name && !nameSet && author === derived) await this.saveSettings({ author: name })
   }
 }
 
+/** "jane.doe" is Jane Doe. */
+function nameFromLogin(login: string): string {
+  return login.replace(/[._]+/g, ' ').replace(/(^|\s)\S/g, letter => letter.toUpperCase())
+}
+
 export const app = new AppStore()
+
+/** Puts a support report with this text on the clipboard. */
+export async function copyDetails(text: string): Promise<void> {
+  const { doc, info } = app
+  const memory = info.memory ? `, ${info.memory} MB memory` : ''
+  const lines = [`Vellumora ${info.version} on ${info.os || info.platform} (${info.arch})${memory}`]
+  if (doc?.info) {
+    const { version, fileSize } = doc.info
+    const pdf = version ? (version / 10).toFixed(1) : '?'
+    lines.push(`Document: ${doc.count} pages, PDF ${pdf}, ${Math.round(fileSize / 1024)} KB`)
+  }
+  lines.push(new Date().toISOString(), '', text)
+  await velm.writeClipboard({ text: lines.join('\n') })
+  app.toast('Copied. Paste it into an email to whoever helps you with Vellumora.', 'ok')
+}

@@ -8,9 +8,11 @@ import type {
   Rect,
   SearchHit
 } from '../../engine/types'
+import type { XfaState } from '../forms/xfa'
 import { DocChanges } from './doc-changes'
 import { Engine, RenderQueue } from './engine-client'
-import { basename, uid } from './util'
+import { PageReads } from './page-reads'
+import { basename, clamp, fromE, overlaps, uid } from './util'
 
 export type PageMode = 'continuous' | 'single' | 'two-continuous' | 'two'
 export type PageFit = 'width' | 'page' | 'height'
@@ -99,6 +101,8 @@ export interface CertLock {
 /** Unsigned files up to this size stay in memory, for a restart of the engine. */
 const KEPT_BYTES = 64 * 1024 * 1024
 
+const LINK = 2
+
 export class Doc extends DocChanges {
   /** Asks whether a read-only document may be changed; the message bar sets it. */
   static guardHook: ((doc: Doc) => Promise<boolean>) | null = null
@@ -112,7 +116,10 @@ export class Doc extends DocChanges {
   password = ''
   /** The file as opened or last saved, when it is kept. */
   bytes: Uint8Array | null = null
+  /** Raised by `touch`. */
   version = 0
+  /** Raised whenever the document is marked changed. */
+  edits = 0
   /** Content version of each page. */
   pageVer: number[] = []
   /** Version of each page's annotations. */
@@ -132,10 +139,8 @@ export class Doc extends DocChanges {
   locked = ''
 
   // What other parts keep with the document.
-  /** Names the view; the second half of a split window has its own. */
+  /** Set on the second view of a split window only; other views go by the document's id. */
   viewKey?: string
-  /** This is the second half of a split window. */
-  twin?: boolean
   /** The second view of a split window. */
   twinOwn?: { bitmaps: Map<number, CachedBitmap> }
   guides?: { x: number[]; y: number[] }
@@ -143,8 +148,7 @@ export class Doc extends DocChanges {
   presentSaved?: ViewState
   /** Form-design tools are on. */
   designForms?: boolean
-  /** A font with CFF outlines was embedded. */
-  cff?: boolean
+  xfa?: XfaState
   /** A password change that the next full save applies. */
   securityPending?: unknown
   certLock?: CertLock
@@ -152,6 +156,9 @@ export class Doc extends DocChanges {
   recoverVer?: number
   lastRestart?: number
 
+  readonly #annots = new PageReads<Annot[]>()
+  readonly #texts = new PageReads<LinedText>()
+  readonly #links = new PageReads<PageLink[]>()
   #dirty = false
 
   get pages(): PageInfo[] {
@@ -166,6 +173,7 @@ export class Doc extends DocChanges {
   }
   set dirty(dirty: boolean) {
     this.#dirty = dirty
+    if (dirty) this.edits++
   }
 
   /** Tells everyone who shows the document that it looks different now. */
@@ -176,16 +184,27 @@ export class Doc extends DocChanges {
   }
 
   /** Fails with an `EngineError`: code "password" or "format" when that is why. */
-  open(_bytes: Uint8Array, _password = ''): Promise<DocInfo> {
-    throw new Error('TODO')
+  async open(bytes: Uint8Array, password = ''): Promise<DocInfo> {
+    await this.engine.ready
+    const moved = bytes.slice()
+    const info = await this.engine.callT('open', [moved.buffer], this.id, moved, password)
+    this.setInfo(info)
+    this.bytes = this.keepBytes(bytes) ? bytes : null
+    this.password = password
+    this.incremental = info.signatureCount > 0
+    return info
   }
 
-  setInfo(_info: DocInfo): void {
-    throw new Error('TODO')
+  setInfo(info: DocInfo): void {
+    this.info = info
+    for (const versions of [this.pageVer, this.annVer]) {
+      while (versions.length < info.pageCount) versions.push(0)
+      versions.length = info.pageCount
+    }
   }
 
-  refreshInfo(): Promise<void> {
-    throw new Error('TODO')
+  async refreshInfo(): Promise<void> {
+    this.setInfo(await this.engine.call('info', this.id))
   }
 
   /** The file's new place, or null for none; the name follows a path. */
@@ -201,32 +220,75 @@ export class Doc extends DocChanges {
 
   /** These pages look different or hold other things now. */
   invalidate(
-    _pages: number[] | 'all',
-    _scope: { content?: boolean; annots?: boolean } = { content: true, annots: true }
+    pages: number[] | 'all',
+    scope: { content?: boolean; annots?: boolean } = { content: true, annots: true }
   ): void {
-    throw new Error('TODO')
+    for (const page of pages === 'all' ? this.pageVer.keys() : pages) {
+      if (scope.content) this.pageVer[page]!++
+      if (scope.content || scope.annots) this.annVer[page]!++
+    }
+    this.touch()
   }
 
   /** Pages came, went, moved or turned, or the whole document was replaced. */
-  structureChanged(): Promise<void> {
-    throw new Error('TODO')
+  async structureChanged(info?: DocInfo): Promise<void> {
+    // Other pages may stand where the engine stopped.
+    this.engine.refused.clear()
+    await this.reload(info)
   }
 
-  annots(_page: number): Promise<Annot[]> {
-    throw new Error('TODO')
+  /** Forgets everything that was read or drawn. `info` saves asking the engine for it. */
+  async reload(info?: DocInfo): Promise<void> {
+    if (info) this.setInfo(info)
+    else await this.refreshInfo()
+    this.#dropPictures()
+    for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
+    this.queue.cancel(() => true)
+    this.view.page = clamp(this.view.page, 0, Math.max(this.count - 1, 0))
+    this.invalidate('all')
   }
+
+  annots(page: number): Promise<Annot[]> {
+    return this.#annots.read(page, this.annVer[page]!, () =>
+      this.engine.call('annots', this.id, page)
+    )
+  }
+
   /** The page's annotations when they are known, without asking the engine. */
-  cachedAnnots(_page: number): Annot[] | null {
-    throw new Error('TODO')
+  cachedAnnots(page: number): Annot[] | null {
+    return this.#annots.known(page, this.annVer[page]!)
   }
-  text(_page: number): Promise<LinedText> {
-    throw new Error('TODO')
+
+  text(page: number): Promise<LinedText> {
+    return this.#texts.read(page, this.pageVer[page]!, async () => {
+      const text = await this.engine.call('pageText', this.id, page)
+      return { ...text, lines: lineStarts(text.chars) }
+    })
   }
-  cachedText(_page: number): LinedText | null {
-    throw new Error('TODO')
+
+  cachedText(page: number): LinedText | null {
+    return this.#texts.known(page, this.pageVer[page]!)
   }
-  links(_page: number): Promise<PageLink[]> {
-    throw new Error('TODO')
+
+  /** Link annotations first, then the web addresses in the page's text that none of them covers. */
+  links(page: number): Promise<PageLink[]> {
+    return this.#links.read(page, this.pageVer[page]!, async () => {
+      const [annots, addresses] = await Promise.all([
+        this.annots(page),
+        this.engine.call('webLinks', this.id, page).catch(() => [])
+      ])
+      const links = annots.flatMap(({ type, rect, target }): PageLink[] =>
+        type === LINK && target ? [{ rect: fromE(rect), target }] : []
+      )
+      const found = addresses.flatMap(({ url, rects }) =>
+        rects
+          .filter(rect => !links.some(link => overlaps(link.rect, rect)))
+          .map((rect): PageLink => {
+            return { rect, target: { type: 'action', action: { type: 3, uri: url } } }
+          })
+      )
+      return [...links, ...found]
+    })
   }
 
   /** False for a page that stopped the engine when it was drawn: it isn't tried again. */
@@ -235,17 +297,40 @@ export class Doc extends DocChanges {
   }
 
   /** The whole file as it would be saved now. */
-  saveBytes(): Promise<Uint8Array> {
-    throw new Error('TODO')
+  async saveBytes(): Promise<Uint8Array> {
+    if (this.xfa?.changed) {
+      const { syncXfa } = await import('../forms/xfa')
+      await syncXfa(this)
+    }
+    return this.engine.call('save', this.id, { incremental: this.incremental })
   }
 
   /** Reloads the document from a full save of itself, which drops what nothing uses any more. */
-  compact(): Promise<void> {
-    throw new Error('TODO')
+  async compact(): Promise<void> {
+    if (this.incremental) return
+    await this.inTurn(async () => {
+      const bytes = await this.saveBytes()
+      const info = await this.engine.callT(
+        'replace',
+        [bytes.buffer as ArrayBuffer],
+        this.id,
+        bytes,
+        this.password
+      )
+      // The rewritten copy carries it.
+      this.securityPending = undefined
+      await this.structureChanged(info)
+    })
   }
 
+  /** Frees everything; the document can't be used afterwards. */
   dispose(): void {
-    throw new Error('TODO')
+    this.closed = true
+    this.bytes = null
+    this.xfa?.release()
+    this.#dropPictures()
+    this.queue.cancel(() => true)
+    this.engine.terminate()
   }
 
   /** Whether the document may be changed now; asks when it is read-only. */
@@ -260,4 +345,20 @@ export class Doc extends DocChanges {
     if (await this.guard()) return
     throw Object.assign(new Error('Not changed: the file is read-only.'), { quiet: true })
   }
+
+  #dropPictures(): void {
+    for (const pictures of [this.bitmaps, this.thumbs, this.twinOwn?.bitmaps]) {
+      for (const { bmp } of pictures?.values() ?? []) bmp.close()
+      pictures?.clear()
+    }
+  }
+}
+
+/** The index of each line's first character. */
+function lineStarts(chars: string[]): number[] {
+  const starts = [0]
+  chars.forEach((char, i) => {
+    if (char === '\n') starts.push(i + 1)
+  })
+  return starts
 }

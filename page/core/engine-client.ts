@@ -111,7 +111,7 @@ export class Engine {
   /** The request that the engine died of, when it is known. */
   stoppedBy: EngineRequest | null = null
   /** Work on single pages that stopped an engine before ("draw 3"); it fails at once. */
-  refused: ReadonlySet<string> = new Set()
+  refused = new Set<string>()
 
   #watch: ReturnType<typeof setInterval> | undefined
 

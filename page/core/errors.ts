@@ -1,11 +1,62 @@
 // Failures as sentences that people can act on.
 
+/** The first row whose words occur in the failure's text gives the sentence. */
+const SENTENCES: [words: RegExp, sentence: string | null][] = [
+  [
+    /ENOENT|no such file or directory|cannot find the .*(file|path)/i,
+    'The file could not be found. It may have been moved, renamed or deleted.'
+  ],
+  [
+    /EACCES|EPERM|access is denied|permission denied|operation not permitted/i,
+    'Vellumora is not allowed to use that file or folder. It may be read-only, or protected by Windows.'
+  ],
+  [
+    /EBUSY|resource busy|being used by another process|locked/i,
+    'The file is open in another program. Close it there, then try again.'
+  ],
+  [
+    /ENOSPC|no space left|disk full|not enough space/i,
+    'The disk is full. Free some space, then try again.'
+  ],
+  [/EROFS|read-only file system/i, 'That place cannot be written to (it is read-only).'],
+  [
+    /ENAMETOOLONG|name too long/i,
+    'The file name or folder path is too long. Choose a shorter name or a folder nearer the top of the drive.'
+  ],
+  [
+    /ETIMEDOUT|\btime(d)? ?out\b|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN|net::ERR_|Failed to fetch|NetworkError/i,
+    'The internet connection did not work. Check that this computer is online, then try again.'
+  ],
+  [
+    /out of memory|allocation failed|Array buffer allocation|Maximum call stack/i,
+    'This was too big to do in one go. Try fewer pages at a time, or close other documents first.'
+  ],
+  [
+    /FPDF_ERR_FORMAT|not a PDF|Failed to parse|Invalid PDF|No PDF header|unexpected end of|corrupt/i,
+    'The file is damaged or is not really a PDF.'
+  ],
+  // These are sentences for the user already.
+  [/FPDF_ERR_PASSWORD|password/i, null],
+  [
+    /FPDF_ERR_SECURITY|security handler|unsupported security/i,
+    'This file uses a kind of protection Vellumora cannot open.'
+  ],
+  [
+    /is not a function|cannot read propert|null is not an object|undefined is not an object/i,
+    'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
+  ]
+]
+
 /** The plain sentence for an error text; the text itself when there is none. */
 export function plainError(text: string): string {
-  return text
+  return SENTENCES.find(([words]) => words.test(text))?.[1] ?? text
 }
 
-/** Puts a support report with this text on the clipboard. */
-export async function copyDetails(_text: string): Promise<void> {
-  throw new Error('TODO')
+export function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+/** Marked by whoever threw it: neither shown nor logged. */
+export function isQuiet(error: unknown): boolean {
+  return error instanceof Error && 'quiet' in error && error.quiet === true
 }
