@@ -1,5 +1,6 @@
-// Registers every command. The order decides who keeps a shortcut that two rows list (the later
+// Registers every command, and the tools that come with the window. The order decides who keeps a shortcut that two rows list (the later
 // one) and which of two equally good results Tell me shows first.
+import './core/pointer-tools'
 import './core/file-commands'
 import './viewer/view-commands'
 import './viewer/commands'

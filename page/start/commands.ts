@@ -1,5 +1,30 @@
 // Commands for help and for the program itself.
-import { later } from '../core/commands'
+import { app } from '../core/app'
+import { defs, later } from '../core/commands'
+
+defs([
+  {
+    id: 'options',
+    label: 'Options',
+    icon: 'settings',
+    tab: 'File',
+    needsDoc: false,
+    run: () => {
+      app.ui.backstage = 'options'
+    }
+  },
+  {
+    id: 'simple-mode',
+    label: 'Simple mode (fewer buttons)',
+    icon: 'layout-panel-top',
+    tab: 'Help',
+    tip: 'Show only the everyday buttons, all big and labelled; or show every button again. Every command still works from Tell me (Alt+Q) and the keyboard.',
+    kw: 'simple easy basic fewer buttons beginner all buttons full ribbon',
+    needsDoc: false,
+    run: () => app.saveSettings({ simple: !app.settings.simple }),
+    checked: () => app.settings.simple
+  }
+])
 
 later([
   {

@@ -1,6 +1,6 @@
 // Commands that move through a document and change how it is shown.
 import { app } from '../core/app'
-import { type CommandDef, defs } from '../core/commands'
+import { type CommandDef, defs, later } from '../core/commands'
 import type { Doc, PageFit, PageMode } from '../core/doc'
 import type { IconName } from '../core/icons'
 import { setTool } from '../core/tools'
@@ -260,12 +260,6 @@ defs([
   },
 
   paneCommand('thumbs', 'Page thumbnails', 'layout-grid'),
-  paneCommand('bookmarks', 'Bookmarks', 'bookmark'),
-  paneCommand('comments', 'Comments list', 'message-square'),
-  paneCommand('attachments', 'Attachments', 'paperclip'),
-  paneCommand('fields', 'Form fields', 'form'),
-  paneCommand('signatures', 'Signatures', 'badge-check'),
-  paneCommand('dests', 'Named places', 'map-pin'),
   {
     id: 'pane-search',
     label: 'Search pane',
@@ -424,4 +418,14 @@ defs([
     run: onDoc(doc => nextHit(doc, -1)),
     enabled: ofDoc(doc => !!doc.search?.total)
   }
+])
+
+// Panes that aren't built yet; each becomes a `paneCommand`.
+later([
+  { id: 'pane-bookmarks', label: 'Bookmarks', icon: 'bookmark', tab: 'View' },
+  { id: 'pane-comments', label: 'Comments list', icon: 'message-square', tab: 'View' },
+  { id: 'pane-attachments', label: 'Attachments', icon: 'paperclip', tab: 'View' },
+  { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
+  { id: 'pane-signatures', label: 'Signatures', icon: 'badge-check', tab: 'View' },
+  { id: 'pane-dests', label: 'Named places', icon: 'map-pin', tab: 'View' }
 ])

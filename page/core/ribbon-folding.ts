@@ -1,0 +1,64 @@
+// Which groups of the ribbon fold into single buttons when the window is too narrow for them all.
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+
+export interface MeasuredGroup {
+  label: string
+  width: number
+}
+
+/** What a group will take up as a single button. */
+export function foldedWidth(label: string): number {
+  return 20 + Math.max(46, 6.6 * label.length)
+}
+
+/** The indexes of the groups to fold so that the rest fits into `room` pixels. */
+export function foldGroups(groups: MeasuredGroup[], room: number): Set<number> {
+  const folded = new Set<number>()
+  let total = groups.reduce((sum, { width }) => sum + width, 0)
+  const saved = groups.map(({ label, width }) => width - foldedWidth(label))
+  // From the right; the first group always stays open.
+  for (let at = groups.length - 1; at > 0 && total > room; at--) {
+    folded.add(at)
+    total -= saved[at]!
+  }
+  // The last one folded may have freed more than was needed.
+  for (const at of [...folded].sort((a, b) => a - b)) {
+    if (total + saved[at]! > room) continue
+    folded.delete(at)
+    total += saved[at]!
+  }
+  return folded
+}
+
+/**
+ * The folded groups of the body in `body`, which must be drawn with them. Whenever `measureFor`
+ * changes, all groups are drawn open once and measured anew.
+ */
+export function useFolding(measureFor: string) {
+  const body = useRef<HTMLDivElement>(null)
+  const [state, setState] = useState({ measureFor: '', folded: new Set<number>() })
+  const measured = state.measureFor === measureFor
+
+  // Other redraws don't change the groups' widths, and measuring costs more than they do.
+  useLayoutEffect(() => {
+    const el = body.current
+    if (!el) return
+    const groups = [...el.querySelectorAll<HTMLElement>(':scope > .ribbon-group')]
+    if (!measured) {
+      const widths = groups.map(group => ({
+        label: group.getAttribute('aria-label') ?? '',
+        width: group.getBoundingClientRect().width
+      }))
+      const style = getComputedStyle(el)
+      const inner =
+        el.clientWidth -
+        Number.parseFloat(style.paddingLeft) -
+        Number.parseFloat(style.paddingRight)
+      setState({ measureFor, folded: foldGroups(widths, inner - 8) })
+    } else if (el.scrollWidth > el.clientWidth + 1) {
+      const last = groups.findLastIndex((_, at) => at > 0 && !state.folded.has(at))
+      if (last > 0) setState({ measureFor, folded: new Set(state.folded).add(last) })
+    }
+  }, [measureFor, measured, state])
+  return { body, folded: measured ? state.folded : new Set<number>() }
+}
