@@ -106,7 +106,7 @@ function ThumbList({ doc, width }: { doc: Doc; width: number }) {
       onScroll={() => redraw()}
       onKeyDown={pressed}
     >
-      <div style={{ height: tops.at(-1) }} role="presentation">
+      <div style={{ height: `${tops.at(-1)}px` }} role="presentation">
         {near.map(page => (
           <Thumb
             key={page}
@@ -158,10 +158,10 @@ function Thumb({ doc, page, top, size, current }: ThumbProps) {
       role="option"
       aria-selected={current}
       aria-label={`Page ${label}`}
-      style={{ top, width: size.w + 12 }}
+      style={{ top: `${top}px`, width: `${size.w + 12}px` }}
       onClick={() => goPage(doc, page)}
     >
-      <canvas ref={canvas} style={{ width: size.w, height: size.h }} />
+      <canvas ref={canvas} style={{ width: `${size.w}px`, height: `${size.h}px` }} />
       <span>{label}</span>
     </div>
   )

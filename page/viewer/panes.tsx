@@ -72,7 +72,7 @@ export function LeftPane({ doc }: { doc: Doc }) {
   const pane = PANES.find(({ id }) => id === app.ui.leftPane)
   const width = Math.max(MIN_WIDTH, app.ui.leftWidth)
   return (
-    <aside class="left-pane" style={{ width }} aria-label={pane?.title}>
+    <aside class="left-pane" style={{ width: `${width}px` }} aria-label={pane?.title}>
       {pane && <pane.show key={`${doc.id} ${pane.id}`} doc={doc} />}
       <Resizer width={width} />
     </aside>
