@@ -3,7 +3,7 @@ import type { Annot } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc } from '../core/doc'
 import { uid } from '../core/util'
-import { mapAnnot } from '../viewer/select-tool'
+import { mapAnnot } from '../viewer/map-annot'
 
 const STAMP = 13
 const ATTACHMENT = 17
