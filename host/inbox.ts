@@ -1,8 +1,9 @@
 // Files and actions on their way from command lines to the page of the front window.
 import { pdfArgs, uiAction } from './command-line'
 import type { UiAction, WindowItem } from './contract'
+import { cur, type Handlers } from './handlers'
 import type { Start } from './single-instance'
-import type { bringToFront, frontWindow, HostWindow, send } from './windows'
+import { bringToFront, frontWindow, type HostWindow, send } from './windows'
 
 /** Later starts within this time are one: the file manager starts the program once a chosen file. */
 const GATHER_MS = 900
@@ -81,3 +82,12 @@ export class Inbox {
     return [...window.pending.splice(0), ...this.takeFiles()]
   }
 }
+
+export const inbox = new Inbox({ frontWindow, send, bringToFront })
+
+export const inboxHandlers = {
+  ready() {
+    const window = cur()
+    return window ? inbox.ready(window) : []
+  }
+} satisfies Partial<Handlers>

@@ -2,9 +2,8 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { userFolder } from './this-run'
 
@@ -24,8 +23,7 @@ export async function isFirstInstance(
 ): Promise<boolean> {
   const address = instanceAddress(userFolder())
   const server = createServer({ allowHalfOpen: true }, async socket => {
-    const said = await text(socket).catch(() => '')
-    socket.on('error', () => {})
+    const said = await hear(socket).catch(() => '')
     socket.end('taken')
     // A start that only wants to know whether somebody is here says nothing.
     if (said) onSecondInstance(JSON.parse(said))
@@ -75,11 +73,24 @@ async function handOver(address: string, start: Start | null): Promise<boolean> 
   )
   socket.end(start ? JSON.stringify(start) : '')
   try {
-    return (await text(socket)) === 'taken'
+    return (await hear(socket)) === 'taken'
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code) return false
     throw error
   }
+}
+
+/** Everything that the other side says. The socket stays open for the answer. */
+function hear(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let said = ''
+    socket.setEncoding('utf8')
+    socket.on('data', piece => {
+      said += piece
+    })
+    socket.on('end', () => resolve(said))
+    socket.on('error', reject)
+  })
 }
 
 /** Removes the socket that a killed copy has left, unless another start has made a new one by now. */

@@ -12,8 +12,8 @@ import { userFolder, userPath } from './this-run'
 export function readJSON<Value>(path: string, empty: Value): Value {
   try {
     const value = JSON.parse(readFileSync(path, 'utf8'))
-    const sound = empty === null || (value && Array.isArray(value) === Array.isArray(empty))
-    return sound ? value : empty
+    const record = typeof value === 'object' && value !== null
+    return record && Array.isArray(value) === Array.isArray(empty) ? value : empty
   } catch {
     return empty
   }

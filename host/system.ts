@@ -7,7 +7,7 @@ import { pathToFileURL } from 'node:url'
 import { homepage, version } from '../package.json'
 import type { AppInfo } from './contract'
 import type { Handlers } from './handlers'
-import { engineVersion } from './runtime'
+import { webEngineVersion } from './runtime'
 import { thisRun } from './this-run'
 import { ps, psq, runTool, startTool } from './tools'
 
@@ -20,7 +20,7 @@ async function info(): Promise<AppInfo> {
     platform,
     arch: process.arch,
     runtimeVersion: process.versions.node,
-    webEngineVersion: await engineVersion(),
+    webEngineVersion: await webEngineVersion(),
     userData,
     locale: Intl.DateTimeFormat().resolvedOptions().locale,
     username: loginName(),

@@ -46,7 +46,7 @@ export function userFolder(...parts: string[]): string {
   return folder
 }
 
-function isFolder(path: string): boolean {
+export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory()
   } catch {

@@ -35,6 +35,23 @@ export function runTool(
   })
 }
 
+/** Gives a tool its input. It may go on in the background, as the owners of a clipboard do. */
+export function feedTool(
+  command: string,
+  args: string[],
+  input: string | Uint8Array
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const tool = spawn(command, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true })
+    tool.on('error', reject)
+    tool.on('exit', code =>
+      code ? reject(new Error(`${command} ended with ${code}.`)) : resolve()
+    )
+    tool.stdin.on('error', () => {})
+    tool.stdin.end(input)
+  })
+}
+
 /** Starts a program that outlives this one. True once it runs on, or has ended well. */
 export function startTool(command: string, args: string[], verbatim = false): Promise<boolean> {
   return new Promise(resolve => {

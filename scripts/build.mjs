@@ -50,8 +50,11 @@ export async function buildAll() {
       platform: 'node',
       target: 'node20',
       packages: 'external',
+      // A later start loads only the small first part.
+      splitting: true,
       entryPoints: { 'host/main': 'host/main.ts' },
-      outdir: OUT
+      outdir: OUT,
+      chunkNames: 'host/[name]-[hash]'
     }),
     build({
       ...browser,

@@ -1,0 +1,33 @@
+// The command-line job of this run: its page asks for it, and tells when it is done.
+import type { CliJob } from './contract'
+import type { Handlers } from './handlers'
+import { logLine } from './log'
+import { quit } from './runtime'
+
+const LIMIT_MS = 30 * 60_000
+
+let job: CliJob | undefined
+/** Gives the job up. None once the job is done. */
+let limit: NodeJS.Timeout | undefined
+
+export function beginJob(begun: CliJob): void {
+  job = begun
+  limit = setTimeout(() => {
+    logLine('cli', `${begun.kind}: gave up after 30 minutes`)
+    void quit(1)
+  }, LIMIT_MS)
+}
+
+export const jobHandlers = {
+  cliJob: () => job ?? null,
+  cliDone(code, message) {
+    if (!job) throw new Error('No command-line job is running.')
+    if (!limit) return true
+    clearTimeout(limit)
+    limit = undefined
+    if (message) (code ? process.stderr : process.stdout).write(`${message}\n`)
+    if (code) logLine('cli', `${job.kind} ${JSON.stringify(job.inputs)}: ${message}`)
+    setTimeout(() => quit(code ? 1 : 0), 50)
+    return true
+  }
+} satisfies Partial<Handlers>
