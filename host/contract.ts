@@ -194,7 +194,6 @@ export interface HostRequests extends LaterRequests {
   readClipboard(): ClipboardContent
   writeClipboard(content: ClipboardContent): true
   idsList(): DigitalIdEntry[]
-  spellAdd(word: string): boolean
   newWindow(items?: WindowItem[], at?: { x: number; y: number }): true
   folderIndex(what: 'read' | 'write' | 'forget', folder: string, data?: FolderIndex): unknown
   windowCount(): number
@@ -208,6 +207,16 @@ export interface HostRequests extends LaterRequests {
   logRead(): string
   logFolder(): string
   logClear(): true
+}
+
+/** What the page's side of the bridge tells and asks by itself. */
+export interface PageNotes {
+  /** The user has turned to this window. */
+  focused(): void
+  /** The window may have another size or place. */
+  moved(): void
+  /** The path of a file that the page holds under this number. */
+  filePath(held: number): string
 }
 
 /** What the host tells a page, by subscription. */
@@ -224,6 +233,8 @@ export interface HostMessages {
 export interface PageQueries {
   spellWrong(word: string): boolean
   spellSuggest(word: string): string[]
+  /** Adds a word to the dictionary that all windows share; false when that fails. */
+  spellAdd(word: string): Promise<boolean>
   /** The path of a dropped or chosen file, "" when it has none. */
   pathForFile(file: File): Promise<string>
 }

@@ -1,6 +1,6 @@
 // How the host answers the bridge: the types of handlers, and the window that a request acts on.
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { HostRequests } from './contract'
+import type { HostRequests, PageNotes } from './contract'
 import type { FileBytes } from './runtime/bytes'
 import { frontWindow, type HostWindow, isOpen } from './windows'
 
@@ -8,8 +8,10 @@ import { frontWindow, type HostWindow, isOpen } from './windows'
 type Answer<Result> = Result extends Uint8Array ? Result | FileBytes : Result
 
 /** One function for every request. A file of the host exports its share as `satisfies Partial<Handlers>`. */
-export type Handlers = {
-  [Name in keyof HostRequests]: HostRequests[Name] extends (...args: infer Args) => infer Result
+export type Handlers = HandlersOf<HostRequests & PageNotes>
+
+type HandlersOf<Requests> = {
+  [Name in keyof Requests]: Requests[Name] extends (...args: infer Args) => infer Result
     ? (...args: Args) => Answer<Result> | Promise<Answer<Result>>
     : never
 }

@@ -1,5 +1,8 @@
 // The document windows: making them, their place on the screen, which one is in front, closing.
 import type { HostMessages, WindowItem } from './contract'
+import { openView, quit, tell } from './runtime'
+import type { Place, View } from './runtime/view'
+import { changeSettings, readSettings } from './stores'
 
 export interface HostWindow {
   readonly id: number
@@ -14,12 +17,17 @@ export interface HostWindow {
 /** The document windows in the order they were made. A job's hidden window isn't among them. */
 export const windows: HostWindow[] = []
 
+const views = new WeakMap<HostWindow, Promise<View>>()
 let front: HostWindow | undefined
+let lastId = 0
+
+/** The browser's side of a window, once it has opened. */
+export const viewOf = (window: HostWindow) => views.get(window) as Promise<View>
 
 /** The window last focused or made. Requests from no document window act on it. */
 export const frontWindow = (): HostWindow | undefined => front
 
-export const isOpen = (window: HostWindow): boolean => windows.includes(window) || window === front
+export const isOpen = (window: HostWindow): boolean => windows.includes(window)
 
 /** Sends a page one of the host's messages. */
 export function send<Name extends keyof HostMessages>(
@@ -27,7 +35,31 @@ export function send<Name extends keyof HostMessages>(
   message: Name,
   value: HostMessages[Name]
 ): void {
-  throw new Error(`Not sent yet: ${window.id} ${message} ${value}`)
+  void tell(window.id, message, value)
+}
+
+const SMALLEST = { width: 760, height: 520 }
+const FIRST = { width: 1320, height: 880 }
+
+interface WindowBounds extends Partial<Place> {
+  maximized?: boolean
+}
+
+/** Where a new window goes: `at` is the point where a tab was dropped, `before` the front window. */
+export function newPlace(
+  stored: WindowBounds,
+  area: Place,
+  at?: { x: number; y: number },
+  before?: Place
+): Partial<Place> & { width: number; height: number } {
+  const size = (side: 'width' | 'height') =>
+    Math.max(SMALLEST[side], Math.min(stored[side] || FIRST[side], area[side]))
+  const corner = at
+    ? { x: Math.round(at.x - 120), y: Math.round(at.y - 20) }
+    : before
+      ? { x: before.x + 32, y: before.y + 32 }
+      : { x: stored.x, y: stored.y }
+  return { ...corner, width: size('width'), height: size('height') }
 }
 
 /** Opens a document window; `at` is the screen point where a document's tab was dropped. */
@@ -35,15 +67,72 @@ export async function createWindow(
   items: WindowItem[] = [],
   at?: { x: number; y: number }
 ): Promise<HostWindow> {
-  throw new Error(`Not opened yet: ${items.length} ${at?.x}`)
+  const before = front
+  const stored = (readSettings().windowBounds ?? {}) as WindowBounds
+  const window = register(items)
+  windows.push(window)
+  const view = await viewOf(window)
+  const area = await view.run(() => ({
+    x: 0,
+    y: 0,
+    width: screen.availWidth,
+    height: screen.availHeight
+  }))
+  const place = newPlace(stored, area, at, before && (await (await viewOf(before)).place()))
+  await view.setPlace(place)
+  if (stored.maximized && !before && !at) await view.setState('maximized')
+  return window
 }
 
 /** The hidden window of a command-line job: it is in front, but no document window. */
 export async function createJobWindow(): Promise<HostWindow> {
-  throw new Error('Not opened yet')
+  const window = register([])
+  window.closeAllowed = true
+  await viewOf(window)
+  return window
+}
+
+function register(items: WindowItem[]): HostWindow {
+  const window = { id: ++lastId, pending: [...items], ready: false, closeAllowed: false }
+  const events = { mayClose: () => mayClose(window), closed: () => forget(window) }
+  views.set(window, openView(window.id, events))
+  front = window
+  return window
+}
+
+function mayClose(window: HostWindow): boolean {
+  void rememberPlace(window)
+  if (!window.closeAllowed) send(window, 'onCloseRequest', undefined)
+  return window.closeAllowed
+}
+
+async function rememberPlace(window: HostWindow): Promise<void> {
+  const view = await viewOf(window)
+  const maximized = (await view.state()) === 'maximized'
+  changeSettings({ windowBounds: { ...(await view.place()), maximized } })
+}
+
+/** Closes a window whose page has nothing left to ask. */
+export async function closeWindow(window: HostWindow): Promise<void> {
+  window.closeAllowed = true
+  await rememberPlace(window)
+  await (await viewOf(window)).close()
+}
+
+function forget(window: HostWindow): void {
+  const place = windows.indexOf(window)
+  if (place >= 0) windows.splice(place, 1)
+  if (front === window) front = windows.at(-1)
+  if (!windows.length) void quit()
+}
+
+/** The user has turned to a window. */
+export function focused(window: HostWindow): void {
+  front = window
 }
 
 /** Restores a window when it is minimised and puts it before all others. */
 export async function bringToFront(window: HostWindow): Promise<void> {
-  throw new Error(`Not brought to the front yet: ${window.id}`)
+  front = window
+  await (await viewOf(window)).toFront()
 }

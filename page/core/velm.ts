@@ -1,10 +1,155 @@
 // The bridge to the host as the page sees it, and the addresses of the program's own files.
-import type { Bridge } from '../../host/contract'
+import type { Bridge, HostMessages, PageNotes } from '../../host/contract'
+import { spellAdd, spellSuggest, spellWrong } from './spelling'
 
-/** The address of a file of the program ("bundle"), the user-data folder or the temporary folder. */
-export function appUrl(host: 'bundle' | 'data' | 'temp', path: string): string {
-  const steps = path.split(/[\\/]/).filter(Boolean)
-  return `/${host}/${steps.map(encodeURIComponent).join('/')}`
+export { appUrl } from './addresses'
+
+type Listener = (message: never) => void
+
+interface Reply {
+  result?: unknown
+  error?: string
+  /** Where the result's byte arrays wait to be fetched. */
+  parked?: string[]
 }
 
-export const velm = {} as Bridge
+const isPage = typeof document !== 'undefined'
+const inWindow = isPage ? new URLSearchParams(location.search).get('window') : null
+
+const waiting = new Map<number, (reply: Reply) => void>()
+const listeners = new Map<string, Set<Listener>>()
+let lastId = 0
+
+// Connected at once, so that the first request needn't wait. Outside a window there is no host.
+const socket = inWindow
+  ? new WebSocket(`${location.origin.replace('http', 'ws')}/socket?window=${inWindow}`)
+  : null
+const connected = new Promise<void>(resolve => {
+  if (socket) socket.onopen = () => resolve()
+})
+if (socket) {
+  socket.onmessage = ({ data }) => take(JSON.parse(data))
+  watchWindow()
+}
+
+function take({ id, message, value, ...reply }: Reply & Record<string, unknown>): void {
+  if (typeof message === 'string') hear(message, value)
+  waiting.get(id as number)?.(reply)
+  waiting.delete(id as number)
+}
+
+function hear(message: string, value: unknown): void {
+  const heard = listeners.get(message) ?? []
+  for (const listener of heard) listener(value as never)
+  // A page that couldn't start has nothing to lose and nobody to ask.
+  if (message === 'onCloseRequest' && !listeners.get(message)?.size) void velm.closeNow()
+}
+
+/** Sends a request to the host and waits for its result. */
+async function ask(name: string, args: unknown[]): Promise<unknown> {
+  const bytes: Uint8Array<ArrayBuffer>[] = []
+  const text = JSON.stringify(args, (_, part) =>
+    part instanceof Uint8Array ? { $bytes: bytes.push(part as Uint8Array<ArrayBuffer>) - 1 } : part
+  )
+  const reply = bytes.length ? await post(name, text, bytes) : await say(name, text)
+  if (reply.error !== undefined) throw new Error(reply.error)
+  if (!reply.parked) return reply.result
+  const fetched = await Promise.all(reply.parked.map(fetchBytes))
+  return putBytes(reply.result, fetched)
+}
+
+async function say(name: string, args: string): Promise<Reply> {
+  if (!socket) throw new Error('This page runs outside Vellumora.')
+  await connected
+  const id = ++lastId
+  return new Promise(resolve => {
+    waiting.set(id, resolve)
+    socket.send(`{"id":${id},"name":"${name}","args":${args}}`)
+  })
+}
+
+/** Byte arrays go as the body of a request of their own: the length of the text, the text, the bytes. */
+async function post(name: string, args: string, bytes: Uint8Array<ArrayBuffer>[]): Promise<Reply> {
+  const sizes = JSON.stringify(bytes.map(part => part.length))
+  const head = new TextEncoder().encode(`{"name":"${name}","sizes":${sizes},"args":${args}}`)
+  const length = new DataView(new ArrayBuffer(4))
+  length.setUint32(0, head.length, true)
+  // As a Blob, large files travel ten times as fast.
+  const body = new Blob([length, head, ...bytes])
+  return (await fetch(`/request?window=${inWindow}`, { method: 'POST', body })).json()
+}
+
+async function fetchBytes(place: string): Promise<Uint8Array> {
+  const answer = await fetch(`/bytes/${place}`)
+  if (!answer.ok) throw new Error('Vellumora could not read the file.')
+  return new Uint8Array(await answer.arrayBuffer())
+}
+
+function putBytes(value: unknown, bytes: Uint8Array[]): unknown {
+  if (!value || typeof value !== 'object') return value
+  if ('$bytes' in value) return bytes[value.$bytes as number]
+  for (const [key, part] of Object.entries(value))
+    (value as Record<string, unknown>)[key] = putBytes(part, bytes)
+  return value
+}
+
+function listen(message: keyof HostMessages, listener: Listener): () => void {
+  const heard = listeners.get(message) ?? new Set()
+  listeners.set(message, heard.add(listener))
+  return () => heard.delete(listener)
+}
+
+/** Tells the host which window is in front and where it is, and keeps the page in its window. */
+function watchWindow(): void {
+  const note = (name: keyof PageNotes) => void say(name, '[]')
+  addEventListener('focus', () => note('focused'))
+  let settled: ReturnType<typeof setTimeout>
+  addEventListener('resize', () => {
+    clearTimeout(settled)
+    settled = setTimeout(note, 300, 'moved')
+  })
+  addEventListener('blur', () => note('moved'))
+  const full = matchMedia('(display-mode: fullscreen)')
+  full.addEventListener('change', () => hear('onFullscreen', full.matches))
+  // The host hears the browser's question whether the page may go, and answers it.
+  addEventListener('beforeunload', event => event.preventDefault())
+}
+
+declare global {
+  interface Window {
+    /** Operations that an automation driver puts in the place of the bridge's own. */
+    __velmTest?: Partial<Bridge>
+    /** Files whose paths the host looks up. */
+    __velmFiles?: Map<number, File>
+  }
+}
+
+/** The path of a dropped or chosen file: only the browser knows it, and only the host may ask for it. */
+async function pathForFile(file: File): Promise<string> {
+  const files = (window.__velmFiles ??= new Map())
+  const held = ++lastId
+  files.set(held, file)
+  try {
+    return String(await ask('filePath', [held]))
+  } catch {
+    return ''
+  } finally {
+    files.delete(held)
+  }
+}
+
+const own: Record<string, unknown> = { pathForFile, spellAdd, spellSuggest, spellWrong }
+
+/** Every operation of the host, with the same names and arguments as there. */
+export const velm = new Proxy({} as Bridge, {
+  get(_, name) {
+    // A promise that ends with the bridge asks whether it is one itself.
+    if (typeof name === 'symbol' || name === 'then') return undefined
+    const replaced = isPage && window.__velmTest?.[name as keyof Bridge]
+    if (replaced) return replaced
+    own[name] ??= /^on[A-Z]/.test(name)
+      ? (listener: Listener) => listen(name as keyof HostMessages, listener)
+      : (...args: unknown[]) => ask(name, args)
+    return own[name]
+  }
+})

@@ -1,0 +1,90 @@
+// The program's own addresses: "bundle" for its files, "data" for the user-data folder, "temp" for
+// temporary files. Whatever text a path is made of, it never leaves its folder.
+import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Handlers } from './handlers'
+import { userFolder, userPath } from './this-run'
+
+const FOLDERS: Record<string, () => string> = {
+  bundle: () => join(dirname(fileURLToPath(import.meta.url)), '..', 'bundle'),
+  data: () => userPath(),
+  temp: () => userFolder('temp')
+}
+
+/** Windows' fonts that can stand in for a downloaded one, best first. */
+const SYSTEM_CJK: Record<string, string[]> = {
+  SC: ['msyh.ttc', 'Deng.ttf', 'simsun.ttc', 'simhei.ttf'],
+  TC: ['msjh.ttc', 'mingliu.ttc', 'msyh.ttc'],
+  JP: ['YuGothR.ttc', 'meiryo.ttc', 'msgothic.ttc', 'msmincho.ttc'],
+  KR: ['malgun.ttf', 'gulim.ttc', 'batang.ttc']
+}
+
+/** Whether a path lies inside a folder. A sibling folder whose name begins alike is outside. */
+export function isInside(folder: string, path: string): boolean {
+  const steps = relative(resolve(folder), resolve(path))
+  return steps !== '' && steps.split(sep)[0] !== '..' && !isAbsolute(steps)
+}
+
+/** The file that a percent-encoded path names inside a folder, or null when it leads out of it. */
+export function safeJoin(folder: string, path: string): string | null {
+  const file = join(folder, decode(path))
+  return !file.includes('\0') && isInside(folder, file) ? file : null
+}
+
+export const isTemp = (path: string): boolean => isInside(userPath('temp'), path)
+
+/** The file behind an address, or null when there is none. */
+export function addressedFile(host: string, path: string): string | null {
+  const folder = Object.hasOwn(FOLDERS, host) && FOLDERS[host]()
+  const file = folder && safeJoin(folder, path)
+  if (!file) return null
+  if (isFile(file)) return file
+  return host === 'data' ? systemCjkFont(decode(path)) : null
+}
+
+/** An installed font that can stand in for a downloaded Chinese, Japanese or Korean one. */
+export function systemCjkFont(path: string): string | null {
+  if (process.env.VELLUMORA_NO_SYSTEM_CJK) return null
+  const code = /^[\\/]?fonts[\\/]cjk[\\/]NotoSans(SC|TC|JP|KR)-Regular\.otf$/i.exec(path)?.[1]
+  if (!code) return null
+  const names =
+    process.platform === 'win32' ? SYSTEM_CJK[code.toUpperCase()] : ['NotoSansCJK-Regular.ttc']
+  for (const folder of fontFolders())
+    for (const name of names) if (isFile(join(folder, name))) return join(folder, name)
+  return null
+}
+
+function fontFolders(): string[] {
+  if (process.platform === 'darwin') return []
+  if (process.platform !== 'win32')
+    return ['/usr/share/fonts/opentype/noto', '/usr/share/fonts/noto-cjk']
+  const own = process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
+  return [
+    join(process.env.SystemRoot || 'C:\\Windows', 'Fonts'),
+    join(own, 'Microsoft', 'Windows', 'Fonts')
+  ]
+}
+
+export const addressHandlers = {
+  cjkFont(code) {
+    return addressedFile('data', `fonts/cjk/NotoSans${code.toUpperCase()}-Regular.otf`) !== null
+  }
+} satisfies Partial<Handlers>
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}

@@ -1,0 +1,73 @@
+// The bridge's whole list of operations, and the router that every request of a page passes through.
+import { addressHandlers } from './addresses'
+import { clipboardHandlers } from './clipboard'
+import type { LaterRequests } from './contract'
+import { dialogHandlers } from './dialogs'
+import { fileHandlers } from './files'
+import { type Handlers, runFor } from './handlers'
+import { inboxHandlers } from './inbox'
+import { jobHandlers } from './job'
+import { logHandlers } from './log'
+import { storeHandlers } from './stores'
+import { systemHandlers } from './system'
+import { windowHandlers } from './window-handlers'
+import { windows } from './windows'
+
+function later(): never {
+  throw new Error("This version of Vellumora can't do that yet.")
+}
+
+// Lists and look-ups never fail: there is simply nothing to be found yet.
+const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
+  shellPreviews: () => ({ available: false, on: false }),
+  printSelf: later,
+  screenCapture: later,
+  download: later,
+  printers: () => [],
+  print: later,
+  htmlToPdf: later,
+  officeAvailable: () => ({ windows: false, libreoffice: false }),
+  officeToPdf: later,
+  scan: later,
+  scanDevices: () => [],
+  printerTrays: () => [],
+  winUnwrap: () => '',
+  ltvFetch: () => null,
+  printerProps: later,
+  printTray: later,
+  scanWith: later,
+  winCerts: later,
+  winSign: later,
+  tsaRequest: later,
+  makeKey: later,
+  fonts: later,
+  aiKeySet: later,
+  aiKeyState: later,
+  aiModels: later,
+  aiChat: later,
+  aiCancel: later,
+  fetchUrl: later,
+  email: later
+}
+
+const HANDLERS: Handlers = {
+  ...addressHandlers,
+  ...clipboardHandlers,
+  ...dialogHandlers,
+  ...fileHandlers,
+  ...inboxHandlers,
+  ...jobHandlers,
+  ...laterHandlers,
+  ...logHandlers,
+  ...storeHandlers,
+  ...systemHandlers,
+  ...windowHandlers
+}
+
+/** Carries out a request of the page in the window with this number. */
+export async function answer(asking: number, name: string, args: unknown[]): Promise<unknown> {
+  if (!Object.hasOwn(HANDLERS, name)) throw new Error(`Vellumora has no operation "${name}".`)
+  const handler = HANDLERS[name as keyof Handlers] as (...args: unknown[]) => unknown
+  const window = windows.find(({ id }) => id === asking)
+  return runFor(window, () => handler(...args))
+}

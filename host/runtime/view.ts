@@ -1,0 +1,133 @@
+// One window of the browser with its page, as the host uses it: its place, its state, its picture.
+import type { Protocol } from 'puppeteer-core'
+import type { Session } from './pipe'
+
+export interface Place {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** What a window tells the host that opened it. */
+export interface ViewEvents {
+  /** The user asks to close it; whether it may go at once. */
+  mayClose(): boolean
+  closed(): void
+}
+
+export class View {
+  #browser: Session
+  #page: Session
+  #target: string
+  #place: Place = { x: 0, y: 0, width: 0, height: 0 }
+
+  constructor(browser: Session, page: Session, target: string, events: ViewEvents) {
+    this.#browser = browser
+    this.#page = page
+    this.#target = target
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      const accept = type !== 'beforeunload' || events.mayClose()
+      void page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+    })
+    // A page that died leaves an empty window. Started again, it offers to recover the work.
+    page.on('Inspector.targetCrashed', () => void page.send('Page.reload').catch(() => {}))
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === target) events.closed()
+    })
+  }
+
+  async #bounds(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
+    return this.#browser.send('Browser.getWindowForTarget', { targetId: this.#target })
+  }
+
+  async state(): Promise<Protocol.Browser.WindowState> {
+    return (await this.#bounds()).bounds.windowState ?? 'normal'
+  }
+
+  /** Where the window is, or where it was last seen while it now fills the screen or is minimised. */
+  async place(): Promise<Place> {
+    const { left = 0, top = 0, width = 0, height = 0, windowState } = (await this.#bounds()).bounds
+    if (windowState === 'normal' || !this.#place.width)
+      this.#place = { x: left, y: top, width, height }
+    return this.#place
+  }
+
+  async setState(windowState: Protocol.Browser.WindowState): Promise<void> {
+    await this.place()
+    const { windowId, bounds } = await this.#bounds()
+    if (bounds.windowState === windowState) return
+    // The browser goes from one special state to another only through the ordinary one.
+    if (bounds.windowState !== 'normal' && windowState !== 'normal')
+      await this.#browser.send('Browser.setWindowBounds', {
+        windowId,
+        bounds: { windowState: 'normal' }
+      })
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  async setPlace({ x, y, width, height }: Partial<Place>): Promise<void> {
+    const { windowId } = await this.#bounds()
+    await this.#browser.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { left: x, top: y, width, height }
+    })
+  }
+
+  /** Runs a function in the page. It sees nothing but the page and its arguments. */
+  async run<Args extends unknown[], Result>(
+    work: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>> {
+    const { result, exceptionDetails } = await this.#page.send('Runtime.evaluate', {
+      expression: `(${work})(${args.map(arg => JSON.stringify(arg) ?? 'undefined').join()})`,
+      awaitPromise: true,
+      returnByValue: true
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description)
+    return result.value
+  }
+
+  /** The path of a file that the page holds in this expression's value. */
+  async filePath(expression: string): Promise<string> {
+    const { result } = await this.#page.send('Runtime.evaluate', { expression })
+    const { path } = await this.#page.send('DOM.getFileInfo', { objectId: result.objectId ?? '' })
+    await this.#page.send('Runtime.releaseObject', { objectId: result.objectId ?? '' })
+    return path
+  }
+
+  /** The page as a PNG, drawn `size` device pixels large when that is given. */
+  async picture(size?: { w: number; h: number }): Promise<Uint8Array> {
+    try {
+      if (size) {
+        const scale = await this.run(() => devicePixelRatio)
+        await this.#page.send('Emulation.setDeviceMetricsOverride', {
+          width: Math.round(size.w / scale),
+          height: Math.round(size.h / scale),
+          deviceScaleFactor: scale,
+          mobile: false
+        })
+        // The page lays itself out anew and draws what it lacked.
+        await new Promise(done => setTimeout(done, 900))
+      }
+      const { data } = await this.#page.send('Page.captureScreenshot', { format: 'png' })
+      return Buffer.from(data, 'base64')
+    } finally {
+      if (size) await this.#page.send('Emulation.clearDeviceMetricsOverride')
+    }
+  }
+
+  async toFront(): Promise<void> {
+    if ((await this.state()) === 'minimized') await this.setState('normal')
+    await this.#page.send('Page.bringToFront')
+  }
+
+  async openDevTools(): Promise<void> {
+    await this.#browser.send('Target.openDevTools', { targetId: this.#target })
+  }
+
+  /** Closes the window without another question. */
+  async close(): Promise<void> {
+    await this.#browser.send('Target.closeTarget', { targetId: this.#target })
+  }
+}

@@ -1,0 +1,96 @@
+// What a page asks of its window.
+import type { WindowCommands, WindowState } from './contract'
+import { cur, type Handlers } from './handlers'
+import { logLine } from './log'
+import { thisRun } from './this-run'
+import { closeWindow, createWindow, focused, type HostWindow, viewOf, windows } from './windows'
+
+type Commands = {
+  [Name in keyof WindowCommands]: (
+    window: HostWindow,
+    argument: WindowCommands[Name]
+  ) => void | Promise<void>
+}
+
+/** What pages opened later take over. */
+const shared = { spell: true, zoom: 1 }
+
+const COMMANDS: Commands = {
+  minimize: async window => (await viewOf(window)).setState('minimized'),
+  async maximize(window) {
+    const view = await viewOf(window)
+    await view.setState((await view.state()) === 'maximized' ? 'normal' : 'maximized')
+  },
+  async fullscreen(window, on) {
+    if (thisRun().test) return
+    const view = await viewOf(window)
+    const full = (await view.state()) === 'fullscreen'
+    if (full !== (on ?? !full)) await view.setState(full ? 'normal' : 'fullscreen')
+  },
+  async title(window, title) {
+    await (await viewOf(window)).run(text => {
+      document.title = text
+    }, String(title))
+  },
+  async spell(_, on) {
+    shared.spell = Boolean(on)
+    await Promise.all(windows.map(takeOver))
+  },
+  async zoom(_, factor) {
+    shared.zoom = Math.min(Math.max(Number(factor) || 1, 0.8), 2)
+    await Promise.all(windows.map(takeOver))
+  },
+  // No system that the browser runs on lets it draw there for an installed page.
+  progress() {},
+  async overlay(window, { color }) {
+    await (await viewOf(window)).run(value => {
+      document.querySelector('meta[name="theme-color"]')?.setAttribute('content', value)
+    }, String(color))
+  },
+  devtools: async window => (await viewOf(window)).openDevTools()
+}
+
+/** Gives a window what all document windows share. */
+async function takeOver(window: HostWindow): Promise<void> {
+  const view = await viewOf(window)
+  await view
+    .run(on => document.documentElement.setAttribute('spellcheck', String(on)), shared.spell)
+    .catch(error => logLine('main', error))
+}
+
+export const windowHandlers = {
+  async newWindow(items, at): Promise<true> {
+    await createWindow(items, at)
+    return true
+  },
+  windowCount: () => windows.length,
+  async closeNow(): Promise<true> {
+    const window = cur()
+    if (window) await closeWindow(window)
+    return true
+  },
+  async win(command, argument): Promise<WindowState | null> {
+    const window = cur()
+    if (!window) return null
+    if (Object.hasOwn(COMMANDS, command)) await COMMANDS[command](window, argument as never)
+    const state = await (await viewOf(window)).state()
+    return { maximized: state === 'maximized', fullscreen: state === 'fullscreen' }
+  },
+  async windowPicture({ size } = {}) {
+    const window = cur()
+    return window ? (await viewOf(window)).picture(size) : null
+  },
+  focused() {
+    const window = cur()
+    if (window) focused(window)
+  },
+  async moved() {
+    const window = cur()
+    // The window remembers its place for the time when it fills the screen.
+    if (window) await (await viewOf(window)).place()
+  },
+  async filePath(held) {
+    const window = cur()
+    return window ? (await viewOf(window)).filePath(`__velmFiles.get(${Number(held)})`) : ''
+  }
+} satisfies Partial<Handlers>

@@ -1,0 +1,58 @@
+// The spelling of English words, checked in the page. The word list loads when somebody first asks, and
+// until then no word counts as wrong.
+import type { Checker } from 'nspell'
+import { appUrl } from './addresses'
+
+/** The user's own words; the windows share the page's storage. */
+const OWN_WORDS = 'dictionary'
+
+let checker: Checker | undefined
+let loading: Promise<void> | undefined
+
+async function load(): Promise<void> {
+  const part = async (ending: string) =>
+    (await fetch(appUrl('bundle', `spelling/index.${ending}`))).text()
+  const [{ default: nspell }, aff, dic] = await Promise.all([
+    import('nspell'),
+    part('aff'),
+    part('dic')
+  ])
+  checker = nspell(aff, dic)
+  for (const word of ownWords()) checker.add(word)
+  addEventListener('storage', ({ key }) => {
+    if (key === OWN_WORDS) for (const word of ownWords()) checker?.add(word)
+  })
+}
+
+function ready(): Checker | undefined {
+  if (!loading) loading = load().catch(() => {})
+  return checker
+}
+
+const ownWords = (): string[] => JSON.parse(localStorage.getItem(OWN_WORDS) ?? '[]')
+
+export function spellWrong(word: string): boolean {
+  try {
+    return ready()?.correct(word) === false
+  } catch {
+    return false
+  }
+}
+
+export function spellSuggest(word: string): string[] {
+  try {
+    return ready()?.suggest(word).slice(0, 6) ?? []
+  } catch {
+    return []
+  }
+}
+
+export async function spellAdd(word: string): Promise<boolean> {
+  try {
+    localStorage.setItem(OWN_WORDS, JSON.stringify([...new Set([...ownWords(), word])]))
+    ready()?.add(word)
+    return true
+  } catch {
+    return false
+  }
+}
