@@ -40,8 +40,8 @@ const PAGE = `${ORIGIN}/bundle/index.html?window=`
 const MANIFEST_ID = `${ORIGIN}/${APP_ID}`
 
 let starting: Promise<Runtime> | undefined
-/** The host ends together with its browser, with this code. */
-let exitCode = 1
+/** The code with which the host is ending; it ends together with its browser. */
+let exitCode: number | undefined
 
 /** Starts the browser at once and comes back without waiting for it: the first window does that. */
 export function startRuntime(options: RuntimeOptions): void {
@@ -74,7 +74,7 @@ async function start(options: RuntimeOptions): Promise<Runtime> {
       ])
       const version = product.replace(/^.*\//, '')
       const installed = options.hidden ? Promise.resolve(false) : install(steer, browser)
-      browser.process.on('exit', () => process.exit(exitCode))
+      browser.process.on('exit', () => process.exit(exitCode ?? 1))
       const expected = new Map()
       await watchPages(steer, expected)
       return { options, server, browser, steer, version, installed, expected }
@@ -192,8 +192,9 @@ export async function webEngineVersion(): Promise<string> {
   return (await running()).version
 }
 
-/** Ends the windows, then the host. */
+/** Ends the windows, then the host. The windows that close thereby ask for it again. */
 export async function quit(code = 0): Promise<void> {
+  if (exitCode !== undefined) return
   exitCode = code
   if (starting) {
     const { steer, browser } = await running()
