@@ -1,4 +1,5 @@
 // The operations on the document as a whole.
+import { bookmarks } from './bookmarks'
 import type { OpTable } from './table'
 
-export const engineDocOps = {} satisfies OpTable
+export const engineDocOps = { bookmarks } satisfies OpTable

@@ -40,18 +40,22 @@ export function OptionsPage() {
     <div class="options">
       <section>
         <h2>Look</h2>
-        <Segmented
-          label="Theme"
-          value={theme}
-          options={THEMES}
-          onChange={it => save({ theme: it })}
-        />
-        <Segmented
-          label="Size of the interface"
-          value={uiScale}
-          options={SIZES}
-          onChange={it => save({ uiScale: it })}
-        />
+        <div class="options-choice">
+          <span>Theme</span>
+          <Segmented
+            label="Theme"
+            value={theme}
+            options={THEMES}
+            onChange={it => save({ theme: it })}
+          />
+          <span>Size</span>
+          <Segmented
+            label="Size of the interface"
+            value={uiScale}
+            options={SIZES}
+            onChange={it => save({ uiScale: it })}
+          />
+        </div>
         <CheckBox label="Less motion" value={calm} onChange={it => save({ calm: it })} />
       </section>
       <section>

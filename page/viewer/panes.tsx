@@ -6,6 +6,7 @@ import type { Doc } from '../core/doc'
 import type { IconName } from '../core/icons'
 import { clamp } from '../core/util'
 import { ThumbsPane } from '../pages/thumbs-pane'
+import { BookmarksPane } from './bookmarks-pane'
 import { PaneHeader, showPane } from './pane-header'
 import { SearchPane } from './search-pane'
 import './panes.css'
@@ -22,7 +23,7 @@ interface Pane {
 /** In the order of their buttons. */
 export const PANES: Pane[] = [
   { id: 'thumbs', icon: 'layout-grid', title: 'Page thumbnails', show: ThumbsPane },
-  { id: 'bookmarks', icon: 'bookmark', title: 'Bookmarks', show: later('Bookmarks') },
+  { id: 'bookmarks', icon: 'bookmark', title: 'Bookmarks', show: BookmarksPane },
   { id: 'comments', icon: 'message-square', title: 'Comments', show: later('Comments') },
   { id: 'attachments', icon: 'paperclip', title: 'Attachments', show: later('Attachments') },
   { id: 'search', icon: 'text-search', title: 'Search', show: SearchPane },
