@@ -1,5 +1,5 @@
 // Builds the program into dist/: the host, the page, the engine worker and the files they need.
-import { cpSync, existsSync, mkdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -33,12 +33,15 @@ const COPIES = [
   ['fonts', 'fonts'],
   ['icc', 'icc'],
   ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
+  ['node_modules/dictionary-en/index.aff', 'spelling/index.aff'],
+  ['node_modules/dictionary-en/index.dic', 'spelling/index.dic'],
   ['node_modules/@embedpdf/fonts-latin/fonts', 'fonts'],
   ['node_modules/@embedpdf/fonts-arabic/fonts', 'fonts'],
   ['node_modules/@embedpdf/fonts-hebrew/fonts', 'fonts']
 ]
 
 export async function buildAll() {
+  const begun = new Date()
   mkdirSync(BUNDLE, { recursive: true })
   for (const [from, to] of COPIES) {
     if (existsSync(join(ROOT, from)))
@@ -52,7 +55,7 @@ export async function buildAll() {
       packages: 'external',
       // A later start loads only the small first part.
       splitting: true,
-      entryPoints: { 'host/main': 'host/main.ts' },
+      entryPoints: { 'host/main': 'host/main.ts', 'host/browser': 'host/runtime/browser.ts' },
       outdir: OUT,
       chunkNames: 'host/[name]-[hash]'
     }),
@@ -65,6 +68,9 @@ export async function buildAll() {
     }),
     build({ ...browser, entryPoints: { engine: 'engine/worker.ts' }, outdir: BUNDLE })
   ])
+  // Sources changed since then are built again.
+  writeFileSync(join(OUT, 'built'), '')
+  utimesSync(join(OUT, 'built'), begun, begun)
 }
 
 /** Bundles tests for Node, each under its own path below `outdir`. */

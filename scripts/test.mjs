@@ -4,7 +4,7 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
-import { installPackages, ROOT } from './setup.mjs'
+import { installPackages, ROOT, setUp } from './setup.mjs'
 
 installPackages()
 
@@ -32,6 +32,8 @@ if (!tests.length) {
   process.exit(1)
 }
 
+// Some tests drive the real program.
+await setUp()
 // A folder of this run's own, so that several runs can go on side by side.
 const { buildTests } = await import('./build.mjs')
 const out = join(ROOT, 'dist', `test-${process.pid}`)

@@ -5,8 +5,8 @@ import { accessSync, constants, readFileSync, readlinkSync, rmSync, statSync } f
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { NAME } from './origin'
 import { Pipe } from './pipe'
-import { NAME } from './server'
 
 const COMMANDS = [
   'chromium',

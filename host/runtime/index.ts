@@ -8,9 +8,10 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPEvents } from 'puppeteer-core'
 import { appWindowFlags, type Browser, startBrowser } from './browser'
+import { ORIGIN } from './origin'
 import { APP_ID } from './pages'
 import type { Session } from './pipe'
-import { type Answer, ORIGIN, PageServer } from './server'
+import { type Answer, PageServer } from './server'
 import { View, type ViewEvents } from './view'
 
 export interface RuntimeOptions {
@@ -70,7 +71,13 @@ async function start(options: RuntimeOptions): Promise<Runtime> {
       const cookie = { name: 'key', value: server.key, url: ORIGIN, httpOnly: true }
       const [{ product }] = await Promise.all([
         steer.send('Browser.getVersion'),
-        steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] })
+        steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
+        // Pasting in the program needs no permission of the user's.
+        steer.send('Browser.setPermission', {
+          origin: ORIGIN,
+          permission: { name: 'clipboard-read' },
+          setting: 'granted'
+        })
       ])
       const version = product.replace(/^.*\//, '')
       const installed = options.hidden ? Promise.resolve(false) : install(steer, browser)

@@ -10,11 +10,8 @@ import { pipeline } from 'node:stream/promises'
 import type { WebSocket } from 'ws'
 import { addressedFile } from '../addresses'
 import { Body, FileBytes, putBackBytes, takeOutBytes } from './bytes'
+import { NAME, ORIGIN } from './origin'
 import { firstPage, INSTALL_PAGE, MANIFEST } from './pages'
-
-/** The browser maps this name to the server; an address below "localhost" counts as secure. */
-export const NAME = 'vellumora.localhost'
-export const ORIGIN = `http://${NAME}`
 
 /** Carries out a request of a window's page. */
 export type Answer = (window: number, name: string, args: unknown[]) => Promise<unknown>
@@ -190,7 +187,7 @@ export class PageServer {
         name,
         args.map(arg => arg ?? undefined)
       )
-      const { json, bytes } = takeOutBytes({ result })
+      const { json, bytes } = takeOutBytes({ result: result ?? null })
       if (!bytes.length) return json
       const parked = bytes.map(part => {
         const place = randomBytes(8).toString('hex')

@@ -145,7 +145,7 @@ export const velm = new Proxy({} as Bridge, {
   get(_, name) {
     // A promise that ends with the bridge asks whether it is one itself.
     if (typeof name === 'symbol' || name === 'then') return undefined
-    const replaced = isPage && window.__velmTest?.[name as keyof Bridge]
+    const replaced = globalThis.window?.__velmTest?.[name as keyof Bridge]
     if (replaced) return replaced
     own[name] ??= /^on[A-Z]/.test(name)
       ? (listener: Listener) => listen(name as keyof HostMessages, listener)

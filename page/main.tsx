@@ -1,0 +1,4 @@
+// The page's entry.
+import { velm } from './core/velm'
+
+await velm.ready()
