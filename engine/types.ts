@@ -109,6 +109,18 @@ export interface BookmarkNode {
   children?: BookmarkNode[]
 }
 
+/** A file embedded in the document as a whole. */
+export interface AttachmentInfo {
+  /** Its place in the document's list, by which it is addressed. */
+  index: number
+  name: string
+  description: string
+  mimeType: string
+  size?: number
+  creationDate?: Date
+  checksum: string
+}
+
 /** One annotation. Which of the optional fields it has depends on `type`, its subtype number. */
 export interface Annot {
   id: string
@@ -258,4 +270,17 @@ export interface EngineProgress {
   progress: number
   done: number
   total: number
+}
+
+/** One element of a page's structure tree, as tagged documents have it. */
+export interface StructNode {
+  /** Such as "P" or "H1". */
+  type: string
+  alt: string
+  actual: string
+  title: string
+  lang: string
+  /** -1 for an element without marked content. */
+  mcid: number
+  children: StructNode[]
 }

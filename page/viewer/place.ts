@@ -1,13 +1,11 @@
 // Positions in pixels as the `style` of an element.
 
-export interface Place {
-  left: string
-  top: string
-  width?: string
-  height?: string
-}
-
-export function place(left: number, top: number, width?: number, height?: number): Place {
+export function place(
+  left: number,
+  top: number,
+  width?: number,
+  height?: number
+): Record<string, string> {
   const px = (value: number) => `${value}px`
   return {
     left: px(left),

@@ -43,7 +43,7 @@ function View(props: { doc: Doc; active: boolean }) {
   const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
-  if (lay !== before && vc.vw && !vc.anchor && !doc.scrollTo) vc.setAnchor()
+  if (lay !== before && vc.visible.length && !vc.anchor && !doc.scrollTo) vc.setAnchor()
   vc.lay = lay
 
   const fresh = pages.current.touched || pages.current.props !== props
@@ -136,6 +136,8 @@ function View(props: { doc: Doc; active: boolean }) {
       }
     }
     vc.anchor = null
+    // A fitted zoom is known only now; the status bar shows it.
+    if (lay !== before && doc.view.fit) app.notify()
     followScroll()
     // By now the pages in view have asked for their pictures, so these come after them.
     if (scroll.current.drawnAhead !== vc.visible && nodes.size) {
