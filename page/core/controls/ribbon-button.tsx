@@ -58,7 +58,7 @@ export function BigButton(props: RibbonButtonProps) {
       {...marks(label, props)}
     >
       <Icon name={icon} large />
-      <span>{opensMenu ? `${label} ▾` : label}</span>
+      <span>{opensMenu || expanded !== undefined ? `${label} ▾` : label}</span>
     </button>
   )
 }

@@ -91,7 +91,7 @@ function FoldedGroup({ label, children }: RibbonGroupProps) {
       <div class="ribbon-group-items">
         <BigButton
           icon={firstIcon(children) ?? 'ellipsis'}
-          label={`${label} ▾`}
+          label={label}
           onClick={toggle}
           expanded={open}
         />
