@@ -2,7 +2,7 @@
 // the host sees windows, pages and messages only.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -103,26 +103,28 @@ async function install(steer: Session, browser: Browser): Promise<boolean> {
     await steer.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${ORIGIN}/install` })
     // Otherwise it opens as a tab.
     await steer.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
-    await mendLauncher(browser.profile)
+    await mendLaunchers(browser.profile)
     return true
   } catch {
     return false
   }
 }
 
-/** The browser writes a launcher that would open the page without the host: let it start the program. */
-async function mendLauncher(profile: string): Promise<void> {
+/**
+ * The browser puts launchers of its own into the system's menu and on the desktop. They would open the
+ * page without the host: the one in the menu shall start the program, and the other goes.
+ */
+async function mendLaunchers(profile: string): Promise<void> {
   if (process.platform !== 'linux') return
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
-  for (const name of await readdir(folder)) {
-    const launcher = join(folder, name)
+  const menu = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+  const { userFolders } = await import('../system')
+  for (const name of await readdir(menu)) {
+    const launcher = join(menu, name)
     const text = name.endsWith('.desktop') ? await readFile(launcher, 'utf8') : ''
     if (!text.includes(`--user-data-dir=${profile}`)) continue
     const command = [process.execPath, process.argv[1]].map(part => JSON.stringify(part)).join(' ')
-    await writeFile(
-      launcher,
-      text.replace(/^Exec=.*$/m, () => `Exec=${command}`)
-    )
+    await writeFile(launcher, text.replace(/^Exec=.*$/m, () => `Exec=${command}`))
+    await rm(join(userFolders().desktop, name), { force: true })
   }
 }
 
