@@ -8,6 +8,7 @@ const RGBA = 16
 
 const BGRA_FORMAT = 4
 const TEXT_OBJECT = 1
+const WIDGET = 20
 
 interface AnnotPicture {
   /** The annotation's name. */
@@ -53,8 +54,8 @@ function draw(host: EngineHost, id: string, page: number, options: RenderOptions
     mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], ptr =>
       m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, ptr, ptr + 24, flags)
     )
-    // Form fields are annotations: a page without any has none to draw.
-    if (options.forms !== false && m.FPDFPage_GetAnnotCount(ctx.pagePtr) > 0)
+    // Making a form-fill environment reads the whole form, so only pages with fields get one.
+    if (options.forms !== false && hasFields(host, ctx.pagePtr))
       ctx.withFormHandle(form =>
         m.FPDF_FFLDraw(
           form,
@@ -74,6 +75,16 @@ function draw(host: EngineHost, id: string, page: number, options: RenderOptions
     m.FPDFBitmap_Destroy(bitmap)
     heap.free(pixels)
   }
+}
+
+function hasFields({ m }: EngineHost, pagePtr: number): boolean {
+  for (let i = m.FPDFPage_GetAnnotCount(pagePtr) - 1; i >= 0; i--) {
+    const annot = m.FPDFPage_GetAnnot(pagePtr, i)
+    const subtype = m.FPDFAnnot_GetSubtype(annot)
+    m.FPDFPage_CloseAnnot(annot)
+    if (subtype === WIDGET) return true
+  }
+  return false
 }
 
 /** Shows or hides the page's text objects and answers what undoes it. */
