@@ -1,5 +1,6 @@
 // The quick search box over the active document.
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
+import { ctl } from '../viewer/controller'
 import { clearSearch, nextHit, runSearch } from '../viewer/search'
 import { app } from './app'
 import { IconButton } from './controls'
@@ -25,6 +26,8 @@ export function FindBar({ doc }: { doc: Doc }) {
   const close = () => {
     app.ui.find = false
     clearSearch(doc)
+    // Back to reading.
+    ctl(doc)?.el?.focus({ preventScroll: true })
     app.notify()
   }
   const toggle = (flag: number) => {

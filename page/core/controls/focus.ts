@@ -10,6 +10,11 @@ export function useFocusReturn(): void {
   useEffect(
     () => () => {
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+      // What had the focus may lie under a dialog that opened in the same moment.
+      setTimeout(() => {
+        const dialog = [...document.querySelectorAll<HTMLElement>('.modal')].at(-1)
+        if (dialog) focusFirst(dialog, 'button:enabled')
+      })
     },
     [before]
   )
