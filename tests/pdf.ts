@@ -11,6 +11,8 @@ export interface TestPage {
   crop?: [number, number, number, number]
 }
 
+const LETTER: [number, number] = [612, 792]
+
 /** A PDF with these pages; `edit` may add what the records can't say. */
 export async function makePdf(
   pages: TestPage[],
@@ -18,7 +20,8 @@ export async function makePdf(
 ): Promise<Uint8Array> {
   const doc = await PDFDocument.create()
   const font = await doc.embedFont(StandardFonts.Helvetica)
-  for (const { text = [], size = [612, 792], rotate = 0, crop } of pages) {
+  for (const { text = [], size: given, rotate = 0, crop } of pages) {
+    const size = given ?? LETTER
     const page = doc.addPage(size)
     text.forEach((line, i) => {
       page.drawText(line, { x: 72, y: size[1] - 72 - i * 18, size: 12, font, color: rgb(0, 0, 0) })
