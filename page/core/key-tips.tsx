@@ -201,7 +201,10 @@ function shownTips({ mode, typed }: KeyTipState): KeyTip[] {
 
 function label({ key, x, y, button }: KeyTip) {
   return (
-    <span class={button.disabled ? 'key-tip key-tip-off' : 'key-tip'} style={{ left: x, top: y }}>
+    <span
+      class={button.disabled ? 'key-tip key-tip-off' : 'key-tip'}
+      style={{ left: `${x}px`, top: `${y}px` }}
+    >
       {key}
     </span>
   )

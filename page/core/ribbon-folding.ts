@@ -30,6 +30,8 @@ export function foldGroups(groups: MeasuredGroup[], room: number): Set<number> {
   return folded
 }
 
+const NONE: Set<number> = new Set()
+
 /**
  * The folded groups of the body in `body`, which must be drawn with them. Whenever `measureFor`
  * changes, all groups are drawn open once and measured anew.
@@ -60,5 +62,5 @@ export function useFolding(measureFor: string) {
       if (last > 0) setState({ measureFor, folded: new Set(state.folded).add(last) })
     }
   }, [measureFor, measured, state])
-  return { body, folded: measured ? state.folded : new Set<number>() }
+  return { body, folded: measured ? state.folded : NONE }
 }

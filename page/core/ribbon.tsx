@@ -1,4 +1,5 @@
 // The band of command buttons under the title bar: a strip of tabs, and the groups of the chosen one.
+import type { RefObject } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from './app'
 import { cmd, run } from './commands'
@@ -120,6 +121,11 @@ export function Ribbon() {
   )
 }
 
+/** For mice whose wheel turns only up and down. */
+function scrollAcross(event: WheelEvent) {
+  ;(event.currentTarget as Element).scrollLeft += event.deltaY
+}
+
 interface TabListProps {
   tab: string
   onChoose: (id: string) => void
@@ -130,6 +136,13 @@ function TabList({ tab, onChoose, onToggle }: TabListProps) {
   const title = formatTitle()
   const tabs: [id: string, title: string][] = [...tabsNow()]
   if (title) tabs.push(['format', title])
+  const list = useRef<HTMLDivElement>(null)
+  // In a very narrow window the strip scrolls.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab shows
+  useLayoutEffect(() => {
+    const shown = list.current?.querySelector('[aria-selected="true"]')
+    shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [tab])
 
   const moved = (event: KeyboardEvent) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
@@ -146,7 +159,14 @@ function TabList({ tab, onChoose, onToggle }: TabListProps) {
     event.stopPropagation()
   }
   return (
-    <div class="ribbon-tabs" role="tablist" aria-label="Ribbon" onKeyDown={moved}>
+    <div
+      class="ribbon-tabs"
+      role="tablist"
+      aria-label="Ribbon"
+      ref={list}
+      onKeyDown={moved}
+      onWheel={scrollAcross}
+    >
       {tabs.map(([id, label]) => (
         <button
           key={id}
@@ -201,18 +221,71 @@ function CollapseButton({ onToggle }: { onToggle: () => void }) {
 
 function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
   const { simple = false, uiScale = 1, uiLang = 'en' } = app.settings
-  const { body, folded } = useFolding(
-    [width, tab, formatTitle(), simple, uiScale, uiLang].join('|')
-  )
+  const drawnFor = [width, tab, formatTitle(), simple, uiScale, uiLang].join('|')
+  const { body, folded } = useFolding(drawnFor)
+  const [hidden, look] = useHiddenEnds(body, folded)
   startRibbonPass(folded)
   return (
-    <div class="ribbon-body" role="tabpanel" ref={body} key={tab}>
-      {tab === 'format' ? (
-        <FormatTab />
-      ) : (
-        (simple ? SIMPLE_RIBBON : FULL_RIBBON)[tab]?.map(drawGroup)
-      )}
-    </div>
+    <>
+      <div
+        class="ribbon-body"
+        role="tabpanel"
+        aria-label={tab}
+        key={tab}
+        ref={body}
+        onScroll={look}
+        onWheel={scrollAcross}
+      >
+        {tab === 'format' ? (
+          <FormatTab />
+        ) : (
+          (simple ? SIMPLE_RIBBON : FULL_RIBBON)[tab]?.map(drawGroup)
+        )}
+      </div>
+      {hidden.left && <ScrollButton body={body} direction={-1} />}
+      {hidden.right && <ScrollButton body={body} direction={1} />}
+    </>
+  )
+}
+
+/** Whether groups lie beyond the body's ends: the first group never folds, however wide it is. */
+function useHiddenEnds(body: RefObject<HTMLElement | null>, folded: Set<number>) {
+  const [hidden, setHidden] = useState({ left: false, right: false })
+  const look = () => {
+    const { scrollLeft, scrollWidth, clientWidth } = body.current!
+    const left = scrollLeft > 1
+    const right = scrollLeft + clientWidth < scrollWidth - 1
+    if (left !== hidden.left || right !== hidden.right) setHidden({ left, right })
+  }
+  useLayoutEffect(look, [folded])
+  return [hidden, look] as const
+}
+
+/** For the mouse only: the keyboard's focus scrolls the groups by itself. */
+function ScrollButton({
+  body,
+  direction
+}: {
+  body: RefObject<HTMLElement | null>
+  direction: 1 | -1
+}) {
+  const scroll = () => {
+    const { current: el } = body
+    el?.scrollBy({ left: direction * 0.8 * el.clientWidth, behavior: 'smooth' })
+  }
+  return (
+    <button
+      type="button"
+      class={`ribbon-scroll ribbon-scroll-${direction > 0 ? 'right' : 'left'}`}
+      aria-hidden="true"
+      tabIndex={-1}
+      onClick={event => {
+        event.stopPropagation()
+        scroll()
+      }}
+    >
+      <Icon name={direction > 0 ? 'chevron-right' : 'chevron-left'} />
+    </button>
   )
 }
 
