@@ -1,11 +1,12 @@
 // What the strips of the window work out before they draw.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { findPage } from '../viewer/navigate'
 import { app } from './app'
 import type { Doc, SearchState } from './doc'
 import { moveTab } from './doc-tabs'
 import { countText } from './find-bar'
-import { findPage, sliderToZoom, zoomItems, zoomToSlider } from './status-bar'
+import { sliderToZoom, zoomItems, zoomToSlider } from './status-bar'
 import { historyItems } from './title-bar'
 
 globalThis.requestAnimationFrame = (() => 0) as typeof requestAnimationFrame

@@ -138,7 +138,6 @@ function TabList({ tab, onChoose, onToggle }: TabListProps) {
   if (title) tabs.push(['format', title])
   const list = useRef<HTMLDivElement>(null)
   // In a very narrow window the strip scrolls.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab shows
   useLayoutEffect(() => {
     const shown = list.current?.querySelector('[aria-selected="true"]')
     shown?.scrollIntoView({ block: 'nearest', inline: 'nearest' })

@@ -1,6 +1,6 @@
 // The status bar: where the reader is in the document, and how the pages are shown.
 import { useEffect, useState } from 'preact/hooks'
-import { goPage, setZoom } from '../viewer/navigate'
+import { findPage, goPage, setZoom } from '../viewer/navigate'
 import { app } from './app'
 import { cmd, on, run } from './commands'
 import { IconButton, type MenuItem } from './controls'
@@ -43,15 +43,6 @@ function StatusButton({ id, icon, label }: { id: string; icon: IconName; label: 
 
 function pageLabel(doc: Doc, page: number): string {
   return doc.pages[page]?.label ?? ''
-}
-
-/** The page that a typed text means: the one with that label, else that number; null for neither. */
-export function findPage(labels: (string | undefined)[], text: string): number | null {
-  const typed = text.trim()
-  const labelled = labels.indexOf(typed)
-  if (typed && labelled >= 0) return labelled
-  const number = Number.parseInt(typed, 10)
-  return Number.isNaN(number) ? null : number - 1
 }
 
 function PageControls({ doc }: { doc: Doc }) {

@@ -60,11 +60,10 @@ export async function togglePane(id: string): Promise<void> {
 }
 
 /** The page that a typed label ("iv") or number names; null for text that is neither. */
-export function findPage(doc: Doc, text: string): number | null {
+export function findPage(labels: (string | undefined)[], text: string): number | null {
   const typed = text.trim()
-  if (!typed) return null
-  const labelled = doc.pages.findIndex(page => page.label === typed)
-  if (labelled >= 0) return labelled
+  const labelled = labels.indexOf(typed)
+  if (typed && labelled >= 0) return labelled
   const number = Number.parseInt(typed, 10)
   return Number.isNaN(number) ? null : number - 1
 }

@@ -41,7 +41,8 @@ async function askPage(doc: Doc): Promise<void> {
     `Page number (1 to ${doc.count}), or a page label`,
     String(doc.view.page + 1)
   )
-  const page = findPage(doc, answer ?? '')
+  const labels = doc.pages.map(page => page.label)
+  const page = findPage(labels, answer ?? '')
   if (page !== null) goPage(doc, page)
 }
 
