@@ -3,6 +3,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { dropImageAt } from '../edit/drop-image'
 import { ctl } from '../viewer/controller'
 import { app } from './app'
+import { isTextField } from './commands'
 import { velm } from './velm'
 import './file-drop.css'
 
@@ -14,11 +15,15 @@ export function DropCover() {
   const [over, setOver] = useState(false)
   useEffect(() => {
     const hasFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false
-    const onPane = (event: DragEvent) => !!(event.target as Element).closest?.('.thumbs-pane')
     const moved = (event: DragEvent) => {
-      if (!hasFiles(event)) return
-      event.preventDefault()
-      setOver(!onPane(event))
+      if (hasFiles(event)) {
+        event.preventDefault()
+        setOver(true)
+      } else if (!event.defaultPrevented && !isTextField(event.target) && event.dataTransfer) {
+        // The browser would leave the program for a link that is dropped on it.
+        event.preventDefault()
+        event.dataTransfer.dropEffect = 'none'
+      }
     }
     const left = (event: DragEvent) => {
       if (!event.relatedTarget) setOver(false)
@@ -26,7 +31,7 @@ export function DropCover() {
     const dropped = (event: DragEvent) => {
       setOver(false)
       const files = [...(event.dataTransfer?.files ?? [])]
-      if (!files.length || onPane(event)) return
+      if (!files.length) return
       event.preventDefault()
       void takeFiles(files, event.clientX, event.clientY)
     }

@@ -16,7 +16,18 @@ export function FindBar({ doc }: { doc: Doc }) {
   const box = useRef<HTMLInputElement>(null)
   const [text, setText] = useState(doc.search?.query ?? '')
   const [flags, setFlags] = useState(doc.search?.flags ?? 0)
-  const searchSoon = useMemo(() => debounce(runSearch, TYPING_PAUSE_MS), [])
+  const typed = useRef({ text, flags })
+  typed.current = { text, flags }
+  const searchSoon = useMemo(
+    () =>
+      debounce(() => {
+        const { text, flags } = typed.current
+        const { query, flags: searched } = doc.search ?? {}
+        // Enter or a switch may have started this search, or the bar may be closed.
+        if (app.ui.find && (query !== text || searched !== flags)) void runSearch(doc, text, flags)
+      }, TYPING_PAUSE_MS),
+    [doc]
+  )
 
   useEffect(() => {
     box.current?.focus()
@@ -56,7 +67,7 @@ export function FindBar({ doc }: { doc: Doc }) {
         spellcheck={false}
         onInput={event => {
           setText(event.currentTarget.value)
-          searchSoon(doc, event.currentTarget.value, flags)
+          searchSoon()
         }}
         onKeyDown={pressed}
       />
