@@ -146,6 +146,8 @@ export class Doc extends DocChanges {
   guides?: { x: number[]; y: number[] }
   hideAnnots?: boolean
   presentSaved?: ViewState
+  /** Form fields were filled in. */
+  filled?: boolean
   /** Form-design tools are on. */
   designForms?: boolean
   xfa?: XfaState

@@ -1,6 +1,6 @@
 // Commands that open, save and close documents, and the everyday editing commands.
 import { copyComments, hasCopiedComments, pasteComments } from '../comments/clipboard'
-import { selectedText } from '../viewer/select-tool'
+import { selectedText } from '../viewer/text-selection'
 import { app } from './app'
 import { defs, later } from './commands'
 import type { Doc } from './doc'

@@ -93,7 +93,8 @@ export interface Settings {
   /** A pen draws without choosing the pencil first. */
   penDraws?: boolean
   rememberAnswers?: boolean
-  answers?: unknown
+  /** The latest answers by kind of form field. */
+  answers?: Record<string, string[]>
   /** Shortcuts by command id. */
   keys?: Record<string, string>
   welcomed?: boolean

@@ -1,5 +1,6 @@
 // The hits in a document's text, page by page. Only the rows in view are drawn: there can be a
 // hundred thousand.
+import type { VNode } from 'preact'
 import { useLayoutEffect, useReducer, useRef } from 'preact/hooks'
 import type { Doc, SearchState } from '../core/doc'
 import { place } from './place'
@@ -26,7 +27,7 @@ export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }
   const from = scrollTop - NEAR_PX
   const to = scrollTop + clientHeight + NEAR_PX
 
-  const rows = []
+  const rows: VNode[] = []
   let currentTop = -1
   let before = 0
   results.forEach(({ page, hits }, r) => {

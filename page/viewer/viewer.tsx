@@ -10,6 +10,7 @@ import { computeLayout, isContinuous, pagesBetween, toShown } from './layout'
 import { PageView } from './page-view'
 import { drawAhead } from './pictures'
 import { listenToPointer, type PointerState } from './pointer'
+import './select-tool'
 
 /** How far above and below the view pages are drawn, in viewport heights. */
 const BAND = 0.6
