@@ -107,6 +107,8 @@ export function setTextActive(
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()
+    // PDFium takes these objects for changed ones and would write the page's content again.
+    if (changed.length && !ctx.getRefCount()) ctx.disposeImmediate()
   }
 }
 

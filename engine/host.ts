@@ -195,6 +195,13 @@ export class EngineHost {
     this.docs.delete(id)
   }
 
+  /** Closes a held page; its next use shows it as stored, without hidden objects. */
+  reloadPage(id: string, page: number): void {
+    const { hold } = this.st(id)
+    hold.get(page)?.disposeImmediate()
+    hold.delete(page)
+  }
+
   private releaseHeld(state: DocState): void {
     for (const page of state.hold.values()) attempt(() => page.release())
     state.hold.clear()

@@ -1,0 +1,235 @@
+// Annotations: listing, creating, changing, removing and drawing them into the page.
+// An annotation is found by its name; reading gives a name to each that has none.
+import type { EngineHost } from './host'
+import { codedError, settled } from './layer'
+import type { Annot, FieldWidget, StampSource } from './types'
+
+const LINK = 2
+const STAMP = 13
+const POPUP = 16
+const WIDGET = 20
+
+const CHECK_BOX = 2
+const RADIO = 3
+
+/** The layer's code for an annotation whose content can't be written. */
+const NOT_WRITABLE = 20
+
+/** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
+const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
+/** Fields it can make: check box, radio button, combo box, list box, text. */
+const WRITABLE_FIELDS = new Set([2, 3, 4, 5, 6])
+
+/** Subtypes that can at least be moved: attached files, sounds, films and the like. */
+const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
+
+export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
+
+/** Runs `use` with each annotation of a page, without loading the page. */
+function eachAnnot(
+  { m }: EngineHost,
+  docPtr: number,
+  page: number,
+  use: (annot: number, subtype: number) => void
+): void {
+  const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
+  for (let i = 0; i < count; i++) {
+    const annot = m.EPDFPage_GetAnnotRaw(docPtr, page, i)
+    if (!annot) continue
+    try {
+      use(annot, m.FPDFAnnot_GetSubtype(annot))
+    } finally {
+      m.FPDFPage_CloseAnnot(annot)
+    }
+  }
+}
+
+function hasWidgets(host: EngineHost, docPtr: number, page: number): boolean {
+  let found = false
+  eachAnnot(host, docPtr, page, (_, subtype) => {
+    found ||= subtype === WIDGET
+  })
+  return found
+}
+
+export function annots(host: EngineHost, id: string, page: number): Annot[] {
+  return readAnnots(host, id, page, () => true)
+}
+
+/** A page's form fields. */
+export function pageFields(host: EngineHost, id: string, page: number): FieldWidget[] {
+  host.page(id, page)
+  if (!hasWidgets(host, host.docPtr(id), page)) return []
+  return readAnnots(host, id, page, subtype => subtype === WIDGET) as FieldWidget[]
+}
+
+function readAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  wanted: (subtype: number) => boolean
+): Annot[] {
+  const record = host.page(id, page)
+  const doc = host.doc(id)
+  const ctx = host.ctx(id)
+  const list: Annot[] = []
+  const read = (form?: number) =>
+    eachAnnot(host, ctx.docPtr, page, (ptr, subtype) => {
+      const annot = wanted(subtype) && host.e.readPageAnnotation(doc, ctx.docPtr, record, ptr, form)
+      if (annot) list.push(subtype === WIDGET ? cleanWidget(annot as FieldWidget) : annot)
+    })
+  // Only fields need the page itself and a form-fill environment, which reads the whole form.
+  if (hasWidgets(host, ctx.docPtr, page))
+    ctx.borrowPage(page, loaded => loaded.withFormHandle(form => read(form)))
+  else read()
+  return list
+}
+
+/** The layer gives fields without buttons an export value that is none. */
+function cleanWidget({ exportValue, ...widget }: FieldWidget): FieldWidget {
+  const button = widget.field.type === CHECK_BOX || widget.field.type === RADIO
+  return button && exportValue !== undefined ? { ...widget, exportValue } : widget
+}
+
+export function allComments(host: EngineHost, id: string): Annot[] {
+  const { pages } = host.doc(id)
+  const docPtr = host.docPtr(id)
+  const comments: Annot[] = []
+  for (const record of pages)
+    eachAnnot(host, docPtr, record.index, (ptr, subtype) => {
+      if (subtype === WIDGET || subtype === LINK || subtype === POPUP) return
+      const annot = host.e.readPageAnnotation(host.doc(id), docPtr, record, ptr)
+      if (annot) comments.push(annot)
+    })
+  return comments
+}
+
+/** The annotation of that name on a loaded page, or 0. Whoever takes it closes it. */
+export function annotPtr(host: EngineHost, pagePtr: number, name: string): number {
+  return host.e.getAnnotationByName(pagePtr, name) || 0
+}
+
+/** Runs `use` with the annotation of that name; null when the page has none. */
+export function withAnnot<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string,
+  use: (annot: number) => T
+): T | null {
+  host.page(id, page)
+  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+    const annot = annotPtr(host, pagePtr, name)
+    if (!annot) return null
+    try {
+      return use(annot)
+    } finally {
+      host.m.FPDFPage_CloseAnnot(annot)
+    }
+  })
+}
+
+export function createAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: NewAnnot,
+  source?: StampSource | null
+): string {
+  const record = host.page(id, page)
+  const widget = annot as Partial<FieldWidget>
+  if (
+    !WRITABLE.has(annot.type) ||
+    (annot.type === WIDGET && !WRITABLE_FIELDS.has(widget.field?.type ?? 0))
+  )
+    throw codedError(
+      'Task rejected: {"code":20,"message":"can not add content of the annotation"}',
+      NOT_WRITABLE
+    )
+  checkColors(annot)
+  const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
+  const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
+  return settled(host.e.createPageAnnotation(host.doc(id), record, wanted, stamp))
+}
+
+/** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
+function checkColors(annot: NewAnnot): void {
+  const { color, strokeColor, backgroundColor, fontColor, overlayColor } = annot
+  for (const text of [color, strokeColor, backgroundColor, fontColor, overlayColor])
+    if (text && text !== 'transparent' && !/^#?([0-9a-f]{3}){1,2}$/i.test(text))
+      throw new Error(`Invalid hex colour: "${text}"`)
+}
+
+/** The layer reads pictures from whole buffers only. */
+function toBuffers({ data, appearance, ...source }: StampSource): StampSource {
+  return {
+    ...source,
+    ...(data && { data: toBuffer(data) }),
+    ...(appearance && { appearance: toBuffer(appearance) })
+  }
+}
+
+export function toBuffer(bytes: Uint8Array | ArrayBuffer): ArrayBuffer {
+  return bytes instanceof ArrayBuffer ? bytes : new Uint8Array(bytes).buffer
+}
+
+export function updateAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
+  const record = host.page(id, page)
+  checkColors(annot)
+  try {
+    settled(host.e.updatePageAnnotation(host.doc(id), record, { ...annot, pageIndex: page }))
+  } catch (error) {
+    const moved = (error as { code?: unknown }).code === NOT_WRITABLE && MOVABLE.has(annot.type)
+    if (!moved) throw error
+  }
+  return true
+}
+
+export function removeAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: { id: string }
+): boolean {
+  return settled(host.e.removePageAnnotation(host.doc(id), host.page(id, page), annot))
+}
+
+export function removeAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  list: { id: string }[]
+): true {
+  for (const annot of list) removeAnnot(host, id, page, annot)
+  return true
+}
+
+export function flattenAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  list: { id: string }[]
+): true {
+  const record = host.page(id, page)
+  host.reloadPage(id, page)
+  for (const annot of list) settled(host.e.flattenAnnotation(host.doc(id), record, annot))
+  return true
+}
+
+/** 0 failed, 1 flattened, 2 nothing to flatten. */
+export function flattenPage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  forPrinting = false
+): number {
+  host.page(id, page)
+  host.reloadPage(id, page)
+  const ctx = host.ctx(id).acquirePage(page)
+  try {
+    return host.m.FPDFPage_Flatten(ctx.pagePtr, forPrinting ? 1 : 0)
+  } finally {
+    // The loaded page doesn't know what was drawn into it.
+    ctx.disposeImmediate()
+  }
+}
