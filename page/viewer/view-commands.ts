@@ -428,5 +428,11 @@ later([
   { id: 'pane-attachments', label: 'Attachments', icon: 'paperclip', tab: 'View' },
   { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
   { id: 'pane-signatures', label: 'Signatures', icon: 'badge-check', tab: 'View' },
-  { id: 'pane-dests', label: 'Named places', icon: 'map-pin', tab: 'View' }
+  {
+    id: 'pane-dests',
+    label: 'Named places',
+    icon: 'map-pin',
+    tab: 'View',
+    tip: 'List the places in this PDF that have a name for links to lead to.'
+  }
 ])

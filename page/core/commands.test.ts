@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict'
+import { beforeEach, test } from 'node:test'
+import { startPage } from '../../tests/page'
+import '../commands'
+import { app } from './app'
+import { COMMAND_KEYWORDS, COMMAND_TIPS } from './command-words'
+import {
+  bindKeys,
+  builtInKeys,
+  CMDS,
+  can,
+  cmd,
+  commandForKey,
+  def,
+  enrichCommands,
+  handleKey,
+  keyName,
+  on,
+  resetKeys,
+  run,
+  searchCommands,
+  setKeys
+} from './commands'
+import type { Doc } from './doc'
+
+const host = startPage()
+enrichCommands()
+bindKeys()
+
+const view = { zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 0, page: 0 }
+const someDoc = { view, count: 3, pages: [], undoStack: [], touch() {} } as unknown as Doc
+
+function openDocs(...docs: Doc[]) {
+  app.docs = docs
+  app.active = docs.length - 1
+}
+
+beforeEach(async () => {
+  openDocs(someDoc)
+  await resetKeys()
+})
+
+test('every tip and search word belongs to a command, and every command has a tip and an icon', () => {
+  const named = [...Object.keys(COMMAND_TIPS), ...Object.keys(COMMAND_KEYWORDS)]
+  assert.deepEqual(
+    named.filter(id => !CMDS.has(id)),
+    []
+  )
+  const bare = [...CMDS.values()].filter(({ tip, icon }) => !tip || !icon)
+  assert.deepEqual(
+    bare.map(({ id }) => id),
+    []
+  )
+})
+
+const NAMES: [press: Partial<KeyboardEvent>, name: string][] = [
+  [{ key: 's', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift+S'],
+  [{ key: 'S', metaKey: true }, 'Ctrl+S'],
+  [{ key: 'ArrowLeft', altKey: true }, 'Alt+ArrowLeft'],
+  [{ key: '+', ctrlKey: true }, 'Ctrl+='],
+  [{ key: '+', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift+='],
+  [{ key: ' ' }, 'Space'],
+  [{ key: 'Control', ctrlKey: true }, 'Ctrl'],
+  [{ key: 'Shift', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift']
+]
+for (const [press, name] of NAMES)
+  test(`a press is named "${name}"`, () => assert.equal(keyName(press as KeyboardEvent), name))
+
+const BOUND: [key: string, id: string | undefined][] = [
+  ['Ctrl+S', 'save'],
+  ['F12', 'save-as'],
+  ['Ctrl+=', 'zoom-in'],
+  // Two rows list it; the comment tools register after the view commands.
+  ['Ctrl+Shift+N', 'tool-note'],
+  ['Ctrl+Alt+S', undefined]
+]
+for (const [key, id] of BOUND)
+  test(`${key} starts ${id ?? 'nothing'}`, () => assert.equal(commandForKey(key)?.id, id))
+
+class Field {
+  constructor(
+    readonly tagName: string,
+    readonly isContentEditable = false
+  ) {}
+}
+globalThis.HTMLElement = Field as unknown as typeof HTMLElement
+
+const PRESSES: [key: string, target: Field, runs: boolean, stopped: boolean][] = [
+  ['Ctrl+1', new Field('INPUT'), true, true],
+  ['Ctrl+A', new Field('TEXTAREA'), false, false],
+  ['V', new Field('INPUT'), false, false],
+  ['V', new Field('DIV', true), false, false],
+  ['V', new Field('DIV'), true, true],
+  // The browser would go back to another page.
+  ['Alt+ArrowLeft', new Field('DIV'), false, true],
+  ['Ctrl+C', new Field('DIV'), false, false]
+]
+for (const [name, target, runs, stopped] of PRESSES)
+  test(`${name} in ${target.tagName} ${runs ? 'runs' : 'does not run'} its command`, () => {
+    const parts = name.split('+')
+    let prevented = false
+    const press = {
+      key: parts.at(-1),
+      ctrlKey: parts.includes('Ctrl'),
+      altKey: parts.includes('Alt'),
+      target,
+      preventDefault: () => {
+        prevented = true
+      }
+    }
+    assert.equal(handleKey(press as unknown as KeyboardEvent), runs)
+    assert.equal(prevented, stopped)
+  })
+
+test('a shortcut moves from one command to another, and comes back', async () => {
+  await setKeys('zoom-to', 'Ctrl+S, Ctrl+Alt+Z')
+  assert.equal(commandForKey('Ctrl+S')?.id, 'zoom-to')
+  assert.equal(cmd('save')?.keys, undefined)
+  assert.deepEqual(host.settings.keys, { 'zoom-to': 'Ctrl+S, Ctrl+Alt+Z', save: '' })
+
+  await setKeys('save', null)
+  assert.equal(cmd('save')?.keys, 'Ctrl+S')
+  await setKeys('save-as', 'F12')
+  assert.equal(commandForKey('Ctrl+Shift+S'), undefined)
+
+  await resetKeys()
+  for (const { id, keys } of CMDS.values()) assert.equal(keys ?? '', builtInKeys.get(id))
+})
+
+test('a stored "Ctrl++" answers to the press that is named "Ctrl+="', async () => {
+  await setKeys('zoom-in', '')
+  await setKeys('zoom-to', 'Ctrl++')
+  assert.equal(commandForKey('Ctrl+=')?.id, 'zoom-to')
+})
+
+const SEARCHES: [typed: string, first: string[]][] = [
+  ['  ', []],
+  ['zoom', ['Zoom in', 'Zoom out', 'Zoom to…', 'Marquee zoom']],
+  // Both words occur, in the label and among the search words.
+  ['size ACTUAL', ['Actual size']],
+  ['merge pdf join', ['Combine files']],
+  ['no such command', []]
+]
+for (const [typed, first] of SEARCHES)
+  test(`searching for "${typed}" finds ${first[0] ?? 'nothing'}`, () => {
+    const found = searchCommands(typed).map(({ label }) => label)
+    assert.deepEqual(found.slice(0, first.length || 1), first)
+  })
+
+test('commands that can run now come before all others', () => {
+  openDocs()
+  const found = searchCommands('open').map(({ id }) => can(id))
+  assert.deepEqual(
+    found,
+    found.toSorted((a, b) => Number(b) - Number(a))
+  )
+  assert.ok(found[0])
+})
+
+test('without a document, a command that needs one is neither enabled nor on', () => {
+  def({
+    id: 'probe',
+    label: 'Probe',
+    tab: 'Help',
+    run() {},
+    enabled: () => true,
+    checked: () => true
+  })
+  assert.deepEqual([can('probe'), on('probe')], [true, true])
+  openDocs()
+  assert.deepEqual([can('probe'), on('probe')], [false, false])
+})
+
+test('a question that fails is a no, and a command that fails is shown once', async () => {
+  const fail = () => {
+    throw new Error('The disk fell out.')
+  }
+  def({ id: 'probe', label: 'Probe', tab: 'Help', run: fail, checked: fail })
+  assert.equal(on('probe'), false)
+  app.toasts = []
+  await run('probe')
+  assert.deepEqual(
+    app.toasts.map(({ text }) => text),
+    ['The disk fell out.']
+  )
+  def({ id: 'probe', label: 'Probe', tab: 'Help', run: fail, enabled: fail })
+  await run('probe')
+  assert.equal(app.toasts.length, 1)
+})

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Doc } from '../core/doc'
+import { controllers } from './controller'
+import { canBack, canForward, rememberView, viewBack, viewForward } from './history'
+import { goPage, nextZoom, setZoom } from './navigate'
+
+const ZOOMS: [from: number, out: number, into: number][] = [
+  [0.83, 0.75, 0.9],
+  [0.905, 0.9, 1],
+  [1, 0.9, 1.1],
+  [64, 32, 64],
+  [0.1, 0.1, 0.25]
+]
+for (const [from, out, into] of ZOOMS)
+  test(`from ${from} the zoom steps to ${out} and ${into}`, () =>
+    assert.deepEqual([nextZoom(from, -1), nextZoom(from, 1)], [out, into]))
+
+/** A document of 100 pages, 1000 pixels each, in a view that scrolls without a layout. */
+function openView() {
+  const doc = {
+    id: `${Math.random()}`,
+    count: 100,
+    view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
+    scrollTo: null,
+    touch() {}
+  } as unknown as Doc
+  const el = { scrollTop: 0, scrollLeft: 0, scrollTo: (to: { top: number }) => scroll(to.top) }
+  const scroll = (top: number) => {
+    el.scrollTop = top
+  }
+  controllers.set(doc.id, {
+    el,
+    setAnchor() {},
+    scrollToPage: (page: number) => scroll(page * 1000)
+  } as never)
+  return { doc, el, scroll }
+}
+
+test('only jumps of more than a page are remembered', () => {
+  const { doc } = openView()
+  goPage(doc, 1)
+  assert.equal(canBack(doc), false)
+  goPage(doc, 3)
+  assert.equal(canBack(doc), true)
+  goPage(doc, 500)
+  assert.equal(doc.view.page, 99)
+})
+
+test('going back returns to the exact place, and forward again', () => {
+  const { doc, el, scroll } = openView()
+  scroll(345)
+  goPage(doc, 50)
+  viewBack(doc)
+  assert.deepEqual([doc.view.page, el.scrollTop], [0, 345])
+  assert.deepEqual([canBack(doc), canForward(doc)], [false, true])
+  viewForward(doc)
+  assert.deepEqual([doc.view.page, el.scrollTop], [50, 50_000])
+  viewBack(doc)
+  goPage(doc, 7)
+  assert.equal(canForward(doc), false)
+})
+
+test('after a zoom, going back shows the top of the page at the new zoom', () => {
+  const { doc, el, scroll } = openView()
+  doc.view.page = 2
+  scroll(2345)
+  goPage(doc, 50)
+  setZoom(doc, 2)
+  viewBack(doc)
+  assert.deepEqual([doc.view.page, doc.view.zoom, el.scrollTop], [2, 2, 2000])
+})
+
+test('the same place is recorded once, and the oldest of many views goes', () => {
+  const { doc, scroll } = openView()
+  rememberView(doc)
+  scroll(30)
+  rememberView(doc)
+  viewBack(doc)
+  assert.equal(canBack(doc), false)
+  for (let view = 0; view < 100; view++) {
+    scroll(view * 100)
+    rememberView(doc)
+  }
+  let steps = 0
+  for (; canBack(doc); steps++) viewBack(doc)
+  assert.equal(steps, 80)
+})
