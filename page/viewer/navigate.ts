@@ -4,6 +4,7 @@ import type { Doc, PageFit, PageMode } from '../core/doc'
 import { clamp } from '../core/util'
 import { ctl } from './controller'
 import { rememberView, showPage } from './history'
+import { showPane } from './pane-header'
 
 const MIN_ZOOM = 0.1
 const MAX_ZOOM = 64
@@ -52,11 +53,8 @@ export function setMode(doc: Doc, mode: PageMode): void {
 }
 
 /** Shows a side pane, or hides it when it is the one that shows; the next start knows the choice. */
-export async function togglePane(id: string): Promise<void> {
-  const pane = app.ui.leftPane === id ? null : id
-  app.ui.leftPane = pane
-  app.notify()
-  await app.saveSettings({ leftPane: pane })
+export function togglePane(id: string): Promise<void> {
+  return showPane(app.ui.leftPane === id ? null : id)
 }
 
 /** The page that a typed label ("iv") or number names; null for text that is neither. */

@@ -1,13 +1,15 @@
 // The side panes: their table, the rail of buttons that opens them, and the column that holds one.
 import type { ComponentType } from 'preact'
 import { app } from '../core/app'
+import { can } from '../core/commands'
 import { IconButton } from '../core/controls'
 import type { Doc } from '../core/doc'
 import type { IconName } from '../core/icons'
 import { clamp } from '../core/util'
 import { ThumbsPane } from '../pages/thumbs-pane'
 import { BookmarksPane } from './bookmarks-pane'
-import { PaneHeader, showPane } from './pane-header'
+import { togglePane } from './navigate'
+import { PaneHeader } from './pane-header'
 import { SearchPane } from './search-pane'
 import './panes.css'
 
@@ -57,7 +59,8 @@ export function PaneRail({ doc }: { doc: Doc }) {
           label={title}
           id={`pane-${id}`}
           on={app.ui.leftPane === id}
-          onClick={() => showPane(app.ui.leftPane === id ? null : id)}
+          disabled={!can(`pane-${id}`)}
+          onClick={() => togglePane(id)}
         >
           {id === 'search' && hits > 0 && <b class="pane-badge">{hits > 99 ? '99+' : hits}</b>}
         </IconButton>

@@ -261,6 +261,7 @@ defs([
   },
 
   paneCommand('thumbs', 'Page thumbnails', 'layout-grid'),
+  paneCommand('bookmarks', 'Bookmarks', 'bookmark'),
   {
     id: 'pane-search',
     label: 'Search pane',
@@ -423,7 +424,6 @@ defs([
 
 // Panes that aren't built yet; each becomes a `paneCommand`.
 later([
-  { id: 'pane-bookmarks', label: 'Bookmarks', icon: 'bookmark', tab: 'View' },
   { id: 'pane-comments', label: 'Comments list', icon: 'message-square', tab: 'View' },
   { id: 'pane-attachments', label: 'Attachments', icon: 'paperclip', tab: 'View' },
   { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
