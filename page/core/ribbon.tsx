@@ -229,7 +229,7 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
       <div
         class="ribbon-body"
         role="tabpanel"
-        aria-label={tab}
+        aria-label={tabsNow().find(([id]) => id === tab)?.[1] ?? formatTitle()}
         key={tab}
         ref={body}
         onScroll={look}
