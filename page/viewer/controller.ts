@@ -61,7 +61,7 @@ export class ViewerCtl {
   /** The scrolling element. */
   el: HTMLElement | null = null
   /** The last layout. */
-  lay: ViewLayout = { ppp: PX, W: 0, H: 0, boxes: [], shown: [], rows: [] }
+  lay: ViewLayout = { ppp: PX, rot: 0, W: 0, H: 0, boxes: [], shown: [], rows: [] }
   /** The scrolling element's inner size, 0 until measured. */
   vw = 0
   vh = 0
@@ -108,8 +108,12 @@ export class ViewerCtl {
     const corner = content.getBoundingClientRect()
     const found = nearestBox(this.lay, clientX - corner.left, clientY - corner.top)
     if (!found || (found.distance > 0 && !loose)) return null
-    const point = toPagePt(this.doc, found.box, content, clientX, clientY, this.lay.ppp)
-    return { i: found.box.i, ...point, box: found.box, inside: found.distance === 0 }
+    const { box, distance } = found
+    const page = this.doc.pages[box.i]
+    // Pages may have gone since they were laid out.
+    if (!page) return null
+    const point = toPagePt(page, box, content, clientX, clientY, this.lay)
+    return { i: box.i, ...point, box, inside: distance === 0 }
   }
 
   /** Keeps what is under a screen point, or near the top of the view, in place through a zoom. */
@@ -149,8 +153,8 @@ export class ViewerCtl {
       doc.scrollTo = { page, y, x }
       return
     }
-    const shown = toShown(doc.pages[page]!, view.rot % 4, x ?? 0, y)
-    const { ppp } = this.lay
+    const { ppp, rot } = this.lay
+    const shown = toShown(doc.pages[page]!, rot, x ?? 0, y)
     const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
     const left = x === undefined ? el.scrollLeft : Math.max(0, box.x + shown.x * ppp - 60)
     if (smooth && !wantsCalm()) {
@@ -179,9 +183,9 @@ export class ViewerCtl {
     const right = Math.min(box.x + box.w, scrollLeft + this.vw)
     const bottom = Math.min(box.y + box.h, scrollTop + this.vh)
     if (right <= left || bottom <= top) return null
-    const { ppp } = this.lay
-    const info = this.doc.pages[page]!
-    const rot = this.doc.view.rot % 4
+    const { ppp, rot } = this.lay
+    const info = this.doc.pages[page]
+    if (!info) return null
     const a = fromShown(info, rot, (left - box.x) / ppp, (top - box.y) / ppp)
     const b = fromShown(info, rot, (right - box.x) / ppp, (bottom - box.y) / ppp)
     return normRect(a.x, a.y, b.x, b.y)

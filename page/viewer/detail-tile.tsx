@@ -73,7 +73,7 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
   const latest = useRef(consider)
   latest.current = consider
 
-  useLayoutEffect(consider, [look])
+  useLayoutEffect(consider)
   useEffect(() => {
     const stop = vc.onPage(page, () => latest.current())
     return () => {

@@ -35,6 +35,8 @@ export interface LayoutRow {
 export interface ViewLayout {
   /** Screen pixels per page point. */
   ppp: number
+  /** Clockwise quarter turns of the pages in their boxes. */
+  rot: number
   W: number
   H: number
   /** Row by row; within a row the left page comes first. */
@@ -159,7 +161,7 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
   }
   let H = (rows.length ? top - PAGE_GAP : PAGE_MARGIN) + PAGE_MARGIN
   if (!isContinuous(view.mode)) H = Math.max(H, viewHeight)
-  return { ppp, W, H, boxes, shown: boxes.map(box => box.i), rows }
+  return { ppp, rot: view.rot % 4, W, H, boxes, shown: boxes.map(box => box.i), rows }
 }
 
 /** The first row that ends at or below `y`; the number of rows when none does. */
@@ -240,17 +242,17 @@ export function fromShown(page: PageInfo, rot: number, across: number, down: num
 
 /** The page point under a screen position. `content` is the element that holds the page boxes. */
 export function toPagePt(
-  doc: LaidOut,
+  page: PageInfo,
   box: LayoutBox,
   content: Element,
   clientX: number,
   clientY: number,
-  ppp: number
+  { ppp, rot }: Pick<ViewLayout, 'ppp' | 'rot'>
 ): Point {
   const corner = content.getBoundingClientRect()
   const across = (clientX - corner.left - box.x) / ppp
   const down = (clientY - corner.top - box.y) / ppp
-  return fromShown(doc.pages[box.i]!, doc.view.rot % 4, across, down)
+  return fromShown(page, rot, across, down)
 }
 
 /** The CSS transform that turns a page's unrotated frame into its box. */

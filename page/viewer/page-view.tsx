@@ -23,7 +23,7 @@ interface PageProps {
 export function PageView({ doc, box, ppp, vc }: PageProps) {
   const page = box.i
   const info = doc.pages[page]!
-  const rot = doc.view.rot % 4
+  const { rot } = vc.lay
   const canvas = useRef<HTMLCanvasElement>(null)
   const painted = useRef<ImageBitmap | null>(null)
   const [, setDrawing] = useState(0)
@@ -79,7 +79,11 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     >
       <div
         class="page-frame"
-        style={{ ...place(0, 0, width, height), transform: rotTransform(rot, width, height) }}
+        style={{
+          ...place(0, 0, width, height),
+          transform: rotTransform(rot, width, height),
+          '--view-turn': rot
+        }}
       >
         <canvas class="page-picture" ref={canvas} />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />

@@ -64,6 +64,8 @@ export function listenToPointer(
 
   const press = (e: PointerEvent) => {
     if (ownsPress(e)) return
+    // The focus ring is for those who came with the keyboard.
+    el.dataset.pressed = ''
     el.focus({ preventScroll: true })
     const tool = currentTool()
     const selecting = tool?.id === 'select' || tool?.id === 'hand'
@@ -211,6 +213,7 @@ export function listenToPointer(
     if (e.code === 'Space' && state.space) set({ space: false })
   }
   const leave = () => state.space && set({ space: false })
+  const unfocus = () => delete el.dataset.pressed
 
   const ended = new AbortController()
   const { signal } = ended
@@ -218,6 +221,7 @@ export function listenToPointer(
   el.addEventListener('pointermove', move, { signal })
   el.addEventListener('pointerup', release, { signal })
   el.addEventListener('pointercancel', release, { signal })
+  el.addEventListener('blur', unfocus, { signal })
   el.addEventListener('dblclick', doubleClick, { signal })
   el.addEventListener('contextmenu', context, { signal })
   el.addEventListener('touchstart', secondFinger, { signal, passive: false })

@@ -41,6 +41,7 @@ function View(props: { doc: Doc; active: boolean }) {
 
   const draw = () => setDrawing(count => count + 1)
 
+  const measured = vc.vw > 0
   const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
@@ -120,8 +121,8 @@ function View(props: { doc: Doc; active: boolean }) {
 
   // After each drawing and before the screen shows it.
   useLayoutEffect(() => {
+    if (!measured) return
     const el = vc.el!
-    if (!vc.vw) return
     const { anchor } = vc
     const request = doc.scrollTo
     if (request) {
@@ -131,7 +132,7 @@ function View(props: { doc: Doc; active: boolean }) {
       const box = vc.box(anchor.i)
       const page = doc.pages[anchor.i]
       if (box && page) {
-        const shown = toShown(page, doc.view.rot % 4, anchor.px, anchor.py)
+        const shown = toShown(page, lay.rot, anchor.px, anchor.py)
         el.scrollLeft = box.x + shown.x * lay.ppp - anchor.sx
         el.scrollTop = box.y + shown.y * lay.ppp - anchor.sy
       }
