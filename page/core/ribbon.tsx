@@ -5,6 +5,7 @@ import { app } from './app'
 import { cmd, run } from './commands'
 import { Icon, type MenuItem, marks, RibbonColumn, RibbonGroup, startRibbonPass } from './controls'
 import { FormatTab, formatTitle } from './format-tab'
+import { keyTipsOn } from './key-tips'
 import {
   bigCommandButton,
   bigMenuButton,
@@ -67,8 +68,16 @@ export function Ribbon() {
     const pressed = (event: Event) => {
       if (!element.current?.contains(event.target as Node)) setPeek(false)
     }
+    const escaped = (event: KeyboardEvent) => {
+      // The first Escape may only bring back the letters of the tabs.
+      if (event.key === 'Escape') setTimeout(() => keyTipsOn() || setPeek(false))
+    }
     window.addEventListener('mousedown', pressed, true)
-    return () => window.removeEventListener('mousedown', pressed, true)
+    window.addEventListener('keydown', escaped, true)
+    return () => {
+      window.removeEventListener('mousedown', pressed, true)
+      window.removeEventListener('keydown', escaped, true)
+    }
   }, [peeking, element])
 
   const choose = (id: string) => {
