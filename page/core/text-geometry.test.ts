@@ -12,7 +12,10 @@ import {
   wordAt
 } from './text-geometry'
 
-/** Lines of 10 by 12 point characters, 20 points apart. "|" is a hyphen that a line end inserted. */
+/**
+ * Lines of 10 by 12 point characters, 20 points apart. "|" is a hyphen at a line end, "¶" a line
+ * break that the engine added.
+ */
 function textFrom(source: string): PageText & { lines: number[] } {
   const chars = [...source]
   const boxes = new Float32Array(chars.length * 4)
@@ -21,7 +24,11 @@ function textFrom(source: string): PageText & { lines: number[] } {
   let x = 0
   let y = 0
   chars.forEach((char, i) => {
-    if (char === '\n') {
+    if (char === '¶') {
+      chars[i] = '\n'
+      flags[i] = 1
+    }
+    if (chars[i] === '\n') {
       x = 0
       y += 20
       lines.push(i + 1)
@@ -29,6 +36,7 @@ function textFrom(source: string): PageText & { lines: number[] } {
     }
     boxes.set([x, y, 10, 12], i * 4)
     flags[i] = char === '|' ? 4 | 2 : 4
+    if (char === '|') chars[i] = ' '
     x += 10
   })
   return { n: chars.length, chars, boxes, flags, sizes: new Float32Array(chars.length), lines }
@@ -66,6 +74,7 @@ const WORDS: [text: string, at: number, word: string][] = [
   ['well-known -', 2, 'well-known'],
   ["it's café", 1, "it's"],
   ["it's café", 8, 'café'],
+  ['an exam|ple', 4, 'exam|ple'],
   ['-', 0, '-']
 ]
 for (const [source, at, word] of WORDS)
@@ -90,6 +99,9 @@ const TEXTS: [source: string, range: TextRange, text: string][] = [
   ['one two', [7, 4], 'two'],
   ['one two', [-3, 99], 'one two'],
   ['exam|\nple', [0, 9], 'example'],
+  ['exam|ple', [0, 8], 'example'],
+  ['exam|ple', [0, 5], 'exam-'],
+  ['one¶¶two¶¶¶¶three', [0, 99], 'one\ntwo\n\nthree'],
   ['one  \ntwo', [0, 9], 'one\ntwo'],
   ['a\r\nb', [0, 4], 'a\nb']
 ]

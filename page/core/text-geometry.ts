@@ -4,6 +4,9 @@ import type { PageText, Rect } from '../../engine/types'
 
 export type TextRange = [start: number, end: number]
 
+/** Not drawn on the page: spaces between words, and line breaks, which come as pairs. */
+const GENERATED = 1
+/** A hyphen at a line end; its character is a blank. */
 const HYPHEN = 2
 const BOXED = 4
 /** Word characters besides letters, marks and digits hold a word together: "don't", "e-mail". */
@@ -55,10 +58,11 @@ export function caretAt(text: PageText, x: number, y: number): number {
 }
 
 export function wordAt(text: PageText, index: number): TextRange {
-  const { chars, n } = text
+  const { chars, flags, n } = text
   if (index < 0 || index >= n) return [index, index]
-  if (!WORD.test(chars[index]!)) return [index, index + 1]
-  const joins = (i: number) => i >= 0 && i < n && hasBox(text, i) && WORD.test(chars[i]!)
+  const isWord = (i: number) => WORD.test(chars[i]!) || (flags[i]! & HYPHEN) !== 0
+  if (!isWord(index)) return [index, index + 1]
+  const joins = (i: number) => i >= 0 && i < n && hasBox(text, i) && isWord(i)
   let start = index
   let end = index + 1
   while (joins(start - 1)) start--
@@ -107,10 +111,16 @@ export function textOf(text: PageText, a: number, b: number): string {
   const { chars, flags } = text
   const [start, end] = ordered(text, a, b)
   let out = ''
+  const breaksAt = (i: number) => i < end && isBreak(chars[i]!)
   for (let i = start; i < end; i++) {
-    if (flags[i]! & HYPHEN && i + 1 < end && isBreak(chars[i + 1]!)) {
-      i += chars[i + 1] === '\r' && i + 2 < end && chars[i + 2] === '\n' ? 2 : 1
-    } else if (chars[i] !== '\r') out += chars[i]
+    const flag = flags[i]!
+    if (flag & HYPHEN && i + 1 < end) {
+      while (breaksAt(i + 1)) i++
+    } else if (flag & GENERATED && breaksAt(i)) {
+      out += '\n'
+      if (breaksAt(i + 1) && flags[i + 1]! & GENERATED) i++
+    } else if (flag & HYPHEN) out += '-'
+    else if (chars[i] !== '\r') out += chars[i]
   }
   return out.replace(/[ \t]+\n/g, '\n')
 }
