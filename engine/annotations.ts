@@ -2,7 +2,8 @@
 // An annotation is found by its name; reading gives a name to each that has none.
 import type { EngineHost } from './host'
 import { codedError, settled } from './layer'
-import type { Annot, FieldWidget, StampSource } from './types'
+import { storedRect } from './layer-annots'
+import type { Annot, EngineRect, FieldWidget, StampSource } from './types'
 
 const LINK = 2
 const STAMP = 13
@@ -12,8 +13,7 @@ const WIDGET = 20
 const CHECK_BOX = 2
 const RADIO = 3
 
-/** The layer's code for an annotation whose content can't be written. */
-const NOT_WRITABLE = 20
+const NO_ROTATE = 16
 
 /** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
 const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
@@ -144,7 +144,7 @@ export function createAnnot(
   )
     throw codedError(
       'Task rejected: {"code":20,"message":"can not add content of the annotation"}',
-      NOT_WRITABLE
+      20
     )
   checkColors(annot)
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
@@ -175,14 +175,35 @@ export function toBuffer(bytes: Uint8Array | ArrayBuffer): ArrayBuffer {
 
 export function updateAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
   const record = host.page(id, page)
+  if (MOVABLE.has(annot.type)) return moveAnnot(host, id, page, annot)
   checkColors(annot)
-  try {
-    settled(host.e.updatePageAnnotation(host.doc(id), record, { ...annot, pageIndex: page }))
-  } catch (error) {
-    const moved = (error as { code?: unknown }).code === NOT_WRITABLE && MOVABLE.has(annot.type)
-    if (!moved) throw error
-  }
+  settled(host.e.updatePageAnnotation(host.doc(id), record, { ...annot, pageIndex: page }))
   return true
+}
+
+function moveAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
+  const moved = withAnnot(host, id, page, annot.id, ptr =>
+    placeAnnot(host, id, page, ptr, annot.rect)
+  )
+  if (moved === null)
+    throw codedError('Task rejected: {"code":2,"message":"annotation not found"}', 2)
+  if (!moved)
+    throw codedError('Task rejected: {"code":19,"message":"failed to move annotation"}', 19)
+  return true
+}
+
+/** Sets the rectangle in which the annotation is shown. */
+export function placeAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: number,
+  rect: EngineRect
+): boolean {
+  const record = host.page(id, page)
+  const upright = host.m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
+  const stored = upright ? storedRect(rect, record.rotation) : rect
+  return host.e.setPageAnnoRect(host.doc(id), record, annot, stored)
 }
 
 export function removeAnnot(

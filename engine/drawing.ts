@@ -1,24 +1,15 @@
 // Page pictures: as pixels, as bitmap objects that a page draws at once, or encoded as files.
 import type { EngineHost } from './host'
-import type { EncodedPage, EngineRect, PageBitmap, PagePixels, RenderOptions } from './types'
+import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from './types'
 
 /** PDFium's render flags. */
 const ANNOTATIONS = 1
-const RGBA = 16
+export const RGBA = 16
 
 const BGRA_FORMAT = 4
+const MATRIX_BYTES = 24
 const TEXT_OBJECT = 1
 const WIDGET = 20
-
-interface AnnotPicture {
-  /** The annotation's name. */
-  id: string
-  rect: EngineRect
-  w: number
-  h: number
-}
-export type AnnotPixels = AnnotPicture & { data: Uint8Array }
-export type AnnotBitmap = AnnotPicture & { bmp: ImageBitmap }
 
 export function render(
   host: EngineHost,
@@ -36,43 +27,54 @@ export function render(
 }
 
 function draw(host: EngineHost, id: string, page: number, options: RenderOptions): PagePixels {
-  const { m, mem } = host
+  const { m } = host
   const { w: pageW, h: pageH } = host.geo(id, page)
   const scale = Math.max(0.01, options.scale || 0)
   const area = options.rect ?? { x: 0, y: 0, w: pageW, h: pageH }
-  const w = Math.max(1, Math.round(area.w * scale))
-  const h = Math.max(1, Math.round(area.h * scale))
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
-  const heap = host.e.memoryManager
-  const pixels = heap.malloc(w * h * 4)
-  const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
   const ctx = host.ctx(id).acquirePage(page)
   try {
-    m.FPDFBitmap_FillRect(bitmap, 0, 0, w, h, options.transparent ? 0 : 0xffffffff)
-    const sx = w / area.w
-    const sy = h / area.h
-    mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], ptr =>
-      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, ptr, ptr + 24, flags)
-    )
-    // Making a form-fill environment reads the whole form, so only pages with fields get one.
-    if (options.forms !== false && hasFields(host, ctx.pagePtr))
-      ctx.withFormHandle(form =>
-        m.FPDF_FFLDraw(
-          form,
-          bitmap,
-          ctx.pagePtr,
-          -Math.round(area.x * sx),
-          -Math.round(area.y * sy),
-          Math.max(1, Math.round(pageW * sx)),
-          Math.max(1, Math.round(pageH * sy)),
-          0,
-          flags
-        )
-      )
-    return { w, h, data: mem.read(pixels, w * h * 4) }
+    return paint(host, area, scale, options.transparent ?? false, (bitmap, matrix, sx, sy) => {
+      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
+      // Making a form-fill environment reads the whole form, so only pages with fields get one.
+      if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
+      const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
+      const w = Math.max(1, Math.round(pageW * sx))
+      const h = Math.max(1, Math.round(pageH * sy))
+      ctx.withFormHandle(form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+    })
   } finally {
     ctx.release()
-    m.FPDFBitmap_Destroy(bitmap)
+  }
+}
+
+/**
+ * A picture of an area of a page. `draw` gets PDFium's bitmap, the address of the matrix from page
+ * space to it with the clip rectangle behind, and the exact scales.
+ */
+export function paint(
+  host: EngineHost,
+  area: Rect,
+  scale: number,
+  transparent: boolean,
+  draw: (bitmap: number, matrix: number, sx: number, sy: number) => void
+): PagePixels {
+  const { m, mem } = host
+  const { memoryManager: heap } = host.e
+  const w = Math.max(1, Math.round(area.w * scale))
+  const h = Math.max(1, Math.round(area.h * scale))
+  const [sx, sy] = [w / area.w, h / area.h]
+  const pixels = heap.malloc(w * h * 4)
+  const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
+  try {
+    if (!bitmap) throw new Error('This picture would be too large.')
+    m.FPDFBitmap_FillRect(bitmap, 0, 0, w, h, transparent ? 0 : 0xffffffff)
+    mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
+      draw(bitmap, matrix, sx, sy)
+    )
+    return { w, h, data: mem.read(pixels, w * h * 4) }
+  } finally {
+    if (bitmap) m.FPDFBitmap_Destroy(bitmap)
     heap.free(pixels)
   }
 }
@@ -132,7 +134,7 @@ function toImageData({ data, w, h }: PagePixels): ImageData {
   return new ImageData(new Uint8ClampedArray(bytes.buffer, bytes.byteOffset, bytes.length), w, h)
 }
 
-function toBitmap(picture: PagePixels): Promise<ImageBitmap> {
+export function toBitmap(picture: PagePixels): Promise<ImageBitmap> {
   return createImageBitmap(toImageData(picture))
 }
 
@@ -166,30 +168,4 @@ export async function encodeOnCanvas(
   canvas.getContext('2d')!.putImageData(toImageData(picture), 0, 0)
   const file = await canvas.convertToBlob({ type, quality })
   return new Uint8Array(await file.arrayBuffer())
-}
-
-export function renderAnnots(
-  host: EngineHost,
-  id: string,
-  page: number,
-  scale: number,
-  ids?: string[] | null
-): AnnotPixels[] {
-  throw new Error('Not yet')
-}
-
-export async function annotBitmaps(
-  host: EngineHost,
-  id: string,
-  page: number,
-  scale: number,
-  ids?: string[] | null
-): Promise<AnnotBitmap[]> {
-  const pictures = renderAnnots(host, id, page, scale, ids)
-  return Promise.all(
-    pictures.map(async ({ data, ...picture }) => ({
-      ...picture,
-      bmp: await toBitmap({ data, w: picture.w, h: picture.h })
-    }))
-  )
 }

@@ -1,5 +1,5 @@
 // Files attached to a place on a page: making the annotation with its paper clip, reading the file.
-import { withAnnot } from './annotations'
+import { placeAnnot, withAnnot } from './annotations'
 import { parseHexColor } from './geometry'
 import type { EngineHost } from './host'
 import type { EngineRect } from './types'
@@ -52,21 +52,14 @@ function fill(
   { rect, color = CLIP_COLOR, ...spec }: FileAttachmentSpec
 ): boolean {
   const { m, mem, e } = host
-  const { origin, size } = rect
-  const [x1, y1] = host.toPdf(id, page, origin.x, origin.y + size.height)
-  const [x2, y2] = host.toPdf(id, page, origin.x + size.width, origin.y)
-  const left = Math.min(x1, x2)
-  const bottom = Math.min(y1, y2)
-  const width = Math.abs(x2 - x1)
-  const height = Math.abs(y2 - y1)
-  mem.withF32([left, bottom + height, left + width, bottom], ptr => m.FPDFAnnot_SetRect(annot, ptr))
+  m.FPDFAnnot_SetFlags(annot, FLAGS)
+  placeAnnot(host, id, page, annot, rect)
   e.setAnnotString(annot, 'NM', spec.id)
   if (spec.author) e.setAnnotString(annot, 'T', spec.author)
   e.setAnnotString(annot, 'Contents', spec.contents || spec.name)
   e.setAnnotString(annot, 'M', pdfDate(new Date()))
   const rgb = parseHexColor(color)
   m.FPDFAnnot_SetColor(annot, 0, rgb[0], rgb[1], rgb[2], 255)
-  m.FPDFAnnot_SetFlags(annot, FLAGS)
   const file = mem.withUtf16(spec.name, name => m.FPDFAnnot_AddFileAttachment(annot, name))
   if (!file) return false
   const { data } = spec
@@ -74,7 +67,11 @@ function fill(
     m.FPDFAttachment_SetFile(file, host.docPtr(id), ptr, data.length)
   )
   if (!kept) return false
-  const drawing = paperClip(left, bottom, width, height, rgb)
+  const [left, top, right, bottom] = mem.with(16, ptr => {
+    m.EPDFAnnot_GetRect(annot, ptr)
+    return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
+  })
+  const drawing = paperClip(left, bottom, right - left, top - bottom, rgb)
   return mem.withUtf16(drawing, ptr => m.FPDFAnnot_SetAP(annot, 0, ptr))
 }
 

@@ -1,5 +1,6 @@
 // The host's own operations as rows of the operation table, with page pictures and text.
-import { annotBitmaps, bitmap, encodePage, render, renderAnnots } from './drawing'
+import { annotBitmaps, renderAnnots } from './annot-pictures'
+import { bitmap, encodePage, render } from './drawing'
 import type { EngineHost, SaveOptions } from './host'
 import type { OpTable } from './table'
 import { extractText, pageText, search, textRange, textRects, webLinks } from './text-reading'

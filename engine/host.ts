@@ -195,6 +195,10 @@ export class EngineHost {
     this.docs.delete(id)
   }
 
+  closeAll(): void {
+    for (const id of this.docs.keys()) this.close(id)
+  }
+
   /** Closes a held page; its next use shows it as stored, without hidden objects. */
   reloadPage(id: string, page: number): void {
     const { hold } = this.st(id)

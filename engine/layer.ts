@@ -3,6 +3,7 @@
 import { PdfiumNative } from '@embedpdf/engines/pdfium'
 import type { PdfDocumentObject, PdfErrorReason, PdfPageObject, Task } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { correctAnnotations } from './layer-annots'
 import type { Annot, EngineRect, FormFieldValue, PageBox, Point, StampSource } from './types'
 
 /** A loaded page, from the layer's page cache. */
@@ -13,6 +14,7 @@ export interface PageContext {
   /** Set once the text page has been made; whoever closes it early must clear it. */
   textPagePtr?: number
   getTextPage(): number
+  withAnnotation<T>(index: number, use: (annot: number) => T): T
   /** Runs `use` with a form-fill environment of the document that knows this page. */
   withFormHandle<T>(use: (form: number) => T): T
   /** How many users have taken the page and not given it back. */
@@ -53,6 +55,50 @@ interface LayerInside {
   getAnnotString(annot: number, key: string): string | undefined
   setAnnotString(annot: number, key: string, text: string): boolean
   setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean
+  readPageAnnoRect(annot: number): PageBox
+  /** The angle of an annotation that was turned by itself, and its box before. */
+  getAnnotExtendedRotation(annot: number): number
+  readAnnotUnrotatedRect(annot: number): PageBox | null
+  setAnnotationName(annot: number, icon: number): boolean
+  /** An annotation's points as they are stored: turned, when it has a rotation of its own. */
+  prepareAnnotationForSave(annot: Annot): Annot
+  setInkList(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    paths: { points: Point[] }[]
+  ): boolean
+  setLinePoints(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    start: Point,
+    end: Point
+  ): boolean
+  setPdfAnnoVertices(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    points: Point[]
+  ): boolean
+  setCalloutLine(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    points: Point[]
+  ): boolean
+  syncQuadPointsAnno(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    rects: EngineRect[]
+  ): boolean
+  setAnnotUnrotatedRect(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    annot: number,
+    rect: EngineRect
+  ): boolean
   setPageAnnoRect(
     doc: PdfDocumentObject,
     page: PdfPageObject,
@@ -121,9 +167,6 @@ export type EngineLayer = Omit<
   LayerInside &
   LayerAnnotations
 
-const INK = 15
-const WIDGET = 20
-
 export type FontLoader = (name: string) => Uint8Array | null
 
 const noto = (family: string, italics: boolean) => [
@@ -156,103 +199,8 @@ export function createLayer(m: WrappedPdfiumModule, fontLoader?: FontLoader): En
     fontFallback: fontLoader ? { fonts: FALLBACK_FONTS, fontLoader } : null
   })
   const layer = native as unknown as EngineLayer
-  correctRects(layer)
-  correctInk(layer)
-  correctFieldAppearance(layer, m)
-  keepPageContent(layer, own)
+  correctAnnotations(layer, own)
   return layer
-}
-
-/** The layer converts the top-left corner only, which is another corner on a rotated page. */
-function correctRects(layer: EngineLayer): void {
-  layer.convertPageRectToDeviceRect = (doc, page, box) => {
-    const a = layer.convertPagePointToDevicePoint(doc, page, { x: box.left, y: box.top })
-    const b = layer.convertPagePointToDevicePoint(doc, page, { x: box.right, y: box.bottom })
-    return {
-      origin: { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y) },
-      size: { width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) }
-    }
-  }
-}
-
-/** PDFium widens an ink annotation by half its stroke on each side whenever it draws it anew. */
-function correctInk(layer: EngineLayer): void {
-  const narrow = (annot: Annot): Annot => {
-    const half = annot.type === INK ? (annot.strokeWidth || 0) / 2 : 0
-    const { origin, size } = annot.rect
-    if (!half || size.width <= 2 * half || size.height <= 2 * half) return annot
-    const rect = {
-      origin: { x: origin.x + half, y: origin.y + half },
-      size: { width: size.width - 2 * half, height: size.height - 2 * half }
-    }
-    const unrotatedRect = annot.unrotatedRect ?? (annot.rotation ? annot.rect : undefined)
-    return { ...annot, rect, unrotatedRect }
-  }
-  const { createPageAnnotation: create, updatePageAnnotation: update } = layer
-  layer.createPageAnnotation = (doc, page, annot, context) =>
-    create.call(layer, doc, page, narrow(annot), context)
-  layer.updatePageAnnotation = (doc, page, annot) => update.call(layer, doc, page, narrow(annot))
-}
-
-/** The fonts that every form knows, by the engine's font numbers. */
-export const DA_FONT_NAMES = [
-  'Cour',
-  'CoBo',
-  'CoBO',
-  'CoOb',
-  'Helv',
-  'HeBo',
-  'HeBO',
-  'HeOb',
-  'TiRo',
-  'TiBo',
-  'TiBI',
-  'TiIt',
-  'Symb',
-  'ZaDb'
-]
-
-/** What a form field's text is set in: font, size and colour, as the PDF states them. */
-export function fieldAppearance(font: number, size?: number, color?: string): string {
-  const digits = /^#?([0-9a-f]{6})$/i.exec(color ?? '')?.[1] ?? '000000'
-  const parts = [0, 2, 4].map(at =>
-    String(Number((Number.parseInt(digits.slice(at, at + 2), 16) / 255).toFixed(3)))
-  )
-  const [r, g, b] = parts
-  const paint = r === g && g === b ? `${r} g` : `${parts.join(' ')} rg`
-  return `/${DA_FONT_NAMES[font] ?? 'Helv'} ${Math.max(0, size || 0)} Tf ${paint}`
-}
-
-/** The layer names fonts in a field that the form doesn't know. */
-function correctFieldAppearance(layer: EngineLayer, m: WrappedPdfiumModule): void {
-  const others = layer.setAnnotationDefaultAppearance
-  layer.setAnnotationDefaultAppearance = (annot, font, size, color) =>
-    m.FPDFAnnot_GetSubtype(annot) === WIDGET
-      ? layer.setAnnotString(annot, 'DA', fieldAppearance(font, size, color))
-      : others.call(layer, annot, font, size, color)
-}
-
-/**
- * The layer writes a page's content again for every change of an annotation. The content isn't
- * concerned, and objects that are hidden just then would be missing from it for good.
- */
-function keepPageContent(layer: EngineLayer, own: WrappedPdfiumModule): void {
-  const write = own.FPDFPage_GenerateContent
-  const keeping =
-    <Args extends unknown[], Result>(change: (...args: Args) => Result) =>
-    (...args: Args): Result => {
-      Object.assign(own, { FPDFPage_GenerateContent: () => true })
-      try {
-        return change.apply(layer, args)
-      } finally {
-        Object.assign(own, { FPDFPage_GenerateContent: write })
-      }
-    }
-  layer.createPageAnnotation = keeping(
-    layer.createPageAnnotation
-  ) as typeof layer.createPageAnnotation
-  layer.updatePageAnnotation = keeping(layer.updatePageAnnotation)
-  layer.removePageAnnotation = keeping(layer.removePageAnnotation)
 }
 
 /** A failure with the code that its caller acts on. */
