@@ -1,6 +1,7 @@
 // The engine worker: takes a page's requests, runs them on its one host and sends the answers back.
 import { EngineHost } from './host'
 import { OPS } from './ops'
+import { setGlyphlessFont } from './text-layer'
 import { collectTransferables } from './transfer'
 import type { EngineReply, EngineRequest } from './types'
 
@@ -26,6 +27,8 @@ async function start(wasm: ArrayBuffer, bundleBase: string, dataBase: string): P
     syncFetch(`${name.startsWith('cjk/') ? dataBase : bundleBase}fonts/${name}`)
   host = await EngineHost.create(wasm, loadFont)
   host.onProgress = progress => postMessage(progress)
+  const glyphless = loadFont('GlyphLess.ttf')
+  if (glyphless) setGlyphlessFont(glyphless)
   return true
 }
 

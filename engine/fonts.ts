@@ -1,0 +1,74 @@
+// The fonts that new text is set in: the standard fonts by name, and registered ones, embedded.
+import { EngineHost } from './host'
+
+/** Every reader has these, so text in them embeds nothing. */
+export const STD_FONTS = [
+  'Helvetica',
+  'Helvetica-Bold',
+  'Helvetica-Oblique',
+  'Helvetica-BoldOblique',
+  'Times-Roman',
+  'Times-Bold',
+  'Times-Italic',
+  'Times-BoldItalic',
+  'Courier',
+  'Courier-Bold',
+  'Courier-Oblique',
+  'Courier-BoldOblique',
+  'Symbol',
+  'ZapfDingbats'
+]
+
+const WIN_ANSI = /^[\r\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/u
+
+/** Whether a standard font can write the text. */
+export function fitsWinAnsi(text: string): boolean {
+  return WIN_ANSI.test(text)
+}
+
+interface LoadedFont {
+  /** What the font was loaded from: a name may be registered again with other bytes. */
+  bytes: Uint8Array
+  handle: number
+}
+
+const loaded = new WeakMap<EngineHost, Map<string, Map<string, LoadedFont>>>()
+
+EngineHost.closeHooks.push(forgetFonts)
+
+/** Closes the fonts that were loaded into a document. */
+export function forgetFonts(host: EngineHost, id: string): void {
+  const documents = loaded.get(host)
+  for (const font of documents?.get(id)?.values() ?? []) host.m.FPDFFont_Close(font.handle)
+  documents?.delete(id)
+}
+
+/** PDFium's TrueType kind, which serves every registered font. */
+const TRUE_TYPE = 2
+
+/** A registered font's handle in this document; loaded on first use, undefined when not registered. */
+export function loadFont(host: EngineHost, id: string, name: string): number | undefined {
+  const bytes = STD_FONTS.includes(name) ? undefined : host.fontData.get(name)
+  if (!bytes) return undefined
+  const documents = loaded.get(host) ?? new Map<string, Map<string, LoadedFont>>()
+  loaded.set(host, documents)
+  const fonts = documents.get(id) ?? new Map<string, LoadedFont>()
+  documents.set(id, fonts)
+  const known = fonts.get(name)
+  if (known?.bytes === bytes) return known.handle
+  const handle = host.mem.withBytes(bytes, ptr =>
+    host.m.FPDFText_LoadFont(host.docPtr(id), ptr, bytes.length, TRUE_TYPE, true)
+  )
+  if (!handle) throw new Error(`Vellumora could not use the font ${name}.`)
+  if (known) host.m.FPDFFont_Close(known.handle)
+  fonts.set(name, { bytes, handle })
+  return handle
+}
+
+/** An empty text object in the named font; 0 when there is no such font. */
+export function newText(host: EngineHost, id: string, font: string, size: number): number {
+  const handle = loadFont(host, id, font)
+  return handle
+    ? host.m.FPDFPageObj_CreateTextObj(host.docPtr(id), handle, size)
+    : host.m.FPDFPageObj_NewTextObj(host.docPtr(id), font, size)
+}

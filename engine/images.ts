@@ -1,0 +1,245 @@
+// Pictures on a page: adding, replacing, reading, listing and recompressing them.
+import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
+import type { EngineHost } from './host'
+import type { PageContext } from './layer'
+import { boxOf, fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
+import { editPage, objectsAt, objectsOf, withPage } from './page-edit'
+import { alphaOf, frameMatrix, Inserter } from './placing'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
+  const { m, mem } = host
+  const matrix = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
+  editPage(host, id, page, ctx => {
+    const image = newPicture(host, ctx.docPtr, spec.data, spec.mime)
+    mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+    setOpacity(host, image, spec.opacity)
+    new Inserter(host, ctx, spec).add(image)
+  })
+  return true
+}
+
+/** Makes a picture or a placed page see-through. */
+export function setOpacity({ m }: EngineHost, object: number, opacity: number | undefined): void {
+  if (opacity !== undefined && opacity < 1)
+    m.FPDFPageObj_SetFillColor(object, 0, 0, 0, alphaOf(opacity))
+}
+
+function newPicture(host: EngineHost, docPtr: number, data: Bytes, mime: string): number {
+  const image = host.m.FPDFPageObj_NewImageObj(docPtr)
+  // PDFium takes any bytes without complaint; a picture that it couldn't read has no size.
+  if (setPicture(host, image, data, mime) && pixelSizeOf(host, image)?.every(side => side > 0))
+    return image
+  host.m.FPDFPageObj_Destroy(image)
+  throw new Error('Vellumora could not read that picture.')
+}
+
+export function setPicture(
+  { m, mem }: EngineHost,
+  image: number,
+  data: Bytes,
+  mime: string
+): boolean {
+  const bytes = new Uint8Array(data)
+  const set = mime.includes('png') ? m.EPDFImageObj_SetPng : m.EPDFImageObj_SetJpeg
+  return mem.withBytes(bytes, ptr => set(0, 0, image, ptr, bytes.length))
+}
+
+/** Puts another picture in the place of one, stretched to it. */
+export function replaceImage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  bytes: Bytes,
+  mime: string
+): true {
+  const { m } = host
+  editPage(host, id, page, ctx => {
+    const [image] = objectsAt(host, ctx, [k])
+    if (!image || m.FPDFPageObj_GetType(image) !== OBJECT.image)
+      throw new Error('That is not a picture.')
+    // Bytes that are no picture would leave the old one in place without a word, so try them first.
+    m.FPDFPageObj_Destroy(newPicture(host, ctx.docPtr, bytes, mime))
+    setPicture(host, image, bytes, mime)
+  })
+  return true
+}
+
+/** A picture's own pixels, whatever its place and opacity on the page. */
+export function imagePixels(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number
+): ImagePixels | null {
+  return withPicture(host, id, page, k, readPixels)
+}
+
+/** A JPEG picture as the file it is, any other as pixels. */
+export function imageFile(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number
+): { jpeg: Uint8Array } | ImagePixels | null {
+  return withPicture(host, id, page, k, (_, ctx, image) => {
+    const jpeg = isSeeThrough(host, ctx, image) ? null : jpegOf(host, image)
+    return jpeg ? { jpeg } : readPixels(host, ctx, image)
+  })
+}
+
+function withPicture<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  read: (host: EngineHost, ctx: PageContext, image: number) => T
+): T | null {
+  return withPage(host, id, page, ctx => {
+    const [image] = objectsAt(host, ctx, [k])
+    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image) return null
+    return read(host, ctx, image)
+  })
+}
+
+/** The JPEG file that a picture consists of, if it does. */
+export function jpegOf(host: EngineHost, image: number): Uint8Array | null {
+  if (lastFilterOf(host, image) !== 'DCTDecode') return null
+  const { m, mem } = host
+  const size = m.FPDFImageObj_GetImageDataDecoded(image, 0, 0)
+  if (size < 4) return null
+  const bytes = mem.with(size, ptr => {
+    m.FPDFImageObj_GetImageDataDecoded(image, ptr, size)
+    return mem.read(ptr, size)
+  })
+  return bytes[0] === 255 && bytes[1] === 216 ? bytes : null
+}
+
+function readPixels(host: EngineHost, ctx: PageContext, image: number): ImagePixels | null {
+  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
+  const masked = isSeeThrough(host, ctx, image) ? renderedAt(host, ctx, image, w, h) : null
+  return masked ?? takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
+}
+
+/** Enough pixels a side to notice the see-through corners of a large picture. */
+const LOOK = 512
+
+/** Whether a mask lets something shine through. PDFium's own answer leaves soft masks out. */
+export function isSeeThrough(host: EngineHost, ctx: PageContext, image: number): boolean {
+  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
+  if (!w || !h) return false
+  return !!renderedAt(host, ctx, image, Math.min(w, LOOK), Math.min(h, LOOK))?.alpha
+}
+
+/** The picture with its masks, drawn upright and opaque at this size. */
+function renderedAt(
+  host: EngineHost,
+  ctx: PageContext,
+  image: number,
+  w: number,
+  h: number
+): ImagePixels | null {
+  return takeBitmap(host, drawAt(host, ctx, image, w, h))
+}
+
+/** The picture with its masks at its own size, as a PDFium bitmap that the caller frees. */
+export function drawWithMasks(host: EngineHost, ctx: PageContext, image: number): number {
+  return drawAt(host, ctx, image, ...(pixelSizeOf(host, image) ?? [1, 1]))
+}
+
+function drawAt(host: EngineHost, ctx: PageContext, image: number, w: number, h: number): number {
+  const { m, mem } = host
+  const matrix = matrixOf(host, image)
+  const fill = fillOf(host, image) ?? [0, 0, 0, 255]
+  try {
+    mem.withF32([w, 0, 0, h, 0, 0], ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+    m.FPDFPageObj_SetFillColor(image, fill[0], fill[1], fill[2], 255)
+    return m.FPDFImageObj_GetRenderedBitmap(ctx.docPtr, ctx.pagePtr, image)
+  } finally {
+    m.FPDFPageObj_SetFillColor(image, ...fill)
+    mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+  }
+}
+
+/** PDFium's bitmap formats by their bytes a pixel. */
+const GRAY = 1
+const BGR = 2
+const BGRA = 4
+
+/** Turns a PDFium bitmap into RGBA and frees it. */
+function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
+  if (!bitmap) return null
+  try {
+    const w = m.FPDFBitmap_GetWidth(bitmap)
+    const h = m.FPDFBitmap_GetHeight(bitmap)
+    const stride = m.FPDFBitmap_GetStride(bitmap)
+    const format = m.FPDFBitmap_GetFormat(bitmap)
+    const buffer = m.FPDFBitmap_GetBuffer(bitmap)
+    const source = m.pdfium.HEAPU8.subarray(buffer, buffer + stride * h)
+    const step = format === GRAY ? 1 : format === BGR ? 3 : 4
+    const data = new Uint8Array(w * h * 4)
+    let alpha = false
+    for (let y = 0, to = 0; y < h; y++)
+      for (let x = 0, from = y * stride; x < w; x++, from += step, to += 4) {
+        data[to] = source[format === GRAY ? from : from + 2]
+        data[to + 1] = source[format === GRAY ? from : from + 1]
+        data[to + 2] = source[from]
+        data[to + 3] = format === BGRA ? source[from + 3] : 255
+        if (data[to + 3] < 255) alpha = true
+      }
+    return { w, h, data, alpha }
+  } finally {
+    m.FPDFBitmap_Destroy(bitmap)
+  }
+}
+
+/** Every picture of the document, page by page. */
+export function imageList(host: EngineHost, id: string): ImageInfo[] {
+  return host.st(id).pages.flatMap((_, page) => {
+    const geo = host.geo(id, page)
+    return withPage(host, id, page, ctx =>
+      objectsOf(host, ctx).flatMap((object, k) => {
+        if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
+        const px = pixelSizeOf(host, object) ?? [0, 0]
+        const width = boxOf(host, geo, object)?.w
+        const ppi = width ? px[0] / (width / 72) : 0
+        return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
+      })
+    )
+  })
+}
+
+/** Makes a JPEG of these pixels at this size, or nothing to leave the picture as it is. */
+export type JpegEncoder = (
+  pixels: ImagePixels,
+  w: number,
+  h: number
+) => Promise<Uint8Array | null | undefined>
+
+/** Encodes a picture anew, at no more than `maxPpi`; answers about how many bytes that saves. */
+export async function recompressImage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  maxPpi: number,
+  encode: JpegEncoder
+): Promise<number> {
+  const pixels = imagePixels(host, id, page, k)
+  if (!pixels || pixels.alpha) return 0
+  const { w, h } = pixels
+  const geo = host.geo(id, page)
+  const width = withPicture(host, id, page, k, (_, __, image) => boxOf(host, geo, image)?.w) ?? 0
+  const ppi = w / Math.max(0.001, width / 72)
+  const scale = ppi > maxPpi ? maxPpi / ppi : 1
+  const jpeg = await encode(
+    pixels,
+    Math.max(1, Math.round(w * scale)),
+    Math.max(1, Math.round(h * scale))
+  )
+  if (!jpeg) return 0
+  replaceImage(host, id, page, k, jpeg, 'image/jpeg')
+  return w * h * 3 - jpeg.length
+}

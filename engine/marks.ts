@@ -1,0 +1,185 @@
+// Marked content: the marks that tie page objects to the structure tree or declare them artifacts.
+import type { ArtifactMark, McidItem, ObjectMark, ObjectTag } from './content-types'
+import { OBJECT } from './content-types'
+import type { EngineHost } from './host'
+import { boxOf, textOf } from './object-reading'
+import { editPage, objectsOf, withPage } from './page-edit'
+
+const ARTIFACT = 'Artifact'
+
+/** The object's marks as PDFium handles, in order. */
+function marksOf({ m }: EngineHost, object: number): number[] {
+  const count = Math.max(0, m.FPDFPageObj_CountMarks(object))
+  return Array.from({ length: count }, (_, i) => m.FPDFPageObj_GetMark(object, i))
+}
+
+function nameOf({ m, mem }: EngineHost, mark: number): string {
+  return mem.with(4, needed =>
+    mem.readUtf16((ptr, size) =>
+      m.FPDFPageObjMark_GetName(mark, ptr, size, needed) ? mem.u32(needed) : 0
+    )
+  )
+}
+
+const TEXT_PARAM = 3
+
+/** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
+function paramOf({ m, mem }: EngineHost, mark: number, key: string): string | undefined {
+  if (m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
+  const bytes = mem.with(4, needed => {
+    if (!m.FPDFPageObjMark_GetParamBlobValue(mark, key, 0, 0, needed)) return new Uint8Array()
+    const size = mem.u32(needed)
+    return mem.with(size, ptr => {
+      m.FPDFPageObjMark_GetParamBlobValue(mark, key, ptr, size, needed)
+      return mem.read(ptr, size)
+    })
+  })
+  const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
+  return new TextDecoder(encoding).decode(bytes)
+}
+
+function mcidOf({ m, mem }: EngineHost, mark: number): number | undefined {
+  return mem.with(4, ptr =>
+    m.FPDFPageObjMark_GetParamIntValue(mark, 'MCID', ptr) ? mem.i32(ptr) : undefined
+  )
+}
+
+export function readMarks(host: EngineHost, object: number): ObjectMark[] {
+  return marksOf(host, object).map(mark => {
+    const name = nameOf(host, mark)
+    const sub = paramOf(host, mark, 'Subtype')
+    const tc = paramOf(host, mark, 'TCVellumora')
+    const spec = name === ARTIFACT ? paramOf(host, mark, 'TCSpec') : undefined
+    return {
+      name,
+      ...(sub !== undefined && { sub }),
+      ...(tc !== undefined && { tc }),
+      ...(spec !== undefined && { spec })
+    }
+  })
+}
+
+/** Which structure element each object of a page belongs to. */
+export function mcidsOf(host: EngineHost, id: string, page: number): McidItem[] {
+  if (!host.st(id).pages[page]) return []
+  const geo = host.geo(id, page)
+  return withPage(host, id, page, ctx =>
+    objectsOf(host, ctx).map((object, k) => {
+      const type = host.m.FPDFPageObj_GetType(object)
+      const box = boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 }
+      const item: McidItem = { k, type, box, mcid: -1, tag: '' }
+      for (const mark of marksOf(host, object)) {
+        const tag = nameOf(host, mark)
+        const mcid = tag === ARTIFACT ? -2 : mcidOf(host, mark)
+        if (mcid !== undefined) Object.assign(item, { mcid, tag })
+        if (tag === ARTIFACT) break
+      }
+      if (type === OBJECT.text) item.text = textOf(host, ctx, object)
+      return item
+    })
+  )
+}
+
+/** Ties objects to structure elements and makes others layout artifacts; marked ones stay. */
+export function tagObjects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  tags: ObjectTag[],
+  artifacts: number[]
+): number {
+  const { m } = host
+  return editPage(host, id, page, ctx => {
+    const objects = objectsOf(host, ctx)
+    const free = (k: number) => objects[k] !== undefined && m.FPDFPageObj_CountMarks(objects[k]) < 1
+    let tagged = 0
+    for (const { k, tag, mcid } of tags) {
+      if (!free(k)) continue
+      const mark = m.FPDFPageObj_AddMark(objects[k], tag)
+      if (mark && m.FPDFPageObjMark_SetIntParam(ctx.docPtr, objects[k], mark, 'MCID', mcid))
+        tagged++
+    }
+    for (const k of artifacts)
+      if (free(k)) {
+        const mark = m.FPDFPageObj_AddMark(objects[k], ARTIFACT)
+        if (mark) setText(host, ctx.docPtr, objects[k], mark, 'Type', 'Layout')
+      }
+    return tagged
+  })
+}
+
+/** Removes what ties the page's objects to the structure tree. */
+export function untagObjects(host: EngineHost, id: string, page: number): number {
+  return editPage(host, id, page, ctx => {
+    let removed = 0
+    for (const object of objectsOf(host, ctx).reverse())
+      for (const mark of marksOf(host, object).reverse())
+        if (mcidOf(host, mark) !== undefined && host.m.FPDFPageObj_RemoveMark(object, mark))
+          removed++
+    return removed
+  })
+}
+
+function setText(
+  { m, mem }: EngineHost,
+  docPtr: number,
+  object: number,
+  mark: number,
+  key: string,
+  text: string
+): void {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the range is all of ASCII
+  if (/^[\x01-\x7f]*$/.test(text)) {
+    m.FPDFPageObjMark_SetStringParam(docPtr, object, mark, key, text)
+    return
+  }
+  const bytes = utf16Text(text)
+  mem.withBytes(bytes, ptr =>
+    m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, key, ptr, bytes.length)
+  )
+}
+
+/** A PDF text string: UTF-16, the high byte first, after its byte order mark. */
+function utf16Text(text: string): Uint8Array {
+  const bytes = new Uint8Array(2 + text.length * 2)
+  const view = new DataView(bytes.buffer)
+  view.setUint16(0, 0xfeff)
+  for (let i = 0; i < text.length; i++) view.setUint16(2 + i * 2, text.charCodeAt(i))
+  return bytes
+}
+
+/** Says what a glyph object reads as, whatever its character codes. */
+export function markActualText(
+  { m, mem }: EngineHost,
+  docPtr: number,
+  object: number,
+  text: string
+): void {
+  const mark = m.FPDFPageObj_AddMark(object, 'Span')
+  const bytes = utf16Text(text)
+  if (mark)
+    mem.withBytes(bytes, ptr =>
+      m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, 'ActualText', ptr, bytes.length)
+    )
+}
+
+/** Declares a new object part of a page mark. */
+export function markArtifact(
+  host: EngineHost,
+  docPtr: number,
+  object: number,
+  { sub, tag, spec }: ArtifactMark
+): void {
+  const mark = host.m.FPDFPageObj_AddMark(object, ARTIFACT)
+  if (!mark) return
+  setText(host, docPtr, object, mark, 'Type', 'Pagination')
+  setText(host, docPtr, object, mark, 'Subtype', sub)
+  setText(host, docPtr, object, mark, 'TCVellumora', tag ?? sub)
+  if (spec) setText(host, docPtr, object, mark, 'TCSpec', spec)
+}
+
+/** The object's marks that declare it an artifact. */
+export function artifactsOf(host: EngineHost, object: number): ObjectMark[] {
+  if (host.m.FPDFPageObj_CountMarks(object) < 1) return []
+  return readMarks(host, object).filter(({ name }) => name === ARTIFACT)
+}

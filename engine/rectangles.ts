@@ -1,0 +1,33 @@
+// Filled and outlined rectangles: whiteout boxes and colour backgrounds.
+import type { AddRectSpec } from './content-types'
+import { pageToPdf, parseHexColor } from './geometry'
+import type { EngineHost } from './host'
+import { editPage } from './page-edit'
+import { alphaOf, Inserter } from './placing'
+
+const EVEN_ODD = 1
+
+export function addRect(host: EngineHost, id: string, page: number, spec: AddRectSpec): true {
+  const { m } = host
+  const { rect, fill, stroke, width, opacity } = spec
+  const geo = host.geo(id, page)
+  const [ax, ay] = pageToPdf(geo, rect.x, rect.y)
+  const [bx, by] = pageToPdf(geo, rect.x + rect.w, rect.y + rect.h)
+  const alpha = alphaOf(opacity)
+  editPage(host, id, page, ctx => {
+    const path = m.FPDFPageObj_CreateNewRect(
+      Math.min(ax, bx),
+      Math.min(ay, by),
+      Math.abs(bx - ax),
+      Math.abs(by - ay)
+    )
+    if (fill) m.FPDFPageObj_SetFillColor(path, ...parseHexColor(fill), alpha)
+    if (stroke) {
+      m.FPDFPageObj_SetStrokeColor(path, ...parseHexColor(stroke), alpha)
+      m.FPDFPageObj_SetStrokeWidth(path, width || 1)
+    }
+    m.FPDFPath_SetDrawMode(path, fill ? EVEN_ODD : 0, !!stroke)
+    new Inserter(host, ctx, spec).add(path)
+  })
+  return true
+}

@@ -1,0 +1,181 @@
+// Invisible text over scanned pages, one object a word, so that they can be searched and selected.
+import { OBJECT, type OcrWord } from './content-types'
+import type { EngineHost } from './host'
+import { boxOf, textOf } from './object-reading'
+import { editPage, objectsOf, removeObject, withPage } from './page-edit'
+import { placeText } from './placing'
+import type { Rect } from './types'
+
+const INVISIBLE = 3
+/** What stands for characters beyond 16 bits: the replacement character. */
+const UNKNOWN = 0xfffd
+
+let glyphless: Uint8Array | null = null
+
+/** Hands over the font whose only glyph draws nothing and is half an em wide. */
+export function setGlyphlessFont(bytes: Uint8Array | ArrayBuffer): void {
+  glyphless = new Uint8Array(bytes)
+}
+
+/** Lays recognised words over the picture of a page; answers how many. */
+export function addOcrText(host: EngineHost, id: string, page: number, words: OcrWord[]): number {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const set = words
+    .map(word => ({ ...word, text: word.text.replace(/\s+/g, '') }))
+    .filter(({ text, w, h }) => text && w > 0 && h > 0)
+  if (!glyphless) throw new Error('The text-layer font is missing.')
+  if (!set.length) return 0
+  const font = loadLayerFont(host, id, glyphless, set)
+  try {
+    return editPage(host, id, page, ctx => {
+      let added = 0
+      for (const { text, x, y, w, h } of set) {
+        const size = Math.max(1, 0.9 * h)
+        const object = m.FPDFPageObj_CreateTextObj(ctx.docPtr, font, size)
+        if (!object) continue
+        const codes = Uint32Array.from(`${text} `, char => {
+          const code = char.codePointAt(0)!
+          return code > 0xffff ? UNKNOWN : code
+        })
+        mem.withBytes(new Uint8Array(codes.buffer), ptr =>
+          m.FPDFText_SetCharcodes(object, ptr, codes.length)
+        )
+        const sx = w / (text.length * 0.5 * size)
+        placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
+        m.FPDFPage_InsertObject(ctx.pagePtr, object)
+        added++
+      }
+      return added
+    })
+  } finally {
+    m.FPDFFont_Close(font)
+  }
+}
+
+/** The layer's font in this document: its character codes are Unicode, each shown by the empty glyph. */
+function loadLayerFont(host: EngineHost, id: string, font: Uint8Array, words: OcrWord[]): number {
+  const codes = words.flatMap(({ text }) => Array.from(text, char => char.codePointAt(0)!))
+  const highest = codes.reduce((max, code) => Math.max(max, Math.min(code, 0xffff)), 127)
+  // The map ends after the last character that is needed, so that a page of Latin text stays small.
+  const glyphs = new Uint8Array(2 * 256 * (Math.floor(highest / 256) + 1))
+  for (let code = 1; code < glyphs.length / 2; code++) glyphs[code * 2 + 1] = 1
+  const handle = host.mem.withBytes(font, fontPtr =>
+    host.mem.withBytes(glyphs, glyphsPtr =>
+      host.m.FPDFText_LoadCidType2Font(
+        host.docPtr(id),
+        fontPtr,
+        font.length,
+        identityToUnicodeCMap(),
+        glyphsPtr,
+        glyphs.length
+      )
+    )
+  )
+  if (!handle) throw new Error('Vellumora could not add the text layer.')
+  return handle
+}
+
+const hex = (code: number) => code.toString(16).toUpperCase().padStart(4, '0')
+
+/** Says that the character codes are Unicode, in the ranges that a CMap may hold. */
+function identityToUnicodeCMap(): string {
+  const ranges = Array.from({ length: 256 }, (_, high) => {
+    const first = hex(high << 8)
+    return `<${first}> <${hex((high << 8) | 255)}> <${first}>`
+  })
+  const sections = [0, 100, 200].flatMap(start => {
+    const section = ranges.slice(start, start + 100)
+    return [`${section.length} beginbfrange`, ...section, 'endbfrange']
+  })
+  return [
+    '/CIDInit /ProcSet findresource begin',
+    '12 dict begin',
+    'begincmap',
+    '/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def',
+    '/CMapName /Adobe-Identity-UCS def',
+    '/CMapType 2 def',
+    '1 begincodespacerange',
+    '<0000> <FFFF>',
+    'endcodespacerange',
+    ...sections,
+    'endcmap',
+    'CMapName currentdict /CMap defineresource pop',
+    'end',
+    'end',
+    ''
+  ].join('\n')
+}
+
+/** The smallest part of a word's box that an object must cover to be that word. */
+const MIN_COVER = 0.3
+
+/** Corrects a word in place, or writes it anew when it is invisible; answers 1 when it was found. */
+export function replaceWord(
+  host: EngineHost,
+  id: string,
+  page: number,
+  rect: Rect,
+  oldText: string,
+  newText: string
+): number {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const found = withPage(host, id, page, ctx => {
+    const objects = objectsOf(host, ctx)
+    for (let k = objects.length - 1; k >= 0; k--) {
+      const object = objects[k]
+      if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
+      const box = boxOf(host, geo, object)
+      if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
+      const text = textOf(host, ctx, object)
+      const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+      if (invisible && text.trim() === oldText) return { k, text: null }
+      if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
+    }
+    return null
+  })
+  if (!found) return 0
+  editPage(host, id, page, ctx => {
+    const object = objectsOf(host, ctx)[found.k]
+    if (found.text === null) removeObject(host, ctx, object)
+    else mem.withUtf16(found.text, ptr => m.FPDFText_SetText(object, ptr))
+  })
+  if (found.text === null) addOcrText(host, id, page, [{ ...rect, text: newText }])
+  return 1
+}
+
+/** The area that two rectangles share; below 0 or 0 when they don't. */
+function overlap(a: Rect, b: Rect): number {
+  const w = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+  const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return w > 0 && h > 0 ? w * h : -1
+}
+
+/** Removes the page's invisible text; answers how many objects it was. */
+export function dropHiddenText(host: EngineHost, id: string, page: number): number {
+  const { m } = host
+  return editPage(host, id, page, ctx => {
+    const hidden = objectsOf(host, ctx).filter(
+      object =>
+        m.FPDFPageObj_GetType(object) === OBJECT.text &&
+        m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+    )
+    for (const object of hidden.toReversed()) removeObject(host, ctx, object)
+    return hidden.length
+  })
+}
+
+/** Whether recognising text would help: the page's characters and pictures. */
+export function needsOcr(
+  host: EngineHost,
+  id: string,
+  page: number
+): { chars: number; images: number } {
+  const { m } = host
+  return withPage(host, id, page, ctx => ({
+    chars: Math.max(0, m.FPDFText_CountChars(ctx.getTextPage())),
+    images: objectsOf(host, ctx).filter(object => m.FPDFPageObj_GetType(object) === OBJECT.image)
+      .length
+  }))
+}

@@ -1,0 +1,89 @@
+// New text on a page: lines at given points, and glyphs that the page has already shaped.
+import type { AddTextSpec, PlaceGlyphsSpec, TextLine } from './content-types'
+import { fitsWinAnsi, loadFont, newText, STD_FONTS } from './fonts'
+import type { EngineHost } from './host'
+import { markActualText } from './marks'
+import { editPage } from './page-edit'
+import { alphaOf, Inserter, placeText } from './placing'
+
+/** Adds lines of text; answers how many could be set. */
+export function addText(host: EngineHost, id: string, page: number, spec: AddTextSpec): number {
+  const geo = host.geo(id, page)
+  const alpha = alphaOf(spec.opacity)
+  return editPage(host, id, page, ctx => {
+    const inserter = new Inserter(host, ctx, spec)
+    for (const line of spec.lines) {
+      if (!line.text) continue
+      const object = newText(host, id, fontFor(host, spec, line), spec.size)
+      if (!object) continue
+      host.mem.withUtf16(line.text, ptr => host.m.FPDFText_SetText(object, ptr))
+      const color = line.color ?? spec.color
+      placeText(host, geo, object, line, { ...spec, color, alpha })
+      inserter.add(object)
+    }
+    return inserter.count
+  })
+}
+
+function fontFor({ fontData }: EngineHost, spec: AddTextSpec, line: TextLine): string {
+  let font = line.font ?? spec.font
+  const { fallback, stdFaces } = spec
+  if (fallback && STD_FONTS.includes(font) && !fitsWinAnsi(line.text) && fontData.has(fallback))
+    font = fallback
+  const face = stdFaces?.[font]
+  return face && fontData.has(face) ? face : font
+}
+
+/** Adds glyphs by their numbers; the first says the whole text, so that it can be found and copied. */
+export function placeGlyphs(
+  host: EngineHost,
+  id: string,
+  page: number,
+  spec: PlaceGlyphsSpec
+): number {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const look = { color: spec.color, alpha: alphaOf(spec.opacity), angle: spec.angle }
+  return editPage(host, id, page, ctx => {
+    const inserter = new Inserter(host, ctx, spec)
+    for (const run of spec.runs) {
+      const font = loadFont(host, id, run.font)
+      if (!font) continue
+      for (let i = 0; i < run.glyphs.length; i++) {
+        const object = m.FPDFPageObj_CreateTextObj(ctx.docPtr, font, spec.size)
+        mem.with(4, ptr => {
+          m.pdfium.HEAPU32[ptr >> 2] = run.glyphs[i]
+          m.FPDFText_SetCharcodes(object, ptr, 1)
+        })
+        placeText(host, geo, object, { x: run.xs[i], y: run.ys[i] }, look)
+        if (spec.text !== undefined)
+          markActualText(host, ctx.docPtr, object, inserter.count ? '' : spec.text)
+        inserter.add(object)
+      }
+    }
+    return inserter.count
+  })
+}
+
+/** How wide the text is in this font, in points; 0 when it can't be measured. */
+export function measureText(
+  host: EngineHost,
+  id: string,
+  font: string,
+  size: number,
+  text: string
+): number {
+  const { m, mem } = host
+  const object = newText(host, id, font, size)
+  if (!object) return 0
+  try {
+    mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
+    return mem.with(16, ptr =>
+      m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+        ? mem.f32(ptr, 2) - mem.f32(ptr)
+        : 0
+    )
+  } finally {
+    m.FPDFPageObj_Destroy(object)
+  }
+}
