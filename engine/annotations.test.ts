@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
+import type { NewAnnot } from './annotations'
+import { setTextActive } from './drawing'
 import { OPS } from './ops'
 import { openHost } from './testing'
-import type { Annot, EngineRect, Point } from './types'
+import type { Annot, EngineRect, FieldWidget, PagePixels, Point, StampSource } from './types'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -193,3 +195,141 @@ for (const rotate of [0, 90, 180, 270])
       assert.deepEqual(differences(saved, byId('saved', id)), [], `${name}, written back`)
     }
   })
+
+/** Pixels that differ clearly, as a part of those that are drawn in `a`. */
+function unlike(a: PagePixels, b: PagePixels): number {
+  assert.deepEqual([a.w, a.h], [b.w, b.h])
+  let drawn = 0
+  let different = 0
+  for (let i = 0; i < a.data.length; i += 4) {
+    const distance = [0, 1, 2].map(k => Math.abs(a.data[i + k] - b.data[i + k]))
+    if (a.data[i] + a.data[i + 1] + a.data[i + 2] < 765) drawn++
+    if (Math.max(...distance) > 100) different++
+  }
+  return different / drawn
+}
+
+/** A picture of four colours, so that a turned or moved one shows. */
+const PICTURE = {
+  width: 2,
+  height: 2,
+  data: new Uint8Array([255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 0, 0, 0, 255])
+}
+const STAMP = { type: 13, rect: rect(300, 60, 80, 40) }
+
+for (const rotate of [90, 180, 270])
+  test(`annotations look the same on a page turned by ${rotate} degrees`, async () => {
+    const draw = async (page: { rotate?: number; size: [number, number] }) => {
+      host.open('doc', await makePdf([page]))
+      for (const annot of Object.values(KINDS).filter(({ type }) => type !== 2))
+        OPS.createAnnot(host, 'doc', 0, { ...annot })
+      OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
+      OPS.createFileAttachment(host, 'doc', 0, {
+        id: 'file',
+        rect: rect(300, 180, 16, 22),
+        name: 'a.txt',
+        data: new Uint8Array([1])
+      })
+      return OPS.render(host, 'doc', 0, { scale: 2, annots: true })
+    }
+    const upright = await draw({ size: [600, 500] })
+    const turned = await draw({ rotate, size: rotate === 180 ? [600, 500] : [500, 600] })
+    assert.ok(unlike(upright, turned) < 0.01, `${unlike(upright, turned)}`)
+  })
+
+test('a stamp keeps its picture when its comment changes', async () => {
+  host.open('doc', await makePdf([{}]))
+  const id = OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
+  const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Approved' })
+  const after = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  assert.equal(unlike(before, after), 0)
+})
+
+test("a text box's text has its own colour, not the border's", async () => {
+  host.open('doc', await makePdf([{}]))
+  OPS.createAnnot(host, 'doc', 0, { ...KINDS['text box'], fontColor: '#0000ff' })
+  const { data } = OPS.render(host, 'doc', 0, { scale: 2, annots: true })
+  let blue = 0
+  for (let i = 0; i < data.length; i += 4) if (data[i + 2] > 200 && data[i] < 100) blue++
+  assert.ok(blue > 20)
+})
+
+test('text that is hidden while an annotation is made stays in the file', async () => {
+  host.open('doc', await makePdf([{ text: ['Hidden for a moment'] }]))
+  const show = setTextActive(host, 'doc', 0, false)
+  OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
+  host.open('saved', host.save('doc'))
+  show()
+  assert.deepEqual(OPS.extractText(host, 'saved', [0]), ['Hidden for a moment'])
+})
+
+const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = [
+  ['a sound', { type: 18, rect: rect(0, 0, 9, 9) }, undefined, /"code":20/],
+  [
+    'a push button',
+    { type: 20, rect: rect(0, 0, 9, 9), field: { type: 1, name: 'b' } } as unknown as FieldWidget,
+    undefined,
+    /"code":20/
+  ],
+  ['an answer to nothing', { ...KINDS.note, inReplyToId: 'gone' }, undefined, /"code":20/],
+  ['a stamp without a picture', STAMP, { data: new Uint8Array(40) }, /"code":20/],
+  ['a broken PNG', STAMP, { data: brokenPng() }, /"code":20/],
+  ['no colour', { ...KINDS.line, strokeColor: 'red' }, undefined, /^Invalid hex colour: "red"$/]
+]
+
+function brokenPng(): Uint8Array {
+  const bytes = new Uint8Array(60)
+  bytes.set([137, 80, 78, 71, 13, 10, 26, 10])
+  bytes.set([0, 0, 0, 9, 0, 0, 0, 9], 16)
+  return bytes
+}
+
+for (const [name, annot, source, message] of REFUSED)
+  test(`${name} is refused and leaves nothing on the page`, async () => {
+    host.open('doc', await makePdf([{}]))
+    assert.throws(() => OPS.createAnnot(host, 'doc', 0, { ...annot }, source), { message })
+    assert.deepEqual(OPS.annots(host, 'doc', 0), [])
+  })
+
+test('attached files and foreign entries', async () => {
+  host.open('doc', await makePdf([{ rotate: 90 }]))
+  const data = new Uint8Array([1, 2, 3])
+  const spec = { id: 'file', rect: rect(10, 20, 16, 22), name: 'Übersicht.txt', data }
+  OPS.createFileAttachment(host, 'doc', 0, spec)
+  host.open('saved', host.save('doc'))
+  assert.deepEqual(OPS.fileAttachmentData(host, 'saved', 0, 'file'), {
+    name: 'Übersicht.txt',
+    data
+  })
+  const moved = { ...byId('saved', 'file')!, rect: rect(50, 60, 16, 22) }
+  OPS.updateAnnot(host, 'saved', 0, moved)
+  assert.deepEqual(differences(moved, byId('saved', 'file')), [])
+  assert.equal(OPS.setAnnotString(host, 'saved', 0, 'file', 'Mine', 'x'), true)
+  assert.equal(OPS.getAnnotString(host, 'saved', 0, 'file', 'Mine'), 'x')
+  assert.equal(OPS.getAnnotString(host, 'saved', 0, 'file', 'Other'), '')
+  assert.equal(OPS.setAnnotFlags(host, 'saved', 0, 'gone', 4), false)
+  assert.equal(OPS.fileAttachmentData(host, 'saved', 0, 'gone'), null)
+})
+
+test("an annotation's own data is added to what is there", async () => {
+  host.open('doc', await makePdf([{}]))
+  const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.note })
+  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, custom: { measure: 'area', value: 12 } })
+  assert.deepEqual(byId('doc', id)?.custom, { stamp: 'x', measure: 'area', value: 12 })
+})
+
+test('flattened annotations stay visible and are gone from the list', async () => {
+  host.open('doc', await makePdf([{ text: ['Text'] }]))
+  const list = [KINDS.ellipse, KINDS.rectangle].map(annot => ({
+    id: OPS.createAnnot(host, 'doc', 0, { ...annot })
+  }))
+  const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  OPS.flattenAnnots(host, 'doc', 0, [list[0]])
+  assert.equal(OPS.annots(host, 'doc', 0).length, 1)
+  assert.equal(OPS.flattenPage(host, 'doc', 0), 1)
+  assert.equal(OPS.annots(host, 'doc', 0).length, 0)
+  host.open('saved', host.save('doc'))
+  assert.ok(unlike(before, OPS.render(host, 'saved', 0, { scale: 1 })) < 0.01)
+  assert.deepEqual(OPS.extractText(host, 'saved', [0]), ['Text'])
+})

@@ -144,7 +144,9 @@ export class EngineHost {
       this.mem.write(filePtr, bytes)
       docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
       if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
-      return { filePtr, docPtr, size, pw, read: readPages(this.m, this.mem, docPtr) }
+      const read = readPages(this.m, this.mem, docPtr)
+      if (!read.pages.length) throw openingError(BAD_FORMAT, pw)
+      return { filePtr, docPtr, size, pw, read }
     } catch (error) {
       if (docPtr) this.m.FPDF_CloseDocument(docPtr)
       this.e.memoryManager.free(filePtr)
@@ -340,13 +342,17 @@ export class EngineHost {
   }
 }
 
+/** PDFium's reasons for not opening a file. */
+const BAD_FORMAT = 3
+const BAD_PASSWORD = 4
+
 function openingError(code: number, password: string): Error {
-  if (code === 4)
+  if (code === BAD_PASSWORD)
     return codedError(
       password ? 'The password is not correct.' : 'This PDF needs a password to open.',
       'password'
     )
-  if (code === 3)
+  if (code === BAD_FORMAT)
     return codedError('This file is not a PDF, or it is damaged beyond repair.', 'format')
   return new Error('Vellumora could not open this file. FPDF_LoadMemDocument failed')
 }

@@ -5,7 +5,7 @@ import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
 
-export function startPdfium(wasm: ArrayBuffer): Promise<WrappedPdfiumModule> {
+export async function startPdfium(wasm: ArrayBuffer): Promise<WrappedPdfiumModule> {
   const overrides: Parameters<typeof init>[0] & { cwrap?: Wrapper } = {
     wasmBinary: wasm,
     // The library wraps PDFium's functions right after this, with the wrapper that it finds here.
@@ -13,7 +13,9 @@ export function startPdfium(wasm: ArrayBuffer): Promise<WrappedPdfiumModule> {
       overrides.cwrap = quickWrapper(overrides as unknown as WrappedPdfiumModule['pdfium'])
     }
   }
-  return init(overrides)
+  const m = await init(overrides)
+  correctPictures(m)
+  return m
 }
 
 /** Hands numbers straight to PDFium; calls with texts keep the library's wrapper. */
@@ -26,4 +28,21 @@ function quickWrapper({ cwrap, wasmExports }: WrappedPdfiumModule['pdfium']): Wr
     return (...numbers: unknown[]) => call(...numbers) !== 0
   }
   return wrap as unknown as Wrapper
+}
+
+/** PDFium accepts pictures that it can't read; they have no size then. */
+function correctPictures(m: WrappedPdfiumModule): void {
+  const { EPDFImageObj_SetPng: png, EPDFImageObj_SetJpeg: jpeg, pdfium } = m
+  const hasSize = (image: number) => {
+    const ptr = pdfium.wasmExports.malloc(8)
+    m.FPDFImageObj_GetImagePixelSize(image, ptr, ptr + 4)
+    const [w, h] = pdfium.HEAPU32.subarray(ptr >> 2, (ptr >> 2) + 2)
+    pdfium.wasmExports.free(ptr)
+    return w > 0 && h > 0
+  }
+  const checked =
+    (set: typeof png): typeof png =>
+    (pages, count, image, data, size) =>
+      set(pages, count, image, data, size) && hasSize(image)
+  Object.assign(m, { EPDFImageObj_SetPng: checked(png), EPDFImageObj_SetJpeg: checked(jpeg) })
 }

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { makePdf } from '../tests/pdf'
+import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
+import { OPS } from './ops'
+import { openHost } from './testing'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const textOf = (id: string) => OPS.extractText(host, id, [0])[0]
+
+test('a document tells its pages as they are displayed', async () => {
+  const file = await makePdf([
+    { size: [612, 792] },
+    { size: [612, 792], rotate: -90, crop: [20, 30, 500, 600] },
+    { size: [600, 800], rotate: 450, crop: [-50, 100, 2000, 2000] }
+  ])
+  const { pages, pageCount, encrypted, fileSize } = host.open('doc', file)
+  assert.deepEqual([pageCount, encrypted, fileSize], [3, false, file.length])
+  assert.deepEqual(
+    pages.map(({ w, h, rot, label }) => [w, h, rot, label]),
+    [
+      [612, 792, 0, '1'],
+      [600, 500, 3, '2'],
+      [700, 600, 1, '3']
+    ]
+  )
+  // A crop box that reaches past the media box shows no more than that.
+  assert.deepEqual(host.toDev('doc', 2, 0, 100), [0, 0])
+})
+
+for (const rot of [0, 1, 2, 3])
+  test(`points find their way to the page and back, turned by ${rot} quarters`, () => {
+    const g = { w: 300, h: 500, rot, ox: 20, oy: -10 }
+    assert.deepEqual(pageToPdf(g, ...pdfToPage(g, 70, 90)), [70, 90])
+    const [x, y] = pageToPdf(g, 10, 20)
+    const [a, b, c, d] = textAxes(g)
+    assert.deepEqual(pdfToPage(g, x + a, y + b), [11, 20])
+    assert.deepEqual(pdfToPage(g, x + c, y + d), [10, 19])
+    const { w, h } = pdfRectToPage(g, 30, 40, 50, 70)
+    assert.deepEqual([w, h], rot % 2 ? [30, 20] : [20, 30])
+  })
+
+test('colours', () => {
+  assert.deepEqual(parseHexColor('#abc'), [170, 187, 204])
+  assert.deepEqual(parseHexColor('102030'), [16, 32, 48])
+  for (const none of ['', undefined, 'red']) assert.deepEqual(parseHexColor(none), [0, 0, 0])
+})
+
+test('a protected document opens with its password only', async () => {
+  host.open('doc', await makePdf([{ text: ['Secret'] }]))
+  host.m.EPDF_SetEncryption(host.docPtr('doc'), 'user', 'owner', 4)
+  const file = host.save('doc')
+  const code = 'password'
+  assert.throws(() => host.open('enc', file), {
+    message: 'This PDF needs a password to open.',
+    code
+  })
+  assert.throws(() => host.open('enc', file, 'wrong'), {
+    message: 'The password is not correct.',
+    code
+  })
+  const { encrypted, ownerUnlocked } = host.open('enc', file, 'user')
+  assert.deepEqual([encrypted, ownerUnlocked], [true, false])
+  // Undoing and replacing need no password again.
+  host.restore('enc', host.snapshot('enc'))
+  host.replace('enc', file)
+  assert.equal(textOf('enc'), 'Secret')
+  host.open('plain', host.save('enc', { removeSecurity: true }))
+  assert.equal(textOf('plain'), 'Secret')
+})
+
+test('what is no PDF is refused, and what was open stays open', async () => {
+  host.open('doc', await makePdf([{ text: ['First'] }]))
+  const first = host.snapshot('doc')
+  const bytes = new Uint8Array(500).fill(7)
+  const refusal = {
+    message: 'This file is not a PDF, or it is damaged beyond repair.',
+    code: 'format'
+  }
+  assert.throws(() => host.open('doc', bytes), refusal)
+  assert.throws(() => host.replace('doc', bytes), refusal)
+  assert.equal(textOf('doc'), 'First')
+  assert.equal(host.hasSnapshot('doc', first), true)
+})
+
+test('snapshots bring back every state, in any order', async () => {
+  const file = (text: string) => makePdf([{ text: [text] }])
+  host.open('doc', await file('One'))
+  const one = host.snapshot('doc')
+  host.replace('doc', await file('Two'))
+  const two = host.snapshot('doc')
+  host.restore('doc', one)
+  assert.equal(textOf('doc'), 'One')
+  host.restore('doc', two)
+  assert.equal(textOf('doc'), 'Two')
+  assert.equal(host.snapshot('doc'), two + 1)
+  host.dropSnapshot('doc', one)
+  assert.throws(() => host.restore('doc', one), {
+    message: 'That change can no longer be undone.'
+  })
+  assert.equal(textOf('doc'), 'Two')
+})
+
+test('old snapshots make room, but two always stay', async () => {
+  host.open('doc', await makePdf([{}]))
+  const sizes = (...bytes: number[]) => {
+    const state = host.st('doc')
+    // Only their length counts here.
+    state.snaps = new Map(bytes.map((length, i) => [i + 1, { length } as Uint8Array<ArrayBuffer>]))
+    state.snapBytes = bytes.reduce((sum, length) => sum + length, 0)
+    state.nextSnap = bytes.length + 1
+    host.snapshot('doc')
+    return [...host.st('doc').snaps.keys()]
+  }
+  assert.deepEqual(sizes(250e6, 250e6, 250e6), [2, 3, 4])
+  assert.deepEqual(sizes(900e6, 900e6), [2, 3])
+})
+
+test('what is not there is named', async () => {
+  host.open('doc', await makePdf([{}]))
+  assert.throws(() => host.info('none'), { message: 'This document is not open.' })
+  assert.throws(() => host.toPdf('doc', 1, 0, 0), { message: 'There is no page 2.' })
+  assert.doesNotThrow(() => host.close('none'))
+  assert.doesNotThrow(() => host.dropSnapshot('none', 1))
+})
+
+test('a document without details says so', async () => {
+  const { metadata } = host.open(
+    'doc',
+    await makePdf([{}], doc => {
+      doc.context.trailerInfo.Info = undefined
+    })
+  )
+  assert.deepEqual(metadata, {
+    title: null,
+    author: null,
+    subject: null,
+    keywords: null,
+    producer: null,
+    creator: null,
+    creationDate: null,
+    modificationDate: null,
+    trapped: 0,
+    custom: {}
+  })
+})
