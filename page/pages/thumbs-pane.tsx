@@ -15,7 +15,7 @@ const PADDING = 6
 /** What a thumbnail is higher than its picture: frame, label and the gap to the next one. */
 const AROUND = 38
 /** Above this many pictures the far ones go, so that a long document doesn't fill the memory. */
-const MOST_KEPT = 200
+const MOST_KEPT = 60
 
 export function ThumbsPane({ doc }: { doc: Doc }) {
   return (
