@@ -1,7 +1,7 @@
 // What floats over the window: notices, and the box that shows a long task.
 import { useEffect, useRef } from 'preact/hooks'
 import { app } from './app'
-import { Button, focusFirst, Icon, keepFocusInside, useFocusReturn } from './controls'
+import { Button, focusFirst, Icon, keepFocusInside, onEscape, useFocusReturn } from './controls'
 import type { IconName } from './icons'
 import './notices.css'
 
@@ -50,6 +50,8 @@ function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) 
   useFocusReturn()
   useEffect(() => {
     if (box.current) focusFirst(box.current, 'button')
+    // Escape must not reach a dialog below.
+    return onEscape(() => app.busy?.cancel?.())
   }, [])
   const percent = total ? Math.round((100 * done) / total) : undefined
   return (
