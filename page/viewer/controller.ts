@@ -73,6 +73,10 @@ export class ViewerCtl {
   /** Hides the floating page number. */
   showNum: ReturnType<typeof setTimeout> | undefined
   lastScroll = Number.NEGATIVE_INFINITY
+  /** Pixels a millisecond, while the view scrolls. */
+  speed = 0
+  /** How long a page picture takes to come. */
+  drawMs = 0
 
   constructor(doc: Doc) {
     this.doc = doc
@@ -189,6 +193,22 @@ export class ViewerCtl {
     const a = fromShown(info, rot, (left - box.x) / ppp, (top - box.y) / ppp)
     const b = fromShown(info, rot, (right - box.x) / ppp, (bottom - box.y) / ppp)
     return normRect(a.x, a.y, b.x, b.y)
+  }
+
+  /** Takes note of a new scroll position. */
+  scrolledBy(pixels: number): void {
+    const now = performance.now()
+    const elapsed = now - this.lastScroll
+    // After a rest it is a jump, which says nothing about the next one.
+    const speed = Math.abs(pixels) / Math.max(elapsed, 8)
+    this.speed = elapsed > STILL_MS ? 0 : (this.speed + speed) / 2
+    this.lastScroll = now
+  }
+
+  /** Whether a page of this height in pixels is gone again before its picture comes. */
+  outruns(height: number): boolean {
+    const scrolling = performance.now() - this.lastScroll < STILL_MS
+    return scrolling && this.speed * this.drawMs > height
   }
 
   /**

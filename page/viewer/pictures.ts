@@ -1,10 +1,12 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
 import type { Doc } from '../core/doc'
 import type { ViewerCtl } from './controller'
-import { type LayoutBox, pagesBetween } from './layout'
+import { type LayoutBox, PAGE_GAP, pagesBetween } from './layout'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
 const BITMAP_MAX_SIDE = 3200
+/** The longest side of the picture that a page gets while it flies past. */
+const PREVIEW_SIDE = 500
 /** Above this many pictures the far ones go, until `KEPT` remain. */
 const MOST_KEPT = 14
 const KEPT = 12
@@ -27,12 +29,18 @@ export function baseScale(doc: Doc, page: number, ppp: number): number {
   return Math.min(wantedScale(ppp), BITMAP_MAX_SIDE / Math.max(w, h))
 }
 
-export function hasFreshPicture(doc: Doc, page: number, ppp: number): boolean {
+/** Whether the page's picture shows what it should, as sharply as the zoom (or `scale`) asks. */
+export function hasFreshPicture(
+  doc: Doc,
+  page: number,
+  ppp: number,
+  scale = baseScale(doc, page, ppp)
+): boolean {
   const cached = doc.bitmaps.get(page)
   return (
     !!cached &&
     cached.ver === pictureVersion(doc, page) &&
-    cached.scale >= 0.98 * baseScale(doc, page, ppp) &&
+    cached.scale >= 0.98 * scale &&
     cached.hide === !!doc.hideAnnots
   )
 }
@@ -54,17 +62,28 @@ function keyPrefix(doc: Doc): string {
 
 async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   const { doc } = vc
+  const info = doc.pages[page]
+  if (doc.closed || !info) return
   // The zoom may have changed since the job was queued: what counts is the one on screen now.
   const { ppp } = vc.lay
-  if (doc.closed || !doc.pages[page] || hasFreshPicture(doc, page, ppp)) return
+  const full = baseScale(doc, page, ppp)
+  const fliesPast = vc.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
+  const scale = fliesPast ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
+  if (fliesPast) {
+    vc.whenStill(() => {
+      if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
+    })
+  }
+  if (hasFreshPicture(doc, page, ppp, scale)) return
   const ver = pictureVersion(doc, page)
   const hide = !!doc.hideAnnots
-  const scale = baseScale(doc, page, ppp)
+  const asked = performance.now()
   const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
     scale,
     annots: !hide,
     forms: true
   })
+  if (!fliesPast) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
   const old = doc.bitmaps.get(page)
   // A late picture still beats an older one of the same page, but not an empty place: that may
   // belong to another page by now.

@@ -37,7 +37,7 @@ function View(props: { doc: Doc; active: boolean }) {
     touched: true,
     nodes: new Map()
   })
-  const scroll = useRef({ top: 0, drawnAhead: vc.visible })
+  const scroll = useRef({ last: 0, top: 0, drawnAhead: vc.visible })
 
   const draw = () => setDrawing(count => count + 1)
 
@@ -79,7 +79,8 @@ function View(props: { doc: Doc; active: boolean }) {
 
   const onScroll = () => {
     const el = vc.el!
-    vc.lastScroll = performance.now()
+    vc.scrolledBy(el.scrollTop - scroll.current.last)
+    scroll.current.last = el.scrollTop
     followScroll()
     for (const hook of scrollHooks) hook(vc.doc, el)
     for (const page of vc.visible) vc.emitPage(page, true)
@@ -145,7 +146,7 @@ function View(props: { doc: Doc; active: boolean }) {
     if (scroll.current.drawnAhead !== vc.visible && nodes.size) {
       const top = el.scrollTop
       drawAhead(vc, top >= scroll.current.top)
-      scroll.current = { top, drawnAhead: vc.visible }
+      Object.assign(scroll.current, { top, drawnAhead: vc.visible })
     }
   })
 
