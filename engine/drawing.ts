@@ -135,7 +135,8 @@ function toImageData({ data, w, h }: PagePixels): ImageData {
 }
 
 export function toBitmap(picture: PagePixels): Promise<ImageBitmap> {
-  return createImageBitmap(toImageData(picture))
+  // Multiplying the colours with their alpha would take as long as drawing a page of text.
+  return createImageBitmap(toImageData(picture), { premultiplyAlpha: 'none' })
 }
 
 export async function encodePage(
