@@ -95,6 +95,16 @@ test('a range is covered by one rectangle a line', () => {
   assert.deepEqual(selRects(two, 7, 8), [])
 })
 
+test('text that runs to the left', () => {
+  const text = textFrom('שלום')
+  // The first letter stands on the right.
+  for (let i = 0; i < 4; i++) text.boxes[i * 4] = 30 - 10 * i
+  assert.deepEqual(selRects(text, 0, 4), [{ x: 0, y: 0, w: 40, h: 12 }])
+  assert.equal(caretAt(text, 39, 5), 0)
+  assert.equal(caretAt(text, 31, 5), 1)
+  assert.equal(caretAt(text, 1, 5), 4)
+})
+
 const TEXTS: [source: string, range: TextRange, text: string][] = [
   ['one two', [7, 4], 'two'],
   ['one two', [-3, 99], 'one two'],

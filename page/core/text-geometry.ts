@@ -12,6 +12,8 @@ const BOXED = 4
 /** Word characters besides letters, marks and digits hold a word together: "don't", "e-mail". */
 const WORD = /[\p{L}\p{M}\p{N}_'’.\-\u00ad]/u
 const WORD_END = /[.-]/
+/** Hebrew, Arabic and their neighbours, which run to the left. */
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefe]/
 
 export function hasBox(text: PageText, index: number): boolean {
   return (text.flags[index]! & BOXED) !== 0
@@ -54,7 +56,8 @@ export function caretAt(text: PageText, x: number, y: number): number {
   }
   if (nearest < 0) return 0
   const { x: left, w } = box(text, nearest)
-  return x > left + w / 2 ? nearest + 1 : nearest
+  const onRight = x > left + w / 2
+  return onRight !== RIGHT_TO_LEFT.test(text.chars[nearest]!) ? nearest + 1 : nearest
 }
 
 export function wordAt(text: PageText, index: number): TextRange {
@@ -84,26 +87,31 @@ export function selRects(text: PageText, a: number, b: number): Rect[] {
   const [start, end] = ordered(text, a, b)
   const rects: Rect[] = []
   let run: Rect | null = null
+  let leftwards = false
   for (let i = start; i < end; i++) {
     if (!hasBox(text, i)) continue
     const char = box(text, i)
-    if (run && joinsRun(run, char)) {
+    leftwards ||= RIGHT_TO_LEFT.test(text.chars[i]!)
+    if (run && joinsRun(run, char, leftwards)) {
+      const right = Math.max(run.x + run.w, char.x + char.w)
       const bottom = Math.max(run.y + run.h, char.y + char.h)
-      run.w = Math.max(run.x + run.w, char.x + char.w) - run.x
+      if (leftwards) run.x = Math.min(run.x, char.x)
       run.y = Math.min(run.y, char.y)
+      run.w = right - run.x
       run.h = bottom - run.y
-    } else rects.push((run = char))
+    } else {
+      rects.push((run = char))
+      leftwards = RIGHT_TO_LEFT.test(text.chars[i]!)
+    }
   }
   return rects
 }
 
-function joinsRun(run: Rect, char: Rect): boolean {
+function joinsRun(run: Rect, char: Rect, leftwards: boolean): boolean {
   const height = Math.max(run.h, char.h)
-  return (
-    Math.abs(char.y - run.y) < 0.5 * height &&
-    char.x >= run.x - 2 &&
-    char.x - (run.x + run.w) < 1.5 * height
-  )
+  if (Math.abs(char.y - run.y) >= 0.5 * height) return false
+  const gap = char.x >= run.x - 2 ? char.x - run.x - run.w : run.x - char.x - char.w
+  return (char.x >= run.x - 2 || leftwards) && gap < 1.5 * height
 }
 
 /** The text between two carets; words that a line end hyphenates are joined again. */
