@@ -1,5 +1,6 @@
 // Annotations: listing, creating, changing, removing and drawing them into the page.
 // An annotation is found by its name; reading gives a name to each that has none.
+import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError, settled } from './layer'
 import { storedRect } from './layer-annots'
@@ -12,6 +13,7 @@ const WIDGET = 20
 
 const CHECK_BOX = 2
 const RADIO = 3
+const LIST = 5
 
 const NO_ROTATE = 16
 
@@ -26,7 +28,7 @@ const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 
 /** Runs `use` with each annotation of a page, without loading the page. */
-function eachAnnot(
+export function eachAnnot(
   { m }: EngineHost,
   docPtr: number,
   page: number,
@@ -44,51 +46,65 @@ function eachAnnot(
   }
 }
 
-function hasWidgets(host: EngineHost, docPtr: number, page: number): boolean {
-  let found = false
-  eachAnnot(host, docPtr, page, (_, subtype) => {
-    found ||= subtype === WIDGET
-  })
-  return found
-}
-
 export function annots(host: EngineHost, id: string, page: number): Annot[] {
-  return readAnnots(host, id, page, () => true)
-}
-
-/** A page's form fields. */
-export function pageFields(host: EngineHost, id: string, page: number): FieldWidget[] {
   host.page(id, page)
-  if (!hasWidgets(host, host.docPtr(id), page)) return []
-  return readAnnots(host, id, page, subtype => subtype === WIDGET) as FieldWidget[]
+  const { hasWidgets, read } = pageReader(host, id, page, () => true)
+  return hasWidgets ? withForm(host, id, read) : read()
 }
 
-function readAnnots(
+/** The form fields of these pages, page by page. */
+export function readFields(host: EngineHost, id: string, pages: number[]): FieldWidget[] {
+  const readers = pages
+    .map(page => pageReader(host, id, page, subtype => subtype === WIDGET))
+    .filter(({ hasWidgets }) => hasWidgets)
+  if (!readers.length) return []
+  return withForm(host, id, session =>
+    readers.flatMap(({ read }) => read(session))
+  ) as FieldWidget[]
+}
+
+/** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
+function pageReader(
   host: EngineHost,
   id: string,
   page: number,
   wanted: (subtype: number) => boolean
-): Annot[] {
+): { hasWidgets: boolean; read: (session?: FormSession) => Annot[] } {
   const record = host.page(id, page)
   const doc = host.doc(id)
-  const ctx = host.ctx(id)
-  const list: Annot[] = []
-  const read = (form?: number) =>
-    eachAnnot(host, ctx.docPtr, page, (ptr, subtype) => {
-      const annot = wanted(subtype) && host.e.readPageAnnotation(doc, ctx.docPtr, record, ptr, form)
-      if (annot) list.push(subtype === WIDGET ? cleanWidget(annot as FieldWidget) : annot)
+  const docPtr = host.docPtr(id)
+  let hasWidgets = false
+  eachAnnot(host, docPtr, page, (_, subtype) => {
+    hasWidgets ||= subtype === WIDGET
+  })
+  const readAll = (form?: number): Annot[] => {
+    const list: Annot[] = []
+    eachAnnot(host, docPtr, page, (ptr, subtype) => {
+      const annot = wanted(subtype) && host.e.readPageAnnotation(doc, docPtr, record, ptr, form)
+      if (annot) list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
     })
-  // Only fields need the page itself and a form-fill environment, which reads the whole form.
-  if (hasWidgets(host, ctx.docPtr, page))
-    ctx.borrowPage(page, loaded => loaded.withFormHandle(form => read(form)))
-  else read()
-  return list
+    return list
+  }
+  const read = (session?: FormSession) => {
+    const list = readAll(session?.form)
+    // Fields that the document's form doesn't list become known when their page is loaded.
+    const unknown = (annot: Annot) => annot.type === WIDGET && !(annot as FieldWidget).field.type
+    return session && list.some(unknown) ? session.onPage(page, () => readAll(session.form)) : list
+  }
+  return { hasWidgets, read }
 }
 
-/** The layer gives fields without buttons an export value that is none. */
-function cleanWidget({ exportValue, ...widget }: FieldWidget): FieldWidget {
-  const button = widget.field.type === CHECK_BOX || widget.field.type === RADIO
-  return button && exportValue !== undefined ? { ...widget, exportValue } : widget
+function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
+  const { exportValue, ...widget } = annot as FieldWidget
+  const { field } = widget
+  // PDFium gives the default value of a list in which nothing is chosen.
+  if (field.type === LIST && !field.options?.some(option => option.isSelected))
+    return { ...widget, field: { ...field, value: '' } }
+  // The layer gives an export value, which is none, to fields that aren't buttons.
+  if ((field.type !== CHECK_BOX && field.type !== RADIO) || exportValue === undefined) return widget
+  // A button that was switched off may have left its value behind in the field.
+  const off = field.value === exportValue && host.e.getAnnotString(ptr, 'AS') === 'Off'
+  return { ...widget, exportValue, field: off ? { ...field, value: 'Off' } : field }
 }
 
 export function allComments(host: EngineHost, id: string): Annot[] {
@@ -153,7 +169,7 @@ export function createAnnot(
 }
 
 /** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
-function checkColors(annot: NewAnnot): void {
+export function checkColors(annot: NewAnnot): void {
   const { color, strokeColor, backgroundColor, fontColor, overlayColor } = annot
   for (const text of [color, strokeColor, backgroundColor, fontColor, overlayColor])
     if (text && text !== 'transparent' && !/^#?([0-9a-f]{3}){1,2}$/i.test(text))
@@ -233,7 +249,11 @@ export function flattenAnnots(
 ): true {
   const record = host.page(id, page)
   host.reloadPage(id, page)
-  for (const annot of list) settled(host.e.flattenAnnotation(host.doc(id), record, annot))
+  for (const annot of list) {
+    const drawn = settled(host.e.flattenAnnotation(host.doc(id), record, annot))
+    // An empty field or a button that is off may have nothing to draw.
+    if (!drawn && (annot as Partial<Annot>).type === WIDGET) removeAnnot(host, id, page, annot)
+  }
   return true
 }
 

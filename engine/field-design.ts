@@ -1,0 +1,153 @@
+// Making form fields and changing what they are: place, name, tips, grouping, flattening.
+import { checkColors, flattenAnnots, placeAnnot, removeAnnot, withAnnot } from './annotations'
+import { FIELD, fields, findWidget, pageFields, setField } from './fields'
+import { withForm } from './form-session'
+import type { EngineHost } from './host'
+import { settled } from './layer'
+import type { FieldWidget, FormFieldValue, Rect } from './types'
+
+const WIDGET = 20
+const PRINT = 4
+
+export function createField(
+  host: EngineHost,
+  id: string,
+  page: number,
+  widget: FieldWidget
+): string {
+  const record = host.page(id, page)
+  const { type, value, options = [] } = widget.field
+  if (![FIELD.TEXT, FIELD.CHECKBOX, FIELD.RADIO, FIELD.COMBO, FIELD.LIST].includes(type))
+    throw new Error('Vellumora cannot make that kind of field here.')
+  checkColors(widget)
+  const name = widget.id || crypto.randomUUID()
+  const wanted = { ...widget, id: name, type: WIDGET, pageIndex: page }
+  settled(host.e.createPageAnnotation(host.doc(id), record, wanted))
+  const show = (value: FormFieldValue) => {
+    try {
+      setField(host, id, page, name, value)
+    } catch {
+      // The field is there; it shows its value as soon as somebody fills it in.
+    }
+  }
+  const select = (index: number, isSelected: boolean) =>
+    show({ kind: 'selection', index, isSelected })
+  if (type === FIELD.TEXT) {
+    show({ kind: 'text', text: `${value ?? ''} ` })
+    show({ kind: 'text', text: value ?? '' })
+  } else if (options.length && (type === FIELD.COMBO || type === FIELD.LIST)) {
+    const chosen = options.findIndex(option => option.isSelected)
+    select(Math.max(0, chosen), true)
+    if (chosen < 0) select(0, false)
+  }
+  return name
+}
+
+export function updateField(host: EngineHost, id: string, page: number, widget: FieldWidget): true {
+  const record = host.page(id, page)
+  checkColors(widget)
+  const wanted = { ...widget, type: WIDGET, pageIndex: page }
+  settled(host.e.updatePageAnnotation(host.doc(id), record, wanted))
+  return true
+}
+
+export function setWidgetRect(
+  host: EngineHost,
+  id: string,
+  page: number,
+  widget: string,
+  { x, y, w, h }: Rect
+): true {
+  const rect = { origin: { x, y }, size: { width: w, height: h } }
+  const moved = withAnnot(host, id, page, widget, annot => {
+    const placed = placeAnnot(host, id, page, annot, rect)
+    if (placed) host.m.EPDFAnnot_GenerateFormFieldAP(annot)
+    return placed
+  })
+  if (moved === null) throw new Error('That form field is no longer on the page.')
+  if (!moved) throw new Error('Vellumora could not move that field.')
+  return true
+}
+
+/** "split" when the tip belongs to a field above the widget; the caller writes it there. */
+export function setFieldExtras(
+  host: EngineHost,
+  id: string,
+  page: number,
+  widget: string,
+  { tooltip, print }: { tooltip?: string; print?: boolean }
+): boolean | 'split' {
+  const { m, e } = host
+  const result = withAnnot(host, id, page, widget, (annot): true | 'split' => {
+    if (print !== undefined) {
+      const flags = m.FPDFAnnot_GetFlags(annot)
+      m.FPDFAnnot_SetFlags(annot, print ? flags | PRINT : flags & ~PRINT)
+    }
+    if (tooltip === undefined) return true
+    if (!m.FPDFAnnot_HasKey(annot, 'T')) return 'split'
+    e.setAnnotString(annot, 'TU', tooltip)
+    return true
+  })
+  return result ?? false
+}
+
+/** Shows one text in a field, such as a formatted number, and stores another as its value. */
+export function setFieldShown(
+  host: EngineHost,
+  id: string,
+  page: number,
+  widget: string,
+  value: string,
+  shown: string
+): boolean {
+  setField(host, id, page, widget, { kind: 'text', text: shown })
+  if (value === shown) return true
+  return withForm(host, id, ({ form, onPage }) =>
+    onPage(page, pagePtr => {
+      const annot = host.e.getAnnotationByName(pagePtr, widget)
+      if (!annot) return false
+      const stored = host.mem.withUtf16(value, ptr =>
+        host.m.EPDFAnnot_SetFormFieldValue(form, annot, ptr)
+      )
+      host.m.FPDFPage_CloseAnnot(annot)
+      return stored
+    })
+  )
+}
+
+export function renameField(
+  host: EngineHost,
+  id: string,
+  page: number,
+  widget: string,
+  name: string
+): true {
+  const field = findWidget(host, id, page, widget)
+  settled(host.e.renameWidgetField(host.doc(id), host.page(id, page), field, name))
+  return true
+}
+
+export function deleteField(host: EngineHost, id: string, page: number, widget: string): boolean {
+  return removeAnnot(host, id, page, findWidget(host, id, page, widget))
+}
+
+/** Moves the first widget into the second one's field, so that both show one value. */
+export function joinRadio(
+  host: EngineHost,
+  id: string,
+  pageA: number,
+  widgetA: string,
+  pageB: number,
+  widgetB: string
+): true {
+  const a = findWidget(host, id, pageA, widgetA)
+  const b = findWidget(host, id, pageB, widgetB)
+  settled(host.e.shareWidgetField(host.doc(id), host.page(id, pageA), a, host.page(id, pageB), b))
+  return true
+}
+
+export function flattenFields(host: EngineHost, id: string): true {
+  const pages = new Set(fields(host, id).map(widget => widget.pageIndex))
+  for (const page of pages) flattenAnnots(host, id, page, pageFields(host, id, page))
+  return true
+}
