@@ -68,8 +68,9 @@ const DRAWING: ReadonlySet<string> = new Set([
 
 /** What a request does to a page, as `Engine.refused` lists it; null for requests without a page. */
 function pageWork({ op, args = [] }: EngineRequest): string | null {
-  if (!LIMITED.has(op) || typeof args[1] !== 'number') return null
-  return `${DRAWING.has(op) ? 'draw' : op} ${args[1]}`
+  const page = args[1]
+  if (!LIMITED.has(op) || typeof page !== 'number') return null
+  return `${DRAWING.has(op) ? 'draw' : op} ${page}`
 }
 
 let moduleBytes: Promise<ArrayBuffer> | undefined
@@ -108,9 +109,7 @@ export class Engine {
   dead = false
   /** Called once when the engine has died, with the reason. */
   onCrash: ((reason: string) => void) | null = null
-  /** The request that the engine died of, when it is known. */
-  stoppedBy: EngineRequest | null = null
-  /** Work on single pages that stopped an engine before ("draw 3"); it fails at once. */
+  /** Work on single pages that ended this engine or one before it ("draw 3"): it fails at once. */
   refused = new Set<string>()
 
   #watch: ReturnType<typeof setInterval> | undefined
@@ -144,7 +143,8 @@ export class Engine {
     if (this.dead) return Promise.reject(new EngineError(DEAD, 'crash'))
     const request: EngineRequest = { id: ++this.seq, op, args }
     const work = pageWork(request)
-    if (work && this.refused.has(work))
+    // A page that can't be drawn is left alone altogether.
+    if (work && (this.refused.has(work) || this.refused.has(`draw ${args[1]}`)))
       return Promise.reject(new EngineError('This page is damaged and cannot be drawn.', 'refused'))
     return new Promise((resolve, reject) => {
       this.worker.postMessage(request, transfer)
@@ -200,22 +200,31 @@ export class Engine {
     const waiting = this.pending.get(message.id)
     if (!waiting) return
     this.pending.delete(message.id)
+    if (!this.pending.size) this.#stopWatch()
     if (message.ok) {
       waiting.resolve(message.r as never)
       return
     }
-    if (ABORTED.test(message.error)) {
-      this.stoppedBy = waiting.request
-      this.crashed(message.error)
-    }
+    if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)
     waiting.reject(new EngineError(message.error, message.code))
   }
 
+  #endedBy(request: EngineRequest, reason: string): void {
+    const work = pageWork(request)
+    if (work) this.refused.add(work)
+    this.crashed(reason)
+  }
+
   #failAll(error: EngineError): void {
-    clearInterval(this.#watch)
+    this.#stopWatch()
     const waiting = [...this.pending.values()]
     this.pending.clear()
     for (const { reject } of waiting) reject(error)
+  }
+
+  #stopWatch(): void {
+    clearInterval(this.#watch)
+    this.#watch = undefined
   }
 
   /**
@@ -227,19 +236,13 @@ export class Engine {
     let oldest = 0
     let seconds = 0
     this.#watch = setInterval(() => {
-      const [waiting] = this.pending.values()
-      if (!waiting) {
-        clearInterval(this.#watch)
-        this.#watch = undefined
-        return
-      }
+      const waiting: Waiting = this.pending.values().next().value!
       if (waiting.request.id !== oldest) {
         oldest = waiting.request.id
         seconds = 0
       } else if (++seconds >= LIMIT_SECONDS && LIMITED.has(waiting.request.op)) {
-        this.stoppedBy = waiting.request
         this.worker.terminate()
-        this.crashed(`it worked for ${LIMIT_SECONDS} seconds without an end`)
+        this.#endedBy(waiting.request, `it worked for ${LIMIT_SECONDS} seconds without an end`)
       }
     }, 1000)
   }

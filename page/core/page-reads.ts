@@ -24,10 +24,8 @@ export class PageReads<Value> {
         value => {
           answer.value = value
         },
-        // Asked again next time; whoever asked now hears of the failure.
-        () => {
-          if (this.#answers.get(page) === answer) this.#answers.delete(page)
-        }
+        // Whoever asked hears of it; asking again before the page changes would fail again.
+        () => {}
       )
     }
     if (this.#answers.size > KEPT_PAGES) this.#answers.delete(this.#answers.keys().next().value!)
