@@ -1,4 +1,8 @@
-// The page's entry.
-import { velm } from './core/velm'
+// The page's entry. Every module that registers commands, tools or dialogs is imported here or by one
+// that is, before the window is first drawn.
+import './core/warm-up'
+import './commands'
+import './core/automation'
+import { showStartFailure, startApp } from './core/start'
 
-await velm.ready()
+startApp().catch(showStartFailure)

@@ -10,7 +10,7 @@ import type {
 } from '../../engine/types'
 import type { XfaState } from '../forms/xfa'
 import { DocChanges } from './doc-changes'
-import { Engine, RenderQueue } from './engine-client'
+import { RenderQueue, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
 import { basename, clamp, fromE, overlaps, uid } from './util'
 
@@ -108,7 +108,7 @@ export class Doc extends DocChanges {
   static guardHook: ((doc: Doc) => Promise<boolean>) | null = null
 
   readonly id = uid()
-  engine = new Engine()
+  engine = takeEngine()
   readonly queue = new RenderQueue()
   path: string | null = null
   name = 'Untitled'

@@ -248,6 +248,20 @@ export class Engine {
   }
 }
 
+let warm: Engine | null = null
+
+/** Starts an engine ahead of the document that will need one. */
+export function warmEngine(): void {
+  warm ??= new Engine()
+}
+
+/** The engine that was started ahead, or a new one. Whoever takes it ends it. */
+export function takeEngine(): Engine {
+  const engine = warm && !warm.dead ? warm : new Engine()
+  warm = null
+  return engine
+}
+
 /** Runs a job with an engine of its own, which ends with the job. */
 export async function withEngine<Result>(
   job: (engine: Engine) => Promise<Result>

@@ -1,0 +1,86 @@
+// How a window's page comes up: settings, the frame, then the documents that wait for it.
+import { h, render } from 'preact'
+import type { WindowItem } from '../../host/contract'
+import { app } from './app'
+import { bindKeys, enrichCommands, run } from './commands'
+import { errorText, isQuiet } from './errors'
+import { closeWindow, openMovedDoc } from './files'
+import { installKeys } from './keys'
+import { offerRecovery, startAutosave } from './recovery'
+import { velm } from './velm'
+import { AppWindow } from './window'
+
+const WELCOME_AFTER_MS = 400
+
+export async function startApp(): Promise<void> {
+  logFaults()
+  await app.init()
+  enrichCommands()
+  bindKeys()
+  render(h(AppWindow, null), document.getElementById('app')!)
+  installKeys()
+  listenToHost()
+
+  const items = await velm.ready()
+  if (await velm.cliJob().catch(() => null)) {
+    app.cli = true
+    await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
+    return
+  }
+  velm.onUiAction(({ action }) => run(action))
+  for (const item of items) await openItem(item)
+  if (!items.length && app.settings.reopen) await reopenSession()
+  if (!app.info.test) {
+    if (!items.length && !app.settings.welcomed)
+      setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
+    offerRecovery().catch(() => {})
+  }
+  startAutosave()
+  Object.assign(window, { __vellumoraStarted: true })
+}
+
+function listenToHost(): void {
+  velm.onOpenFiles(async paths => {
+    for (const path of paths) await openItem(path)
+  })
+  velm.onFullscreen(on => {
+    app.ui.fullscreen = on
+    app.notify()
+  })
+  velm.onCloseRequest(() => closeWindow().catch(failure => app.error(failure)))
+}
+
+async function openItem(item: WindowItem): Promise<void> {
+  try {
+    if (typeof item === 'string') await app.openPath(item)
+    else await openMovedDoc(item)
+  } catch (failure) {
+    app.error(failure)
+  }
+}
+
+async function reopenSession(): Promise<void> {
+  for (const path of app.settings.session) {
+    if (!(await velm.exists(path).catch(() => false))) continue
+    await app.openPath(path).catch(() => {})
+  }
+}
+
+/** Writes what nobody caught to the problem log. */
+function logFaults(): void {
+  const log = (kind: string, text: string) => void velm.log(kind, text).catch(() => {})
+  window.addEventListener('error', ({ message, filename, lineno, error }) =>
+    log('page', `${message} at ${filename}:${lineno}\n${error?.stack ?? ''}`)
+  )
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    if (!isQuiet(reason)) log('promise', `${errorText(reason)}\n${reason?.stack ?? ''}`)
+  })
+}
+
+/** The last resort: a window that says why it is empty. */
+export function showStartFailure(failure: unknown): void {
+  const text = (failure instanceof Error && failure.stack) || errorText(failure)
+  const trace = document.createElement('pre')
+  trace.textContent = `Vellumora could not start:\n${text}`
+  document.body.replaceChildren(trace)
+}

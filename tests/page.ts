@@ -1,0 +1,152 @@
+// A page without a browser: the real engine runs in process, and the host keeps its files in memory.
+import { after } from 'node:test'
+import { OPS } from '../engine/ops'
+import { openHost } from '../engine/testing'
+import type { EngineReply, EngineRequest } from '../engine/types'
+import type { Bridge, HostRequests } from '../host/contract'
+import { Engine, type EngineWorker } from '../page/core/engine-client'
+import { velm } from '../page/core/velm'
+
+declare global {
+  interface Window {
+    __velmTest?: Partial<Bridge>
+  }
+}
+
+type AnyOp = (...args: unknown[]) => unknown
+
+/** An engine worker in process. `failing` makes an operation end the engine. */
+export class LocalWorker implements EngineWorker {
+  static running = new Set<LocalWorker>()
+  onmessage: EngineWorker['onmessage'] = null
+  onerror: EngineWorker['onerror'] = null
+  /** Operations that end the engine, as a damaged file does. */
+  readonly deadly = new Set<string>()
+  /** Operations that never answer. */
+  readonly endless = new Set<string>()
+  readonly asked: string[] = []
+  readonly #host = openHost()
+  #last: Promise<unknown> = this.#host
+
+  constructor() {
+    LocalWorker.running.add(this)
+  }
+
+  postMessage(request: EngineRequest, transfer: Transferable[]): void {
+    // Moves and copies as the way to a real worker does.
+    const message = structuredClone(request, { transfer })
+    this.asked.push(message.op)
+    if (this.endless.has(message.op)) this.#last = new Promise(() => {})
+    this.#last = this.#last.then(() => this.#answer(message))
+  }
+
+  terminate(): void {
+    LocalWorker.running.delete(this)
+  }
+
+  async #answer({ id, op, args = [] }: EngineRequest): Promise<void> {
+    let reply: EngineReply
+    try {
+      if (this.deadly.has(op)) throw new Error('RuntimeError: memory access out of bounds')
+      const run = (OPS as unknown as Record<string, AnyOp>)[op]
+      const r = op === 'init' ? true : await run!(await this.#host, ...args)
+      reply = { id, ok: true, r: structuredClone(r) }
+    } catch (failure) {
+      const { message, code } = failure as { message: string; code?: string }
+      reply = { id, ok: false, error: message, code }
+    }
+    if (LocalWorker.running.has(this)) this.onmessage?.({ data: reply })
+  }
+}
+
+/** What the window showed and asked, and the files that the page sees. */
+export interface TestHost {
+  files: Map<string, Uint8Array>
+  settings: Record<string, unknown>
+  recent: string[]
+  title: string
+  closed: boolean
+  /** Replaces single operations. */
+  bridge: Partial<Bridge>
+}
+
+/** Gives the page its surroundings. Call it before the first use of `app`. */
+export function startPage(): TestHost {
+  const host: TestHost = {
+    files: new Map(),
+    settings: {},
+    recent: [],
+    title: '',
+    closed: false,
+    bridge: {}
+  }
+  const { files } = host
+  const requests: Partial<HostRequests> = {
+    info: () => ({ platform: 'linux', username: 'jane_doe' }) as ReturnType<HostRequests['info']>,
+    settings: () => host.settings,
+    setSettings: patch => Object.assign(host.settings, patch),
+    fullName: () => '',
+    log: () => true,
+    win: (command, argument) => {
+      if (command === 'title') host.title = argument as string
+      return null
+    },
+    recent: () => [],
+    addRecent: path => {
+      host.recent.push(path)
+      return true
+    },
+    updateRecent: () => true,
+    readFile: path => {
+      const bytes = files.get(path)
+      if (!bytes) throw new Error(`ENOENT: no such file or directory, open '${path}'`)
+      return bytes.slice()
+    },
+    writeFile: (path, bytes) => {
+      files.set(path, bytes.slice())
+      return true
+    },
+    deleteFile: path => {
+      files.delete(path)
+      return true
+    },
+    exists: path => files.has(path),
+    mkdir: () => true,
+    userPath: (...parts) => ['/user', ...parts].join('/'),
+    listDir: (folder, endings = ['']) =>
+      [...files.keys()].filter(
+        path => path.startsWith(`${folder}/`) && endings.some(ending => path.endsWith(ending))
+      ),
+    windowCount: () => 1,
+    closeNow: () => {
+      host.closed = true
+      return true
+    }
+  }
+  for (const [name, answer] of Object.entries(requests))
+    (host.bridge as Record<string, unknown>)[name] = async (...args: never[]) =>
+      (answer as (...args: never[]) => unknown)(...args)
+
+  const noMedia = () => ({ matches: false })
+  const root = { dataset: {}, toggleAttribute() {}, style: { setProperty() {} } }
+  Object.assign(globalThis, {
+    window: globalThis,
+    document: { documentElement: root },
+    matchMedia: noMedia,
+    requestAnimationFrame: (redraw: () => void) => setImmediate(redraw),
+    __velmTest: host.bridge
+  })
+  // Notices that still show don't keep the tests waiting.
+  const timers: NodeJS.Timeout[] = []
+  const { setTimeout } = globalThis
+  globalThis.setTimeout = ((...args: Parameters<typeof setTimeout>) => {
+    const timer = setTimeout(...args)
+    timers.push(timer)
+    return timer
+  }) as typeof setTimeout
+  after(() => timers.forEach(clearTimeout))
+  Object.assign(velm, host.bridge)
+  Engine.startWorker = () => new LocalWorker()
+  Engine.loadModule = async () => new ArrayBuffer(0)
+  return host
+}
