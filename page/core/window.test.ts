@@ -1,0 +1,139 @@
+// The window as people use it: in the real program, with mouse and keyboard.
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import { openProgram } from '../../tests/window'
+import type { AppStore } from './app'
+
+declare global {
+  interface Window {
+    __vellumora: AppStore
+    /** What the last question was answered with. */
+    answer: unknown
+  }
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumora-frame-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+
+const file = join(folder, 'apples.pdf')
+const apples = Array.from({ length: 12 }, (_, at) => ({ text: [`Page ${at + 1} has an apple`] }))
+writeFileSync(file, await makePdf(apples))
+const { page } = await openProgram()
+
+/** Resolves once the page holds this; fails with the text after some seconds. */
+const shows = (text: string, selector = 'body') =>
+  page.waitForFunction(
+    (text, selector) => document.querySelector<HTMLElement>(selector)?.textContent.includes(text),
+    { timeout: 10_000 },
+    text,
+    selector
+  )
+const focused = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
+  )
+const answered = () => page.waitForFunction(() => window.answer !== undefined, { timeout: 5000 })
+
+test('without a document there are neither tabs nor panes', async () => {
+  await shows('Open a file')
+  assert.equal(await page.title(), 'Vellumora')
+  assert.equal(await page.$('.doc-tabs, .pane-rail'), null)
+  await page.evaluate(path => void window.__vellumora.openPath(path), file)
+  await shows('apples.pdf', '.doc-tabs')
+  assert.equal(await page.title(), 'apples.pdf - Vellumora')
+})
+
+test('a question closed with Escape gives the last answer, and the focus returns', async () => {
+  await page.focus('.status-page')
+  await page.evaluate(() => {
+    window.__vellumora.ask('Save changes?', '', ['Save', "Don't save", 'Cancel']).then(answer => {
+      window.answer = answer
+    })
+  })
+  await shows('Save changes?', '.modal')
+  assert.equal(await focused(), 'Save')
+  await page.keyboard.press('Escape')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), 2)
+  assert.equal(await focused(), 'Page number')
+})
+
+test('"Don\'t ask me again" counts only with a yes', async () => {
+  const confirm = () =>
+    page.evaluate(() => {
+      window.answer = undefined
+      window.__vellumora.confirm('Really?', '', 'Yes', 'No', false, 'really').then(answer => {
+        window.answer = answer
+      })
+    })
+  for (const [button, result] of [
+    ['No', false],
+    ['Yes', true]
+  ]) {
+    await confirm()
+    await page.locator('.modal input[type=checkbox]').click()
+    await page.locator(`.modal-footer ::-p-text(${button})`).click()
+    await answered()
+    assert.equal(await page.evaluate(() => window.answer), result)
+  }
+  await confirm()
+  await answered()
+  assert.equal(await page.$('.modal'), null)
+})
+
+test('a dialog that nobody registered ends with nothing', async () => {
+  assert.equal(await page.evaluate(() => window.__vellumora.dialog('no-such-dialog')), null)
+  assert.equal(await page.evaluate(() => window.__vellumora.dialogs.length), 0)
+})
+
+test('a menu opened in the corner moves into the window and works with the keyboard', async () => {
+  await page.evaluate(() => {
+    window.answer = undefined
+    const choose = (answer: string) => () => {
+      window.answer = answer
+    }
+    window.__vellumora.openMenu(innerWidth - 5, innerHeight - 5, [
+      { label: 'Off', disabled: true, run: choose('off') },
+      { label: 'More', sub: [{ label: 'Inner', run: choose('inner') }] }
+    ])
+  })
+  const menu = await page.waitForSelector('.menu')
+  const space = await menu!.evaluate(element => {
+    const { right, bottom } = element.getBoundingClientRect()
+    return [innerWidth - right, innerHeight - bottom]
+  })
+  assert.deepEqual(space.map(Math.round), [4, 4])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowRight')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Inner')
+  await page.keyboard.press('Enter')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), 'inner')
+})
+
+test('the find bar searches what was typed; Enter goes on from hit to hit', async () => {
+  await page.evaluate(() => {
+    window.__vellumora.ui.find = true
+    window.__vellumora.notify()
+  })
+  await page.waitForSelector('.find-bar input:focus')
+  await page.keyboard.type('apple')
+  await shows('1 of 12', '.find-count')
+  await page.keyboard.press('Enter')
+  await shows('2 of 12', '.find-count')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.find-bar'))
+  assert.equal(await page.evaluate(() => window.__vellumora.doc?.search), null)
+})
+
+test('a page number that is too high leads to the last page', async () => {
+  await page.focus('.status-page')
+  await page.keyboard.type('999')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => window.__vellumora.doc?.view.page === 11)
+  await page.waitForSelector('.thumb.on[aria-label="Page 12"]')
+})
