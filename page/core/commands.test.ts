@@ -85,17 +85,16 @@ class Field {
 }
 globalThis.HTMLElement = Field as unknown as typeof HTMLElement
 
-const PRESSES: [key: string, target: Field, runs: boolean, stopped: boolean][] = [
-  ['Ctrl+1', new Field('INPUT'), true, true],
-  ['Ctrl+A', new Field('TEXTAREA'), false, false],
-  ['V', new Field('INPUT'), false, false],
-  ['V', new Field('DIV', true), false, false],
-  ['V', new Field('DIV'), true, true],
-  // The browser would go back to another page.
-  ['Alt+ArrowLeft', new Field('DIV'), false, true],
-  ['Ctrl+C', new Field('DIV'), false, false]
+const PRESSES: [key: string, target: Field, runs: boolean][] = [
+  ['Ctrl+1', new Field('INPUT'), true],
+  ['Ctrl+A', new Field('TEXTAREA'), false],
+  ['V', new Field('INPUT'), false],
+  ['V', new Field('DIV', true), false],
+  ['V', new Field('DIV'), true],
+  // There is no view to go back to.
+  ['Alt+ArrowLeft', new Field('DIV'), false]
 ]
-for (const [name, target, runs, stopped] of PRESSES)
+for (const [name, target, runs] of PRESSES)
   test(`${name} in ${target.tagName} ${runs ? 'runs' : 'does not run'} its command`, () => {
     const parts = name.split('+')
     let prevented = false
@@ -109,7 +108,7 @@ for (const [name, target, runs, stopped] of PRESSES)
       }
     }
     assert.equal(handleKey(press as unknown as KeyboardEvent), runs)
-    assert.equal(prevented, stopped)
+    assert.equal(prevented, runs)
   })
 
 test('a shortcut moves from one command to another, and comes back', async () => {

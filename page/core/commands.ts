@@ -161,14 +161,14 @@ export function handleKey(e: KeyboardEvent): boolean {
   const name = keyName(e)
   const row = commandForKey(name)
   if (!row) return false
-  const edits = TEXT_FIELD_KEYS.has(name)
-  const reachesCommands = e.ctrlKey || e.metaKey || /^F\d+$/.test(e.key)
-  if (isTextField(e.target) && (edits || !reachesCommands)) return false
-  const runs = can(row.id)
-  // A command that can't run keeps its key all the same: the browser would reload or leave the page.
-  if (runs || !edits) e.preventDefault()
-  if (runs) void run(row.id)
-  return runs
+  if (isTextField(e.target)) {
+    const reachesCommands = e.ctrlKey || e.metaKey || /^F\d+$/.test(e.key)
+    if (!reachesCommands || TEXT_FIELD_KEYS.has(name)) return false
+  }
+  if (!can(row.id)) return false
+  e.preventDefault()
+  void run(row.id)
+  return true
 }
 
 function keyNames(keys: string | undefined): string[] {
