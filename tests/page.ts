@@ -5,25 +5,18 @@ import { openHost } from '../engine/testing'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/engine-client'
-import { velm } from '../page/core/velm'
-
-declare global {
-  interface Window {
-    __velmTest?: Partial<Bridge>
-  }
-}
 
 type AnyOp = (...args: unknown[]) => unknown
 
-/** An engine worker in process. `failing` makes an operation end the engine. */
+/** An engine worker in process. */
 export class LocalWorker implements EngineWorker {
   static running = new Set<LocalWorker>()
   onmessage: EngineWorker['onmessage'] = null
   onerror: EngineWorker['onerror'] = null
   /** Operations that end the engine, as a damaged file does. */
   readonly deadly = new Set<string>()
-  /** Operations that never answer. */
-  readonly endless = new Set<string>()
+  /** Operations that fail. */
+  readonly failing = new Set<string>()
   readonly asked: string[] = []
   readonly #host = openHost()
   #last: Promise<unknown> = this.#host
@@ -36,7 +29,6 @@ export class LocalWorker implements EngineWorker {
     // Moves and copies as the way to a real worker does.
     const message = structuredClone(request, { transfer })
     this.asked.push(message.op)
-    if (this.endless.has(message.op)) this.#last = new Promise(() => {})
     this.#last = this.#last.then(() => this.#answer(message))
   }
 
@@ -48,6 +40,7 @@ export class LocalWorker implements EngineWorker {
     let reply: EngineReply
     try {
       if (this.deadly.has(op)) throw new Error('RuntimeError: memory access out of bounds')
+      if (this.failing.has(op)) throw new Error(`${op} failed`)
       const run = (OPS as unknown as Record<string, AnyOp>)[op]
       const r = op === 'init' ? true : await run!(await this.#host, ...args)
       reply = { id, ok: true, r: structuredClone(r) }
@@ -145,7 +138,6 @@ export function startPage(): TestHost {
     return timer
   }) as typeof setTimeout
   after(() => timers.forEach(clearTimeout))
-  Object.assign(velm, host.bridge)
   Engine.startWorker = () => new LocalWorker()
   Engine.loadModule = async () => new ArrayBuffer(0)
   return host
