@@ -32,32 +32,36 @@ interface LoadedFont {
   handle: number
 }
 
-const loaded = new WeakMap<EngineHost, Map<string, Map<string, LoadedFont>>>()
+/** The fonts loaded into each PDFium document, by their registered names. */
+const loaded = new WeakMap<EngineHost, Map<number, Map<string, LoadedFont>>>()
 
-EngineHost.closeHooks.push(forgetFonts)
+EngineHost.closeHooks.push((host, id) => {
+  const ctx = host.e.cache.getContext(id)
+  if (ctx) forgetFonts(host, ctx.docPtr)
+})
 
-/** Closes the fonts that were loaded into a document. */
-export function forgetFonts(host: EngineHost, id: string): void {
+/** Closes the fonts that were loaded into a PDFium document. */
+export function forgetFonts(host: EngineHost, docPtr: number): void {
   const documents = loaded.get(host)
-  for (const font of documents?.get(id)?.values() ?? []) host.m.FPDFFont_Close(font.handle)
-  documents?.delete(id)
+  for (const font of documents?.get(docPtr)?.values() ?? []) host.m.FPDFFont_Close(font.handle)
+  documents?.delete(docPtr)
 }
 
 /** PDFium's TrueType kind, which serves every registered font. */
 const TRUE_TYPE = 2
 
 /** A registered font's handle in this document; loaded on first use, undefined when not registered. */
-export function loadFont(host: EngineHost, id: string, name: string): number | undefined {
+export function loadFont(host: EngineHost, docPtr: number, name: string): number | undefined {
   const bytes = STD_FONTS.includes(name) ? undefined : host.fontData.get(name)
   if (!bytes) return undefined
-  const documents = loaded.get(host) ?? new Map<string, Map<string, LoadedFont>>()
+  const documents = loaded.get(host) ?? new Map<number, Map<string, LoadedFont>>()
   loaded.set(host, documents)
-  const fonts = documents.get(id) ?? new Map<string, LoadedFont>()
-  documents.set(id, fonts)
+  const fonts = documents.get(docPtr) ?? new Map<string, LoadedFont>()
+  documents.set(docPtr, fonts)
   const known = fonts.get(name)
   if (known?.bytes === bytes) return known.handle
   const handle = host.mem.withBytes(bytes, ptr =>
-    host.m.FPDFText_LoadFont(host.docPtr(id), ptr, bytes.length, TRUE_TYPE, true)
+    host.m.FPDFText_LoadFont(docPtr, ptr, bytes.length, TRUE_TYPE, true)
   )
   if (!handle) throw new Error(`Vellumora could not use the font ${name}.`)
   if (known) host.m.FPDFFont_Close(known.handle)
@@ -65,10 +69,19 @@ export function loadFont(host: EngineHost, id: string, name: string): number | u
   return handle
 }
 
+const measuring = new WeakMap<EngineHost, number>()
+
+/** An empty PDFium document in which text can be measured without leaving a trace. */
+export function measuringDoc(host: EngineHost): number {
+  const docPtr = measuring.get(host) ?? host.m.FPDF_CreateNewDocument()
+  measuring.set(host, docPtr)
+  return docPtr
+}
+
 /** An empty text object in the named font; 0 when there is no such font. */
-export function newText(host: EngineHost, id: string, font: string, size: number): number {
-  const handle = loadFont(host, id, font)
+export function newText(host: EngineHost, docPtr: number, font: string, size: number): number {
+  const handle = loadFont(host, docPtr, font)
   return handle
-    ? host.m.FPDFPageObj_CreateTextObj(host.docPtr(id), handle, size)
-    : host.m.FPDFPageObj_NewTextObj(host.docPtr(id), font, size)
+    ? host.m.FPDFPageObj_CreateTextObj(docPtr, handle, size)
+    : host.m.FPDFPageObj_NewTextObj(docPtr, font, size)
 }

@@ -33,6 +33,10 @@ export interface DocState {
   hold: Map<number, PageContext>
   /** The password that opens the document; "" for none. */
   pw: string
+  /** The document as a file, if nothing was asked of it since it was written. */
+  current?: Uint8Array<ArrayBuffer>
+  /** Puts content in its place that was added to pages and waits, so that a run of additions is quick. */
+  settle?: () => void
 }
 
 export interface SaveOptions {
@@ -96,7 +100,19 @@ export class EngineHost {
 
   // Finding documents and pages
 
+  /** Whatever reads or changes a document's content comes through here. */
   st(id: string): DocState {
+    const state = this.peek(id)
+    state.current = undefined
+    if (!state.settle) return state
+    const { settle } = state
+    state.settle = undefined
+    settle()
+    return this.peek(id)
+  }
+
+  /** The state alone: added content may still wait to be put in its place. */
+  peek(id: string): DocState {
     const state = this.docs.get(id)
     if (!state) throw new Error('This document is not open.')
     return state
@@ -117,14 +133,14 @@ export class EngineHost {
   }
 
   page(id: string, page: number): PdfPageObject {
-    const record = this.st(id).obj.pages[page]
+    const record = this.peek(id).obj.pages[page]
     if (!record) throw new Error(`There is no page ${page + 1}.`)
     return record
   }
 
   geo(id: string, page: number): PageGeometry {
     this.page(id, page)
-    return this.st(id).geo[page]
+    return this.peek(id).geo[page]
   }
 
   // Opening and closing
@@ -279,6 +295,20 @@ export class EngineHost {
     )
   }
 
+  /** The document as a file for the worker's own use; written anew only when it may have changed. */
+  written(id: string): Uint8Array<ArrayBuffer> {
+    if (this.peek(id).settle) this.st(id)
+    const state = this.peek(id)
+    state.current ??= this.save(id)
+    return state.current
+  }
+
+  /** Exchanges a document for a changed file of the same pages, unnoticed by whoever has it open. */
+  reload(id: string, bytes: Uint8Array<ArrayBuffer>): void {
+    const { size, pw } = this.peek(id)
+    Object.assign(this.exchange(id, bytes, pw), { size, current: bytes })
+  }
+
   /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */
   write(docPtr: number, flags = FULL): Uint8Array<ArrayBuffer> {
     const bytes = this.writer.write(docPtr, flags)
@@ -294,8 +324,8 @@ export class EngineHost {
   // Snapshots
 
   snapshot(id: string): number {
-    const state = this.st(id)
-    const bytes = this.save(id)
+    const bytes = this.written(id)
+    const state = this.peek(id)
     const snap = state.nextSnap++
     state.snaps.set(snap, bytes)
     state.snapBytes += bytes.length

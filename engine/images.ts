@@ -1,21 +1,22 @@
 // Pictures on a page: adding, replacing, reading, listing and recompressing them.
+import { addToPage } from './additions'
 import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
 import type { EngineHost } from './host'
 import type { PageContext } from './layer'
 import { boxOf, fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
 import { editPage, objectsAt, objectsOf, withPage } from './page-edit'
-import { alphaOf, frameMatrix, Inserter } from './placing'
+import { alphaOf, frameMatrix } from './placing'
 
 type Bytes = Uint8Array | ArrayBuffer
 
 export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
   const { m, mem } = host
   const matrix = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
-  editPage(host, id, page, ctx => {
-    const image = newPicture(host, ctx.docPtr, spec.data, spec.mime)
+  addToPage(host, id, page, spec, inserter => {
+    const image = newPicture(host, inserter.docPtr, spec.data, spec.mime)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
     setOpacity(host, image, spec.opacity)
-    new Inserter(host, ctx, spec).add(image)
+    inserter.add(image)
   })
   return true
 }

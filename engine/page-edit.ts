@@ -1,6 +1,8 @@
 // Changes of a page's own content: made on the loaded page, then written to the file once.
+import { OBJECT } from './content-types'
 import type { EngineHost } from './host'
 import type { PageContext } from './layer'
+import { fillOf, strokeOf } from './object-reading'
 
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
 export function withPage<T>(
@@ -30,11 +32,51 @@ export function editPage<T>(
       if (!host.st(id).hold.has(page)) ctx.disposeImmediate()
       throw error
     }
-    if (!host.m.FPDFPage_GenerateContent(ctx.pagePtr))
-      throw new Error('Vellumora could not write the page.')
+    writeContent(host, ctx)
     resetTextPage(host, ctx)
     return result
   })
+}
+
+/** Pages whose colours have come through a first writing. */
+const colorsKept = new WeakSet<PageContext>()
+
+function writeContent(host: EngineHost, ctx: PageContext): void {
+  const { m } = host
+  const write = () => {
+    if (!m.FPDFPage_GenerateContent(ctx.pagePtr))
+      throw new Error('Vellumora could not write the page.')
+  }
+  write()
+  if (colorsKept.has(ctx)) return
+  colorsKept.add(ctx)
+  if (keepColors(host, ctx)) write()
+}
+
+/**
+ * PDFium can't write spot colours and some others, and turns them black. Gives such objects the same
+ * colour in red, green and blue; answers whether there were any.
+ */
+function keepColors(host: EngineHost, ctx: PageContext): boolean {
+  const { m } = host
+  const written = m.FPDF_LoadPage(ctx.docPtr, ctx.pageIdx)
+  const lost = (read: typeof fillOf, object: number, copy: number) => {
+    const color = read(host, object)
+    return color?.some((value, i) => value !== read(host, copy)?.[i]) ? color : null
+  }
+  let changed = false
+  objectsOf(host, ctx).forEach((object, k) => {
+    const copy = m.FPDFPage_GetObject(written, k)
+    const type = m.FPDFPageObj_GetType(object)
+    if (!copy || (type !== OBJECT.text && type !== OBJECT.path)) return
+    const fill = lost(fillOf, object, copy)
+    const stroke = lost(strokeOf, object, copy)
+    if (fill) m.FPDFPageObj_SetFillColor(object, ...fill)
+    if (stroke) m.FPDFPageObj_SetStrokeColor(object, ...stroke)
+    if (fill || stroke) changed = true
+  })
+  m.FPDF_ClosePage(written)
+  return changed
 }
 
 /** Drops the page's text, so that the next request reads it from the objects as they are now. */

@@ -1,9 +1,9 @@
 // Pages of other PDFs, placed on a page like pictures. The file holds each placed page once.
+import { addToPage } from './additions'
 import type { AddPdfPageSpec, OverlaySpec } from './content-types'
 import type { EngineHost } from './host'
 import { setOpacity } from './images'
-import { editPage } from './page-edit'
-import { frameMatrix, Inserter } from './placing'
+import { frameMatrix, type Inserter } from './placing'
 import { type TempDoc, tempDoc } from './temp-doc'
 import type { PageGeometry, Rect } from './types'
 
@@ -45,14 +45,15 @@ export function addPdfPage(host: EngineHost, id: string, page: number, spec: Add
   const geo = host.geo(id, page)
   const source = tempDoc(host, spec.data)
   try {
-    const xobject = m.FPDF_NewXObjectFromPage(host.docPtr(id), source.docPtr, spec.page)
-    if (!xobject) throw new Error('Vellumora could not use that PDF page.')
-    try {
-      const placed = { ...spec, xobject, size: sizeOf(host, source, spec.page) }
-      editPage(host, id, page, ctx => place(host, geo, placed, new Inserter(host, ctx, spec)))
-    } finally {
-      m.FPDF_CloseXObject(xobject)
-    }
+    addToPage(host, id, page, spec, inserter => {
+      const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source.docPtr, spec.page)
+      if (!xobject) throw new Error('Vellumora could not use that PDF page.')
+      try {
+        place(host, geo, { ...spec, xobject, size: sizeOf(host, source, spec.page) }, inserter)
+      } finally {
+        m.FPDF_CloseXObject(xobject)
+      }
+    })
   } finally {
     source.close()
   }
@@ -67,31 +68,27 @@ export function overlayPdf(
   spec: OverlaySpec
 ): number {
   const { m } = host
-  const docPtr = host.docPtr(id)
+  host.peek(id)
   const source = tempDoc(host, spec.data, spec.password)
-  const xobjects = new Map<number, number>()
   try {
     const count = m.FPDF_GetPageCount(source.docPtr)
     let stamped = 0
     pages.forEach((page, i) => {
       const from = spec.pick === 'first' ? 0 : spec.pick === 'repeat' ? i % count : i
       if (from >= count) return
-      if (!xobjects.has(from))
-        xobjects.set(from, m.FPDF_NewXObjectFromPage(docPtr, source.docPtr, from))
-      const xobject = xobjects.get(from)
-      if (!xobject) return
       const geo = host.geo(id, page)
       const size = sizeOf(host, source, from)
-      const rect = frameOn(geo, size, spec.fit)
-      editPage(host, id, page, ctx => {
-        const placed = { xobject, size, rect, opacity: spec.opacity }
-        place(host, geo, placed, new Inserter(host, ctx, spec))
+      stamped += addToPage(host, id, page, spec, inserter => {
+        const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source.docPtr, from)
+        if (!xobject) return 0
+        const rect = frameOn(geo, size, spec.fit)
+        place(host, geo, { xobject, size, rect, opacity: spec.opacity }, inserter)
+        m.FPDF_CloseXObject(xobject)
+        return 1
       })
-      stamped++
     })
     return stamped
   } finally {
-    for (const xobject of xobjects.values()) if (xobject) m.FPDF_CloseXObject(xobject)
     source.close()
   }
 }

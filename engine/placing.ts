@@ -18,9 +18,14 @@ export class Inserter {
 
   constructor(
     private readonly host: EngineHost,
-    private readonly ctx: PageContext,
+    private readonly ctx: Pick<PageContext, 'docPtr' | 'pagePtr'>,
     private readonly placement: Placement
   ) {}
+
+  /** The PDFium document that the new objects must belong to. */
+  get docPtr(): number {
+    return this.ctx.docPtr
+  }
 
   add(object: number): void {
     const { m } = this.host

@@ -1,9 +1,9 @@
 // Filled and outlined rectangles: whiteout boxes and colour backgrounds.
+import { addToPage } from './additions'
 import type { AddRectSpec } from './content-types'
 import { pageToPdf, parseHexColor } from './geometry'
 import type { EngineHost } from './host'
-import { editPage } from './page-edit'
-import { alphaOf, Inserter } from './placing'
+import { alphaOf } from './placing'
 
 const EVEN_ODD = 1
 
@@ -14,7 +14,7 @@ export function addRect(host: EngineHost, id: string, page: number, spec: AddRec
   const [ax, ay] = pageToPdf(geo, rect.x, rect.y)
   const [bx, by] = pageToPdf(geo, rect.x + rect.w, rect.y + rect.h)
   const alpha = alphaOf(opacity)
-  editPage(host, id, page, ctx => {
+  addToPage(host, id, page, spec, inserter => {
     const path = m.FPDFPageObj_CreateNewRect(
       Math.min(ax, bx),
       Math.min(ay, by),
@@ -27,7 +27,7 @@ export function addRect(host: EngineHost, id: string, page: number, spec: AddRec
       m.FPDFPageObj_SetStrokeWidth(path, width || 1)
     }
     m.FPDFPath_SetDrawMode(path, fill ? EVEN_ODD : 0, !!stroke)
-    new Inserter(host, ctx, spec).add(path)
+    inserter.add(path)
   })
   return true
 }

@@ -1,4 +1,5 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
+import { addToPage } from './additions'
 import { OBJECT, type OcrWord } from './content-types'
 import type { EngineHost } from './host'
 import { boxOf, textOf } from './object-reading'
@@ -26,13 +27,13 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
   if (!glyphless) throw new Error('The text-layer font is missing.')
   if (!set.length) return 0
-  const font = loadLayerFont(host, id, glyphless, set)
-  try {
-    return editPage(host, id, page, ctx => {
-      let added = 0
+  const layerFont = glyphless
+  return addToPage(host, id, page, {}, inserter => {
+    const font = loadLayerFont(host, inserter.docPtr, layerFont, set)
+    try {
       for (const { text, x, y, w, h } of set) {
         const size = Math.max(1, 0.9 * h)
-        const object = m.FPDFPageObj_CreateTextObj(ctx.docPtr, font, size)
+        const object = m.FPDFPageObj_CreateTextObj(inserter.docPtr, font, size)
         if (!object) continue
         const codes = Uint32Array.from(`${text} `, char => {
           const code = char.codePointAt(0)!
@@ -43,18 +44,22 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
         )
         const sx = w / (text.length * 0.5 * size)
         placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
-        m.FPDFPage_InsertObject(ctx.pagePtr, object)
-        added++
+        inserter.add(object)
       }
-      return added
-    })
-  } finally {
-    m.FPDFFont_Close(font)
-  }
+      return inserter.count
+    } finally {
+      m.FPDFFont_Close(font)
+    }
+  })
 }
 
 /** The layer's font in this document: its character codes are Unicode, each shown by the empty glyph. */
-function loadLayerFont(host: EngineHost, id: string, font: Uint8Array, words: OcrWord[]): number {
+function loadLayerFont(
+  host: EngineHost,
+  docPtr: number,
+  font: Uint8Array,
+  words: OcrWord[]
+): number {
   const codes = words.flatMap(({ text }) => Array.from(text, char => char.codePointAt(0)!))
   const highest = codes.reduce((max, code) => Math.max(max, Math.min(code, 0xffff)), 127)
   // The map ends after the last character that is needed, so that a page of Latin text stays small.
@@ -63,7 +68,7 @@ function loadLayerFont(host: EngineHost, id: string, font: Uint8Array, words: Oc
   const handle = host.mem.withBytes(font, fontPtr =>
     host.mem.withBytes(glyphs, glyphsPtr =>
       host.m.FPDFText_LoadCidType2Font(
-        host.docPtr(id),
+        docPtr,
         fontPtr,
         font.length,
         identityToUnicodeCMap(),

@@ -1,20 +1,19 @@
 // New text on a page: lines at given points, and glyphs that the page has already shaped.
+import { addToPage } from './additions'
 import type { AddTextSpec, PlaceGlyphsSpec, TextLine } from './content-types'
-import { fitsWinAnsi, loadFont, newText, STD_FONTS } from './fonts'
+import { fitsWinAnsi, loadFont, measuringDoc, newText, STD_FONTS } from './fonts'
 import type { EngineHost } from './host'
 import { markActualText } from './marks'
-import { editPage } from './page-edit'
-import { alphaOf, Inserter, placeText } from './placing'
+import { alphaOf, placeText } from './placing'
 
 /** Adds lines of text; answers how many could be set. */
 export function addText(host: EngineHost, id: string, page: number, spec: AddTextSpec): number {
   const geo = host.geo(id, page)
   const alpha = alphaOf(spec.opacity)
-  return editPage(host, id, page, ctx => {
-    const inserter = new Inserter(host, ctx, spec)
+  return addToPage(host, id, page, spec, inserter => {
     for (const line of spec.lines) {
       if (!line.text) continue
-      const object = newText(host, id, fontFor(host, spec, line), spec.size)
+      const object = newText(host, inserter.docPtr, fontFor(host, spec, line), spec.size)
       if (!object) continue
       host.mem.withUtf16(line.text, ptr => host.m.FPDFText_SetText(object, ptr))
       const color = line.color ?? spec.color
@@ -44,20 +43,19 @@ export function placeGlyphs(
   const { m, mem } = host
   const geo = host.geo(id, page)
   const look = { color: spec.color, alpha: alphaOf(spec.opacity), angle: spec.angle }
-  return editPage(host, id, page, ctx => {
-    const inserter = new Inserter(host, ctx, spec)
+  return addToPage(host, id, page, spec, inserter => {
     for (const run of spec.runs) {
-      const font = loadFont(host, id, run.font)
+      const font = loadFont(host, inserter.docPtr, run.font)
       if (!font) continue
       for (let i = 0; i < run.glyphs.length; i++) {
-        const object = m.FPDFPageObj_CreateTextObj(ctx.docPtr, font, spec.size)
+        const object = m.FPDFPageObj_CreateTextObj(inserter.docPtr, font, spec.size)
         mem.with(4, ptr => {
           m.pdfium.HEAPU32[ptr >> 2] = run.glyphs[i]
           m.FPDFText_SetCharcodes(object, ptr, 1)
         })
         placeText(host, geo, object, { x: run.xs[i], y: run.ys[i] }, look)
         if (spec.text !== undefined)
-          markActualText(host, ctx.docPtr, object, inserter.count ? '' : spec.text)
+          markActualText(host, inserter.docPtr, object, inserter.count ? '' : spec.text)
         inserter.add(object)
       }
     }
@@ -74,7 +72,8 @@ export function measureText(
   text: string
 ): number {
   const { m, mem } = host
-  const object = newText(host, id, font, size)
+  host.peek(id)
+  const object = newText(host, measuringDoc(host), font, size)
   if (!object) return 0
   try {
     mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))

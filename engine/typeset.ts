@@ -1,10 +1,10 @@
 // Blocks of rich text: a font for every word, lines broken and aligned, then set on the page.
+import { addToPage } from './additions'
 import { OBJECT, type TypesetResult, type TypesetRun, type TypesetSpec } from './content-types'
-import { fitsWinAnsi, loadFont, STD_FONTS } from './fonts'
+import { fitsWinAnsi, loadFont, measuringDoc, STD_FONTS } from './fonts'
 import { pageToPdf, parseHexColor } from './geometry'
 import { GlyphCheck } from './glyph-check'
 import type { EngineHost } from './host'
-import type { PageContext } from './layer'
 import { breakLines, type Line, type Piece, splitWords } from './line-breaking'
 import { editPage, objectsOf, withPage } from './page-edit'
 import { alphaOf, Inserter, placeText, turn } from './placing'
@@ -37,31 +37,39 @@ export function typeset(
   spec: TypesetSpec
 ): TypesetResult {
   const geo = host.geo(id, page)
-  const lay = (ctx: PageContext) => {
-    const fonts = new FontChooser(host, id, ctx, spec)
+  const lay = (docPtr: number, objects: number[], inserter?: Inserter) => {
+    const fonts = new FontChooser(host, docPtr, objects, spec)
     try {
-      return setLines(host, geo, ctx, spec, fonts)
+      return setLines(host, geo, spec, fonts, inserter)
     } finally {
       fonts.close()
     }
   }
-  return spec.measure ? withPage(host, id, page, lay) : editPage(host, id, page, lay)
+  const usesPageFonts = [spec, ...(spec.runs ?? [])].some(({ likeK }) => likeK !== undefined)
+  if (spec.measure)
+    return usesPageFonts
+      ? withPage(host, id, page, ctx => lay(measuringDoc(host), objectsOf(host, ctx)))
+      : lay(measuringDoc(host), [])
+  // Text in the page's own fonts can only be written on that page.
+  return usesPageFonts
+    ? editPage(host, id, page, ctx =>
+        lay(ctx.docPtr, objectsOf(host, ctx), new Inserter(host, ctx, spec))
+      )
+    : addToPage(host, id, page, spec, inserter => lay(inserter.docPtr, [], inserter))
 }
 
 /** Picks the font of every piece of a word: the page's own, a registered one, then what is left. */
 class FontChooser {
   readonly glyphs: GlyphCheck
-  private readonly objects: number[]
   private readonly standard = new Map<string, { object: number; handle: number }>()
 
   constructor(
     private readonly host: EngineHost,
-    private readonly id: string,
-    private readonly ctx: PageContext,
+    private readonly docPtr: number,
+    private readonly objects: number[],
     private readonly spec: TypesetSpec
   ) {
     this.glyphs = new GlyphCheck(host)
-    this.objects = objectsOf(host, ctx)
   }
 
   choose(text: string, run: TypesetRun): ChosenFont {
@@ -89,14 +97,14 @@ class FontChooser {
   }
 
   private registered(name: string | undefined): number | undefined {
-    return name ? loadFont(this.host, this.id, name) : undefined
+    return name ? loadFont(this.host, this.docPtr, name) : undefined
   }
 
   private standardFont(name: string): number {
     const known = this.standard.get(name)
     if (known) return known.handle
     const { m } = this.host
-    const object = m.FPDFPageObj_NewTextObj(this.ctx.docPtr, name, 12)
+    const object = m.FPDFPageObj_NewTextObj(this.docPtr, name, 12)
     const handle = m.FPDFTextObj_GetFont(object)
     this.standard.set(name, { object, handle })
     return handle
@@ -110,9 +118,9 @@ class FontChooser {
 function setLines(
   host: EngineHost,
   geo: PageGeometry,
-  ctx: PageContext,
   spec: TypesetSpec,
-  fonts: FontChooser
+  fonts: FontChooser,
+  inserter?: Inserter
 ): TypesetResult {
   const runs = spec.runs?.length ? spec.runs : [{ text: spec.text ?? '' }]
   const measure = (text: string, run: TypesetRun): SetPiece => {
@@ -153,7 +161,7 @@ function setLines(
     words: []
   }
   result.width = Math.max(...result.lineWidths)
-  const setter = spec.measure ? null : new LineSetter(host, geo, ctx, spec, fonts.glyphs, result)
+  const setter = inserter && new LineSetter(host, geo, spec, fonts.glyphs, inserter, result)
   for (const line of lines) {
     setter?.set(line, spec.y + result.height)
     result.height += (spec.lead || 1.2) * spec.size + (line.last ? (spec.paraSpace ?? 0) : 0)
@@ -173,19 +181,17 @@ interface Bar {
 }
 
 class LineSetter {
-  private readonly inserter: Inserter
   private readonly alpha: number
   private readonly wantsOwnFont: boolean
 
   constructor(
     private readonly host: EngineHost,
     private readonly geo: PageGeometry,
-    private readonly ctx: PageContext,
     private readonly spec: TypesetSpec,
     private readonly glyphs: GlyphCheck,
+    private readonly inserter: Inserter,
     private readonly result: TypesetResult
   ) {
-    this.inserter = new Inserter(host, ctx, spec)
     this.alpha = alphaOf(spec.opacity)
     const first = spec.runs?.[0]
     this.wantsOwnFont = (first?.likeK ?? spec.likeK) !== undefined || !!(first?.face ?? spec.face)
@@ -269,7 +275,7 @@ class LineSetter {
   private addText(text: string, piece: SetPiece, x: number, baseline: number): void {
     const { m, mem } = this.host
     const { angle = 0 } = this.spec
-    const object = m.FPDFPageObj_CreateTextObj(this.ctx.docPtr, piece.font.handle, piece.size)
+    const object = m.FPDFPageObj_CreateTextObj(this.inserter.docPtr, piece.font.handle, piece.size)
     if (!object) return
     mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
     placeText(

@@ -1,0 +1,92 @@
+// The syntax of PDF objects and page content, for the few parts of a file that the worker writes itself
+// instead of PDFium. Texts hold one byte a character.
+
+/** A reference to another object. */
+export class Ref {
+  constructor(readonly num: number) {}
+}
+export type PdfDict = Map<string, PdfValue>
+/** Names, numbers, strings and words stay as they are written. */
+export type PdfValue = string | Ref | PdfDict | PdfValue[]
+
+const TOKEN = /\s+|%[^\r\n]*|<<|>>|<[^>]*>|\/[^\s()<>[\]{}/%]*|[^\s()<>[\]{}/%]+|[\s\S]/y
+
+/** The token that starts here; white space and comments are tokens too. */
+function tokenAt(text: string, at: number): string {
+  if (text[at] === '(') return text.slice(at, stringEnd(text, at))
+  TOKEN.lastIndex = at
+  return TOKEN.exec(text)?.[0] ?? ''
+}
+
+function stringEnd(text: string, start: number): number {
+  let depth = 0
+  for (let i = start; i < text.length; i++) {
+    if (text[i] === '\\') i++
+    else if (text[i] === '(') depth++
+    else if (text[i] === ')' && !--depth) return i + 1
+  }
+  return text.length
+}
+
+export function* tokens(text: string): Generator<string> {
+  for (let at = 0; at < text.length; ) {
+    const token = tokenAt(text, at)
+    yield token
+    at += token.length
+  }
+}
+
+/** Reads the value that starts here, and where it ends; null when the text breaks off before. */
+export function readValue(text: string, at: number): { value: PdfValue; end: number } | null {
+  const next = (): string => {
+    let token: string
+    do {
+      token = tokenAt(text, at)
+      at += token.length
+    } while (/^[\s%]/.test(token))
+    return token
+  }
+  const list = (end: string): PdfValue[] | null => {
+    const items: PdfValue[] = []
+    for (let token = next(); token !== end; token = next()) {
+      if (token === 'R') items.splice(-2, 2, new Ref(Number(items[items.length - 2])))
+      else {
+        const item = value(token)
+        if (item === null) return null
+        items.push(item)
+      }
+    }
+    return items
+  }
+  const value = (token: string): PdfValue | null => {
+    if (token === '[') return list(']')
+    if (token !== '<<') return token || null
+    const items = list('>>')
+    if (!items) return null
+    const dict: PdfDict = new Map()
+    for (let i = 0; i + 1 < items.length; i += 2) dict.set(String(items[i]).slice(1), items[i + 1])
+    return dict
+  }
+  const result = value(next())
+  return result === null ? null : { value: result, end: at }
+}
+
+export function writeValue(value: PdfValue): string {
+  if (typeof value === 'string') return value
+  if (value instanceof Ref) return `${value.num} 0 R`
+  if (Array.isArray(value)) return `[${value.map(writeValue).join(' ')}]`
+  return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
+}
+
+const CHUNK = 8192
+
+export function toText(bytes: Uint8Array): string {
+  let text = ''
+  for (let i = 0; i < bytes.length; i += CHUNK)
+    text += String.fromCharCode(...bytes.subarray(i, i + CHUNK))
+  return text
+}
+
+export function toBytes(text: string): Uint8Array<ArrayBuffer> {
+  return Uint8Array.from(text, char => char.charCodeAt(0))
+}
