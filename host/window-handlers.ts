@@ -29,7 +29,9 @@ const COMMANDS: Commands = {
   },
   async title(window, title) {
     await (await viewOf(window)).run(text => {
-      document.title = text
+      // The browser puts the program's name before the title of an installed page's window.
+      const named = !matchMedia('(display-mode: browser)').matches
+      document.title = named ? text.replace(/ - Vellumora$/, '') : text
     }, String(title))
   },
   async spell(_, on) {
