@@ -37,7 +37,6 @@ function BookmarkList({ doc, nodes }: { doc: Doc; nodes: BookmarkNode[] }) {
   return (
     <ul>
       {nodes.map((node, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes while it is shown
         <li key={at}>
           <Bookmark doc={doc} node={node} />
         </li>
