@@ -2,7 +2,7 @@
 // Node's test runner. Arguments choose tests by a part of their path and skip the checks:
 // npm test -- page/core
 import { spawnSync } from 'node:child_process'
-import { readdirSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { installPackages, ROOT, setUp } from './setup.mjs'
 
@@ -32,8 +32,10 @@ if (!tests.length) {
   process.exit(1)
 }
 
-// Some tests drive the real program.
-await setUp()
+// Some tests drive the real program, which must have been built and needs the browser.
+if (tests.some(name => readFileSync(join(ROOT, name), 'utf8').includes('openProgram(')))
+  await setUp()
+
 // A folder of this run's own, so that several runs can go on side by side.
 const { buildTests } = await import('./build.mjs')
 const out = join(ROOT, 'dist', `test-${process.pid}`)

@@ -4,8 +4,9 @@
 //   await program.page.waitForSelector('canvas')
 //   assert.equal(await program.page.title(), 'a.pdf - Vellumora')
 //
-// `page` is puppeteer's Page of the first window: click, type, evaluate, take pictures. `nextPage()`
-// waits for a window that opens later. `print()` gives what the program has written so far, the pages'
+// `page` is puppeteer's Page of the first window: click, type, take pictures, or `evaluate`, where
+// `window.velm` is the bridge and `window.__vellumora` the application store. `nextPage()` waits for a
+// window that opens later. `print()` gives what the program has written so far, the pages'
 // warnings and errors among it, each behind "[console]". The user-data folder is a new one unless
 // `userData` names one, and the program ends with the test file, or earlier by `close()`.
 // VELLUMORA_SHOW=1 and a screen show what happens. The program must have been built: npm test and

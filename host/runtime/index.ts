@@ -123,7 +123,10 @@ async function mendLaunchers(profile: string): Promise<void> {
     const text = name.endsWith('.desktop') ? await readFile(launcher, 'utf8') : ''
     if (!text.includes(`--user-data-dir=${profile}`)) continue
     const command = [process.execPath, process.argv[1]].map(part => JSON.stringify(part)).join(' ')
-    await writeFile(launcher, text.replace(/^Exec=.*$/m, () => `Exec=${command}`))
+    await writeFile(
+      launcher,
+      text.replace(/^Exec=.*$/m, () => `Exec=${command}`)
+    )
     await rm(join(userFolders().desktop, name), { force: true })
   }
 }

@@ -88,9 +88,10 @@ export class PageServer {
   listen(): Promise<number> {
     return new Promise((resolve, reject) => {
       this.#server.once('error', reject)
-      this.#server.listen(0, '127.0.0.1', () =>
-        resolve((this.#server.address() as AddressInfo).port)
-      )
+      // The browser keeps the host alive, not the server.
+      this.#server
+        .unref()
+        .listen(0, '127.0.0.1', () => resolve((this.#server.address() as AddressInfo).port))
     })
   }
 

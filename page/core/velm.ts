@@ -117,6 +117,7 @@ function watchWindow(): void {
 
 declare global {
   interface Window {
+    velm: Bridge
     /** Operations that an automation driver puts in the place of the bridge's own. */
     __velmTest?: Partial<Bridge>
     /** Files whose paths the host looks up. */
@@ -153,3 +154,6 @@ export const velm = new Proxy({} as Bridge, {
     return own[name]
   }
 })
+
+// For automation drivers.
+if (isPage) Object.assign(window, { velm })
