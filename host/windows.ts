@@ -1,5 +1,6 @@
 // The document windows: making them, their place on the screen, which one is in front, closing.
 import type { HostMessages, WindowItem } from './contract'
+import { newPlace } from './place'
 import { openView, quit, tell } from './runtime'
 import type { Place, View } from './runtime/view'
 import { changeSettings, readSettings } from './stores'
@@ -38,28 +39,8 @@ export function send<Name extends keyof HostMessages>(
   void tell(window.id, message, value)
 }
 
-const SMALLEST = { width: 760, height: 520 }
-const FIRST = { width: 1320, height: 880 }
-
 interface WindowBounds extends Partial<Place> {
   maximized?: boolean
-}
-
-/** Where a new window goes: `at` is the point where a tab was dropped, `before` the front window. */
-export function newPlace(
-  stored: WindowBounds,
-  area: Place,
-  at?: { x: number; y: number },
-  before?: Place
-): Partial<Place> & { width: number; height: number } {
-  const size = (side: 'width' | 'height') =>
-    Math.max(SMALLEST[side], Math.min(stored[side] || FIRST[side], area[side]))
-  const corner = at
-    ? { x: Math.round(at.x - 120), y: Math.round(at.y - 20) }
-    : before
-      ? { x: before.x + 32, y: before.y + 32 }
-      : { x: stored.x, y: stored.y }
-  return { ...corner, width: size('width'), height: size('height') }
 }
 
 /** Opens a document window; `at` is the screen point where a document's tab was dropped. */
@@ -78,8 +59,8 @@ export async function createWindow(
     width: screen.availWidth,
     height: screen.availHeight
   }))
-  const place = newPlace(stored, area, at, before && (await (await viewOf(before)).place()))
-  await view.setPlace(place)
+  const beforePlace = before && (await (await viewOf(before)).place())
+  await view.setPlace(newPlace(stored, area, at, beforePlace))
   if (stored.maximized && !before && !at) await view.setState('maximized')
   return window
 }
