@@ -64,6 +64,11 @@ export function hideKeyTips(): void {
   show(null)
 }
 
+/** Call when the ribbon has drawn other buttons, or the same ones elsewhere. */
+export function moveKeyTips(): void {
+  if (state) redrawLayer()
+}
+
 /**
  * The keys of buttons, in order. A button keeps the key that it had before, if it still can: an
  * identity that both lists hold is the same button.

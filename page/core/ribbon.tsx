@@ -5,7 +5,7 @@ import { app } from './app'
 import { cmd, run } from './commands'
 import { Icon, type MenuItem, marks, RibbonColumn, RibbonGroup, startRibbonPass } from './controls'
 import { FormatTab, formatTitle } from './format-tab'
-import { keyTipsOn } from './key-tips'
+import { keyTipsOn, moveKeyTips } from './key-tips'
 import {
   bigCommandButton,
   bigMenuButton,
@@ -232,6 +232,7 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
   const drawnFor = [width, tab, formatTitle(), simple, uiScale, uiLang].join('|')
   const { body, folded } = useFolding(drawnFor)
   const [hidden, look] = useHiddenEnds(body, folded)
+  useLayoutEffect(moveKeyTips, [folded, tab])
   startRibbonPass(folded)
   return (
     <>
