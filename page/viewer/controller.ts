@@ -158,7 +158,8 @@ export class ViewerCtl {
       return
     }
     const { ppp, rot } = this.lay
-    const shown = toShown(doc.pages[page]!, rot, x ?? 0, y)
+    // Without a point it is the top of the page as shown, whichever way the view is turned.
+    const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
     const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
     const left = x === undefined ? el.scrollLeft : Math.max(0, box.x + shown.x * ppp - 60)
     if (smooth && !wantsCalm()) {

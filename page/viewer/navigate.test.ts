@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Doc } from '../core/doc'
-import { controllers } from './controller'
+import { controllers, ViewerCtl } from './controller'
 import { canBack, canForward, rememberView, viewBack, viewForward } from './history'
+import { computeLayout } from './layout'
 import { goPage, nextZoom, setZoom } from './navigate'
 
 const ZOOMS: [from: number, out: number, into: number][] = [
@@ -85,4 +86,20 @@ test('the same place is recorded once, and the oldest of many views goes', () =>
   let steps = 0
   for (; canBack(doc); steps++) viewBack(doc)
   assert.equal(steps, 80)
+})
+
+test('a page shows from its top, also in a view that is turned upside down', () => {
+  const pages = Array.from({ length: 9 }, () => ({ w: 612, h: 792, rot: 0, label: '' }))
+  const view = { page: 0, zoom: 1, fit: null, mode: 'continuous', cover: false, rot: 2 }
+  const doc = { pages, view, count: 9, touch() {} } as unknown as Doc
+  const vc = new ViewerCtl(doc)
+  let shown = 0
+  vc.el = {
+    scrollTo: ({ top }: { top: number }) => {
+      shown = top
+    }
+  } as unknown as HTMLElement
+  vc.lay = computeLayout(doc, 800, 600)
+  vc.scrollToPage(4)
+  assert.equal(shown, vc.box(4)!.y - 10)
 })

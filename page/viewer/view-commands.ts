@@ -31,6 +31,7 @@ function focusSoon(selector: string, delayMs: number): void {
 function turn(quarters: number): () => unknown {
   return onDoc(doc => {
     doc.view.rot = (doc.view.rot + quarters) % 4
+    doc.scrollTo = { page: doc.view.page }
     doc.touch()
   })
 }
