@@ -1,14 +1,16 @@
 // The program's start with a window, or with the hidden one of a command-line job.
 import { readdir, rm } from 'node:fs/promises'
-import { answer } from './bridge'
 import type { CliJob } from './contract'
 import { inbox } from './inbox'
 import { beginJob } from './job'
-import { startRuntime } from './runtime'
+import { type Answer, startRuntime } from './runtime'
 import { mendSaves } from './save-file'
 import type { Start } from './single-instance'
 import { thisRun, userFolder, userPath } from './this-run'
 import { createJobWindow, createWindow } from './windows'
+
+// The operations load while the browser starts.
+const answer: Answer = async (...request) => (await import('./bridge')).answer(...request)
 
 export async function startWindows(start: Start): Promise<void> {
   const { show, test } = thisRun()

@@ -14,6 +14,8 @@ import type { Session } from './pipe'
 import { type Answer, PageServer } from './server'
 import { View, type ViewEvents } from './view'
 
+export type { Answer }
+
 export interface RuntimeOptions {
   /** The folder for what belongs to the browser's windows. Without one, it goes with this run. */
   profile?: string
@@ -68,22 +70,13 @@ async function start(options: RuntimeOptions): Promise<Runtime> {
     const browser = startBrowser({ ...options, profile, port })
     const steer = browser.pipe.session()
     try {
-      const cookie = { name: 'key', value: server.key, url: ORIGIN, httpOnly: true }
-      const [{ product }] = await Promise.all([
-        steer.send('Browser.getVersion'),
-        steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
-        // Pasting in the program needs no permission of the user's.
-        steer.send('Browser.setPermission', {
-          origin: ORIGIN,
-          permission: { name: 'clipboard-read' },
-          setting: 'granted'
-        })
-      ])
-      const version = product.replace(/^.*\//, '')
-      const installed = options.hidden ? Promise.resolve(false) : install(steer, browser)
+      // All of this is on its way at once: the first window waits for none of the answers.
+      const expected: Runtime['expected'] = new Map()
+      const prepared = Promise.all([letIn(steer, server.key), watchPages(steer, expected)])
+      const installed = options.hidden ? Promise.resolve(false) : install(steer, browser, prepared)
+      const { product } = await steer.send('Browser.getVersion')
       browser.process.on('exit', () => process.exit(exitCode ?? 1))
-      const expected = new Map()
-      await watchPages(steer, expected)
+      const version = product.replace(/^.*\//, '')
       return { options, server, browser, steer, version, installed, expected }
     } catch {
       // The browser of a run that was killed may need a moment to end and to let go of the profile.
@@ -94,12 +87,26 @@ async function start(options: RuntimeOptions): Promise<Runtime> {
   }
 }
 
+/** Gives the browser the key to the page server, and the program's pages their rights. */
+async function letIn(steer: Session, key: string): Promise<void> {
+  const cookie = { name: 'key', value: key, url: ORIGIN, httpOnly: true }
+  await Promise.all([
+    steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
+    // Pasting in the program needs no permission of the user's.
+    steer.send('Browser.setPermission', {
+      origin: ORIGIN,
+      permission: { name: 'clipboard-read' },
+      setting: 'granted'
+    })
+  ])
+}
+
 /** Makes the program an app of the browser's, with a name and an icon of its own. */
-async function install(steer: Session, browser: Browser): Promise<boolean> {
+async function install(steer: Session, browser: Browser, prepared: Promise<unknown>) {
   const manifestId = MANIFEST_ID
-  const known = await steer.send('PWA.getOsAppState', { manifestId }).catch(() => null)
-  if (known) return true
   try {
+    if (await steer.send('PWA.getOsAppState', { manifestId }).catch(() => null)) return true
+    await prepared
     await steer.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${ORIGIN}/install` })
     // Otherwise it opens as a tab.
     await steer.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })

@@ -119,7 +119,8 @@ export class PageServer {
     // The browser fetches these two without its cookies, to show the window's name and icon.
     const open = pathname === '/app.webmanifest' || /^\/bundle\/img\/icon[^/%]*$/.test(pathname)
     if (!this.#isOwnPage(request, false) && !(open && request.headers.host === NAME))
-      return void response.writeHead(403).end()
+      // The first window may be faster than the key that is on its way to the browser: it asks again.
+      return void response.writeHead(403, { refresh: '0' }).end()
 
     const [, place, ...steps] = pathname.split('/')
     const path = steps.join('/')
