@@ -11,25 +11,11 @@
 // `userData` names one, and the program ends with the test file, or earlier by `close()`.
 // VELLUMORA_SHOW=1 and a screen show what happens. The program must have been built: npm test and
 // npm run build do that.
-import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import puppeteer, { type Browser, type Page } from 'puppeteer-core'
-
-const PAGE = 'http://vellumora.localhost/bundle/index.html?window='
-
-export interface Program {
-  page: Page
-  nextPage(): Promise<Page>
-  host: ChildProcess
-  browser: Browser
-  userData: string
-  print(): string
-  close(): Promise<void>
-}
+import { type Program, startProgram } from './program'
 
 export interface ProgramOptions {
   userData?: string
@@ -40,50 +26,9 @@ export async function openProgram(
   args: string[] = [],
   { userData = newFolder(), env = {} }: ProgramOptions = {}
 ): Promise<Program> {
-  const portFile = join(userData, 'browser', 'DevToolsActivePort')
-  rmSync(portFile, { force: true })
-  const host = spawn(process.execPath, ['dist/host/main.js', ...args], {
-    env: { ...process.env, VELLUMORA_TEST: '1', VELLUMORA_USERDATA: userData, ...env }
-  })
-  let printed = ''
-  for (const stream of [host.stdout, host.stderr])
-    stream.setEncoding('utf8').on('data', text => {
-      printed += text
-    })
-  const ended = new Promise<void>(resolve => host.once('exit', () => resolve()))
-
-  const connect = async (): Promise<Browser> => {
-    while (host.exitCode === null && host.signalCode === null) {
-      const [port, path] = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n') : []
-      if (path)
-        return puppeteer.connect({
-          browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
-          defaultViewport: null,
-          // Otherwise every file that a page sends to the host travels through here, too.
-          networkEnabled: false
-        })
-      await wait(20)
-    }
-    throw new Error(`The program ended before its window opened.\n${printed}`)
-  }
-  const browser = await connect()
-  const seen = new Set<unknown>()
-  const nextPage = async () => {
-    const target = await browser.waitForTarget(
-      found => found.url().startsWith(PAGE) && !seen.has(found)
-    )
-    seen.add(target)
-    const page = await target.page()
-    if (!page) throw new Error('The window has closed again.')
-    return page
-  }
-  const close = async () => {
-    await browser.disconnect().catch(() => {})
-    host.kill()
-    await ended
-  }
-  after(close)
-  return { page: await nextPage(), nextPage, host, browser, userData, print: () => printed, close }
+  const program = await startProgram(args, userData, env)
+  after(program.close)
+  return program
 }
 
 /** A folder that goes with the tests. */
