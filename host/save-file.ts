@@ -17,6 +17,7 @@ import {
   writeFile
 } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { userFolder, userPath } from './this-run'
 
 /** A stream is written as it arrives, so that a large file is never held in memory. */
@@ -48,17 +49,22 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
   }
 }
 
-/** Writes the bytes, gives the file the old one's owner and permissions, and closes it. */
+/** Gives the file the old one's owner and permissions, writes the bytes to the disk, and closes it. */
 async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<void> {
   try {
-    await writeFile(file, bytes)
     if (like) {
       const { uid, gid } = await file.stat()
       // Only the system's administrator may give files away.
       if (uid !== like.uid || gid !== like.gid) await file.chown(like.uid, like.gid).catch(() => {})
       await file.chmod(like.mode & 0o777)
     }
-    await file.sync()
+    if (bytes instanceof Uint8Array) {
+      await file.writeFile(bytes)
+      await file.sync()
+    } else {
+      // The next pieces arrive while these are written.
+      await pipeline(bytes, file.createWriteStream({ flush: true, highWaterMark: 1 << 23 }))
+    }
   } finally {
     await file.close()
   }

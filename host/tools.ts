@@ -60,7 +60,7 @@ export function startTool(command: string, args: string[], verbatim = false): Pr
       stdio: 'ignore',
       windowsVerbatimArguments: verbatim
     })
-    const settled = setTimeout(() => resolve(true), 2000)
+    const settled = setTimeout(() => resolve(true), 1000)
     const answer = (good: boolean) => {
       clearTimeout(settled)
       resolve(good)
