@@ -67,7 +67,7 @@ async function byDesktop(dialog: Dialog): Promise<string> {
   throw new Error('To choose files, Vellumora needs the program zenity or kdialog. Install one.')
 }
 
-export function zenityArguments(dialog: Dialog, owner: string): string[] {
+function zenityArguments(dialog: Dialog, owner: string): string[] {
   const { title, save, folder, multi, start, inFolder, filters } = dialog
   const args = ['--file-selection', `--title=${title}`, '--separator=\n']
   args.push(`--filename=${start}${inFolder ? '/' : ''}`)
@@ -76,19 +76,18 @@ export function zenityArguments(dialog: Dialog, owner: string): string[] {
   if (folder) args.push('--directory')
   if (multi) args.push('--multiple')
   for (const { name, extensions } of folder ? [] : filters)
-    args.push(`--file-filter=${name.replaceAll('|', ' ')} | ${patterns(extensions).join(' ')}`)
+    args.push(`--file-filter=${name} | ${patterns(extensions).join(' ')}`)
   return args
 }
 
-export function kdialogArguments(dialog: Dialog, owner: string): string[] {
+function kdialogArguments(dialog: Dialog, owner: string): string[] {
   const { title, save, folder, multi, start, filters } = dialog
   const args = ['--title', title]
   if (owner) args.push('--attach', owner)
   if (folder) return [...args, '--getexistingdirectory', start]
   if (multi) args.push('--multiple', '--separate-output')
-  // A slash would make it a list of media types.
   const names = filters.map(
-    ({ name, extensions }) => `${patterns(extensions).join(' ')}|${name.replaceAll('/', '\\/')}`
+    ({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`
   )
   return [...args, save ? '--getsavefilename' : '--getopenfilename', start, names.join('\n')]
 }

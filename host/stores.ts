@@ -7,6 +7,7 @@ import type { RecentEntry, RecentExtra, StoredSettings } from './contract'
 import type { Handlers } from './handlers'
 import { saveFile } from './save-file'
 import { userFolder, userPath } from './this-run'
+import { ps, psq } from './tools'
 
 /** A store's value. One that is missing, or that nobody can read, counts as empty. */
 export function readJSON<Value>(path: string, empty: Value): Value {
@@ -59,7 +60,18 @@ function addRecent(path: string, extra: RecentExtra = {}): true {
     opened: Date.now(),
     ...extra
   }
+  if (process.platform === 'win32') void addToSystemRecent(path)
   return writeRecent([entry, ...entries.filter(old => old.path !== path)].slice(0, MOST_RECENT))
+}
+
+/** Windows shows its recent documents in the start menu and on the program's taskbar button. */
+async function addToSystemRecent(path: string): Promise<void> {
+  const signature =
+    '[DllImport("shell32.dll", CharSet = CharSet.Unicode)] public static extern void SHAddToRecentDocs(uint kind, string path);'
+  const script = `$shell = Add-Type -Name Shell -Namespace Recent -PassThru -MemberDefinition ${psq(signature)}
+    $shell::SHAddToRecentDocs(3, ${psq(path)})`
+  // The program's own list has the file in any case.
+  await ps(script).catch(() => {})
 }
 
 function updateRecent(path: string, extra: RecentExtra): true {

@@ -1,7 +1,6 @@
 // What a page asks of its window.
 import type { WindowCommands, WindowState } from './contract'
 import { cur, type Handlers } from './handlers'
-import { logLine } from './log'
 import { thisRun } from './this-run'
 import { closeWindow, createWindow, focused, type HostWindow, viewOf, windows } from './windows'
 
@@ -36,11 +35,11 @@ const COMMANDS: Commands = {
   },
   async spell(_, on) {
     shared.spell = Boolean(on)
-    await Promise.all(windows.map(takeOver))
+    await takeOverAll()
   },
   async zoom(_, factor) {
     shared.zoom = Math.min(Math.max(Number(factor) || 1, 0.8), 2)
-    await Promise.all(windows.map(takeOver))
+    await takeOverAll()
   },
   // No system that the browser runs on lets it draw there for an installed page.
   progress() {},
@@ -55,9 +54,13 @@ const COMMANDS: Commands = {
 /** Gives a window what all document windows share. */
 async function takeOver(window: HostWindow): Promise<void> {
   const view = await viewOf(window)
-  await view
-    .run(on => document.documentElement.setAttribute('spellcheck', String(on)), shared.spell)
-    .catch(error => logLine('main', error))
+  await view.setZoom(shared.zoom)
+  await view.run(on => document.documentElement.setAttribute('spellcheck', on), `${shared.spell}`)
+}
+
+/** Changes all windows; one that is closing keeps what it has. */
+async function takeOverAll(): Promise<void> {
+  await Promise.all(windows.map(window => takeOver(window).catch(() => {})))
 }
 
 export const windowHandlers = {

@@ -67,16 +67,16 @@ export async function createWindow(
 
 /** The hidden window of a command-line job: it is in front, but no document window. */
 export async function createJobWindow(): Promise<HostWindow> {
-  const window = register([])
+  const window = register([], { width: 1000, height: 800 })
   window.closeAllowed = true
   await viewOf(window)
   return window
 }
 
-function register(items: WindowItem[]): HostWindow {
+function register(items: WindowItem[], size?: { width: number; height: number }): HostWindow {
   const window = { id: ++lastId, pending: [...items], ready: false, closeAllowed: false }
   const events = { mayClose: () => mayClose(window), closed: () => forget(window) }
-  views.set(window, openView(window.id, events))
+  views.set(window, openView(window.id, events, size))
   front = window
   return window
 }

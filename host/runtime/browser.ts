@@ -150,7 +150,7 @@ function flags({ profile, hidden, test, port }: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--password-store=basic',
     '--use-mock-keychain',
-    ...(hidden ? ['--headless=new', '--mute-audio'] : []),
+    ...(hidden ? ['--headless=new', '--screen-info={1920x1080}', '--mute-audio'] : []),
     // Asking for the kind of screen costs time.
     ...(process.platform === 'linux' && !hidden && !env.WAYLAND_DISPLAY
       ? ['--ozone-platform=x11']

@@ -21,6 +21,9 @@ export class View {
   #page: Session
   #target: string
   #place: Place = { x: 0, y: 0, width: 0, height: 0 }
+  #zoom = 1
+  /** How many device pixels the screen has for one of the page's, while something hides that. */
+  #screenScale?: Promise<number>
 
   constructor(browser: Session, page: Session, target: string, events: ViewEvents) {
     this.#browser = browser
@@ -96,25 +99,59 @@ export class View {
     return path
   }
 
+  /** Enlarges everything in the window. */
+  async setZoom(zoom: number): Promise<void> {
+    if (zoom === this.#zoom) return
+    this.#zoom = zoom
+    await this.#draw()
+  }
+
+  /** How many device pixels one of the page's takes. */
+  async #scale(): Promise<number> {
+    this.#screenScale ??= this.run(() => devicePixelRatio)
+    return (await this.#screenScale) * this.#zoom
+  }
+
+  /** Draws the page in its window again, after whatever else. */
+  async #draw(): Promise<void> {
+    const scale = await this.#scale()
+    await this.#page.send('Emulation.clearDeviceMetricsOverride')
+    if (this.#zoom === 1) this.#screenScale = undefined
+    else
+      await this.#page.send('Emulation.setDeviceMetricsOverride', {
+        // The window's own size, also after it changes.
+        width: 0,
+        height: 0,
+        deviceScaleFactor: scale,
+        scale: this.#zoom,
+        mobile: false
+      })
+  }
+
   /** The page as a PNG, drawn `size` device pixels large when that is given. */
   async picture(size?: { w: number; h: number }): Promise<Uint8Array> {
+    if (!size) return this.#capture()
+    const scale = await this.#scale()
+    const width = size.w / scale
+    const height = size.h / scale
     try {
-      if (size) {
-        const scale = await this.run(() => devicePixelRatio)
-        await this.#page.send('Emulation.setDeviceMetricsOverride', {
-          width: Math.round(size.w / scale),
-          height: Math.round(size.h / scale),
-          deviceScaleFactor: scale,
-          mobile: false
-        })
-        // The page lays itself out anew and draws what it lacked.
-        await new Promise(done => setTimeout(done, 900))
-      }
-      const { data } = await this.#page.send('Page.captureScreenshot', { format: 'png' })
-      return Buffer.from(data, 'base64')
+      await this.#page.send('Emulation.setDeviceMetricsOverride', {
+        width: Math.ceil(width),
+        height: Math.ceil(height),
+        deviceScaleFactor: scale,
+        mobile: false
+      })
+      // The page lays itself out anew and draws what it lacked.
+      await new Promise(done => setTimeout(done, 900))
+      return await this.#capture({ x: 0, y: 0, width, height, scale: 1 })
     } finally {
-      if (size) await this.#page.send('Emulation.clearDeviceMetricsOverride')
+      await this.#draw()
     }
+  }
+
+  async #capture(clip?: Protocol.Page.Viewport): Promise<Uint8Array> {
+    const { data } = await this.#page.send('Page.captureScreenshot', { format: 'png', clip })
+    return Buffer.from(data, 'base64')
   }
 
   async toFront(): Promise<void> {
