@@ -14,21 +14,23 @@ const WELCOME_AFTER_MS = 400
 
 export async function startApp(): Promise<void> {
   logFaults()
+  listenToHost()
+  // Asked before it is needed: the first document is read while the frame is drawn.
+  const waiting = Promise.all([velm.ready(), velm.cliJob().catch(() => null)])
   await app.init()
   enrichCommands()
   bindKeys()
-  render(h(AppWindow, null), document.getElementById('app')!)
-  installKeys()
-  listenToHost()
-
-  const items = await velm.ready()
-  if (await velm.cliJob().catch(() => null)) {
+  const [items, job] = await waiting
+  if (job) {
     app.cli = true
     await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
     return
   }
+  const opened = openItems(items)
+  render(h(AppWindow, null), document.getElementById('app')!)
+  installKeys()
   velm.onUiAction(({ action }) => run(action))
-  for (const item of items) await openItem(item)
+  await opened
   if (!items.length && app.settings.reopen) await reopenSession()
   if (!app.info.test) {
     if (!items.length && !app.settings.welcomed)
@@ -40,9 +42,7 @@ export async function startApp(): Promise<void> {
 }
 
 function listenToHost(): void {
-  velm.onOpenFiles(async paths => {
-    for (const path of paths) await openItem(path)
-  })
+  velm.onOpenFiles(openItems)
   velm.onFullscreen(on => {
     app.ui.fullscreen = on
     app.notify()
@@ -50,12 +50,14 @@ function listenToHost(): void {
   velm.onCloseRequest(() => closeWindow().catch(failure => app.error(failure)))
 }
 
-async function openItem(item: WindowItem): Promise<void> {
-  try {
-    if (typeof item === 'string') await app.openPath(item)
-    else await openMovedDoc(item)
-  } catch (failure) {
-    app.error(failure)
+async function openItems(items: WindowItem[]): Promise<void> {
+  for (const item of items) {
+    try {
+      if (typeof item === 'string') await app.openPath(item)
+      else await openMovedDoc(item)
+    } catch (failure) {
+      app.error(failure)
+    }
   }
 }
 
