@@ -78,15 +78,15 @@ export function writeValue(value: PdfValue): string {
   return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
 }
 
-const CHUNK = 8192
+const decoder = new TextDecoder('utf-16le')
 
+/** One character a byte. The decoder needs a fraction of the time that building the text would take. */
 export function toText(bytes: Uint8Array): string {
-  let text = ''
-  for (let i = 0; i < bytes.length; i += CHUNK)
-    text += String.fromCharCode(...bytes.subarray(i, i + CHUNK))
-  return text
+  return decoder.decode(new Uint16Array(bytes))
 }
 
 export function toBytes(text: string): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(text, char => char.charCodeAt(0))
+  const bytes = new Uint8Array(text.length)
+  for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i)
+  return bytes
 }
