@@ -13,6 +13,12 @@ import { place } from './place'
 /** A page that shows an older picture waits for the end of a zoom gesture. */
 const REDRAW_DELAY_MS = 120
 
+/** Notes when the window showed its first page, for whoever measures the start. */
+let markFirstPage = () => {
+  performance.mark('first-page')
+  markFirstPage = () => {}
+}
+
 interface PageProps {
   doc: Doc
   box: LayoutBox
@@ -41,6 +47,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     // Opaque, so that the screen needs no blending; the picture is copied as it is.
     target.getContext('2d', { alpha: false })!.drawImage(picture.bmp, 0, 0)
     painted.current = picture.bmp
+    markFirstPage()
   }
 
   const ver = pictureVersion(doc, page)
