@@ -86,9 +86,7 @@ function kdialogArguments(dialog: Dialog, owner: string): string[] {
   if (owner) args.push('--attach', owner)
   if (folder) return [...args, '--getexistingdirectory', start]
   if (multi) args.push('--multiple', '--separate-output')
-  const names = filters.map(
-    ({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`
-  )
+  const names = filters.map(({ name, extensions }) => `${name} (${patterns(extensions).join(' ')})`)
   return [...args, save ? '--getsavefilename' : '--getopenfilename', start, names.join('\n')]
 }
 
