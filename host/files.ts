@@ -69,7 +69,7 @@ async function findFiles(folder: string, endings: string[], deep = false): Promi
   return found.sort(new Intl.Collator().compare)
 }
 
-async function tempFile(name: string, bytes: Uint8Array): Promise<string> {
+async function tempFile(name: string, bytes: Bytes): Promise<string> {
   const folder = userFolder('temp')
   const safe = name.replace(/[^\w. -]+/g, '_').slice(0, 80)
   for (let time = Date.now(); ; time++) {

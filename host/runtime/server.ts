@@ -172,7 +172,9 @@ export class PageServer {
     const bytes: unknown[] = []
     // A file to write goes to the disk as it arrives.
     for (const size of sizes)
-      bytes.push(name === 'writeFile' ? body.stream(size) : await body.take(size))
+      bytes.push(
+        name === 'writeFile' || name === 'tempFile' ? body.stream(size) : await body.take(size)
+      )
     const whole = putBackBytes(JSON.stringify(args), bytes) as unknown[]
     const reply = await this.#carryOut(window, name, whole)
     // The browser listens for the answer only when it has sent everything.
