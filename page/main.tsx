@@ -3,6 +3,8 @@
 import './core/warm-up'
 import './commands'
 import './core/automation'
+import './core/edit-menu'
+import './core/leaving'
 import { showStartFailure, startApp } from './core/start'
 
 startApp().catch(showStartFailure)

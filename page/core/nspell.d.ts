@@ -3,6 +3,8 @@ declare module 'nspell' {
     correct(word: string): boolean
     suggest(word: string): string[]
     add(word: string): Checker
+    dictionary(words: string): Checker
+    compoundRules: unknown[]
   }
-  export default function nspell(affixes: string, words: string): Checker
+  export default function nspell(affixes: string): Checker
 }

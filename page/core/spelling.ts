@@ -17,11 +17,22 @@ async function load(): Promise<void> {
     part('aff'),
     part('dic')
   ])
-  checker = nspell(aff, dic)
-  for (const word of ownWords()) checker.add(word)
+  const words = nspell(aff)
+  const { compoundRules } = words
+  const lines = dic.split('\n').slice(1)
+  // In one go, the word list would stop the window for a third of a second.
+  while (lines.length) {
+    await new Promise(resolve => requestIdleCallback(resolve))
+    // Each addition turns the rules into expressions, and takes them as they came.
+    words.compoundRules = [...compoundRules]
+    // The first line of such a list is its length, which nobody needs.
+    words.dictionary(['', ...lines.splice(0, 2000)].join('\n'))
+  }
+  for (const word of ownWords()) words.add(word)
   addEventListener('storage', ({ key }) => {
-    if (key === OWN_WORDS) for (const word of ownWords()) checker?.add(word)
+    if (key === OWN_WORDS) for (const word of ownWords()) words.add(word)
   })
+  checker = words
 }
 
 function ready(): Checker | undefined {
