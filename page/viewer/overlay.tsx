@@ -52,9 +52,7 @@ export function PageLayers({ doc, i, ppp, vc }: LayersProps) {
   return (
     <div class="page-layers">
       <SearchHits doc={doc} page={i} ppp={ppp} />
-      <svg class="page-marks" aria-hidden="true">
-        <TextMarks doc={doc} page={i} ppp={ppp} />
-      </svg>
+      <TextMarks doc={doc} page={i} ppp={ppp} />
       {pointing && <Links doc={doc} page={i} ppp={ppp} vc={vc} links={links} />}
       {pointing && !organize && (
         <>
@@ -123,7 +121,7 @@ function SearchHits({ doc, page, ppp }: { doc: Doc; page: number; ppp: number })
     if (!found) return null
     const others = found.hits.flatMap(({ rects }, n) => (n === current ? [] : rects))
     return (
-      <svg class="page-marks" aria-hidden="true">
+      <svg class="page-marks text-marks" aria-hidden="true">
         <path class="mark-hit" d={rectsPath(others, ppp)} />
         <path class="mark-hit-current" d={rectsPath(found.hits[current]?.rects ?? [], ppp)} />
       </svg>
@@ -143,7 +141,13 @@ function TextMarks({ doc, page, ppp }: { doc: Doc; page: number; ppp: number }) 
     marks.push(<path key={look} class={look} d={rectsPath(rects, ppp)} />)
   if (spoken) mark('mark-spoken', selRects(text, spoken.start, spoken.end))
   if (range) mark('mark-selection', selRects(text, ...range))
-  return <>{marks}</>
+  return (
+    marks.length > 0 && (
+      <svg class="page-marks text-marks" aria-hidden="true">
+        {marks}
+      </svg>
+    )
+  )
 }
 
 function Links({
