@@ -1,5 +1,5 @@
 // Which comment lies under a point.
-import type { Annot, Point } from '../../engine/types'
+import type { Annot, Point, Rect } from '../../engine/types'
 import type { Doc } from '../core/doc'
 import { fromE, inRect } from '../core/util'
 
@@ -61,10 +61,20 @@ export function hitAnnot(annot: Annot, x: number, y: number, tolerance: number):
   if (type === POLYLINE && annot.vertices) return edges(annot.vertices).some(([a, b]) => near(a, b))
   if ((type === SQUARE || type === CIRCLE || type === POLYGON) && isUnfilled(annot)) {
     // What lies inside an empty shape can be reached through it.
-    const inner = rect.w > 4 * tolerance && rect.h > 4 * tolerance
-    return !(inner && inRect(rect, x, y, -2 * tolerance))
+    const inside =
+      rect.w > 4 * tolerance && rect.h > 4 * tolerance && inRect(rect, x, y, -2 * tolerance)
+    if (!inside) return true
+    if (type === CIRCLE) return ellipseDistance(rect, x, y) <= tolerance + width
+    const corners = (type === POLYGON && annot.vertices) || []
+    return edges([...corners, ...corners.slice(0, 1)]).some(([a, b]) => near(a, b))
   }
   return true
+}
+
+/** Roughly how far a point is from the outline of the ellipse in a rectangle. */
+function ellipseDistance({ x, y, w, h }: Rect, px: number, py: number): number {
+  const radius = Math.hypot((px - x - w / 2) / (w / 2), (py - y - h / 2) / (h / 2))
+  return Math.abs(radius - 1) * Math.min(w / 2, h / 2)
 }
 
 function isUnfilled({ color }: Annot): boolean {
