@@ -56,6 +56,14 @@ export class EngineHeap {
     })
   }
 
+  /** Runs `use` with the address of these 32-bit whole numbers. */
+  withI32<T>(values: ArrayLike<number>, use: (ptr: number) => T): T {
+    return this.with(values.length * 4, ptr => {
+      this.m.pdfium.HEAP32.set(values, ptr >> 2)
+      return use(ptr)
+    })
+  }
+
   /** A copy of the bytes, in a buffer of its own. */
   read(ptr: number, length: number): Uint8Array<ArrayBuffer> {
     return this.m.pdfium.HEAPU8.slice(ptr, ptr + length)

@@ -28,6 +28,29 @@ export interface PageBox {
   bottom: number
 }
 
+/** Points from the edges of a page as displayed. */
+export interface Margins {
+  l: number
+  t: number
+  r: number
+  b: number
+}
+
+/** A page's boxes in page space; null for those that it lacks. */
+export type PageBoxes = Record<'media' | 'crop' | 'bleed' | 'trim' | 'art', Rect | null>
+
+/** What pages are compared by. */
+export interface PageStats {
+  /** The share of dark pixels in the inner part of the page. */
+  ink: number
+  /** Mean greys of 24 by 32 cells, row by row. */
+  tones: number[]
+  chars: number
+  textHash: number
+  w: number
+  h: number
+}
+
 export interface PageInfo {
   /** Displayed size in points, rotation applied. */
   w: number
@@ -119,6 +142,27 @@ export interface AttachmentInfo {
   size?: number
   creationDate?: Date
   checksum: string
+}
+
+/** One digital signature that has been given. */
+export interface SignatureInfo {
+  /** The signature itself, a CMS structure. */
+  contents: Uint8Array
+  byteRange: number[]
+  subFilter: string
+  reason?: string
+  /** As the file states it: "D:2024...". */
+  time?: string
+  /** What a certifying signature allows; 0 for others. */
+  docMDP: number
+}
+
+/** A place in the document that has a name. */
+export interface NamedDest {
+  name: string
+  page: number
+  /** Its top in PDF space, if it gives one. */
+  y: number | null
 }
 
 /** One annotation. Which of the optional fields it has depends on `type`, its subtype number. */

@@ -1,0 +1,211 @@
+// How a page is framed: its turn, its sheet and its boxes.
+import { pageToPdf, pdfRectToPage } from './geometry'
+import type { EngineHost } from './host'
+import type { PageContext } from './layer'
+import { type Frame, setFrame, setFrames } from './page-frames'
+import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from './types'
+
+/** Changes the frame of each page as `change` tells from how it is displayed now. */
+function reframe(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  change: (geo: PageGeometry, info: PageInfo, page: number) => Frame | null
+): true {
+  const frames = new Map<number, Frame>()
+  for (const page of pages) {
+    const frame = change(host.geo(id, page), host.peek(id).pages[page], page)
+    if (frame) frames.set(page, frame)
+  }
+  setFrames(host, id, frames)
+  return true
+}
+
+/** Turns pages clockwise by quarter turns. */
+export function rotatePages(host: EngineHost, id: string, pages: number[], turns: number): true {
+  return reframe(host, id, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
+}
+
+/** The narrowest that a crop leaves of a page. */
+const LEAST = 9
+
+function inside({ w, h }: PageGeometry, { l, t, r, b }: Margins): Rect {
+  return { x: l, y: t, w: Math.max(LEAST, w - l - r), h: Math.max(LEAST, h - t - b) }
+}
+
+/** A page-space rectangle in PDF space. */
+export function pageRectToPdf(geo: PageGeometry, { x, y, w, h }: Rect): PageBox {
+  const [ax, ay] = pageToPdf(geo, x, y)
+  const [bx, by] = pageToPdf(geo, x + w, y + h)
+  return upright({ left: ax, bottom: ay, right: bx, top: by })
+}
+
+function upright({ left, top, right, bottom }: PageBox): PageBox {
+  return {
+    left: Math.min(left, right),
+    bottom: Math.min(top, bottom),
+    right: Math.max(left, right),
+    top: Math.max(top, bottom)
+  }
+}
+
+/** Shows only a part of each page: a rectangle, or what lies inside of margins. */
+export function cropPages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  rect: Rect | null,
+  margins?: Margins
+): true {
+  return reframe(host, id, pages, geo => {
+    const part = margins ? inside(geo, margins) : rect
+    return part && { CropBox: pageRectToPdf(geo, part) }
+  })
+}
+
+/** Shows another part of each page. */
+export function cropEach(host: EngineHost, id: string, parts: Map<number, Rect>): void {
+  reframe(host, id, [...parts.keys()], (geo, _, page) => ({
+    CropBox: pageRectToPdf(geo, parts.get(page)!)
+  }))
+}
+
+/** Shows the whole sheet again. */
+export function uncropPages(host: EngineHost, id: string, pages: number[]): true {
+  return reframe(host, id, pages, (_, { mediaBox }) => (mediaBox ? { CropBox: mediaBox } : null))
+}
+
+const BOX_NAMES = { trim: 'TrimBox', bleed: 'BleedBox', art: 'ArtBox', media: 'MediaBox' } as const
+
+/** Sets one of the boxes that print shops work with, or the sheet itself, by margins. */
+export function setPageBox(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  kind: keyof typeof BOX_NAMES,
+  margins: Margins
+): true {
+  const name = BOX_NAMES[kind]
+  if (!name) throw new Error(`There is no page box named ${kind}.`)
+  return reframe(host, id, pages, geo => {
+    const box = pageRectToPdf(geo, inside(geo, margins))
+    return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
+  })
+}
+
+/** The boxes in the order of PDFium's numbers for them. */
+const BOXES = ['media', 'crop', 'bleed', 'trim', 'art'] as const
+
+export function pageBoxes(host: EngineHost, id: string, page: number): PageBoxes {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const docPtr = host.docPtr(id)
+  const boxes: PageBoxes = { media: null, crop: null, bleed: null, trim: null, art: null }
+  mem.with(16, ptr => {
+    BOXES.forEach((kind, number) => {
+      if (!m.EPDF_GetPageBoxByIndex(docPtr, page, number, ptr)) return
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      boxes[kind] = pdfRectToPage(geo, left, bottom, right, top)
+    })
+  })
+  return boxes
+}
+
+const GETTERS = {
+  BleedBox: 'FPDFPage_GetBleedBox',
+  TrimBox: 'FPDFPage_GetTrimBox',
+  ArtBox: 'FPDFPage_GetArtBox'
+} as const
+
+/** A box that the page states itself. */
+function ownBox(
+  { m, mem }: EngineHost,
+  { pagePtr }: PageContext,
+  name: keyof typeof GETTERS
+): PageBox | null {
+  return mem.with(16, ptr => {
+    if (!m[GETTERS[name]](pagePtr, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
+    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    return { left, bottom, right, top }
+  })
+}
+
+/** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
+export function resizePages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  width: number,
+  height: number,
+  fit = true
+): true {
+  const { m, mem } = host
+  for (const page of pages) host.page(id, page)
+  const ctx = host.ctx(id)
+  for (const page of new Set(pages)) {
+    const { cropBox, mediaBox, rot } = host.peek(id).pages[page]
+    const shown = cropBox ?? mediaBox
+    if (!shown) continue
+    const box = upright(shown)
+    const [w, h] = rot % 2 ? [height, width] : [width, height]
+    const [boxW, boxH] = [box.right - box.left, box.top - box.bottom]
+    const scale = fit ? Math.min(w / boxW, h / boxH) : 1
+    const dx = (w - boxW * scale) / 2 - box.left * scale
+    const dy = (h - boxH * scale) / 2 - box.bottom * scale
+    const sheet = { left: 0, bottom: 0, right: w, top: h }
+    const frame: Frame = { MediaBox: sheet, CropBox: sheet }
+    ctx.borrowPage(page, loaded => {
+      // The matrix, then the clip rectangle.
+      mem.withF32([scale, 0, 0, scale, dx, dy, 0, 0, w, h], ptr =>
+        m.FPDFPage_TransFormWithClip(loaded.pagePtr, ptr, ptr + 24)
+      )
+      m.FPDFPage_TransformAnnots(loaded.pagePtr, scale, 0, 0, scale, dx, dy)
+      for (const name of ['BleedBox', 'TrimBox', 'ArtBox'] as const) {
+        const own = ownBox(host, loaded, name)
+        if (!own) continue
+        frame[name] = {
+          left: own.left * scale + dx,
+          bottom: own.bottom * scale + dy,
+          right: own.right * scale + dx,
+          top: own.top * scale + dy
+        }
+      }
+      setFrame(host, loaded, frame)
+    })
+  }
+  host.pagesChanged(id)
+  return true
+}
+
+/** Which displayed margins lie left, below, right and above in PDF space, by the page's turn. */
+const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
+  ({ l, t, r, b }) => [l, b, r, t],
+  ({ l, t, r, b }) => [t, l, b, r],
+  ({ l, t, r, b }) => [r, t, l, b],
+  ({ l, t, r, b }) => [b, r, t, l]
+]
+
+/** Adds white space around pages. */
+export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
+  return reframe(host, id, pages, ({ rot }, { mediaBox, cropBox = mediaBox }) => {
+    if (!mediaBox || !cropBox) return null
+    const [left, bottom, right, top] = SIDES[rot](margins)
+    const shown = upright(cropBox)
+    const crop = {
+      left: shown.left - left,
+      bottom: shown.bottom - bottom,
+      right: shown.right + right,
+      top: shown.top + top
+    }
+    const media = upright(mediaBox)
+    return {
+      MediaBox: {
+        left: Math.min(crop.left, media.left),
+        bottom: Math.min(crop.bottom, media.bottom),
+        right: Math.max(crop.right, media.right),
+        top: Math.max(crop.top, media.top)
+      },
+      CropBox: crop
+    }
+  })
+}

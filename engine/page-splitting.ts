@@ -1,0 +1,116 @@
+// One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
+import type { EngineHost } from './host'
+import { cropEach } from './page-boxes'
+import { duplicatePages } from './page-copies'
+import { grayAt, smallPicture } from './page-measures'
+import type { Rect } from './types'
+
+/** Cuts pages into equal tiles, a page each; answers how many pages they became. */
+export function splitPages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  columns: number,
+  rows: number,
+  rightToLeft = false
+): number {
+  const tiles = columns * rows
+  if (tiles < 2) return 0
+  return split(host, id, pages, page => {
+    const { w, h } = host.geo(id, page)
+    const [tileW, tileH] = [w / columns, h / rows]
+    return Array.from({ length: tiles }, (_, tile) => {
+      const column = tile % columns
+      const x = (rightToLeft ? columns - 1 - column : column) * tileW
+      return { x, y: Math.floor(tile / columns) * tileH, w: tileW, h: tileH }
+    })
+  })
+}
+
+/** Cuts scanned spreads at their folds; answers where those are, in page order. */
+export function splitAtFold(host: EngineHost, id: string, pages: number[], swap = false): number[] {
+  const folds: number[] = []
+  split(host, id, pages, page => {
+    const fold = Math.round(foldOf(host, id, page))
+    const { w, h } = host.geo(id, page)
+    const halves = [
+      { x: 0, y: 0, w: fold, h },
+      { x: fold, y: 0, w: w - fold, h }
+    ]
+    folds.push(fold)
+    return swap ? halves.reverse() : halves
+  })
+  return folds
+}
+
+/** Puts the parts of each page, which `cut` tells in page order, in its place. */
+function split(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  cut: (page: number) => Rect[]
+): number {
+  const listed = [...new Set(pages)].sort((a, b) => a - b)
+  for (const page of listed) host.page(id, page)
+  const parts = listed.map(cut)
+  duplicatePages(
+    host,
+    id,
+    listed.flatMap((page, i) => parts[i].slice(1).map(() => page))
+  )
+  let shift = 0
+  const crops = listed.flatMap((page, i) => {
+    const first = page + shift
+    shift += parts[i].length - 1
+    return parts[i].map((rect, k): [number, Rect] => [first + k, rect])
+  })
+  cropEach(host, id, new Map(crops))
+  return crops.length
+}
+
+/** How far from the middle a fold may lie, as a share of the width. */
+const REACH = 0.15
+/** How much darker than the paper beside it a fold's shadow is. */
+const SHADOW = 6
+const INK = 140
+
+/** Where the fold of a scanned spread lies: its shadow, or else the widest gap between the texts. */
+export function foldOf(host: EngineHost, id: string, page: number): number {
+  const { w, h, data, scale } = smallPicture(host, id, page, 600)
+  const from = Math.floor(w * (0.5 - REACH))
+  const to = Math.ceil(w * (0.5 + REACH))
+  // The shade of a column's paper: text makes only some of its pixels dark.
+  const papers = Array.from({ length: w }, (_, x) => {
+    const grays = Array.from({ length: h }, (_, y) => grayAt(data, y * w + x)).sort((a, b) => a - b)
+    return { shade: grays[Math.floor(h * 0.6)], inked: grays[Math.floor(h * 0.01)] < INK }
+  })
+  const near = Math.max(3, Math.round(w * 0.04))
+  let fold = w / 2
+  let darkest = SHADOW
+  for (let x = from; x < to; x++) {
+    const beside = Math.min(papers[x - near]?.shade ?? 0, papers[x + near]?.shade ?? 0)
+    if (beside - papers[x].shade <= darkest) continue
+    darkest = beside - papers[x].shade
+    fold = x + 0.5
+  }
+  if (darkest === SHADOW)
+    fold =
+      widestGap(
+        papers.map(paper => paper.inked),
+        from,
+        to
+      ) ?? fold
+  return Math.min(host.geo(id, page).w, fold / scale)
+}
+
+/** The middle of the widest run of empty columns. */
+function widestGap(inked: boolean[], from: number, to: number): number | null {
+  let best: [number, number] | null = null
+  for (let x = from; x < to; x++) {
+    if (inked[x]) continue
+    const start = x
+    while (x < to && !inked[x]) x++
+    if (!best || x - start > best[1] - best[0]) best = [start, x]
+  }
+  return best && (best[0] + best[1]) / 2
+}
