@@ -1,0 +1,149 @@
+// The pages as people use them: in the real program, with mouse and keyboard.
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import { openProgram } from '../../tests/window'
+import type { AppStore } from '../core/app'
+
+declare global {
+  interface Window {
+    __vellumora: AppStore
+  }
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumora-viewer-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+const file = join(folder, 'pages.pdf')
+writeFileSync(
+  file,
+  await makePdf(Array.from({ length: 40 }, (_, at) => ({ text: [`Page ${at + 1} of pears`] })))
+)
+
+const { page } = await openProgram([file])
+await page.waitForSelector('.page:not([data-blank])')
+await page.evaluate(() => document.fonts.ready)
+
+const view = () =>
+  page.evaluate(() => {
+    const { view, sel } = window.__vellumora.doc!
+    const top = document.querySelector('.viewer')!.scrollTop
+    return { page: view.page, zoom: view.zoom, fit: view.fit, top, sel }
+  })
+/** Waits until the view is as it should be, and fails showing how it is instead. */
+async function becomes(what: string, test: (now: Awaited<ReturnType<typeof view>>) => boolean) {
+  const end = Date.now() + 5000
+  let now = await view()
+  while (!test(now)) {
+    assert.ok(Date.now() < end, `${what}: ${JSON.stringify(now)}`)
+    await new Promise(resolve => setTimeout(resolve, 30))
+    now = await view()
+  }
+  return now
+}
+const setView = (change: object) =>
+  page.evaluate(change => {
+    const doc = window.__vellumora.doc!
+    Object.assign(doc.view, change)
+    doc.touch()
+  }, change)
+/** The middle of the viewer in window pixels. */
+const middle = () =>
+  page.$eval('.viewer', el => {
+    const { x, y, width, height } = el.getBoundingClientRect()
+    return { x: x + width / 2, y: y + height / 2 }
+  })
+/** Where a point of page 1 shows, in window pixels. */
+const pagePoint = (x: number, y: number) =>
+  page.$eval(
+    '.page[data-page="0"]',
+    (el, x, y) => {
+      const box = el.getBoundingClientRect()
+      return { x: box.x + (x * box.width) / 612, y: box.y + (y * box.height) / 792 }
+    },
+    x,
+    y
+  )
+
+test('dragging over words selects them, a double click one of them', async () => {
+  const start = await pagePoint(73, 68)
+  await page.mouse.move(start.x, start.y)
+  await page.waitForFunction(() => window.__vellumora.doc!.cachedText(0))
+  await page.mouse.down()
+  const end = await pagePoint(300, 68)
+  await page.mouse.move(end.x, end.y, { steps: 4 })
+  await page.mouse.up()
+  const all = await becomes('a selection', ({ sel }) => sel?.kind === 'text')
+  assert.deepEqual(all.sel, { kind: 'text', page: 0, start: 0, end: 15 })
+  await page.waitForSelector('.mini-bar')
+  const word = await pagePoint(138, 68)
+  await page.mouse.click(word.x, word.y, { count: 2 })
+  await becomes('a word', ({ sel }) => sel?.kind === 'text' && sel.start === 10 && sel.end === 15)
+})
+
+test('Ctrl and the wheel zoom about the pointer', async () => {
+  const point = await pagePoint(200, 200)
+  const { zoom } = await view()
+  await page.mouse.move(point.x, point.y)
+  await page.keyboard.down('Control')
+  await page.mouse.wheel({ deltaY: -100 })
+  await page.keyboard.up('Control')
+  const now = await becomes('a larger zoom', after => after.zoom > zoom * 1.2)
+  assert.equal(now.fit, null)
+  const after = await pagePoint(200, 200)
+  assert.ok(Math.hypot(after.x - point.x, after.y - point.y) < 2, JSON.stringify({ point, after }))
+})
+
+test('scrolling draws the pages that come into view, and changes the current one', async () => {
+  await setView({ fit: 'width' })
+  const { x, y } = await middle()
+  await page.mouse.move(x, y)
+  for (let i = 0; i < 20; i++) await page.mouse.wheel({ deltaY: 600 })
+  const { page: current } = await becomes('a later page', now => now.page > 3)
+  await page.waitForSelector(`.page[data-page="${current}"]:not([data-blank])`)
+  assert.ok((await page.$$('.page')).length < 8)
+})
+
+test('one page at a time, the wheel turns pages at their ends', async () => {
+  await setView({ mode: 'single', fit: 'page', page: 5 })
+  await page.waitForSelector('.page[data-page="5"]')
+  await page.mouse.wheel({ deltaY: 100 })
+  await becomes('the next page', now => now.page === 6)
+  await page.mouse.wheel({ deltaY: -100 })
+  await becomes('the page before', now => now.page === 5)
+  await page.waitForSelector('.page[data-page="5"]:not([data-blank])')
+  assert.equal((await page.$$('.page')).length, 1)
+})
+
+test('with the Space bar held, any press drags the view', async () => {
+  await setView({ mode: 'continuous', fit: null, zoom: 2, page: 0 })
+  const { x, y } = await middle()
+  const { top } = await view()
+  await page.mouse.move(x, y)
+  await page.keyboard.down('Space')
+  await page.mouse.down()
+  await page.mouse.move(x, y - 120, { steps: 3 })
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  await becomes('another scroll position', now => Math.abs(now.top - top - 120) < 2)
+})
+
+test('an edited page shows its old picture until the new one is there', async () => {
+  await setView({ fit: 'width' })
+  await page.waitForSelector('.page:not([data-blank])')
+  const blank = await page.evaluate(async () => {
+    const doc = window.__vellumora.doc!
+    const before = doc.bitmaps.get(doc.view.page)?.bmp
+    doc.invalidate([doc.view.page])
+    const shown = `.page[data-page="${doc.view.page}"]`
+    let blank = false
+    while (doc.bitmaps.get(doc.view.page)?.bmp === before) {
+      blank ||= !!document.querySelector(`${shown}[data-blank]`)
+      await new Promise(requestAnimationFrame)
+    }
+    return blank
+  })
+  assert.equal(blank, false)
+})
