@@ -1,6 +1,37 @@
 // The operations on the document as a whole.
-import { attachments } from './attachments'
-import { bookmarks } from './bookmarks'
+import {
+  addAttachment,
+  attachmentData,
+  attachments,
+  removeAllAttachments,
+  removeAttachment
+} from './attachments'
+import { bookmarks, setBookmarks } from './bookmarks'
+import { setMetadata } from './metadata'
+import { namedDests } from './named-places'
+import { decrypt, encrypt, unlockOwner } from './protection'
+import { removeAllComments, removeLinks } from './removals'
+import { javascript } from './scripts'
+import { signatures } from './signatures'
+import { structTree } from './structure'
 import type { OpTable } from './table'
 
-export const engineDocOps = { attachments, bookmarks } satisfies OpTable
+export const engineDocOps = {
+  bookmarks,
+  setBookmarks,
+  attachments,
+  addAttachment,
+  removeAttachment,
+  attachmentData,
+  removeAllAttachments,
+  setMetadata,
+  encrypt,
+  decrypt,
+  unlockOwner,
+  signatures,
+  removeAllComments,
+  removeLinks,
+  javascript,
+  structTree,
+  namedDests
+} satisfies OpTable

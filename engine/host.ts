@@ -67,6 +67,8 @@ export class EngineHost {
   readonly mem: EngineHeap
   /** Where operations that take long report to; the worker sends it on to the page. */
   onProgress: (progress: EngineProgress) => void = () => {}
+  /** Which password opens a snapshot: the document may have been given another one since. */
+  private readonly snapshotPasswords = new WeakMap<Uint8Array, string>()
   /** Makes a picture file of pixels; a browser's canvas unless replaced, as tests in Node must. */
   encodePicture = encodeOnCanvas
 
@@ -328,6 +330,7 @@ export class EngineHost {
     const state = this.peek(id)
     const snap = state.nextSnap++
     state.snaps.set(snap, bytes)
+    this.snapshotPasswords.set(bytes, state.pw)
     state.snapBytes += bytes.length
     for (const old of state.snaps.keys()) {
       if (state.snapBytes <= SNAPSHOT_BUDGET || state.snaps.size <= 2) break
@@ -344,7 +347,7 @@ export class EngineHost {
     const { snaps, size, pw } = this.st(id)
     const bytes = snaps.get(snap)
     if (!bytes) throw new Error('That change can no longer be undone.')
-    this.exchange(id, bytes, pw).size = size
+    this.exchange(id, bytes, this.snapshotPasswords.get(bytes) ?? pw).size = size
     return this.info(id)
   }
 

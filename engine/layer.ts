@@ -1,10 +1,24 @@
 // The PDF engine layer over PDFium, with its faults corrected. The library keeps many of its methods
 // to itself; `LayerInside` lists those that this program calls or replaces.
 import { PdfiumNative } from '@embedpdf/engines/pdfium'
-import type { PdfDocumentObject, PdfErrorReason, PdfPageObject, Task } from '@embedpdf/models'
+import {
+  type PdfDocumentObject,
+  PdfErrorCode,
+  type PdfErrorReason,
+  type PdfPageObject,
+  type Task
+} from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { correctAnnotations } from './layer-annots'
-import type { Annot, EngineRect, FormFieldValue, PageBox, Point, StampSource } from './types'
+import type {
+  Annot,
+  EngineRect,
+  FormFieldValue,
+  LinkTarget,
+  PageBox,
+  Point,
+  StampSource
+} from './types'
 
 /** A loaded page, from the layer's page cache. */
 export interface PageContext {
@@ -55,6 +69,20 @@ interface LayerInside {
   getAnnotString(annot: number, key: string): string | undefined
   setAnnotString(annot: number, key: string, text: string): boolean
   setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean
+  /** Takes the action if there is one, else the destination. */
+  readPdfBookmarkTarget(
+    docPtr: number,
+    getAction: () => number,
+    getDest: () => number
+  ): LinkTarget | undefined
+  /** Writes what every annotation may say: author, text, dates, flags, what it answers. */
+  applyBaseAnnotationProperties(
+    doc: PdfDocumentObject,
+    page: PdfPageObject,
+    pagePtr: number,
+    annotPtr: number,
+    annot: Annot
+  ): boolean
   readPageAnnoRect(annot: number): PageBox
   /** The angle of an annotation that was turned by itself, and its box before. */
   getAnnotExtendedRotation(annot: number): number
@@ -216,5 +244,14 @@ export function settled<T>(task: Task<T, PdfErrorReason>): T {
   const state = task.state
   if (state.stage === 1) return state.result
   if (state.stage === 0) throw new Error('The PDF engine did not finish its work.')
-  throw codedError(`Task rejected: ${JSON.stringify(state.reason)}`, state.reason.code)
+  throw rejection(state.reason)
+}
+
+/** A failure in the layer's own form, for what this program does in its place. */
+export function layerError(code: keyof typeof PdfErrorCode, message: string): Error {
+  return rejection({ code: PdfErrorCode[code], message })
+}
+
+function rejection(reason: PdfErrorReason): Error {
+  return codedError(`Task rejected: ${JSON.stringify(reason)}`, reason.code)
 }

@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import { makePdf } from '../tests/pdf'
+import { OPS } from './ops'
+import { openHost } from './testing'
+import type { BookmarkNode } from './types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+/** Saves the document and opens what was saved. */
+const reopen = (password = '') => host.open('a', host.save('a'), password)
+
+const place = (mode: number, view: number[] = []): BookmarkNode['target'] => ({
+  type: 'destination',
+  destination: { pageIndex: 1, zoom: { mode }, view }
+})
+
+const TREE: BookmarkNode[] = [
+  {
+    title: 'Größe 漢字',
+    target: {
+      type: 'destination',
+      destination: {
+        pageIndex: 0,
+        zoom: { mode: 1, params: { x: 10, y: 700, zoom: 0 } },
+        view: [10, 700, 0]
+      }
+    },
+    children: [
+      { title: 'Whole page', target: place(2), children: [] },
+      { title: 'Part', target: place(5, [1, 2, 3, 4]), children: [] },
+      { title: 'Nowhere', target: undefined, children: [] }
+    ]
+  },
+  {
+    title: 'Web',
+    target: { type: 'action', action: { type: 3, uri: 'https://example.org/' } },
+    children: []
+  }
+]
+
+test('bookmarks are written as they are read', async () => {
+  host.open('a', await makePdf([{}, {}]))
+  OPS.setBookmarks(host, 'a', TREE)
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+  const elsewhere: BookmarkNode = { title: 'X', target: { type: 'action', action: { type: 0 } } }
+  assert.throws(() => OPS.setBookmarks(host, 'a', [...TREE, elsewhere]), /Task rejected/)
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE, 'after a refusal')
+  OPS.setBookmarks(host, 'a', [])
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), [])
+})
+
+test('bookmarks follow their pages', async () => {
+  host.open('a', await makePdf([{}, {}, {}]))
+  OPS.setBookmarks(host, 'a', [{ title: 'Second', target: place(2) }])
+  OPS.movePages(host, 'a', [1], 2)
+  OPS.deletePages(host, 'a', [0])
+  reopen()
+  const [{ target }] = OPS.bookmarks(host, 'a')
+  assert.equal(target?.type === 'destination' && target.destination.pageIndex, 1)
+})
+
+test('files are attached, read and removed', async () => {
+  host.open('a', await makePdf([{}]))
+  const data = new TextEncoder().encode('one,two')
+  OPS.addAttachment(host, 'a', 'Übersicht.csv', data, 'A table', 'text/csv')
+  OPS.addAttachment(host, 'a', 'b.bin', new Uint8Array([0, 1, 2]))
+  assert.throws(() => OPS.addAttachment(host, 'a', 'b.bin', data), /already exists/)
+  assert.throws(() => OPS.addAttachment(host, 'a', 'c.bin', new Uint8Array()), /empty/)
+  reopen()
+  const files = OPS.attachments(host, 'a')
+  assert.deepEqual(
+    files.map(({ name, size }) => [name, size]),
+    [
+      ['b.bin', 3],
+      ['Übersicht.csv', 7]
+    ]
+  )
+  const { description, mimeType, checksum, creationDate } = files[1]
+  assert.deepEqual([description, mimeType], ['A table', 'text/csv'])
+  assert.match(checksum, /^[0-9a-f]{32}$/i)
+  assert.ok(Math.abs(Number(creationDate) - Date.now()) < 25 * 3_600_000)
+  assert.deepEqual(OPS.attachmentData(host, 'a', files[1]), data)
+  assert.throws(() => OPS.removeAttachment(host, 'a', { index: 2 }), /out of range/)
+  OPS.removeAttachment(host, 'a', files[0])
+  assert.equal(OPS.removeAllAttachments(host, 'a'), 1)
+  assert.equal(host.info('a').attachmentCount, 0)
+})
+
+test('information entries change alone', async () => {
+  host.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
+  const creationDate = new Date(Date.UTC(2020, 1, 3, 4, 5, 6))
+  OPS.setMetadata(host, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
+  reopen()
+  const { metadata } = host.info('a')
+  assert.equal(metadata.title, 'Titel ü')
+  assert.equal(metadata.author, 'Ann')
+  assert.deepEqual(metadata.creationDate, creationDate)
+  assert.equal(metadata.custom?.Client, 'C')
+  OPS.setMetadata(host, 'a', { author: null })
+  reopen()
+  assert.equal(host.info('a').metadata.author, null)
+})
+
+test('a password protects the saved file, and only its owner takes it off', async () => {
+  host.open('a', await makePdf([{ text: ['Secret'] }]))
+  OPS.encrypt(host, 'a', 'open', 'own', 0)
+  assert.throws(() => host.open('b', host.save('a')), { code: 'password' })
+  reopen('open')
+  assert.throws(() => OPS.decrypt(host, 'a'), /owner/)
+  assert.throws(() => OPS.encrypt(host, 'a', '', 'mine', -1), /owner/)
+  assert.equal(OPS.unlockOwner(host, 'a', 'open'), false)
+  assert.equal(OPS.unlockOwner(host, 'a', 'own'), true)
+  OPS.decrypt(host, 'a')
+  reopen()
+  assert.equal(host.info('a').encrypted, false)
+})
+
+test('a change of password can be undone', async () => {
+  host.open('a', await makePdf([{}]))
+  OPS.encrypt(host, 'a', '', 'first', -1)
+  reopen('first')
+  const snap = host.snapshot('a')
+  OPS.encrypt(host, 'a', 'second', '2nd', -1)
+  host.restore('a', snap)
+  assert.equal(host.info('a').ownerUnlocked, true)
+})
+
+test('comments and links are removed apart, fields stay', async () => {
+  const file = await makePdf([{}, {}], doc => {
+    const [page] = doc.getPages()
+    const add = (Subtype: string) =>
+      page.node.addAnnot(
+        doc.context.register(doc.context.obj({ Type: 'Annot', Subtype, Rect: [9, 9, 50, 50] }))
+      )
+    for (const subtype of ['Text', 'Popup', 'Link', 'Highlight']) add(subtype)
+    doc.getForm().createTextField('field').addToPage(page)
+  })
+  host.open('a', file)
+  assert.equal(OPS.removeAllComments(host, 'a'), 3)
+  assert.equal(OPS.removeLinks(host, 'a'), 1)
+  reopen()
+  assert.equal(OPS.pageFields(host, 'a', 0).length, 1)
+  assert.equal(OPS.annots(host, 'a', 0).filter(({ type }) => type !== 20).length, 0)
+})
+
+test('scripts, named places and the structure tree are read', async () => {
+  const file = await makePdf([{}, {}], doc => {
+    const { context, catalog } = doc
+    const [first, second] = doc.getPages()
+    const places = ['b', [second.ref, 'XYZ', 0, 700, null], 'a', [first.ref, 'Fit']]
+    const script = { S: 'JavaScript', JS: PDFString.of('app.alert(1)') }
+    const named = (list: unknown[]) => ({
+      Names: list.map(item => (typeof item === 'string' ? PDFString.of(item) : item)) as never
+    })
+    const names = { Dests: named(places), JavaScript: named(['start', script]) }
+    catalog.set(PDFName.of('Names'), context.obj(names))
+    const root = context.nextRef()
+    const element = context.register(
+      context.obj({
+        Type: 'StructElem',
+        S: 'Figure',
+        P: root,
+        Pg: first.ref,
+        Alt: PDFString.of('A cat'),
+        K: 0
+      })
+    )
+    const parents = context.obj({ Nums: [0, [element]] })
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: [element], ParentTree: parents }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
+    catalog.set(PDFName.of('MarkInfo'), context.obj({ Marked: true }))
+    first.node.set(PDFName.of('StructParents'), context.obj(0))
+  })
+  host.open('a', file)
+  assert.deepEqual(OPS.javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
+  assert.deepEqual(OPS.namedDests(host, 'a'), [
+    { name: 'a', page: 0, y: null },
+    { name: 'b', page: 1, y: 700 }
+  ])
+  const [figure, ...others] = OPS.structTree(host, 'a', 0)
+  assert.equal(others.length, 0)
+  assert.deepEqual([figure.type, figure.alt, figure.mcid], ['Figure', 'A cat', 0])
+  assert.deepEqual(OPS.structTree(host, 'a', 1), [])
+  assert.deepEqual(OPS.signatures(host, 'a'), [])
+})
