@@ -153,7 +153,8 @@ export class ViewerCtl {
         return
       }
     }
-    if (!box || !el) {
+    // A document that isn't on screen has no height to scroll; its next drawing comes back here.
+    if (!box || !el?.clientHeight) {
       doc.scrollTo = { page, y, x }
       return
     }
