@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
+import { unlike } from '../tests/pictures'
 import type { NewAnnot } from './annotations'
 import { setTextActive } from './drawing'
 import { OPS } from './ops'
 import { openHost } from './testing'
-import type { Annot, EngineRect, FieldWidget, PagePixels, Point, StampSource } from './types'
+import type { Annot, EngineRect, FieldWidget, Point, StampSource } from './types'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -196,19 +197,6 @@ for (const rotate of [0, 90, 180, 270])
     }
   })
 
-/** Pixels that differ clearly, as a part of those that are drawn in `a`. */
-function unlike(a: PagePixels, b: PagePixels): number {
-  assert.deepEqual([a.w, a.h], [b.w, b.h])
-  let drawn = 0
-  let different = 0
-  for (let i = 0; i < a.data.length; i += 4) {
-    const distance = [0, 1, 2].map(k => Math.abs(a.data[i + k] - b.data[i + k]))
-    if (a.data[i] + a.data[i + 1] + a.data[i + 2] < 765) drawn++
-    if (Math.max(...distance) > 100) different++
-  }
-  return different / drawn
-}
-
 /** A picture of four colours, so that a turned or moved one shows. */
 const PICTURE = {
   width: 2,
@@ -244,6 +232,22 @@ test('a stamp keeps its picture when its comment changes', async () => {
   OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Approved' })
   const after = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
   assert.equal(unlike(before, after), 0)
+})
+
+test("another program's drawing stays until its looks are changed", async () => {
+  host.open('doc', await makePdf([{}]))
+  const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
+  const drawing = await makePdf([{ size: [50, 50], text: ['A', 'drawing'] }], doc => {
+    doc.getPage(0).drawCircle({ x: 25, y: 25, size: 20 })
+  })
+  assert.equal(OPS.setAppearanceFromPdf(host, 'doc', 0, id, drawing), true)
+  const draw = () => OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+  const before = draw()
+  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, contents: 'Seen', flags: ['locked'] })
+  assert.deepEqual([byId('doc', id)?.contents, byId('doc', id)?.flags], ['Seen', ['locked']])
+  assert.equal(unlike(before, draw()), 0)
+  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, color: '#00ff00' })
+  assert.ok(unlike(before, draw()) > 0.5)
 })
 
 test("a text box's text has its own colour, not the border's", async () => {

@@ -1,5 +1,6 @@
 // Annotations: listing, creating, changing, removing and drawing them into the page.
 // An annotation is found by its name; reading gives a name to each that has none.
+import { changeDetails } from './annot-details'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError, settled } from './layer'
@@ -131,14 +132,14 @@ export function withAnnot<T>(
   id: string,
   page: number,
   name: string,
-  use: (annot: number) => T
+  use: (annot: number, pagePtr: number) => T
 ): T | null {
   host.page(id, page)
   return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
     const annot = annotPtr(host, pagePtr, name)
     if (!annot) return null
     try {
-      return use(annot)
+      return use(annot, pagePtr)
     } finally {
       host.m.FPDFPage_CloseAnnot(annot)
     }
@@ -193,6 +194,7 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const record = host.page(id, page)
   if (MOVABLE.has(annot.type)) return moveAnnot(host, id, page, annot)
   checkColors(annot)
+  if (changeDetails(host, id, page, annot)) return true
   settled(host.e.updatePageAnnotation(host.doc(id), record, { ...annot, pageIndex: page }))
   return true
 }

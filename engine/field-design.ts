@@ -1,10 +1,11 @@
 // Making form fields and changing what they are: place, name, tips, grouping, flattening.
 import { checkColors, flattenAnnots, placeAnnot, removeAnnot, withAnnot } from './annotations'
-import { FIELD, fields, findWidget, pageFields, setField } from './fields'
+import { markTurned } from './field-drawing'
+import { FIELD, fields, findWidget, pageFields, redrawField, setField } from './fields'
 import { withForm } from './form-session'
 import type { EngineHost } from './host'
 import { settled } from './layer'
-import type { FieldWidget, FormFieldValue, Rect } from './types'
+import type { FieldWidget, Rect } from './types'
 
 const WIDGET = 20
 const PRINT = 4
@@ -16,29 +17,18 @@ export function createField(
   widget: FieldWidget
 ): string {
   const record = host.page(id, page)
-  const { type, value, options = [] } = widget.field
+  const { type } = widget.field
   if (![FIELD.TEXT, FIELD.CHECKBOX, FIELD.RADIO, FIELD.COMBO, FIELD.LIST].includes(type))
     throw new Error('Vellumora cannot make that kind of field here.')
   checkColors(widget)
   const name = widget.id || crypto.randomUUID()
   const wanted = { ...widget, id: name, type: WIDGET, pageIndex: page }
   settled(host.e.createPageAnnotation(host.doc(id), record, wanted))
-  const show = (value: FormFieldValue) => {
-    try {
-      setField(host, id, page, name, value)
-    } catch {
-      // The field is there; it shows its value as soon as somebody fills it in.
-    }
-  }
-  const select = (index: number, isSelected: boolean) =>
-    show({ kind: 'selection', index, isSelected })
-  if (type === FIELD.TEXT) {
-    show({ kind: 'text', text: `${value ?? ''} ` })
-    show({ kind: 'text', text: value ?? '' })
-  } else if (options.length && (type === FIELD.COMBO || type === FIELD.LIST)) {
-    const chosen = options.findIndex(option => option.isSelected)
-    select(Math.max(0, chosen), true)
-    if (chosen < 0) select(0, false)
+  withAnnot(host, id, page, name, annot => markTurned(host, annot, record.rotation))
+  try {
+    redrawField(host, id, page, name)
+  } catch {
+    // The field is there; it shows its value as soon as somebody fills it in.
   }
   return name
 }
@@ -48,6 +38,7 @@ export function updateField(host: EngineHost, id: string, page: number, widget: 
   checkColors(widget)
   const wanted = { ...widget, type: WIDGET, pageIndex: page }
   settled(host.e.updatePageAnnotation(host.doc(id), record, wanted))
+  redrawField(host, id, page, widget.id)
   return true
 }
 
@@ -59,13 +50,10 @@ export function setWidgetRect(
   { x, y, w, h }: Rect
 ): true {
   const rect = { origin: { x, y }, size: { width: w, height: h } }
-  const moved = withAnnot(host, id, page, widget, annot => {
-    const placed = placeAnnot(host, id, page, annot, rect)
-    if (placed) host.m.EPDFAnnot_GenerateFormFieldAP(annot)
-    return placed
-  })
+  const moved = withAnnot(host, id, page, widget, annot => placeAnnot(host, id, page, annot, rect))
   if (moved === null) throw new Error('That form field is no longer on the page.')
   if (!moved) throw new Error('Vellumora could not move that field.')
+  redrawField(host, id, page, widget)
   return true
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
+import { unlike } from '../tests/pictures'
 import { OPS } from './ops'
 import { openHost } from './testing'
 import type { FieldWidget, FormField } from './types'
@@ -181,6 +182,18 @@ test('fields are moved, renamed, joined, shown differently, deleted and flattene
   OPS.flattenFields(host, 'doc')
   assert.deepEqual(OPS.fields(host, 'doc'), [])
   assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['1,234.50'])
+})
+
+test('a field on a turned page is read as the page is displayed', async () => {
+  const draw = async (rotate: number) => {
+    host.open('doc', await makePdf([{ rotate, size: [400, 400] }]))
+    const id = OPS.createField(host, 'doc', 0, newField({ type: 6, value: 'First' }))
+    OPS.setWidgetRect(host, 'doc', 0, id, { x: 30, y: 50, w: 120, h: 30 })
+    OPS.setField(host, 'doc', 0, id, { kind: 'text', text: 'Second' })
+    return OPS.render(host, 'doc', 0, { scale: 2 })
+  }
+  const upright = await draw(0)
+  for (const rotate of [90, 180, 270]) assert.ok(unlike(upright, await draw(rotate)) < 0.02)
 })
 
 test('signature fields are not made here', async () => {

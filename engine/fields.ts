@@ -1,5 +1,6 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
 import { eachAnnot, readFields } from './annotations'
+import { standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError } from './layer'
@@ -50,20 +51,29 @@ export function setField(
     releaseRadios(host, id, [field])
     return true
   }
-  const typed = value.kind === 'text' && isClosed(field) ? [field] : []
-  withFlags(
-    host,
-    id,
-    typed,
-    flag => flag | EDIT_FLAG,
-    () =>
-      withForm(host, id, session => {
-        fill(host, session, page, field, value)
-        for (const twin of twins(host, id, session, field))
-          fill(host, session, twin.pageIndex, twin, value, true)
-      })
-  )
+  withTyping(host, id, value.kind === 'text' ? [field] : [], session => {
+    fill(host, session, page, field, value)
+    for (const twin of twins(host, id, session, field))
+      fill(host, session, twin.pageIndex, twin, value, true)
+  })
   return true
+}
+
+/** Draws a text or choice field anew, for instance because its size has changed. */
+export function redrawField(host: EngineHost, id: string, page: number, widget: string): void {
+  const found = findWidget(host, id, page, widget)
+  const value = shownValue(found)
+  if (value) withTyping(host, id, [found], session => fill(host, session, page, found, value, true))
+}
+
+/** What a field shows, as a value to set; null for buttons and for lists without options. */
+function shownValue({ field }: FieldWidget): FormFieldValue | null {
+  const { type, value, options = [] } = field
+  const index = options.findIndex(option => option.isSelected)
+  if (type === FIELD.TEXT || (type === FIELD.COMBO && index < 0))
+    return { kind: 'text', text: value }
+  if ((type !== FIELD.COMBO && type !== FIELD.LIST) || !options.length) return null
+  return { kind: 'selection', index: Math.max(0, index), isSelected: index >= 0 }
 }
 
 /**
@@ -130,6 +140,7 @@ function fill(
         throw refusal(27, 'failed to set index selected')
       m.FORM_ForceToKillFocus(form)
     }
+    const putBack = standUpright(host, annot)
     try {
       if (value.kind === 'text') {
         if (again) type(value.text ? '' : ' ')
@@ -142,11 +153,12 @@ function fill(
       } else if (!!m.FPDFAnnot_IsChecked(form, annot) !== value.checked) {
         pressButton(host, form, pagePtr, annot)
       }
-      const button = value.kind === 'checked'
       // Buttons have a picture for each state; drawing them anew would lose their look.
-      if (!button || !m.FPDFAnnot_HasKey(annot, 'AP')) m.EPDFAnnot_GenerateFormFieldAP(annot)
+      if (value.kind !== 'checked' || !m.FPDFAnnot_HasKey(annot, 'AP'))
+        m.EPDFAnnot_GenerateFormFieldAP(annot)
     } finally {
       m.FORM_ForceToKillFocus(form)
+      putBack()
       m.FPDFPage_CloseAnnot(annot)
     }
   })
@@ -201,8 +213,24 @@ function withFlags<T>(
   }
 }
 
-/** Nobody can type into most combo boxes, but they may hold any text. */
-const isClosed = ({ field }: FieldWidget) => field.type === FIELD.COMBO && !(field.flag & EDIT_FLAG)
+/** A form session in which these widgets take any text; nobody can type into most combo boxes. */
+function withTyping<T>(
+  host: EngineHost,
+  id: string,
+  widgets: FieldWidget[],
+  use: (session: FormSession) => T
+): T {
+  const closed = widgets.filter(
+    ({ field }) => field.type === FIELD.COMBO && !(field.flag & EDIT_FLAG)
+  )
+  return withFlags(
+    host,
+    id,
+    closed,
+    flag => flag | EDIT_FLAG,
+    () => withForm(host, id, use)
+  )
+}
 
 function refusal(code: number, message: string): Error {
   return codedError(`Task rejected: ${JSON.stringify({ code, message })}`, code)
@@ -215,7 +243,8 @@ function refusal(code: number, message: string): Error {
 function fillAll(
   host: EngineHost,
   id: string,
-  choose: (widget: FieldWidget) => FormFieldValue[] | null
+  choose: (widget: FieldWidget) => FormFieldValue[] | null,
+  anew = false
 ): number {
   const wanted = fields(host, id).flatMap(widget => {
     const values = choose(widget)
@@ -232,22 +261,20 @@ function fillAll(
     const done = pages.has(widget.pageIndex) && type !== FIELD.CHECKBOX && type !== FIELD.RADIO
     if (!done)
       for (const value of values)
-        fill(host, session, widget.pageIndex, widget, value, pages.size > 0)
+        fill(host, session, widget.pageIndex, widget, value, anew || pages.size > 0)
     drawn.set(name, pages.add(widget.pageIndex))
   }
-  const fillEach = () =>
-    withForm(host, id, session => {
-      let filled = 0
-      for (const { widget, values } of wanted)
-        try {
-          fillOne(session, widget, values)
-          filled++
-        } catch {
-          // This widget keeps its value; the others are still worth filling.
-        }
-      return filled
-    })
-  return withFlags(host, id, typed.filter(isClosed), flag => flag | EDIT_FLAG, fillEach)
+  return withTyping(host, id, typed, session => {
+    let filled = 0
+    for (const { widget, values } of wanted)
+      try {
+        fillOne(session, widget, values)
+        filled++
+      } catch {
+        // This widget keeps its value; the others are still worth filling.
+      }
+    return filled
+  })
 }
 
 const NO = ['', 'off', 'false', 'no', '0']
@@ -299,16 +326,14 @@ const selected = ({ options = [] }: FieldWidget['field']) =>
 
 /** Draws text and choice fields anew with the values they have. */
 export function redrawFields(host: EngineHost, id: string, names?: string[]): number {
-  return fillAll(host, id, ({ field }) => {
-    if (names && !names.includes(field.name)) return null
-    if (field.type === FIELD.TEXT)
-      return [
-        { kind: 'text', text: `${field.value} ` },
-        { kind: 'text', text: field.value }
-      ]
-    if (field.type !== FIELD.COMBO && field.type !== FIELD.LIST) return null
-    return selected(field)
-      .slice(0, 1)
-      .map(index => ({ kind: 'selection', index, isSelected: true }))
-  })
+  return fillAll(
+    host,
+    id,
+    widget => {
+      if (names && !names.includes(widget.field.name)) return null
+      const value = shownValue(widget)
+      return value && [value]
+    },
+    true
+  )
 }

@@ -127,7 +127,7 @@ function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
 }
 
 /** Where annotations of turned pages are drawn: so far off that PDFium never adapts the drawing. */
-const AWAY = -16_000
+export const AWAY = -16_000
 
 /**
  * PDFium draws every annotation as if the page weren't turned: text would run sideways, underlines
@@ -165,7 +165,8 @@ const TURNS = [
   [0, -1, 1, 0]
 ]
 
-function turnDrawing(own: WrappedPdfiumModule, annot: number, turns: number): void {
+/** Turns an annotation's drawing so that it is upright on a page with so many quarter turns. */
+export function turnDrawing(own: WrappedPdfiumModule, annot: number, turns: number): void {
   const ptr = own.pdfium.wasmExports.malloc(24)
   if (own.EPDFAnnot_GetAPMatrix(annot, 0, ptr)) {
     const matrix = own.pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)
