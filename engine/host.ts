@@ -85,7 +85,7 @@ export class EngineHost {
   }
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
-  static async create(wasm: ArrayBuffer, loadFont?: FontLoader): Promise<EngineHost> {
+  static async create(wasm: WebAssembly.Module, loadFont?: FontLoader): Promise<EngineHost> {
     const m = await startPdfium(wasm)
     const fontData = new Map<string, Uint8Array>()
     const loader: FontLoader | undefined =

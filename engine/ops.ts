@@ -19,5 +19,5 @@ export const OPS = {
 /** The operations as a page calls them. */
 export type EngineOps = PageCalls<typeof OPS> & {
   /** Starts the engine; the first request of every worker. The bases are addresses ending in "/". */
-  init(wasm: ArrayBuffer, bundleBase: string, dataBase: string): Promise<true>
+  init(wasm: WebAssembly.Module, bundleBase: string, dataBase: string): Promise<true>
 }

@@ -5,9 +5,14 @@ import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
 
-export async function startPdfium(wasm: ArrayBuffer): Promise<WrappedPdfiumModule> {
+/** All engines of a page share one compiled module, so that only the first start pays for compiling. */
+export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfiumModule> {
   const overrides: Parameters<typeof init>[0] & { cwrap?: Wrapper } = {
-    wasmBinary: wasm,
+    instantiateWasm(imports, receive) {
+      const instance = new WebAssembly.Instance(wasm, imports)
+      receive(instance)
+      return instance.exports
+    },
     // The library wraps PDFium's functions right after this, with the wrapper that it finds here.
     onRuntimeInitialized() {
       overrides.cwrap = quickWrapper(overrides as unknown as WrappedPdfiumModule['pdfium'])

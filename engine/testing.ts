@@ -18,8 +18,10 @@ function findFont(name: string): Uint8Array | null {
   return path ? new Uint8Array(readFileSync(path)) : null
 }
 
+let module: WebAssembly.Module | undefined
+
 /** A host with no documents. Node has no picture encoder: pass one to `encodePicture` to test it. */
 export function openHost(): Promise<EngineHost> {
-  const wasm = readFileSync(require.resolve('@embedpdf/pdfium/pdfium.wasm'))
-  return EngineHost.create(new Uint8Array(wasm).buffer, findFont)
+  module ??= new WebAssembly.Module(readFileSync(require.resolve('@embedpdf/pdfium/pdfium.wasm')))
+  return EngineHost.create(module, findFont)
 }

@@ -6,6 +6,8 @@ import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
 import { Engine, type EngineWorker } from '../page/core/engine-client'
 
+const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
+
 type AnyOp = (...args: unknown[]) => unknown
 
 /** An engine worker in process. */
@@ -139,6 +141,7 @@ export function startPage(): TestHost {
   }) as typeof setTimeout
   after(() => timers.forEach(clearTimeout))
   Engine.startWorker = () => new LocalWorker()
-  Engine.loadModule = async () => new ArrayBuffer(0)
+  // The workers here have a module of their own.
+  Engine.loadModule = async () => new WebAssembly.Module(EMPTY_WASM)
   return host
 }

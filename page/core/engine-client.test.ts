@@ -30,8 +30,10 @@ class Worker implements EngineWorker {
   }
 }
 
+const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
+
 let worker: Worker
-Engine.loadModule = async () => new ArrayBuffer(0)
+Engine.loadModule = async () => new WebAssembly.Module(EMPTY_WASM)
 Engine.startWorker = () => {
   worker = new Worker()
   return worker

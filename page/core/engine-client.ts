@@ -73,22 +73,19 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
   return `${DRAWING.has(op) ? 'draw' : op} ${page}`
 }
 
-let moduleBytes: Promise<ArrayBuffer> | undefined
+let pdfium: Promise<WebAssembly.Module> | undefined
 
-/** The PDF engine's module, fetched once for all engines of the page. */
-function engineModule(): Promise<ArrayBuffer> {
-  moduleBytes ??= fetch(appUrl('bundle', 'pdfium.wasm')).then(answer => {
-    if (!answer.ok) throw new Error('Vellumora could not load its PDF engine. Install it again.')
-    return answer.arrayBuffer()
-  })
-  return moduleBytes
+/** The PDF engine's module, loaded and compiled once for all engines of the page. */
+function loadPdfium(): Promise<WebAssembly.Module> {
+  pdfium ??= WebAssembly.compileStreaming(fetch(appUrl('bundle', 'pdfium.wasm')))
+  return pdfium
 }
 
 export class Engine {
   /** Starts the worker of a new engine; tests put theirs here. */
   static startWorker = (): EngineWorker =>
     new Worker(appUrl('bundle', 'engine.js'), { type: 'module' }) as EngineWorker
-  static loadModule: () => Promise<ArrayBuffer> = engineModule
+  static loadModule = loadPdfium
 
   /** Places text itself when it can ("addText", "typeset"). */
   static route:
