@@ -1,7 +1,9 @@
 // Page marks in a document: headers, watermarks and the like, found by the artifact marks they carry.
+
 import type { EngineHost } from './host'
+import { objectsOf, removeObject } from './loaded-page'
 import { artifactsOf } from './marks'
-import { editPage, objectsOf, removeObject, withPage } from './page-edit'
+import { editPage, withPage } from './page-edit'
 
 /** A dialog that opens asks for these, so long documents are only looked into. */
 const PAGES_FOR_SPEC = 60

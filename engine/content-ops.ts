@@ -1,7 +1,6 @@
 // The operations on a page's own content, as rows of the operation table.
 import { artifactKinds, artifactSpec, removeArtifacts } from './artifacts'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images'
-import { mcidsOf, tagObjects, untagObjects } from './marks'
 import { duplicateObjects } from './object-copies'
 import {
   arrangeObjects,
@@ -17,6 +16,7 @@ import { charStyles, objects } from './objects'
 import { addPdfPage, overlayPdf } from './placed-pages'
 import { addRect } from './rectangles'
 import type { OpTable } from './table'
+import { mcidsOf, tagObjects, untagObjects } from './tagging'
 import { addText, measureText, placeGlyphs } from './text'
 import { addOcrText, dropHiddenText, needsOcr, replaceWord } from './text-layer'
 import { textToOutlines } from './text-outlines'

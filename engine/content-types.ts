@@ -104,8 +104,6 @@ export interface PathStyle {
   width?: number
 }
 
-export type Matrix = [number, number, number, number, number, number]
-
 export interface TextLine {
   text: string
   x: number

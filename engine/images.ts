@@ -1,10 +1,9 @@
 // Pictures on a page: adding, replacing, reading, listing and recompressing them.
-import { addToPage } from './additions'
 import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
 import type { EngineHost } from './host'
-import type { PageContext } from './layer'
+import { type LoadedPage, objectsAt, objectsOf } from './loaded-page'
 import { boxOf, fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
-import { editPage, objectsAt, objectsOf, withPage } from './page-edit'
+import { addToPage, editPage, withPage } from './page-edit'
 import { alphaOf, frameMatrix } from './placing'
 
 type Bytes = Uint8Array | ArrayBuffer
@@ -96,7 +95,7 @@ function withPicture<T>(
   id: string,
   page: number,
   k: number,
-  read: (host: EngineHost, ctx: PageContext, image: number) => T
+  read: (host: EngineHost, page: LoadedPage, image: number) => T
 ): T | null {
   return withPage(host, id, page, ctx => {
     const [image] = objectsAt(host, ctx, [k])
@@ -118,9 +117,9 @@ export function jpegOf(host: EngineHost, image: number): Uint8Array | null {
   return bytes[0] === 255 && bytes[1] === 216 ? bytes : null
 }
 
-function readPixels(host: EngineHost, ctx: PageContext, image: number): ImagePixels | null {
+function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
-  const masked = isSeeThrough(host, ctx, image) ? renderedAt(host, ctx, image, w, h) : null
+  const masked = isSeeThrough(host, page, image) ? renderedAt(host, page, image, w, h) : null
   return masked ?? takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
 }
 
@@ -128,36 +127,36 @@ function readPixels(host: EngineHost, ctx: PageContext, image: number): ImagePix
 const LOOK = 512
 
 /** Whether a mask lets something shine through. PDFium's own answer leaves soft masks out. */
-export function isSeeThrough(host: EngineHost, ctx: PageContext, image: number): boolean {
+export function isSeeThrough(host: EngineHost, page: LoadedPage, image: number): boolean {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   if (!w || !h) return false
-  return !!renderedAt(host, ctx, image, Math.min(w, LOOK), Math.min(h, LOOK))?.alpha
+  return !!renderedAt(host, page, image, Math.min(w, LOOK), Math.min(h, LOOK))?.alpha
 }
 
 /** The picture with its masks, drawn upright and opaque at this size. */
 function renderedAt(
   host: EngineHost,
-  ctx: PageContext,
+  page: LoadedPage,
   image: number,
   w: number,
   h: number
 ): ImagePixels | null {
-  return takeBitmap(host, drawAt(host, ctx, image, w, h))
+  return takeBitmap(host, drawAt(host, page, image, w, h))
 }
 
 /** The picture with its masks at its own size, as a PDFium bitmap that the caller frees. */
-export function drawWithMasks(host: EngineHost, ctx: PageContext, image: number): number {
-  return drawAt(host, ctx, image, ...(pixelSizeOf(host, image) ?? [1, 1]))
+export function drawWithMasks(host: EngineHost, page: LoadedPage, image: number): number {
+  return drawAt(host, page, image, ...(pixelSizeOf(host, image) ?? [1, 1]))
 }
 
-function drawAt(host: EngineHost, ctx: PageContext, image: number, w: number, h: number): number {
+function drawAt(host: EngineHost, page: LoadedPage, image: number, w: number, h: number): number {
   const { m, mem } = host
   const matrix = matrixOf(host, image)
   const fill = fillOf(host, image) ?? [0, 0, 0, 255]
   try {
     mem.withF32([w, 0, 0, h, 0, 0], ptr => m.FPDFPageObj_SetMatrix(image, ptr))
     m.FPDFPageObj_SetFillColor(image, fill[0], fill[1], fill[2], 255)
-    return m.FPDFImageObj_GetRenderedBitmap(ctx.docPtr, ctx.pagePtr, image)
+    return m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image)
   } finally {
     m.FPDFPageObj_SetFillColor(image, ...fill)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))

@@ -1,19 +1,16 @@
-// Marked content: the marks that tie page objects to the structure tree or declare them artifacts.
-import type { ArtifactMark, McidItem, ObjectMark, ObjectTag } from './content-types'
-import { OBJECT } from './content-types'
+// The marked-content marks of page objects: names with a few parameters.
+import type { ArtifactMark, ObjectMark } from './content-types'
 import type { EngineHost } from './host'
-import { boxOf, textOf } from './object-reading'
-import { editPage, objectsOf, withPage } from './page-edit'
 
-const ARTIFACT = 'Artifact'
+export const ARTIFACT = 'Artifact'
 
 /** The object's marks as PDFium handles, in order. */
-function marksOf({ m }: EngineHost, object: number): number[] {
+export function marksOf({ m }: EngineHost, object: number): number[] {
   const count = Math.max(0, m.FPDFPageObj_CountMarks(object))
   return Array.from({ length: count }, (_, i) => m.FPDFPageObj_GetMark(object, i))
 }
 
-function nameOf({ m, mem }: EngineHost, mark: number): string {
+export function nameOf({ m, mem }: EngineHost, mark: number): string {
   return mem.with(4, needed =>
     mem.readUtf16((ptr, size) =>
       m.FPDFPageObjMark_GetName(mark, ptr, size, needed) ? mem.u32(needed) : 0
@@ -38,7 +35,7 @@ function paramOf({ m, mem }: EngineHost, mark: number, key: string): string | un
   return new TextDecoder(encoding).decode(bytes)
 }
 
-function mcidOf({ m, mem }: EngineHost, mark: number): number | undefined {
+export function mcidOf({ m, mem }: EngineHost, mark: number): number | undefined {
   return mem.with(4, ptr =>
     m.FPDFPageObjMark_GetParamIntValue(mark, 'MCID', ptr) ? mem.i32(ptr) : undefined
   )
@@ -59,68 +56,7 @@ export function readMarks(host: EngineHost, object: number): ObjectMark[] {
   })
 }
 
-/** Which structure element each object of a page belongs to. */
-export function mcidsOf(host: EngineHost, id: string, page: number): McidItem[] {
-  if (!host.st(id).pages[page]) return []
-  const geo = host.geo(id, page)
-  return withPage(host, id, page, ctx =>
-    objectsOf(host, ctx).map((object, k) => {
-      const type = host.m.FPDFPageObj_GetType(object)
-      const box = boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 }
-      const item: McidItem = { k, type, box, mcid: -1, tag: '' }
-      for (const mark of marksOf(host, object)) {
-        const tag = nameOf(host, mark)
-        const mcid = tag === ARTIFACT ? -2 : mcidOf(host, mark)
-        if (mcid !== undefined) Object.assign(item, { mcid, tag })
-        if (tag === ARTIFACT) break
-      }
-      if (type === OBJECT.text) item.text = textOf(host, ctx, object)
-      return item
-    })
-  )
-}
-
-/** Ties objects to structure elements and makes others layout artifacts; marked ones stay. */
-export function tagObjects(
-  host: EngineHost,
-  id: string,
-  page: number,
-  tags: ObjectTag[],
-  artifacts: number[]
-): number {
-  const { m } = host
-  return editPage(host, id, page, ctx => {
-    const objects = objectsOf(host, ctx)
-    const free = (k: number) => objects[k] !== undefined && m.FPDFPageObj_CountMarks(objects[k]) < 1
-    let tagged = 0
-    for (const { k, tag, mcid } of tags) {
-      if (!free(k)) continue
-      const mark = m.FPDFPageObj_AddMark(objects[k], tag)
-      if (mark && m.FPDFPageObjMark_SetIntParam(ctx.docPtr, objects[k], mark, 'MCID', mcid))
-        tagged++
-    }
-    for (const k of artifacts)
-      if (free(k)) {
-        const mark = m.FPDFPageObj_AddMark(objects[k], ARTIFACT)
-        if (mark) setText(host, ctx.docPtr, objects[k], mark, 'Type', 'Layout')
-      }
-    return tagged
-  })
-}
-
-/** Removes what ties the page's objects to the structure tree. */
-export function untagObjects(host: EngineHost, id: string, page: number): number {
-  return editPage(host, id, page, ctx => {
-    let removed = 0
-    for (const object of objectsOf(host, ctx).reverse())
-      for (const mark of marksOf(host, object).reverse())
-        if (mcidOf(host, mark) !== undefined && host.m.FPDFPageObj_RemoveMark(object, mark))
-          removed++
-    return removed
-  })
-}
-
-function setText(
+export function setText(
   { m, mem }: EngineHost,
   docPtr: number,
   object: number,

@@ -3,7 +3,7 @@ import { OBJECT } from './content-types'
 import { pageToPdf } from './geometry'
 import type { EngineHost } from './host'
 import { drawWithMasks, isSeeThrough, jpegOf, setPicture } from './images'
-import type { PageContext } from './layer'
+import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
 import {
   drawModeOf,
   fillOf,
@@ -13,7 +13,7 @@ import {
   strokeWidthOf,
   textOf
 } from './object-reading'
-import { editPage, objectsOf, removeObject, withPage } from './page-edit'
+import { editPage } from './page-edit'
 import { addPoints, pathPoints, readPoints } from './path-points'
 
 /** Copies objects onto a page, moved by page-space points; answers where the copies are. */
@@ -31,35 +31,34 @@ export function duplicateObjects(
   const [ox, oy] = pageToPdf(geo, 0, 0)
   const [px, py] = pageToPdf(geo, dx, dy)
   const sorted = [...new Set(ks)].sort((a, b) => a - b)
-  const copies = withPage(host, id, source, ctx => {
-    const all = objectsOf(host, ctx)
-    return sorted
+  const duplicate = (page: LoadedPage, from: LoadedPage) => {
+    const all = objectsOf(host, from)
+    const copies = sorted
       .filter(k => all[k] !== undefined)
-      .map(k => copyObject(host, ctx, all[k]) || objectAsForm(host, id, source, k))
-  })
-  const ready = copies.filter(copy => copy !== 0)
-  const made = editPage(host, id, target, ctx =>
-    mem.withF32([1, 0, 0, 1, px - ox, py - oy], ptr =>
+      .map(k => copyObject(host, from, all[k]) || objectAsForm(host, from, k))
+    const ready = copies.filter(copy => copy !== 0)
+    const made = mem.withF32([1, 0, 0, 1, px - ox, py - oy], ptr =>
       ready.map(copy => {
         m.FPDFPageObj_TransformF(copy, ptr)
-        m.FPDFPage_InsertObject(ctx.pagePtr, copy)
-        return m.FPDFPage_CountObjects(ctx.pagePtr) - 1
+        m.FPDFPage_InsertObject(page.pagePtr, copy)
+        return m.FPDFPage_CountObjects(page.pagePtr) - 1
       })
     )
-  )
-  return { made, skipped: copies.length - ready.length }
+    return { made, skipped: copies.length - ready.length }
+  }
+  return editPage(host, id, target, duplicate, source)
 }
 
 /** A new object that looks like this one; 0 when only a form object can show it. */
-function copyObject(host: EngineHost, ctx: PageContext, object: number): number {
+function copyObject(host: EngineHost, page: LoadedPage, object: number): number {
   const { m, mem } = host
   if (isClipped(host, object)) return 0
   const type = m.FPDFPageObj_GetType(object)
   const copy =
     type === OBJECT.text
-      ? copyText(host, ctx, object)
+      ? copyText(host, page, object)
       : type === OBJECT.image
-        ? copyPicture(host, ctx, object)
+        ? copyPicture(host, page, object)
         : type === OBJECT.path
           ? copyPath(host, object)
           : 0
@@ -114,26 +113,26 @@ function isClipped(host: EngineHost, object: number): boolean {
   return false
 }
 
-function copyText(host: EngineHost, ctx: PageContext, object: number): number {
+function copyText(host: EngineHost, page: LoadedPage, object: number): number {
   const { m, mem } = host
   const font = m.FPDFTextObj_GetFont(object)
   const size = fontSizeOf(host, object, 12)
-  const copy = font ? m.FPDFPageObj_CreateTextObj(ctx.docPtr, font, size) : 0
+  const copy = font ? m.FPDFPageObj_CreateTextObj(page.docPtr, font, size) : 0
   if (!copy) return 0
-  mem.withUtf16(textOf(host, ctx, object), ptr => m.FPDFText_SetText(copy, ptr))
+  mem.withUtf16(textOf(host, page, object), ptr => m.FPDFText_SetText(copy, ptr))
   m.FPDFTextObj_SetTextRenderMode(copy, m.FPDFTextObj_GetTextRenderMode(object))
   copyObjectStyle(host, object, copy)
   return copy
 }
 
-function copyPicture(host: EngineHost, ctx: PageContext, object: number): number {
+function copyPicture(host: EngineHost, page: LoadedPage, object: number): number {
   const { m } = host
-  const copy = m.FPDFPageObj_NewImageObj(ctx.docPtr)
-  const masked = isSeeThrough(host, ctx, object)
+  const copy = m.FPDFPageObj_NewImageObj(page.docPtr)
+  const masked = isSeeThrough(host, page, object)
   const jpeg = masked ? null : jpegOf(host, object)
   if (jpeg) setPicture(host, copy, jpeg, 'image/jpeg')
   else {
-    const bitmap = masked ? drawWithMasks(host, ctx, object) : m.FPDFImageObj_GetBitmap(object)
+    const bitmap = masked ? drawWithMasks(host, page, object) : m.FPDFImageObj_GetBitmap(object)
     const set = bitmap && m.FPDFImageObj_SetBitmap(0, 0, copy, bitmap)
     if (bitmap) m.FPDFBitmap_Destroy(bitmap)
     if (!set) {
@@ -178,24 +177,24 @@ function copyObjectStyle(host: EngineHost, from: number, to: number): void {
 }
 
 /** A form object that shows one object of a page where it was; 0 when it can't be made. */
-function objectAsForm(host: EngineHost, id: string, page: number, k: number): number {
+function objectAsForm(host: EngineHost, from: LoadedPage, k: number): number {
   const { m, mem } = host
   const single = m.FPDF_CreateNewDocument()
   let xobject = 0
   try {
     const copied = mem.with(4, ptr => {
-      m.pdfium.HEAP32[ptr >> 2] = page
-      return m.FPDF_ImportPagesByIndex(single, host.docPtr(id), ptr, 1, 0)
+      m.pdfium.HEAP32[ptr >> 2] = from.pageIdx
+      return m.FPDF_ImportPagesByIndex(single, from.docPtr, ptr, 1, 0)
     })
     if (!copied) return 0
     const pagePtr = m.FPDF_LoadPage(single, 0)
-    const ctx = { pagePtr } as PageContext
-    const all = objectsOf(host, ctx)
-    for (const object of all.toReversed()) if (object !== all[k]) removeObject(host, ctx, object)
+    const copy = { pagePtr } as LoadedPage
+    const all = objectsOf(host, copy)
+    for (const object of all.toReversed()) if (object !== all[k]) removeObject(host, copy, object)
     const written = m.FPDFPage_GenerateContent(pagePtr)
     m.FPDF_ClosePage(pagePtr)
     if (!written) return 0
-    xobject = m.FPDF_NewXObjectFromPage(host.docPtr(id), single, 0)
+    xobject = m.FPDF_NewXObjectFromPage(from.docPtr, single, 0)
     return xobject ? m.FPDF_NewFormObjectFromXObject(xobject) : 0
   } finally {
     if (xobject) m.FPDF_CloseXObject(xobject)

@@ -1,9 +1,12 @@
 // Changing a page's own objects in place: hiding, deleting, moving, recolouring, restyling, stacking.
-import { type Matrix, OBJECT, type PathStyle } from './content-types'
+import { OBJECT, type PathStyle } from './content-types'
 import { pageToPdf, parseHexColor } from './geometry'
 import type { EngineHost } from './host'
-import { drawModeOf, fillOf, multiply, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
-import { editPage, objectsAt, objectsOf, releaseHold, removeObject } from './page-edit'
+import { objectsAt, objectsOf, removeObject } from './loaded-page'
+import { invert, type Matrix, multiply } from './matrix'
+import { drawModeOf, fillOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
+import { editPage } from './page-edit'
+import { holdPage, releaseHold } from './page-hold'
 import type { PageGeometry } from './types'
 
 /** Hides objects from the page's pictures while they are edited. Showing one again shows them all. */
@@ -15,9 +18,7 @@ export function setObjectsActive(
   active: boolean
 ): true {
   host.page(id, page)
-  const { hold } = host.st(id)
-  if (!hold.has(page)) hold.set(page, host.ctx(id).acquirePage(page))
-  for (const object of objectsAt(host, hold.get(page)!, ks))
+  for (const object of objectsAt(host, holdPage(host, id, page), ks))
     host.m.FPDFPageObj_SetIsActive(object, active)
   if (active) releaseHold(host, id, page)
   return true
@@ -41,7 +42,7 @@ export function transformObjects(
   matrix: Matrix
 ): true {
   const toPdf = pageMatrix(host.geo(id, page))
-  const pdfMatrix = multiply(multiply(inverse(toPdf), matrix), toPdf)
+  const pdfMatrix = multiply(multiply(invert(toPdf), matrix), toPdf)
   editPage(host, id, page, ctx => {
     host.mem.withF32(pdfMatrix, ptr => {
       for (const object of objectsAt(host, ctx, ks)) host.m.FPDFPageObj_TransformF(object, ptr)
@@ -56,11 +57,6 @@ function pageMatrix(geo: PageGeometry): Matrix {
   const [ax, ay] = pageToPdf(geo, 1, 0)
   const [cx, cy] = pageToPdf(geo, 0, 1)
   return [ax - e, ay - f, cx - e, cy - f, e, f]
-}
-
-function inverse([a, b, c, d, e, f]: Matrix): Matrix {
-  const det = a * d - b * c
-  return [d / det, -b / det, -c / det, a / det, (c * f - d * e) / det, (b * e - a * f) / det]
 }
 
 /** How see-through the objects are: 0 can't be seen, 255 hides what lies under them. */

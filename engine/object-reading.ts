@@ -1,14 +1,12 @@
 // What PDFium tells of one page object: its place, colours, text and picture data.
-import type { Matrix } from './content-types'
 import { pdfRectToPage } from './geometry'
 import type { EngineHost } from './host'
-import type { PageContext } from './layer'
+import type { LoadedPage } from './loaded-page'
+import { IDENTITY, type Matrix } from './matrix'
 import type { PageGeometry, Rect } from './types'
 
 /** Red, green, blue and alpha, 0 to 255. */
 export type Rgba = [number, number, number, number]
-
-const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0]
 
 export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
   return mem.with(24, ptr =>
@@ -16,22 +14,6 @@ export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
       ? (Array.from({ length: 6 }, (_, i) => mem.f32(ptr, i)) as Matrix)
       : IDENTITY
   )
-}
-
-/** The matrix that first does `a`, then `b`. */
-export function multiply(a: Matrix, b: Matrix): Matrix {
-  return [
-    a[0] * b[0] + a[1] * b[2],
-    a[0] * b[1] + a[1] * b[3],
-    a[2] * b[0] + a[3] * b[2],
-    a[2] * b[1] + a[3] * b[3],
-    a[4] * b[0] + a[5] * b[2] + b[4],
-    a[4] * b[1] + a[5] * b[3] + b[5]
-  ]
-}
-
-export function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): [number, number] {
-  return [a * x + c * y + e, b * x + d * y + f]
 }
 
 /** The object's box in page space, or null when PDFium can't tell. */
@@ -90,8 +72,8 @@ const utf16 = new TextDecoder('utf-16le')
 const TEXT_BYTES = 2048
 
 /** A text object's text in Unicode, without the NUL characters at its end. */
-export function textOf({ m, mem }: EngineHost, ctx: PageContext, object: number): string {
-  const textPage = ctx.getTextPage()
+export function textOf({ m, mem }: EngineHost, page: LoadedPage, object: number): string {
+  const textPage = page.getTextPage()
   const read = (room: number): string | number =>
     mem.with(room, ptr => {
       const size = m.FPDFTextObj_GetText(object, textPage, ptr, room)

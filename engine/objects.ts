@@ -4,9 +4,10 @@ import { isActive } from './drawing'
 import { pdfToPage } from './geometry'
 import type { EngineHost } from './host'
 import type { PageContext } from './layer'
+import { objectsOf } from './loaded-page'
 import { readMarks } from './marks'
+import { apply } from './matrix'
 import {
-  apply,
   boxOf,
   drawModeOf,
   fillOf,
@@ -19,7 +20,7 @@ import {
   strokeWidthOf,
   textOf
 } from './object-reading'
-import { objectsOf, withPage } from './page-edit'
+import { withPage } from './page-edit'
 import type { PageGeometry } from './types'
 
 /** Paths with more segments are drawings, not lines of a form or table. */

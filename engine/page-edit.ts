@@ -1,8 +1,11 @@
-// Changes of a page's own content: made on the loaded page, then written to the file once.
-import { OBJECT } from './content-types'
+// The way to a page's own content: reading it, changing it and adding to it. Changes are written once,
+// when the change is complete.
+import type { Placement } from './content-types'
+import { ContentWriter, waitingWriter } from './content-writer'
 import type { EngineHost } from './host'
 import type { PageContext } from './layer'
-import { fillOf, strokeOf } from './object-reading'
+import { type LoadedPage, resetTextPage, writeContent } from './loaded-page'
+import { Inserter } from './placing'
 
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
 export function withPage<T>(
@@ -16,101 +19,67 @@ export function withPage<T>(
   return held ? use(held) : host.ctx(id).borrowPage(page, use)
 }
 
-/** Changes a page's objects and writes its content. A failed change leaves no trace. */
+/**
+ * Changes a page's objects and writes its content. A failed change leaves no trace. The `source` page,
+ * if one is given, is loaded beside it, in the same PDFium document.
+ */
 export function editPage<T>(
   host: EngineHost,
   id: string,
   page: number,
-  edit: (ctx: PageContext) => T
+  edit: (page: LoadedPage, source: LoadedPage) => T,
+  source = page
 ): T {
+  host.page(id, page)
+  host.page(id, source)
+  // A page that changes waiting for their place have touched must be read again first.
+  if ([page, source].some(one => waitingWriter(host, id)?.hasChanged(one))) host.st(id)
+  const writer = host.peek(id).hold.has(page) ? null : writerFor(host, id)
+  if (writer) return writer.edit(page, source, edit)
   return withPage(host, id, page, ctx => {
-    let result: T
-    try {
-      result = edit(ctx)
-    } catch (error) {
-      // The next change would write what this one left half done: let the page be read again.
-      if (!host.st(id).hold.has(page)) ctx.disposeImmediate()
-      throw error
+    const change = (beside: LoadedPage) => {
+      try {
+        return edit(ctx, beside)
+      } catch (error) {
+        // The next change would write what this one left half done: let the page be read again.
+        if (!host.st(id).hold.has(page)) ctx.disposeImmediate()
+        throw error
+      }
     }
+    const result = source === page ? change(ctx) : withPage(host, id, source, change)
     writeContent(host, ctx)
     resetTextPage(host, ctx)
     return result
   })
 }
 
-/** Pages whose colours have come through a first writing. */
-const colorsKept = new WeakSet<PageContext>()
-
-function writeContent(host: EngineHost, ctx: PageContext): void {
-  const { m } = host
-  const write = () => {
-    if (!m.FPDFPage_GenerateContent(ctx.pagePtr))
-      throw new Error('Vellumora could not write the page.')
-  }
-  write()
-  if (colorsKept.has(ctx)) return
-  colorsKept.add(ctx)
-  if (keepColors(host, ctx)) write()
+/** Draws something new on a page: over its content, or under it when the placement says so. */
+export function addToPage<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  placement: Placement,
+  draw: (inserter: Inserter) => T
+): T {
+  host.page(id, page)
+  const writer = writerFor(host, id)
+  return writer
+    ? writer.add(page, placement, draw)
+    : editPage(host, id, page, loaded => draw(new Inserter(host, loaded, placement)))
 }
+
+/** In larger files, writing one page anew costs less than another copy of the file. */
+const MAX_FILE = 200_000_000
 
 /**
- * PDFium can't write spot colours and some others, and turns them black. Gives such objects the same
- * colour in red, green and blue; answers whether there were any.
+ * None when PDFium has to write the pages in their place: what it encrypts, and signed files, which keep
+ * their first version in front.
  */
-function keepColors(host: EngineHost, ctx: PageContext): boolean {
-  const { m } = host
-  const written = m.FPDF_LoadPage(ctx.docPtr, ctx.pageIdx)
-  const lost = (read: typeof fillOf, object: number, copy: number) => {
-    const color = read(host, object)
-    return color?.some((value, i) => value !== read(host, copy)?.[i]) ? color : null
-  }
-  let changed = false
-  objectsOf(host, ctx).forEach((object, k) => {
-    const copy = m.FPDFPage_GetObject(written, k)
-    const type = m.FPDFPageObj_GetType(object)
-    if (!copy || (type !== OBJECT.text && type !== OBJECT.path)) return
-    const fill = lost(fillOf, object, copy)
-    const stroke = lost(strokeOf, object, copy)
-    if (fill) m.FPDFPageObj_SetFillColor(object, ...fill)
-    if (stroke) m.FPDFPageObj_SetStrokeColor(object, ...stroke)
-    if (fill || stroke) changed = true
-  })
-  m.FPDF_ClosePage(written)
-  return changed
-}
-
-/** Drops the page's text, so that the next request reads it from the objects as they are now. */
-export function resetTextPage({ m }: EngineHost, ctx: PageContext): void {
-  if (ctx.textPagePtr === undefined) return
-  m.FPDFText_ClosePage(ctx.textPagePtr)
-  ctx.textPagePtr = undefined
-}
-
-/** Shows every hidden object of the page again and lets the page go. */
-export function releaseHold(host: EngineHost, id: string, page: number): void {
-  const { hold } = host.st(id)
-  const ctx = hold.get(page)
-  if (!ctx) return
-  for (const object of objectsOf(host, ctx)) host.m.FPDFPageObj_SetIsActive(object, true)
-  resetTextPage(host, ctx)
-  hold.delete(page)
-  ctx.release()
-}
-
-/** PDFium's handles of all objects of the page, in order. */
-export function objectsOf({ m }: EngineHost, { pagePtr }: PageContext): number[] {
-  return Array.from({ length: m.FPDFPage_CountObjects(pagePtr) }, (_, k) =>
-    m.FPDFPage_GetObject(pagePtr, k)
-  )
-}
-
-/** The handles of these objects; indices without an object are passed over. */
-export function objectsAt(host: EngineHost, ctx: PageContext, ks: Iterable<number>): number[] {
-  const all = objectsOf(host, ctx)
-  return Array.from(ks, k => all[k]).filter(object => object !== undefined)
-}
-
-/** Takes an object off the page for good. */
-export function removeObject({ m }: EngineHost, { pagePtr }: PageContext, object: number): void {
-  if (m.FPDFPage_RemoveObject(pagePtr, object)) m.FPDFPageObj_Destroy(object)
+function writerFor(host: EngineHost, id: string): ContentWriter | null {
+  const waiting = waitingWriter(host, id)
+  if (waiting) return waiting
+  const { docPtr } = host.e.cache.getContext(id)!
+  const { size } = host.peek(id)
+  const inPlace = size > MAX_FILE || host.m.EPDF_IsEncrypted(docPtr) || host.signedCount(docPtr)
+  return inPlace ? null : ContentWriter.start(host, id)
 }

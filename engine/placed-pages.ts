@@ -1,8 +1,8 @@
 // Pages of other PDFs, placed on a page like pictures. The file holds each placed page once.
-import { addToPage } from './additions'
 import type { AddPdfPageSpec, OverlaySpec } from './content-types'
 import type { EngineHost } from './host'
 import { setOpacity } from './images'
+import { addToPage } from './page-edit'
 import { frameMatrix, type Inserter } from './placing'
 import { type TempDoc, tempDoc } from './temp-doc'
 import type { PageGeometry, Rect } from './types'

@@ -1,9 +1,10 @@
 // Putting new objects on a page: where they stand, how they are turned, over or under what is there.
-import type { Matrix, Placement } from './content-types'
+import type { Placement } from './content-types'
 import { pageToPdf, parseHexColor, textAxes } from './geometry'
 import type { EngineHost } from './host'
-import type { PageContext } from './layer'
+import type { LoadedPage } from './loaded-page'
 import { markArtifact } from './marks'
+import type { Matrix } from './matrix'
 import type { PageGeometry, Point, Rect } from './types'
 
 /** Opacity from 0 to 1 as an alpha from 0 to 255; opaque when there is none. */
@@ -18,7 +19,7 @@ export class Inserter {
 
   constructor(
     private readonly host: EngineHost,
-    private readonly ctx: Pick<PageContext, 'docPtr' | 'pagePtr'>,
+    private readonly ctx: Pick<LoadedPage, 'docPtr' | 'pagePtr'>,
     private readonly placement: Placement
   ) {}
 

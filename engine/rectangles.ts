@@ -1,8 +1,8 @@
 // Filled and outlined rectangles: whiteout boxes and colour backgrounds.
-import { addToPage } from './additions'
 import type { AddRectSpec } from './content-types'
 import { pageToPdf, parseHexColor } from './geometry'
 import type { EngineHost } from './host'
+import { addToPage } from './page-edit'
 import { alphaOf } from './placing'
 
 const EVEN_ODD = 1

@@ -19,6 +19,8 @@ export interface SavedObject {
 const ENTRY = 20
 /** Most objects without their data are shorter. */
 const FIRST_READ = 1024
+/** Room for a trailer. */
+const TRAILER = 65_536
 
 export class SavedFile {
   readonly trailer: PdfDict
@@ -28,7 +30,14 @@ export class SavedFile {
   constructor(readonly bytes: Uint8Array) {
     const end = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(this.text(bytes.length - 64, 64))
     this.table = Number(end?.[1])
-    let at = this.table + this.match(/^xref\s+/, this.table)[0].length
+    this.trailer = this.readTable(this.table)
+    // What `with` has added stands before what it was added to, so newer objects are found first.
+    for (let older = this.trailer.get('Prev'); older !== undefined; )
+      older = this.readTable(Number(older)).get('Prev')
+  }
+
+  private readTable(start: number): PdfDict {
+    let at = start + this.match(/^xref\s+/, start)[0].length
     for (;;) {
       const head = /^(\d+) (\d+)\s+/.exec(this.text(at, 40))
       if (!head) break
@@ -37,9 +46,9 @@ export class SavedFile {
       this.sections.push({ first, count, at })
       at += count * ENTRY
     }
-    const trailer = readValue(this.text(at, bytes.length - at), 'trailer'.length)?.value
+    const trailer = readValue(this.text(at, TRAILER), 'trailer'.length)?.value
     if (!(trailer instanceof Map)) throw new Error(BROKEN)
-    this.trailer = trailer
+    return trailer
   }
 
   private text(from: number, length: number): string {
@@ -80,41 +89,52 @@ export class SavedFile {
 
   /** The file with these objects added, or put in the place of those with the same numbers. */
   with(objects: Map<number, SavedObject>): Uint8Array<ArrayBuffer> {
-    const parts: Uint8Array[] = []
-    let at = this.bytes.length
-    const add = (part: string | Uint8Array) => {
-      const bytes = typeof part === 'string' ? toBytes(part) : part
-      parts.push(bytes)
-      at += bytes.length
-    }
-    const numbers = [...objects.keys()].sort((a, b) => a - b)
-    const table = numbers.map(num => {
-      const place = String(at).padStart(10, '0')
-      const { value, data } = objects.get(num)!
-      add(`${num} 0 obj\n${writeValue(value)}\n`)
-      if (data) {
-        add('stream\n')
-        add(data)
-        add('\nendstream\n')
-      }
-      add('endobj\n')
-      return `${num} 1\n${place} 00000 n \n`
-    })
     const trailer = new Map(this.trailer)
-    const highest = numbers[numbers.length - 1] ?? 0
-    trailer.set('Size', String(Math.max(Number(trailer.get('Size')), highest + 1)))
+    const size = Array.from(objects.keys()).reduce(
+      (most, num) => Math.max(most, num + 1),
+      Number(trailer.get('Size'))
+    )
+    trailer.set('Size', String(size))
     trailer.set('Prev', String(this.table))
-    const start = at
-    add(`xref\n${table.join('')}trailer\n${writeValue(trailer)}\nstartxref\n${start}\n%%EOF\n`)
-    const file = new Uint8Array(at)
-    file.set(this.bytes)
-    let to = this.bytes.length
-    for (const part of parts) {
-      file.set(part, to)
-      to += part.length
-    }
-    return file
+    return writeObjects(this.bytes, objects, trailer)
   }
+}
+
+/** Appends objects, the table of their places and the trailer to the beginning of a file. */
+export function writeObjects(
+  beginning: Uint8Array,
+  objects: Map<number, SavedObject>,
+  trailer: PdfDict
+): Uint8Array<ArrayBuffer> {
+  const parts = [beginning]
+  let at = beginning.length
+  const add = (part: string | Uint8Array) => {
+    const bytes = typeof part === 'string' ? toBytes(part) : part
+    parts.push(bytes)
+    at += bytes.length
+  }
+  const numbers = [...objects.keys()].sort((a, b) => a - b)
+  const table = numbers.map(num => {
+    const place = String(at).padStart(10, '0')
+    const { value, data } = objects.get(num)!
+    add(`${num} 0 obj\n${writeValue(value)}\n`)
+    if (data) {
+      add('stream\n')
+      add(data)
+      add('\nendstream\n')
+    }
+    add('endobj\n')
+    return `${num} 1\n${place} 00000 n \n`
+  })
+  const start = at
+  add(`xref\n${table.join('')}trailer\n${writeValue(trailer)}\nstartxref\n${start}\n%%EOF\n`)
+  const file = new Uint8Array(at)
+  at = 0
+  for (const part of parts) {
+    file.set(part, at)
+    at += part.length
+  }
+  return file
 }
 
 const BROKEN = 'Vellumora could not read the file it has written.'

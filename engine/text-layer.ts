@@ -1,9 +1,9 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
-import { addToPage } from './additions'
 import { OBJECT, type OcrWord } from './content-types'
 import type { EngineHost } from './host'
+import { objectsOf, removeObject } from './loaded-page'
 import { boxOf, textOf } from './object-reading'
-import { editPage, objectsOf, removeObject, withPage } from './page-edit'
+import { addToPage, editPage, withPage } from './page-edit'
 import { placeText } from './placing'
 import type { Rect } from './types'
 

@@ -1,8 +1,9 @@
 // Turning text into the outlines of its letters, which look the same without the font.
 import { OBJECT } from './content-types'
 import type { EngineHost } from './host'
+import { objectsOf, removeObject } from './loaded-page'
 import { fillOf } from './object-reading'
-import { editPage, objectsOf, removeObject } from './page-edit'
+import { editPage } from './page-edit'
 import { addPoints, readPoints } from './path-points'
 
 /** Characters that draw nothing: none, space, line breaks, and PDFium's sign for a hyphen. */

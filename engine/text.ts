@@ -1,9 +1,9 @@
 // New text on a page: lines at given points, and glyphs that the page has already shaped.
-import { addToPage } from './additions'
 import type { AddTextSpec, PlaceGlyphsSpec, TextLine } from './content-types'
 import { fitsWinAnsi, loadFont, measuringDoc, newText, STD_FONTS } from './fonts'
 import type { EngineHost } from './host'
 import { markActualText } from './marks'
+import { addToPage } from './page-edit'
 import { alphaOf, placeText } from './placing'
 
 /** Adds lines of text; answers how many could be set. */

@@ -1,12 +1,12 @@
 // Blocks of rich text: a font for every word, lines broken and aligned, then set on the page.
-import { addToPage } from './additions'
 import { OBJECT, type TypesetResult, type TypesetRun, type TypesetSpec } from './content-types'
 import { fitsWinAnsi, loadFont, measuringDoc, STD_FONTS } from './fonts'
 import { pageToPdf, parseHexColor } from './geometry'
 import { GlyphCheck } from './glyph-check'
 import type { EngineHost } from './host'
 import { breakLines, type Line, type Piece, splitWords } from './line-breaking'
-import { editPage, objectsOf, withPage } from './page-edit'
+import { objectsOf } from './loaded-page'
+import { addToPage, editPage, withPage } from './page-edit'
 import { alphaOf, Inserter, placeText, turn } from './placing'
 import type { PageGeometry } from './types'
 

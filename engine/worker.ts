@@ -22,7 +22,11 @@ function syncFetch(address: string): Uint8Array | null {
   }
 }
 
-async function start(wasm: WebAssembly.Module, bundleBase: string, dataBase: string): Promise<true> {
+async function start(
+  wasm: WebAssembly.Module,
+  bundleBase: string,
+  dataBase: string
+): Promise<true> {
   const loadFont = (name: string) =>
     syncFetch(`${name.startsWith('cjk/') ? dataBase : bundleBase}fonts/${name}`)
   host = await EngineHost.create(wasm, loadFont)

@@ -1,56 +1,26 @@
-// New content for pages. PDFium writes a page's whole content anew for every addition, which not all
-// colours survive, and looks at every object of the file each time. So additions are drawn in a small
-// PDF of their own, then put over or under the content of their pages, which stays as it is.
+// Writing changed page content into a document. PDFium can only write a page's whole content anew, which
+// not all colours survive, and looks at every object of the file while it does. So pages are changed in
+// small PDFs of their own, and what is new is put into the document's file: the content of other pages,
+// and of pages that are only added to, stays as it is.
 import { unzlibSync, zlibSync } from 'fflate'
 import { stateBalance } from './content-stream'
 import type { Placement } from './content-types'
 import { isActive } from './drawing'
 import { forgetFonts } from './fonts'
 import { type DocState, EngineHost } from './host'
-import { setObjectsActive } from './object-edits'
-import { editPage, objectsOf } from './page-edit'
+import { type LoadedPage, objectsOf, resetTextPage, writeContent } from './loaded-page'
+import { holdPage } from './page-hold'
 import { type PdfDict, type PdfValue, Ref, toBytes, tokens, toText, writeValue } from './pdf-syntax'
 import { Inserter } from './placing'
-import { SavedFile, type SavedObject } from './saved-file'
+import { SavedFile, type SavedObject, writeObjects } from './saved-file'
 
-/** In larger files, writing one page anew costs less than another copy of the file. */
-const MAX_FILE = 200_000_000
+/** Writers whose changes are not in their documents yet. */
+const waiting = new WeakMap<DocState, ContentWriter>()
 
-const waiting = new WeakMap<DocState, Additions>()
+EngineHost.closeHooks.push((host, id) => waitingWriter(host, id)?.close())
 
-EngineHost.closeHooks.push((host, id) => waiting.get(host.peek(id))?.close())
-
-/** Draws something new on a page: over its content, or under it when the placement says so. */
-export function addToPage<T>(
-  host: EngineHost,
-  id: string,
-  page: number,
-  placement: Placement,
-  draw: (inserter: Inserter) => T
-): T {
-  host.page(id, page)
-  const additions = waiting.get(host.peek(id)) ?? begin(host, id)
-  return additions
-    ? additions.add(page, placement, draw)
-    : editPage(host, id, page, ctx => draw(new Inserter(host, ctx, placement)))
-}
-
-/**
- * None when PDFium has to write the pages itself: what it encrypts, and signed files, which keep
- * their first version in front.
- */
-function begin(host: EngineHost, id: string): Additions | null {
-  const docPtr = host.e.cache.getContext(id)!.docPtr
-  const { size } = host.peek(id)
-  if (size > MAX_FILE || host.m.EPDF_IsEncrypted(docPtr) || host.signedCount(docPtr)) return null
-  const additions = new Additions(host, id, new SavedFile(host.written(id)))
-  const state = host.peek(id)
-  waiting.set(state, additions)
-  state.settle = () => {
-    waiting.delete(state)
-    additions.settle()
-  }
-  return additions
+export function waitingWriter(host: EngineHost, id: string): ContentWriter | undefined {
+  return waiting.get(host.peek(id))
 }
 
 interface PageAdditions {
@@ -73,7 +43,22 @@ interface Sheet {
 /** PDFium looks at all of the small PDF for each addition, so it isn't left to grow. */
 const MAX_SHEETS = 32
 
-class Additions {
+export class ContentWriter {
+  /**
+   * A writer for the document as it is now. Its changes wait until something else is asked of the
+   * document, so that a run of them costs one new file.
+   */
+  static start(host: EngineHost, id: string): ContentWriter {
+    const writer = new ContentWriter(host, id, new SavedFile(host.written(id)))
+    const state = host.peek(id)
+    waiting.set(state, writer)
+    state.settle = () => {
+      waiting.delete(state)
+      writer.settle()
+    }
+    return writer
+  }
+
   private docPtr: number
   private sheets: Sheet[] = []
   private next: number
@@ -82,14 +67,22 @@ class Additions {
   private readonly taken = new Map<number, Ref>()
   private readonly byContent = new Map<string, Ref>()
   private readonly pages = new Map<number, PageAdditions>()
+  private readonly rewritten = new Set<number>()
+  /** Object numbers from here on are new to the document. */
+  private readonly size: number
 
-  constructor(
+  private constructor(
     private readonly host: EngineHost,
     private readonly id: string,
     private readonly file: SavedFile
   ) {
     this.docPtr = host.m.FPDF_CreateNewDocument()
-    this.next = Number(file.trailer.get('Size'))
+    this.size = Number(file.trailer.get('Size'))
+    this.next = this.size
+  }
+
+  hasChanged(page: number): boolean {
+    return this.pages.has(page) || this.rewritten.has(page)
   }
 
   close(): void {
@@ -119,6 +112,109 @@ class Additions {
       m.FPDF_ClosePage(pagePtr)
       if (this.sheets.length === index) m.FPDFPage_Delete(this.docPtr, index)
     }
+  }
+
+  /** Changes the objects of a page, in a small PDF that has them under the same numbers. */
+  edit<T>(page: number, source: number, change: (page: LoadedPage, source: LoadedPage) => T): T {
+    const { host } = this
+    const { m, mem } = host
+    const pages = [...new Set([page, source])]
+    const bytes = this.extract(pages)
+    const filePtr = mem.alloc(bytes.length)
+    mem.write(filePtr, bytes)
+    const docPtr = m.FPDF_LoadMemDocument(filePtr, bytes.length, '')
+    const loaded = docPtr ? pages.map((_, index) => loadPage(host, docPtr, index)) : []
+    try {
+      if (!loaded[0]?.pagePtr) throw new Error('Vellumora could not write the page.')
+      const result = change(loaded[0], loaded[loaded.length - 1])
+      writeContent(host, loaded[0])
+      this.takePage(page, new SavedFile(host.write(docPtr)))
+      return result
+    } finally {
+      for (const one of loaded) {
+        resetTextPage(host, one)
+        m.FPDF_ClosePage(one.pagePtr)
+      }
+      forgetFonts(host, docPtr)
+      if (docPtr) m.FPDF_CloseDocument(docPtr)
+      mem.free(filePtr)
+    }
+  }
+
+  private numberOf(page: number): number {
+    return this.host.page(this.id, page).objectNumber!
+  }
+
+  /** A PDF of these pages and all that they show. */
+  private extract(pages: number[]): Uint8Array {
+    const objects = new Map<number, SavedObject>()
+    const include = (value: PdfValue): void => {
+      if (Array.isArray(value)) value.forEach(include)
+      else if (value instanceof Map)
+        for (const [key, item] of value) {
+          if (key !== 'Parent') include(item)
+        }
+      else if (value instanceof Ref && !objects.has(value.num)) {
+        const object = this.file.object(value.num)
+        if (!object || isStructure(object.value)) return
+        objects.set(value.num, object)
+        include(object.value)
+      }
+    }
+    const tree = new Ref(this.size)
+    const catalog = new Ref(this.size + 1)
+    for (const page of pages) {
+      const own = dictOf(this.file, new Ref(this.numberOf(page)))
+      const dict: PdfDict = new Map<string, PdfValue>([
+        ['Type', '/Page'],
+        ['Parent', tree],
+        ['Resources', this.resourcesOf(own)]
+      ])
+      for (const key of ['Contents', 'MediaBox', 'CropBox', 'Rotate', 'UserUnit', 'Group']) {
+        const value = this.inherited(own, key)
+        if (value !== undefined) dict.set(key, value)
+      }
+      include(dict)
+      objects.set(this.numberOf(page), { value: dict })
+    }
+    const kids = pages.map(page => new Ref(this.numberOf(page)))
+    objects.set(tree.num, {
+      value: new Map<string, PdfValue>([
+        ['Type', '/Pages'],
+        ['Count', String(kids.length)],
+        ['Kids', kids]
+      ])
+    })
+    objects.set(catalog.num, {
+      value: new Map<string, PdfValue>([
+        ['Type', '/Catalog'],
+        ['Pages', tree]
+      ])
+    })
+    const trailer: PdfDict = new Map<string, PdfValue>([
+      ['Root', catalog],
+      ['Size', String(catalog.num + 1)]
+    ])
+    return writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
+  }
+
+  /** Takes over the first page of such a PDF. */
+  private takePage(page: number, file: SavedFile): void {
+    const num = this.numberOf(page)
+    const changed = dictOf(file, new Ref(num))
+    const dict = new Map(dictOf(this.file, new Ref(num)))
+    this.taken.clear()
+    const resources = new Map(
+      Array.from(dictOf(file, changed.get('Resources')), ([kind, entries]) => [
+        kind,
+        this.copy(file, file.resolve(entries)!, this.size)
+      ])
+    )
+    const content = contentsOf(file, changed).map(ref => toText(decoded(file.object(ref.num)!)!))
+    dict.set('Contents', content.length ? this.stream(content.join('\n')) : [])
+    dict.set('Resources', resources)
+    this.objects.set(num, { value: dict })
+    this.rewritten.add(page)
   }
 
   /** Takes over what is drawn on the sheets. */
@@ -177,19 +273,23 @@ class Additions {
     return this.write({ value, data })
   }
 
-  /** The value with all that it refers to, as objects of the document. */
-  private copy(file: SavedFile, value: PdfValue): PdfValue {
+  /**
+   * The value with all that it refers to, as objects of the document. Those below `newFrom` are the
+   * document's own.
+   */
+  private copy(file: SavedFile, value: PdfValue, newFrom = 0): PdfValue {
     if (typeof value === 'string') return value
-    if (Array.isArray(value)) return value.map(item => this.copy(file, item))
+    if (Array.isArray(value)) return value.map(item => this.copy(file, item, newFrom))
     if (value instanceof Map)
-      return new Map(Array.from(value, ([key, item]) => [key, this.copy(file, item)]))
+      return new Map(Array.from(value, ([key, item]) => [key, this.copy(file, item, newFrom)]))
+    if (value.num < newFrom) return value
     const known = this.taken.get(value.num)
     if (known) return known
     const object = file.object(value.num)
     if (!object) return 'null'
     const ref = new Ref(this.next++)
     this.taken.set(value.num, ref)
-    const copy = { value: this.copy(file, object.value), data: object.data?.slice() }
+    const copy = { value: this.copy(file, object.value, newFrom), data: object.data?.slice() }
     // The same picture on a hundred pages is stored once.
     const content = `${writeValue(copy.value)} ${hash(copy.data)}`
     const same = this.byContent.get(content)
@@ -218,8 +318,8 @@ class Additions {
     const keep = this.stream('q\n')
     const bringBack = this.stream('\nQ\n')
     for (const [page, additions] of this.pages) {
-      const num = host.page(id, page).objectNumber!
-      const dict = new Map(dictOf(this.file, new Ref(num)))
+      const num = this.numberOf(page)
+      const dict = new Map((this.objects.get(num) ?? this.file.object(num)!).value as PdfDict)
       const own = contentsOf(this.file, dict)
       const { missing, open } = this.balanceOf(own)
       const before = missing ? this.stream('q\n'.repeat(missing + 1)) : keep
@@ -230,7 +330,10 @@ class Additions {
       this.objects.set(num, { value: dict })
     }
     host.reload(id, this.file.with(this.objects))
-    for (const { page, ks } of hidden) setObjectsActive(host, id, page, ks, false)
+    for (const { page, ks } of hidden) {
+      const objects = objectsOf(host, holdPage(host, id, page))
+      for (const k of ks) host.m.FPDFPageObj_SetIsActive(objects[k], false)
+    }
   }
 
   private balanceOf(contents: Ref[]) {
@@ -251,14 +354,42 @@ class Additions {
 
   /** The page's own resources, no longer shared with other pages, and the new ones. */
   private mergedResources(page: PdfDict, added: Map<string, PdfDict>): PdfDict {
-    let owner: PdfDict = page
-    while (!owner.has('Resources') && owner.has('Parent'))
-      owner = dictOf(this.file, owner.get('Parent'))
-    const merged = new Map(dictOf(this.file, owner.get('Resources')))
+    const merged = this.resourcesOf(page)
     for (const [kind, entries] of added)
       merged.set(kind, new Map([...dictOf(this.file, merged.get(kind)), ...entries]))
     return merged
   }
+
+  /** A page's resources with nothing but single fonts, pictures and the like in objects of their own. */
+  private resourcesOf(page: PdfDict): PdfDict {
+    const resources = dictOf(this.file, this.inherited(page, 'Resources'))
+    return new Map(Array.from(resources, ([kind, value]) => [kind, this.file.resolve(value)!]))
+  }
+
+  private inherited(page: PdfDict, key: string): PdfValue | undefined {
+    let owner = page
+    while (!owner.has(key) && owner.has('Parent')) owner = dictOf(this.file, owner.get('Parent'))
+    return owner.get(key)
+  }
+}
+
+function loadPage({ m }: EngineHost, docPtr: number, pageIdx: number): LoadedPage {
+  const pagePtr = m.FPDF_LoadPage(docPtr, pageIdx)
+  return {
+    docPtr,
+    pageIdx,
+    pagePtr,
+    getTextPage() {
+      this.textPagePtr ??= m.FPDFText_LoadPage(pagePtr)
+      return this.textPagePtr
+    }
+  }
+}
+
+/** Whether a value belongs to the document's frame and not to what a page shows. */
+function isStructure(value: PdfValue): boolean {
+  const type = value instanceof Map ? value.get('Type') : undefined
+  return type === '/Page' || type === '/Pages' || type === '/Catalog'
 }
 
 function dictOf(file: SavedFile, value: PdfValue | undefined): PdfDict {
