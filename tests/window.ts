@@ -11,7 +11,8 @@
 // `userData` names one, and the program ends with the test file, or earlier by `close()`.
 // VELLUMORA_SHOW=1 and a screen show what happens. The program must have been built: npm test and
 // npm run build do that.
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
@@ -24,16 +25,14 @@ export interface ProgramOptions {
 
 export async function openProgram(
   args: string[] = [],
-  { userData = newFolder(), env = {} }: ProgramOptions = {}
+  { userData, env = {} }: ProgramOptions = {}
 ): Promise<Program> {
-  const program = await startProgram(args, userData, env)
-  after(program.close)
+  const folder = userData ?? mkdtempSync(join(tmpdir(), 'vellumora-test-'))
+  const program = await startProgram(args, folder, env)
+  after(async () => {
+    await program.close()
+    // The browser's last processes may still be writing.
+    if (!userData) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+  })
   return program
-}
-
-/** A folder that goes with the tests. */
-function newFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vellumora-test-'))
-  after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  return folder
 }

@@ -1,6 +1,10 @@
-// How requests, answers and the byte arrays inside them travel between a page and the host. Texts are
-// JSON in which each byte array is replaced by its number; the bytes themselves go as HTTP bodies.
+// Byte arrays in requests and answers. Requests and answers are JSON in which each array is replaced by
+// its number; the bytes themselves travel as HTTP bodies, each array under a name of its own.
+import { randomBytes } from 'node:crypto'
 import { type FileHandle, open } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { PassThrough, type Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 
 /** Bytes that still lie in a file: a request may answer them in place of a byte array. */
 export class FileBytes {
@@ -35,52 +39,114 @@ export function takeOutBytes(value: unknown): { json: string; bytes: (Uint8Array
   return { json, bytes }
 }
 
-/** Reads JSON and puts each byte array back into its place. */
-export function putBackBytes(json: string, bytes: unknown[]): unknown {
-  return JSON.parse(json, (_, part) =>
-    typeof part?.$bytes === 'number' && part.$bytes in bytes ? bytes[part.$bytes] : part
-  )
+/** Puts each byte array back into its place. */
+export function putBackBytes(value: unknown, bytes: unknown[]): unknown {
+  if (!value || typeof value !== 'object') return value
+  if ('$bytes' in value) return bytes[value.$bytes as number]
+  for (const [key, part] of Object.entries(value))
+    (value as Record<string, unknown>)[key] = putBackBytes(part, bytes)
+  return value
 }
 
-/** Reads a body piece by piece, so that no byte is copied more than once. */
-export class Body {
-  #blocks: AsyncIterator<Uint8Array>
-  #left: Uint8Array = new Uint8Array()
+/** Everything that a stream brings, in one array that is filled only once. */
+export async function collect(stream: Readable, size: number): Promise<Buffer> {
+  const whole = Buffer.allocUnsafeSlow(size)
+  let filled = 0
+  for await (const block of stream) {
+    whole.set(block, filled)
+    filled += block.length
+  }
+  return whole.subarray(0, filled)
+}
 
-  constructor(blocks: AsyncIterable<Uint8Array>) {
-    this.#blocks = blocks[Symbol.asyncIterator]()
+export const BROKEN = 'The window has stopped sending.'
+
+/** The byte arrays that are on their way between the windows' pages and the host. */
+export class Transfers {
+  #toPages = new Map<string, { window: number; bytes: Uint8Array | FileBytes }>()
+  #fromPages = new Map<string, { window: number; stream: PassThrough }>()
+
+  /** Keeps an array until the page fetches it; the answer is its name. */
+  keep(window: number, bytes: Uint8Array | FileBytes): string {
+    const name = randomBytes(8).toString('hex')
+    this.#toPages.set(name, { window, bytes })
+    return name
   }
 
-  async #block(): Promise<Uint8Array> {
-    const { value, done } = await this.#blocks.next()
-    if (done) throw new Error('The page stopped sending.')
-    return value
-  }
-
-  /** The next bytes in an array of their own. */
-  async take(length: number): Promise<Buffer> {
-    const taken = Buffer.allocUnsafeSlow(length)
-    for (let filled = 0; filled < length; ) {
-      if (!this.#left.length) this.#left = await this.#block()
-      const piece = this.#left.subarray(0, length - filled)
-      taken.set(piece, filled)
-      filled += piece.length
-      this.#left = this.#left.subarray(piece.length)
+  async send(name: string, response: ServerResponse): Promise<void> {
+    const bytes = this.#toPages.get(name)?.bytes
+    this.#toPages.delete(name)
+    response.setHeader('cache-control', 'no-store')
+    if (!bytes) response.writeHead(404).end()
+    else if (bytes instanceof Uint8Array) response.end(bytes)
+    else if (bytes.size) {
+      response.setHeader('content-length', bytes.size)
+      // The file may have grown since it was measured.
+      const range = { end: bytes.size - 1, highWaterMark: 1 << 20 }
+      await pipeline(bytes.file.createReadStream(range), response)
+    } else {
+      await bytes.file.close()
+      response.end()
     }
-    return taken
   }
 
-  /** The next bytes as they arrive. */
-  async *stream(length: number): AsyncGenerator<Uint8Array> {
-    while (length > 0) {
-      const block = this.#left.length ? this.#left : await this.#block()
-      this.#left = block.subarray(length)
-      length -= block.length - this.#left.length
-      yield block.subarray(0, block.length - this.#left.length)
+  /**
+   * An array that a page sends, as it arrives. Its name is known until the page has sent the last of it
+   * or was told that nobody wants more.
+   */
+  stream(window: number, name: string): PassThrough {
+    const known = this.#fromPages.get(name)
+    if (known) return known.stream
+    const stream = new PassThrough({ highWaterMark: 1 << 20 })
+    stream.on('error', () => {})
+    this.#fromPages.set(name, { window, stream })
+    return stream
+  }
+
+  /** Takes the next piece of an array. Nobody wants more once its request is done. */
+  async receive(
+    window: number,
+    name: string,
+    isLast: boolean,
+    request: IncomingMessage,
+    response: ServerResponse
+  ): Promise<void> {
+    const stream = this.stream(window, name)
+    try {
+      for await (const block of request) {
+        if (!stream.destroyed && !stream.write(block)) await hasRoom(stream)
+      }
+      if (isLast) stream.end()
+    } catch (error) {
+      stream.destroy(error as Error)
+    }
+    const forget = () => this.#fromPages.delete(name)
+    if (stream.destroyed) forget()
+    else if (isLast) stream.once('close', forget)
+    response.writeHead(stream.destroyed && !stream.readableEnded ? 410 : 204).end()
+  }
+
+  /** Ends what a window's page has left over. */
+  clear(window: number): void {
+    for (const [name, { window: owner, bytes }] of this.#toPages) {
+      if (owner !== window) continue
+      this.#toPages.delete(name)
+      if (bytes instanceof FileBytes) void bytes.file.close()
+    }
+    for (const [name, { window: owner, stream }] of this.#fromPages) {
+      if (owner !== window) continue
+      this.#fromPages.delete(name)
+      stream.destroy(new Error(BROKEN))
     }
   }
+}
 
-  async skipRest(): Promise<void> {
-    while (!(await this.#blocks.next()).done);
-  }
+function hasRoom(stream: PassThrough): Promise<void> {
+  return new Promise(resolve => {
+    const go = () => {
+      stream.off('drain', go).off('close', go)
+      resolve()
+    }
+    stream.on('drain', go).on('close', go)
+  })
 }

@@ -70,11 +70,11 @@ async function start(options: RuntimeOptions): Promise<Runtime> {
     const browser = startBrowser({ ...options, profile, port })
     const steer = browser.pipe.session()
     try {
-      // All of this is on its way at once: the first window waits for none of the answers.
       const expected: Runtime['expected'] = new Map()
       const prepared = Promise.all([letIn(steer, server.key), watchPages(steer, expected)])
       const installed = options.hidden ? Promise.resolve(false) : install(steer, browser, prepared)
-      const { product } = await steer.send('Browser.getVersion')
+      // A window that opened before the browser has the key would be turned away.
+      const [{ product }] = await Promise.all([steer.send('Browser.getVersion'), prepared])
       browser.process.on('exit', () => process.exit(exitCode ?? 1))
       const version = product.replace(/^.*\//, '')
       return { options, server, browser, steer, version, installed, expected }

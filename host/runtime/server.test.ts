@@ -46,7 +46,7 @@ async function ask({ path, headers = {}, method, body }: Question) {
 }
 
 const FILE = '/data/a.txt'
-const CALL = { path: '/request?window=1', method: 'POST', body: '' }
+const CALL = { path: '/bytes/a?window=1', method: 'POST', body: 'abc' }
 const OWN = { origin: 'http://vellumora.localhost' }
 const ANSWERS: [string, Question, number][] = [
   ['the own page', { path: FILE }, 200],

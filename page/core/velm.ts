@@ -9,8 +9,8 @@ type Listener = (message: never) => void
 interface Reply {
   result?: unknown
   error?: string
-  /** Where the result's byte arrays wait to be fetched. */
-  parked?: string[]
+  /** The names under which the result's byte arrays wait to be fetched. */
+  kept?: string[]
 }
 
 const isPage = typeof document !== 'undefined'
@@ -51,36 +51,46 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
   const text = JSON.stringify(args, (_, part) =>
     part instanceof Uint8Array ? { $bytes: bytes.push(part as Uint8Array<ArrayBuffer>) - 1 } : part
   )
-  const reply = bytes.length ? await post(name, text, bytes) : await say(name, text)
-  if (reply.error !== undefined) throw new Error(reply.error)
-  if (!reply.parked) return reply.result
-  const fetched = await Promise.all(reply.parked.map(fetchBytes))
-  return putBytes(reply.result, fetched)
+  const sent = bytes.map(({ length }) => ({ name: crypto.randomUUID(), size: length }))
+  const reply = say(`"name":"${name}","args":${text},"bytes":${JSON.stringify(sent)}`)
+  for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part)
+  const { result, error, kept } = await reply
+  if (error !== undefined) throw new Error(error)
+  return kept ? putBytes(result, await Promise.all(kept.map(fetchBytes))) : result
 }
 
-async function say(name: string, args: string): Promise<Reply> {
+async function say(question: string): Promise<Reply> {
   if (!socket) throw new Error('This page runs outside Vellumora.')
   await connected
   const id = ++lastId
   return new Promise(resolve => {
     waiting.set(id, resolve)
-    socket.send(`{"id":${id},"name":"${name}","args":${args}}`)
+    socket.send(`{"id":${id},${question}}`)
   })
 }
 
-/** Byte arrays go as the body of a request of their own: the length of the text, the text, the bytes. */
-async function post(name: string, args: string, bytes: Uint8Array<ArrayBuffer>[]): Promise<Reply> {
-  const sizes = JSON.stringify(bytes.map(part => part.length))
-  const head = new TextEncoder().encode(`{"name":"${name}","sizes":${sizes},"args":${args}}`)
-  const length = new DataView(new ArrayBuffer(4))
-  length.setUint32(0, head.length, true)
-  // As a Blob, large files travel ten times as fast.
-  const body = new Blob([length, head, ...bytes])
-  return (await fetch(`/request?window=${inWindow}`, { method: 'POST', body })).json()
+/** The browser keeps what is sent for a while, and has no room for several large files in one piece. */
+const PIECE = 2 ** 24
+
+/** Sends an array beside its request. When the host wants no more of it, its answer says why. */
+async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  const send = (end: string, body?: Blob) =>
+    fetch(`/bytes/${name}?window=${inWindow}${end}`, { method: 'POST', body })
+  try {
+    for (let from = 0, last = false; !last; from += PIECE) {
+      last = from + PIECE >= bytes.length
+      // As a Blob, bytes travel ten times as fast.
+      const piece = new Blob([bytes.subarray(from, from + PIECE)])
+      if (!(await send(last ? '&last' : '', piece)).ok) return
+    }
+  } catch {
+    // The request fails over there, and whatever it has begun is undone.
+    await send('&broken')
+  }
 }
 
-async function fetchBytes(place: string): Promise<Uint8Array> {
-  const answer = await fetch(`/bytes/${place}`)
+async function fetchBytes(name: string): Promise<Uint8Array> {
+  const answer = await fetch(`/bytes/${name}`)
   if (!answer.ok) throw new Error('Vellumora could not read the file.')
   return new Uint8Array(await answer.arrayBuffer())
 }
@@ -101,7 +111,7 @@ function listen(message: keyof HostMessages, listener: Listener): () => void {
 
 /** Tells the host which window is in front and where it is, and keeps the page in its window. */
 function watchWindow(): void {
-  const note = (name: keyof PageNotes) => void say(name, '[]')
+  const note = (name: keyof PageNotes) => void ask(name, [])
   addEventListener('focus', () => note('focused'))
   let settled: ReturnType<typeof setTimeout>
   addEventListener('resize', () => {
