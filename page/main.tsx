@@ -1,6 +1,5 @@
 // The page's entry. Every module that registers commands, tools or dialogs is imported here or by one
 // that is, before the window is first drawn.
-import './core/warm-up'
 import './commands'
 import './core/automation'
 import './core/edit-menu'

@@ -1,6 +1,6 @@
 // Builds the program into dist/: the host, the page, the engine worker and the files they need.
-import { cpSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { cpSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { ROOT } from './setup.mjs'
@@ -31,7 +31,6 @@ const COPIES = [
   ['page/index.html', 'index.html'],
   ['page/img', 'img'],
   ['fonts', 'fonts'],
-  ['icc', 'icc'],
   ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
   ['node_modules/dictionary-en/index.aff', 'spelling/index.aff'],
   ['node_modules/dictionary-en/index.dic', 'spelling/index.dic'],
@@ -47,7 +46,15 @@ export async function buildAll() {
     if (existsSync(join(ROOT, from)))
       cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
   }
-  await Promise.all([
+  const [page] = await Promise.all([
+    build({
+      ...browser,
+      splitting: true,
+      metafile: true,
+      entryPoints: { page: 'page/main.tsx', 'warm-up': 'page/core/warm-up.ts' },
+      outdir: BUNDLE,
+      chunkNames: 'chunks/[name]-[hash]'
+    }),
     build({
       ...shared,
       platform: 'node',
@@ -59,18 +66,25 @@ export async function buildAll() {
       outdir: OUT,
       chunkNames: 'host/[name]-[hash]'
     }),
-    build({
-      ...browser,
-      splitting: true,
-      entryPoints: { page: 'page/main.tsx' },
-      outdir: BUNDLE,
-      chunkNames: 'chunks/[name]-[hash]'
-    }),
     build({ ...browser, entryPoints: { engine: 'engine/worker.ts' }, outdir: BUNDLE })
   ])
+  preloadChunks(page.metafile)
   // Sources changed since then are built again.
   writeFileSync(join(OUT, 'built'), '')
   utimesSync(join(OUT, 'built'), begun, begun)
+}
+
+/** Lets the browser fetch the chunks that a page begins with at once, not when it has read the first. */
+function preloadChunks({ outputs }) {
+  const isStart = ([path]) => /(page|warm-up)\.js$/.test(path)
+  const chunks = Object.entries(outputs)
+    .filter(isStart)
+    .flatMap(([, { imports }]) => imports)
+    .filter(({ kind, external }) => kind === 'import-statement' && !external)
+    .map(({ path }) => `<link rel="modulepreload" href="chunks/${basename(path)}">`)
+  const index = join(BUNDLE, 'index.html')
+  const page = readFileSync(index, 'utf8')
+  writeFileSync(index, page.replace('<!-- chunks -->', [...new Set(chunks)].join('\n    ')))
 }
 
 /** Bundles tests for Node, each under its own path below `outdir`. */

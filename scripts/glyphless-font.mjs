@@ -1,5 +1,7 @@
 // Makes fonts/GlyphLess.ttf, the font of the invisible text over scanned pages. It has two glyphs,
-// both empty and half an em wide: 0 for missing characters, 1 for every character of the text.
+// half an em wide: 0 for missing characters, 1 for every character of the text. Neither draws
+// anything, but glyph 1 has a point in two of its corners: readers take the height of a selection
+// from the outline.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { ROOT } from './setup.mjs'
@@ -34,6 +36,13 @@ function nameTable() {
   return Buffer.concat([u16(0, texts.length, 6 + 12 * texts.length), ...records, ...texts])
 }
 
+const GLYPH = Buffer.concat([
+  u16(2, 0, DESCENT, ADVANCE, ASCENT),
+  u16(0, 1, 0),
+  Buffer.from([1, 1]),
+  u16(0, ADVANCE, DESCENT, ASCENT - DESCENT)
+])
+
 const tables = {
   'OS/2': Buffer.concat([
     u16(3, ADVANCE, 400, 5, 0, 650, 600, 0, 75, 650, 600, 0, 350, 50, 300, 0),
@@ -50,8 +59,8 @@ const tables = {
     u32(12),
     u16(4, 32, 0, 4, 4, 1, 0, 0x20, 0xffff, 0, 0x20, 0xffff, 1 - 0x20, 1, 0, 0)
   ]),
-  // Never read, as both glyphs have no length.
-  glyf: Buffer.alloc(4),
+  // Glyph 1: two contours of one point each.
+  glyf: GLYPH,
   head: Buffer.concat([
     u32(0x10000, 0x10000, 0, 0x5f0f3cf5),
     u16(3, EM),
@@ -63,8 +72,8 @@ const tables = {
     u16(ASCENT, DESCENT, 0, ADVANCE, 0, 0, ADVANCE, 1, ...zeros(7), 2)
   ]),
   hmtx: u16(ADVANCE, 0, ADVANCE, 0),
-  loca: u16(0, 0, 0),
-  maxp: Buffer.concat([u32(0x10000), u16(2, 0, 0, 0, 0, 1, ...zeros(8))]),
+  loca: u16(0, 0, GLYPH.length / 2),
+  maxp: Buffer.concat([u32(0x10000), u16(2, 2, 2, 0, 0, 1, ...zeros(8))]),
   name: nameTable(),
   post: Buffer.concat([u32(0x30000, 0), u16(-100, 50), u32(1, 0, 0, 0, 0)])
 }

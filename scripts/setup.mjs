@@ -34,7 +34,7 @@ export function installPackages() {
     fail('Vellumora could not install the packages it is made of. See the messages above.')
 }
 
-const SOURCES = ['engine', 'fonts', 'host', 'icc', 'page', 'scripts', 'package-lock.json']
+const SOURCES = ['engine', 'fonts', 'host', 'page', 'scripts', 'package-lock.json']
 
 /** Whether a source is newer than the build, or there is none. */
 function isBuildOld() {

@@ -42,7 +42,11 @@ const out = join(ROOT, 'dist', `test-${process.pid}`)
 await buildTests(tests, out)
 const { status } = spawnSync(
   process.execPath,
-  ['--test', ...tests.map(name => join(out, name.replace(/\.tsx?$/, '.js')))],
+  [
+    '--test',
+    '--test-timeout=120000',
+    ...tests.map(name => join(out, name.replace(/\.tsx?$/, '.js')))
+  ],
   { cwd: ROOT, stdio: 'inherit' }
 )
 rmSync(out, { recursive: true, force: true })

@@ -3,6 +3,7 @@
 import type { MovedDocument } from '../../host/contract'
 import { createFromFiles } from '../convert/create'
 import { isCertLocked, lockForCerts, openForMe } from '../protect/cert-lock'
+import { drawEarly } from '../viewer/pictures'
 import { type AppStore, app } from './app'
 import { type CertLock, Doc } from './doc'
 import { EngineError } from './engine-client'
@@ -94,6 +95,7 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
   }
   doc.setFile(path)
   applyDefaultView(doc)
+  if (!app.cli) void drawEarly(doc)
   app.attach(doc)
   const pane = PANE_OF_MODE[doc.info!.pageMode]
   if (pane) app.ui.leftPane = pane

@@ -1,5 +1,5 @@
-// The first thing a page does: its first document finds a PDF engine that is ready, because that
-// starts while the rest of the page loads.
+// A small script ahead of the page's own: the PDF engine starts while the rest still loads, so that the
+// first document finds it ready.
 import { warmEngine } from './engine-client'
 
 warmEngine()

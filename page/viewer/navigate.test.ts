@@ -95,6 +95,7 @@ test('a page shows from its top, also in a view that is turned upside down', () 
   const vc = new ViewerCtl(doc)
   let shown = 0
   vc.el = {
+    clientHeight: 600,
     scrollTo: ({ top }: { top: number }) => {
       shown = top
     }

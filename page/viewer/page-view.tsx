@@ -32,6 +32,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const { rot } = vc.lay
   const canvas = useRef<HTMLCanvasElement>(null)
   const painted = useRef<ImageBitmap | null>(null)
+  const mounted = useRef(false)
   const [, setDrawing] = useState(0)
 
   /** Copies the newest picture onto the canvas, when that is another one than before. */
@@ -55,8 +56,11 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const hide = !!doc.hideAnnots
   useLayoutEffect(() => {
     paint()
+    const isNew = !mounted.current
+    mounted.current = true
     if (hasFreshPicture(doc, page, ppp)) return
-    if (!doc.bitmaps.has(page)) {
+    // A page that has just come into view is in no zoom gesture.
+    if (isNew || !doc.bitmaps.has(page)) {
       requestPicture(vc, page)
       return
     }

@@ -1,6 +1,6 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
 import type { Doc } from '../core/doc'
-import type { ViewerCtl } from './controller'
+import { ctl, type ViewerCtl } from './controller'
 import { type LayoutBox, PAGE_GAP, pagesBetween } from './layout'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
@@ -96,6 +96,28 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   doc.bitmaps.set(page, { bmp, w, h, scale, ver, hide })
   trimBitmaps(doc, vc)
   vc.emitPage(page)
+}
+
+/**
+ * Draws the page that an opened document starts with, while the window still makes room for it.
+ * Small, so that it shows at once; the engine has then read the page and its fonts for the sharp one.
+ */
+export async function drawEarly(doc: Doc): Promise<void> {
+  const { page } = doc.view
+  const info = doc.pages[page]
+  if (!info || !doc.canDraw(page)) return
+  const ver = pictureVersion(doc, page)
+  const scale = PREVIEW_SIDE / Math.max(info.w, info.h)
+  const options = { scale, annots: true, forms: true }
+  // When it can't be drawn, the page itself shows that.
+  const picture = await doc.engine.call('bitmap', doc.id, page, options).catch(() => null)
+  if (!picture) return
+  if (doc.closed || doc.bitmaps.has(page) || ver !== pictureVersion(doc, page)) {
+    picture.bmp.close()
+    return
+  }
+  doc.bitmaps.set(page, { ...picture, scale, ver, hide: false })
+  ctl(doc)?.emitPage(page)
 }
 
 /** Frees pictures of pages out of view, farthest from the current page first. */
