@@ -1,6 +1,6 @@
 // The frame of every dialog.
 import type { ComponentChildren } from 'preact'
-import { useEffect, useId, useRef } from 'preact/hooks'
+import { useId, useLayoutEffect, useRef } from 'preact/hooks'
 import { Icon } from '../icon'
 import type { IconName } from '../icons'
 import { IconButton } from './button'
@@ -29,7 +29,7 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
   const close = useRef(onClose)
   close.current = onClose
   useFocusReturn()
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (box.current)
       focusFirst(
         box.current,
