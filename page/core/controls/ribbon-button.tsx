@@ -58,7 +58,7 @@ export function BigButton(props: RibbonButtonProps) {
       {...marks(label, props)}
     >
       <Icon name={icon} large />
-      <span>{opensMenu || expanded !== undefined ? `${label} ▾` : label}</span>
+      <span>{opensMenu || expanded !== undefined ? `${label}\u00a0▾` : label}</span>
     </button>
   )
 }
@@ -105,7 +105,7 @@ export function SplitButton(props: SplitButtonProps) {
         disabled={disabled}
         onClick={event => openMenuBelow(event.currentTarget, menu())}
       >
-        {label} ▾
+        {`${label}\u00a0▾`}
       </button>
     </div>
   )
