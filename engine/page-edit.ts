@@ -72,14 +72,17 @@ export function addToPage<T>(
 const MAX_FILE = 200_000_000
 
 /**
- * None when PDFium has to write the pages in their place: what it encrypts, and signed files, which keep
+ * Whether PDFium has to change the document in its place: what it encrypts, and signed files, which keep
  * their first version in front.
  */
+export function isChangedInPlace(host: EngineHost, id: string): boolean {
+  const { docPtr } = host.e.cache.getContext(id)!
+  const { size } = host.peek(id)
+  return size > MAX_FILE || !!host.m.EPDF_IsEncrypted(docPtr) || host.signedCount(docPtr) > 0
+}
+
 function writerFor(host: EngineHost, id: string): ContentWriter | null {
   const waiting = waitingWriter(host, id)
   if (waiting) return waiting
-  const { docPtr } = host.e.cache.getContext(id)!
-  const { size } = host.peek(id)
-  const inPlace = size > MAX_FILE || host.m.EPDF_IsEncrypted(docPtr) || host.signedCount(docPtr)
-  return inPlace ? null : ContentWriter.start(host, id)
+  return isChangedInPlace(host, id) ? null : ContentWriter.start(host, id)
 }
