@@ -127,6 +127,8 @@ export class AppStore {
   busy: BusyState | null = null
   recent: RecentEntry[] = []
   reading: ReadingState | null = null
+  /** The window's first documents are on their way. */
+  starting = false
   /** The page runs a command-line job. */
   cli = false
   /** Paths of documents closed in this window, the newest last. */

@@ -26,7 +26,11 @@ export async function startApp(): Promise<void> {
     await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
     return
   }
-  const opened = openItems(items)
+  app.starting = items.length > 0
+  const opened = openItems(items).finally(() => {
+    app.starting = false
+    app.notify()
+  })
   render(h(AppWindow, null), document.getElementById('app')!)
   installKeys()
   velm.onUiAction(({ action }) => run(action))

@@ -42,7 +42,7 @@ export function AppWindow() {
             {app.docs.map(shown => (
               <DocColumn key={shown.id} doc={shown} active={shown === doc} />
             ))}
-            {!doc && <StartPage />}
+            {!doc && !app.starting && <StartPage />}
           </div>
         </main>
         {!ui.readMode && <StatusBar />}
