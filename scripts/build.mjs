@@ -1,8 +1,9 @@
 // Builds the program into dist/: the host, the page, the engine worker and the files they need.
-import { cpSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
+import { notices } from './notices.mjs'
 import { ROOT } from './setup.mjs'
 
 const OUT = join(ROOT, 'dist')
@@ -42,11 +43,8 @@ const COPIES = [
 export async function buildAll() {
   const begun = new Date()
   mkdirSync(BUNDLE, { recursive: true })
-  for (const [from, to] of COPIES) {
-    if (existsSync(join(ROOT, from)))
-      cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
-  }
-  const [page] = await Promise.all([
+  for (const [from, to] of COPIES) cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
+  const [page, engine] = await Promise.all([
     build({
       ...browser,
       splitting: true,
@@ -54,6 +52,12 @@ export async function buildAll() {
       entryPoints: { page: 'page/main.tsx', 'warm-up': 'page/core/warm-up.ts' },
       outdir: BUNDLE,
       chunkNames: 'chunks/[name]-[hash]'
+    }),
+    build({
+      ...browser,
+      metafile: true,
+      entryPoints: { engine: 'engine/worker.ts' },
+      outdir: BUNDLE
     }),
     build({
       ...shared,
@@ -65,10 +69,13 @@ export async function buildAll() {
       entryPoints: { 'host/main': 'host/main.ts', 'host/browser': 'host/runtime/browser.ts' },
       outdir: OUT,
       chunkNames: 'host/[name]-[hash]'
-    }),
-    build({ ...browser, entryPoints: { engine: 'engine/worker.ts' }, outdir: BUNDLE })
+    })
   ])
   preloadChunks(page.metafile)
+  const shipped = [page, engine]
+    .flatMap(({ metafile }) => Object.values(metafile.outputs))
+    .flatMap(({ inputs }) => Object.keys(inputs).filter(file => inputs[file].bytesInOutput))
+  writeFileSync(join(BUNDLE, 'notices.txt'), notices([...shipped, ...COPIES.map(([from]) => from)]))
   // Sources changed since then are built again.
   writeFileSync(join(OUT, 'built'), '')
   utimesSync(join(OUT, 'built'), begun, begun)
