@@ -1,5 +1,6 @@
 // The operations on a page's own content, as rows of the operation table.
 import { artifactKinds, artifactSpec, removeArtifacts } from './artifacts'
+import { compress } from './compression'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images'
 import { duplicateObjects } from './object-copies'
 import {
@@ -53,6 +54,7 @@ export const engineContentOps = {
   imagePixels,
   imageFile,
   imageList,
+  compress,
   addOcrText,
   replaceWord,
   dropHiddenText,

@@ -2,7 +2,7 @@
 import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
 import type { EngineHost } from './host'
 import { type LoadedPage, objectsAt, objectsOf } from './loaded-page'
-import { boxOf, fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
+import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
 import { addToPage, editPage, withPage } from './page-edit'
 import { alphaOf, frameMatrix } from './placing'
 
@@ -90,7 +90,8 @@ export function imageFile(
   })
 }
 
-function withPicture<T>(
+/** Reads something of a picture; null when the object is none. */
+export function withPicture<T>(
   host: EngineHost,
   id: string,
   page: number,
@@ -120,7 +121,12 @@ export function jpegOf(host: EngineHost, image: number): Uint8Array | null {
 function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   const masked = isSeeThrough(host, page, image) ? renderedAt(host, page, image, w, h) : null
-  return masked ?? takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
+  return masked ?? readColors(host, image)
+}
+
+/** The pixels without the picture's masks. */
+export function readColors(host: EngineHost, image: number): ImagePixels | null {
+  return takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
 }
 
 /** Enough pixels a side to notice the see-through corners of a large picture. */
@@ -197,49 +203,17 @@ function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
 
 /** Every picture of the document, page by page. */
 export function imageList(host: EngineHost, id: string): ImageInfo[] {
-  return host.st(id).pages.flatMap((_, page) => {
-    const geo = host.geo(id, page)
-    return withPage(host, id, page, ctx =>
+  return host.st(id).pages.flatMap((_, page) =>
+    withPage(host, id, page, ctx =>
       objectsOf(host, ctx).flatMap((object, k) => {
         if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
         const px = pixelSizeOf(host, object) ?? [0, 0]
-        const width = boxOf(host, geo, object)?.w
+        // Along the picture's own edge: its box is no measure when it is turned.
+        const [a, b] = matrixOf(host, object)
+        const width = Math.hypot(a, b)
         const ppi = width ? px[0] / (width / 72) : 0
         return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
       })
     )
-  })
-}
-
-/** Makes a JPEG of these pixels at this size, or nothing to leave the picture as it is. */
-export type JpegEncoder = (
-  pixels: ImagePixels,
-  w: number,
-  h: number
-) => Promise<Uint8Array | null | undefined>
-
-/** Encodes a picture anew, at no more than `maxPpi`; answers about how many bytes that saves. */
-export async function recompressImage(
-  host: EngineHost,
-  id: string,
-  page: number,
-  k: number,
-  maxPpi: number,
-  encode: JpegEncoder
-): Promise<number> {
-  const pixels = imagePixels(host, id, page, k)
-  if (!pixels || pixels.alpha) return 0
-  const { w, h } = pixels
-  const geo = host.geo(id, page)
-  const width = withPicture(host, id, page, k, (_, __, image) => boxOf(host, geo, image)?.w) ?? 0
-  const ppi = w / Math.max(0.001, width / 72)
-  const scale = ppi > maxPpi ? maxPpi / ppi : 1
-  const jpeg = await encode(
-    pixels,
-    Math.max(1, Math.round(w * scale)),
-    Math.max(1, Math.round(h * scale))
   )
-  if (!jpeg) return 0
-  replaceImage(host, id, page, k, jpeg, 'image/jpeg')
-  return w * h * 3 - jpeg.length
 }
