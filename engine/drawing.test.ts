@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { rgb } from '@cantoo/pdf-lib'
+import { PDFName, PDFString, rgb } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { OPS } from './ops'
 import { openHost } from './testing'
@@ -56,6 +56,33 @@ test('text can be left out of one picture', async () => {
   host.open('doc', await makePdf([{ text: ['Text'] }]))
   assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1, hideText: true })), true)
   assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
+})
+
+test('Japanese text is drawn although its font is not in the file', async () => {
+  const file = await makePdf([{ size: [60, 40] }], doc => {
+    const { context } = doc
+    const page = doc.getPage(0)
+    const ordering = { Registry: PDFString.of('Adobe'), Ordering: PDFString.of('Japan1') }
+    const descendant = {
+      Type: 'Font',
+      Subtype: 'CIDFontType0',
+      BaseFont: 'Ryumin-Light',
+      CIDSystemInfo: { ...ordering, Supplement: 2 }
+    }
+    const font = {
+      Type: 'Font',
+      Subtype: 'Type0',
+      BaseFont: 'Ryumin-Light',
+      Encoding: 'UniJIS-UTF16-H',
+      DescendantFonts: [context.register(context.obj(descendant))]
+    }
+    page.node.setFontDictionary(PDFName.of('F1'), context.register(context.obj(font)))
+    const content = context.flateStream('BT /F1 24 Tf 10 10 Td <65E5> Tj ET')
+    page.node.addContentStream(context.register(content))
+  })
+  host.open('doc', file)
+  assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
+  assert.equal(OPS.pageText(host, 'doc', 0).chars[0], '日')
 })
 
 test('form fields are drawn unless switched off', async () => {

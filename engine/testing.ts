@@ -1,20 +1,20 @@
 // An engine host in Node, for tests.
 import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { EngineHost } from './host'
 
 const require = createRequire(import.meta.url)
-const packageFolder = (name: string) => dirname(require.resolve(`${name}/package.json`))
+const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
 
-/** Where fallback fonts are found while testing; "cjk/" names are found without their folder. */
+/** Where fallback fonts are found while testing. */
 const FONT_PACKAGES = ['latin', 'arabic', 'hebrew', 'jp', 'kr', 'sc']
 
 function findFont(name: string): Uint8Array | null {
-  const file = name.replace('cjk/', '')
-  const path = FONT_PACKAGES.map(script =>
-    join(packageFolder(`@embedpdf/fonts-${script}`), 'fonts', file)
-  ).find(existsSync)
+  const file = name.replace('cjk/', '').replace('SansSC', 'SansHans')
+  const path = FONT_PACKAGES.map(script => join(WASM, `../../../fonts-${script}/fonts`, file)).find(
+    existsSync
+  )
   return path ? new Uint8Array(readFileSync(path)) : null
 }
 
@@ -22,6 +22,6 @@ let module: WebAssembly.Module | undefined
 
 /** A host with no documents. Node has no picture encoder: pass one to `encodePicture` to test it. */
 export function openHost(): Promise<EngineHost> {
-  module ??= new WebAssembly.Module(readFileSync(require.resolve('@embedpdf/pdfium/pdfium.wasm')))
+  module ??= new WebAssembly.Module(readFileSync(WASM))
   return EngineHost.create(module, findFont)
 }
