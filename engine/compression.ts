@@ -20,6 +20,9 @@ const GOOD_QUALITY = 0.8
 /** Bytes a pixel from which such a JPEG isn't worth another loss. */
 const TOO_LARGE = 0.25
 
+/** The old and the new file must fit into the engine's memory together. */
+const MAX_FILE = 800_000_000
+
 /** Reports its progress before each picture. */
 export async function compress(
   host: EngineHost,
@@ -29,11 +32,13 @@ export async function compress(
   progress?: number
 ): Promise<CompressResult> {
   const images = imageList(host, id)
-  const stored = new StoredPictures(host, id)
+  // Even a signed file is written anew: it wouldn't get smaller with its first version in front.
+  const inPlace = host.doc(id).isEncrypted || host.peek(id).size > MAX_FILE
+  const stored = new StoredPictures(host, id, inPlace)
   const numbers = images.map(({ page, k, px: [w, h] }) =>
     w * h < MIN_PIXELS
       ? null
-      : withPicture(host, id, page, k, (_, __, image) => stored.numberOf(page, image))
+      : withPicture(host, id, page, k, (_, image) => stored.numberOf(page, image))
   )
   // A picture that is shown several times must be good enough where it is largest.
   const lowest = new Map<number, number>()
@@ -76,7 +81,7 @@ async function recompress(
   const scale = Math.min(1, maxPpi / ppi)
   const [w, h] = px.map(side => Math.max(1, Math.round(side * scale)))
   const data = await host.encodePicture(shrink(pixels, w, h), 'image/jpeg', quality)
-  const size = withPicture(host, id, page, k, (_, __, image) => storedSize(host, image)) ?? 0
+  const size = withPicture(host, id, page, k, (_, image) => storedSize(host, image)) ?? 0
   const limit = isCloseJpeg ? Math.min(size, TOO_LARGE * px[0] * px[1]) : size
   return data.length < limit ? { w, h, colors: '/DeviceRGB', filter: '/DCTDecode', data } : null
 }

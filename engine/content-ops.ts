@@ -1,6 +1,7 @@
 // The operations on a page's own content, as rows of the operation table.
 import { artifactKinds, artifactSpec, removeArtifacts } from './artifacts'
 import { compress } from './compression'
+import { grayscale } from './grayscale'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images'
 import { duplicateObjects } from './object-copies'
 import {
@@ -55,6 +56,7 @@ export const engineContentOps = {
   imageFile,
   imageList,
   compress,
+  grayscale,
   addOcrText,
   replaceWord,
   dropHiddenText,

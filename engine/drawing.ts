@@ -152,11 +152,15 @@ export async function encodePage(
   return { w: picture.w, h: picture.h, data: await host.encodePicture(picture, type, quality) }
 }
 
-export function turnGray(rgba: Uint8Array): void {
+/** Answers whether there was any colour. */
+export function turnGray(rgba: Uint8Array): boolean {
+  let changed = false
   for (let i = 0; i < rgba.length; i += 4) {
     const gray = Math.round((299 * rgba[i] + 587 * rgba[i + 1] + 114 * rgba[i + 2]) / 1000)
+    if (rgba[i] !== gray || rgba[i + 1] !== gray) changed = true
     rgba[i] = rgba[i + 1] = rgba[i + 2] = gray
   }
+  return changed
 }
 
 /** The platform's own encoder, as a browser's worker has it. */

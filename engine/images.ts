@@ -55,16 +55,25 @@ export function replaceImage(
   bytes: Bytes,
   mime: string
 ): true {
-  const { m } = host
   editPage(host, id, page, ctx => {
     const [image] = objectsAt(host, ctx, [k])
-    if (!image || m.FPDFPageObj_GetType(image) !== OBJECT.image)
+    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image)
       throw new Error('That is not a picture.')
-    // Bytes that are no picture would leave the old one in place without a word, so try them first.
-    m.FPDFPageObj_Destroy(newPicture(host, ctx.docPtr, bytes, mime))
-    setPicture(host, image, bytes, mime)
+    exchangePicture(host, ctx, image, bytes, mime)
   })
   return true
+}
+
+export function exchangePicture(
+  host: EngineHost,
+  { docPtr }: LoadedPage,
+  image: number,
+  bytes: Bytes,
+  mime: string
+): void {
+  // Bytes that are no picture would leave the old one in place without a word, so try them first.
+  host.m.FPDFPageObj_Destroy(newPicture(host, docPtr, bytes, mime))
+  setPicture(host, image, bytes, mime)
 }
 
 /** A picture's own pixels, whatever its place and opacity on the page. */
@@ -74,7 +83,7 @@ export function imagePixels(
   page: number,
   k: number
 ): ImagePixels | null {
-  return withPicture(host, id, page, k, readPixels)
+  return withPicture(host, id, page, k, (ctx, image) => readPixels(host, ctx, image))
 }
 
 /** A JPEG picture as the file it is, any other as pixels. */
@@ -84,7 +93,7 @@ export function imageFile(
   page: number,
   k: number
 ): { jpeg: Uint8Array } | ImagePixels | null {
-  return withPicture(host, id, page, k, (_, ctx, image) => {
+  return withPicture(host, id, page, k, (ctx, image) => {
     const jpeg = isSeeThrough(host, ctx, image) ? null : jpegOf(host, image)
     return jpeg ? { jpeg } : readPixels(host, ctx, image)
   })
@@ -96,12 +105,12 @@ export function withPicture<T>(
   id: string,
   page: number,
   k: number,
-  read: (host: EngineHost, page: LoadedPage, image: number) => T
+  read: (page: LoadedPage, image: number) => T
 ): T | null {
   return withPage(host, id, page, ctx => {
     const [image] = objectsAt(host, ctx, [k])
     if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image) return null
-    return read(host, ctx, image)
+    return read(ctx, image)
   })
 }
 

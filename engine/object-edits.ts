@@ -2,7 +2,7 @@
 import { OBJECT, type PathStyle } from './content-types'
 import { pageToPdf, parseHexColor } from './geometry'
 import type { EngineHost } from './host'
-import { objectsAt, objectsOf, removeObject } from './loaded-page'
+import { type LoadedPage, objectsAt, objectsOf, removeObject } from './loaded-page'
 import { invert, type Matrix, multiply } from './matrix'
 import { drawModeOf, fillOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
 import { editPage } from './page-edit'
@@ -162,25 +162,41 @@ export function arrangeObjects(
   })
 }
 
-/** Turns the colours of text and paths grey; answers how many changed. */
+/** Turns the colours of text, paths and stencils grey; answers how many changed. */
 export function grayColors(host: EngineHost, id: string, page: number): number {
-  const { m } = host
   return editPage(host, id, page, ctx => {
-    let changed = 0
-    const turn = (color: Rgba | null, set: (gray: number, alpha: number) => void) => {
-      if (!color) return
+    const colors = colorsOn(host, ctx)
+    for (const turnGray of colors) turnGray()
+    return colors.length
+  })
+}
+
+/** For each colour of the page's own objects, what turns it grey. */
+export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
+  const { m } = host
+  return objectsOf(host, ctx).flatMap(object => {
+    const type = m.FPDFPageObj_GetType(object)
+    const isPainted = type === OBJECT.text || type === OBJECT.path || isStencil(host, ctx, object)
+    const grayed = (color: Rgba | null, set: typeof m.FPDFPageObj_SetFillColor) => {
+      if (!color) return []
       const [r, g, b, alpha] = color
       const gray = Math.round((299 * r + 587 * g + 114 * b) / 1000)
-      if (gray === r && gray === g) return
-      set(gray, alpha)
-      changed++
+      return gray === r && gray === g ? [] : [() => set(object, gray, gray, gray, alpha)]
     }
-    for (const object of objectsOf(host, ctx)) {
-      const type = m.FPDFPageObj_GetType(object)
-      if (type !== OBJECT.text && type !== OBJECT.path) continue
-      turn(fillOf(host, object), (v, a) => m.FPDFPageObj_SetFillColor(object, v, v, v, a))
-      turn(strokeOf(host, object), (v, a) => m.FPDFPageObj_SetStrokeColor(object, v, v, v, a))
-    }
-    return changed
+    if (!isPainted) return []
+    return [
+      ...grayed(fillOf(host, object), m.FPDFPageObj_SetFillColor),
+      ...grayed(strokeOf(host, object), m.FPDFPageObj_SetStrokeColor)
+    ]
+  })
+}
+
+/** Whether a picture is a pattern of holes that is painted with the fill colour. */
+function isStencil({ m, mem }: EngineHost, { pagePtr }: LoadedPage, object: number): boolean {
+  if (m.FPDFPageObj_GetType(object) !== OBJECT.image) return false
+  // Width, height, resolutions, bits a pixel, colour space, marked content.
+  return mem.with(28, ptr => {
+    const isRead = m.FPDFImageObj_GetImageMetadata(object, pagePtr, ptr)
+    return isRead && mem.u32(ptr, 4) === 1 && mem.i32(ptr, 5) === 0
   })
 }

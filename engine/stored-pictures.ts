@@ -3,7 +3,6 @@
 import { unzlibSync } from 'fflate'
 import type { EngineHost } from './host'
 import { lastFilterOf, pixelSizeOf } from './object-reading'
-import { isChangedInPlace } from './page-edit'
 import { type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
 import { SavedFile, type SavedObject } from './saved-file'
 
@@ -23,15 +22,16 @@ interface StoredPicture {
 }
 
 export class StoredPictures {
-  /** None when only PDFium can change the file. */
   private readonly file: SavedFile | null
   private readonly pages = new Map<number, StoredPicture[]>()
 
+  /** A document that is changed in its place has no pictures whose data can be exchanged. */
   constructor(
     private readonly host: EngineHost,
-    private readonly id: string
+    private readonly id: string,
+    inPlace: boolean
   ) {
-    this.file = isChangedInPlace(host, id) ? null : new SavedFile(host.written(id))
+    this.file = inPlace ? null : new SavedFile(host.written(id))
   }
 
   /** The number of the object that holds this picture; null when its data can't be exchanged. */
@@ -74,9 +74,12 @@ function storedPicture(file: SavedFile, ref: PdfValue): StoredPicture | null {
   const object = ref instanceof Ref ? file.object(ref.num) : null
   if (!object?.data || !(object.value instanceof Map)) return null
   const { value: dict, data } = object
-  // Where the mask has been worked into the colours, they can't be changed alone.
-  const hasMatte = dictOf(file, dict.get('SMask')).has('Matte')
-  return dict.get('Subtype') === '/Image' && !hasMatte
+  // Where a mask is a part of the colours, they can't be changed alone.
+  const hasOwnMask =
+    dictOf(file, dict.get('SMask')).has('Matte') ||
+    Array.isArray(file.resolve(dict.get('Mask'))) ||
+    Number(dict.get('SMaskInData')) > 0
+  return dict.get('Subtype') === '/Image' && !hasOwnMask
     ? { num: (ref as Ref).num, dict, data }
     : null
 }
@@ -85,16 +88,15 @@ function storedPicture(file: SavedFile, ref: PdfValue): StoredPicture | null {
 export function exchangePictures(
   host: EngineHost,
   id: string,
-  pictures: Map<number, PictureData>
+  pictures: Map<number, PictureData | null>
 ): void {
-  if (!pictures.size) return
+  const changed = [...pictures].filter(([, picture]) => picture) as [number, PictureData][]
+  if (!changed.length) return
   const file = new SavedFile(host.written(id))
   const objects = new Map<number, SavedObject>()
-  for (const [num, { w, h, colors, filter, data }] of pictures) {
+  for (const [num, { w, h, colors, filter, data }] of changed) {
     const dict = new Map(dictOf(file, new Ref(num)))
-    // A list names the colours that can't be seen, and these have changed.
-    if (Array.isArray(file.resolve(dict.get('Mask')))) dict.delete('Mask')
-    for (const key of ['Decode', 'DecodeParms', 'SMaskInData']) dict.delete(key)
+    for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
     dict
       .set('Width', String(w))
       .set('Height', String(h))
