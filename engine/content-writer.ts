@@ -329,7 +329,7 @@ export class ContentWriter {
       dict.set('Resources', this.mergedResources(dict, additions.resources))
       this.objects.set(num, { value: dict })
     }
-    host.reload(id, this.file.with(this.objects))
+    host.reload(id, this.file.with(this.objects), true)
     for (const { page, ks } of hidden) {
       const objects = objectsOf(host, holdPage(host, id, page))
       for (const k of ks) host.m.FPDFPageObj_SetIsActive(objects[k], false)

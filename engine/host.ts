@@ -15,6 +15,7 @@ import {
 } from './layer'
 import { type PageReading, readPages } from './page-reading'
 import { startPdfium } from './pdfium'
+import { isReadable } from './saved-file'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
 export interface DocState {
@@ -33,8 +34,10 @@ export interface DocState {
   hold: Map<number, PageContext>
   /** The password that opens the document; "" for none. */
   pw: string
-  /** The document as a file, if nothing was asked of it since it was written. */
+  /** The document as a file, if it can't have changed since it was written. */
   current?: Uint8Array<ArrayBuffer>
+  /** Bytes of the file when it last held nothing that is out of date. */
+  compact: number
   /** Puts content in its place that was added to pages and waits, so that a run of additions is quick. */
   settle?: () => void
 }
@@ -50,6 +53,9 @@ const FULL = 2
 const NO_SECURITY = 3
 
 const SNAPSHOT_BUDGET = 600_000_000
+
+/** How much a file may always grow before it is written anew. */
+const SPARE = 10_000_000
 
 interface LoadedFile {
   filePtr: number
@@ -73,6 +79,8 @@ export class EngineHost {
   encodePicture = encodeOnCanvas
 
   private readonly writer: FileWriter
+  /** Above 0 while something only reads documents. */
+  private readers = 0
 
   private constructor(
     readonly m: WrappedPdfiumModule,
@@ -82,6 +90,12 @@ export class EngineHost {
   ) {
     this.mem = new EngineHeap(m)
     this.writer = new FileWriter(m, this.mem)
+    const { setAnnotString } = e
+    e.setAnnotString = (...args) => {
+      // Annotations without a name get one when they are read.
+      for (const state of this.docs.values()) state.current = undefined
+      return setAnnotString.apply(e, args)
+    }
   }
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
@@ -102,10 +116,20 @@ export class EngineHost {
 
   // Finding documents and pages
 
+  /** Runs what leaves documents as they are: the next change needn't write them anew. */
+  reading<T>(run: () => T): T {
+    this.readers++
+    try {
+      return run()
+    } finally {
+      this.readers--
+    }
+  }
+
   /** Whatever reads or changes a document's content comes through here. */
   st(id: string): DocState {
     const state = this.peek(id)
-    state.current = undefined
+    if (!this.readers) state.current = undefined
     if (!state.settle) return state
     const { settle } = state
     state.settle = undefined
@@ -153,7 +177,7 @@ export class EngineHost {
   }
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
-  private load(content: Uint8Array | ArrayBuffer, pw: string): LoadedFile {
+  private load(content: Uint8Array | ArrayBuffer, pw: string, known?: PageReading): LoadedFile {
     const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
     const size = bytes.length
     const filePtr = this.e.memoryManager.malloc(Math.max(1, size))
@@ -162,7 +186,7 @@ export class EngineHost {
       this.mem.write(filePtr, bytes)
       docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
       if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
-      const read = readPages(this.m, this.mem, docPtr)
+      const read = known ?? readPages(this.m, this.mem, docPtr)
       if (!read.pages.length) throw openingError(BAD_FORMAT, pw)
       return { filePtr, docPtr, size, pw, read }
     } catch (error) {
@@ -190,6 +214,7 @@ export class EngineHost {
       pages: file.read.pages,
       geo: file.read.geo,
       size: file.size,
+      compact: file.size,
       snaps: new Map(),
       snapBytes: 0,
       nextSnap: 1,
@@ -201,9 +226,15 @@ export class EngineHost {
   }
 
   /** Puts another file in a document's place and keeps its snapshots. */
-  private exchange(id: string, bytes: Uint8Array | ArrayBuffer, password: string): DocState {
+  private exchange(
+    id: string,
+    bytes: Uint8Array | ArrayBuffer,
+    password: string,
+    known?: PageReading
+  ): DocState {
     const { snaps, snapBytes, nextSnap } = this.st(id)
-    return Object.assign(this.adopt(id, this.load(bytes, password)), { snaps, snapBytes, nextSnap })
+    const state = this.adopt(id, this.load(bytes, password, known))
+    return Object.assign(state, { snaps, snapBytes, nextSnap })
   }
 
   close(id: string): void {
@@ -291,24 +322,43 @@ export class EngineHost {
 
   save(id: string, { removeSecurity, incremental }: SaveOptions = {}): Uint8Array<ArrayBuffer> {
     this.flushHeld(id)
-    return this.write(
-      this.docPtr(id),
-      removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
-    )
+    const flags = removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
+    const bytes = this.write(this.docPtr(id), flags)
+    // PDFium has read all of the document now and would write all of it for the next change. The answer
+    // moves to the page, so a copy stays here.
+    if (flags === FULL) this.peek(id).current ??= bytes.slice()
+    return bytes
   }
 
   /** The document as a file for the worker's own use; written anew only when it may have changed. */
   written(id: string): Uint8Array<ArrayBuffer> {
     if (this.peek(id).settle) this.st(id)
     const state = this.peek(id)
-    state.current ??= this.save(id)
+    state.current ??= this.withChanges(state)
     return state.current
   }
 
-  /** Exchanges a document for a changed file of the same pages, unnoticed by whoever has it open. */
-  reload(id: string, bytes: Uint8Array<ArrayBuffer>): void {
-    const { size, pw } = this.peek(id)
-    Object.assign(this.exchange(id, bytes, pw), { size, current: bytes })
+  /** The file with changes at its end, which takes a fraction of the time that a new file would. */
+  private withChanges(state: DocState): Uint8Array<ArrayBuffer> {
+    const { docPtr } = this.e.cache.getContext(state.id)!
+    if (this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
+      const bytes = this.write(docPtr, INCREMENTAL)
+      if (isReadable(bytes) && bytes.length < 2 * state.compact + SPARE) return bytes
+    }
+    const bytes = this.write(docPtr)
+    state.compact = bytes.length
+    return bytes
+  }
+
+  /**
+   * Exchanges a document for a changed file of the same pages, unnoticed by whoever has it open. When
+   * their sizes, turns and labels are the same too, they aren't read again.
+   */
+  reload(id: string, bytes: Uint8Array<ArrayBuffer>, samePages = false): void {
+    const { size, compact, pw, obj, pages, geo } = this.peek(id)
+    const known = samePages ? { records: obj.pages, pages, geo } : undefined
+    const state = this.exchange(id, bytes, pw, known)
+    Object.assign(state, { size, compact, current: bytes })
   }
 
   /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */
@@ -344,11 +394,12 @@ export class EngineHost {
   }
 
   restore(id: string, snap: number): DocInfo {
-    const { snaps, size, pw } = this.st(id)
+    const { snaps, size, compact, pw } = this.st(id)
     const bytes = snaps.get(snap)
     if (!bytes) throw new Error('That change can no longer be undone.')
-    this.exchange(id, bytes, this.snapshotPasswords.get(bytes) ?? pw).size = size
-    return this.info(id)
+    const state = this.exchange(id, bytes, this.snapshotPasswords.get(bytes) ?? pw)
+    Object.assign(state, { size, compact, current: bytes })
+    return this.reading(() => this.info(id))
   }
 
   replace(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {

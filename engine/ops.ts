@@ -3,17 +3,76 @@ import { engineAnnotOps } from './annot-ops'
 import { engineContentOps } from './content-ops'
 import { engineDocOps } from './doc-ops'
 import { engineFormOps } from './form-ops'
+import type { EngineHost } from './host'
 import { engineHostOps } from './host-ops'
 import { enginePageOps } from './page-ops'
 import type { PageCalls } from './table'
 
-export const OPS = {
+const ALL = {
   ...engineHostOps,
   ...engineAnnotOps,
   ...enginePageOps,
   ...engineContentOps,
   ...engineFormOps,
   ...engineDocOps
+}
+
+/** Operations that leave the document's file as it is, so that the next change is quick. */
+const READING: (keyof typeof ALL)[] = [
+  'info',
+  'save',
+  'hasSnapshot',
+  'flushHeld',
+  'render',
+  'renderAnnots',
+  'bitmap',
+  'annotBitmaps',
+  'encodePage',
+  'pageText',
+  'extractText',
+  'search',
+  'textRects',
+  'textRange',
+  'webLinks',
+  'allComments',
+  'annots',
+  'fileAttachmentData',
+  'getAnnotString',
+  'extractPages',
+  'pageBoxes',
+  'contentBounds',
+  'pageStats',
+  'foldOf',
+  'objects',
+  'charStyles',
+  'mcidsOf',
+  // Hidden objects are no part of the file.
+  'setObjectsActive',
+  'measureText',
+  'artifactSpec',
+  'artifactKinds',
+  'imagePixels',
+  'imageFile',
+  'imageList',
+  'needsOcr',
+  'fields',
+  'pageFields',
+  'bookmarks',
+  'attachments',
+  'attachmentData',
+  'signatures',
+  'javascript',
+  'structTree',
+  'namedDests'
+]
+
+type Op = (host: EngineHost, ...args: unknown[]) => unknown
+
+export const OPS = { ...ALL }
+for (const name of READING) {
+  const read = ALL[name] as Op
+  const quick: Op = (host, ...args) => host.reading(() => read(host, ...args))
+  Object.assign(OPS, { [name]: quick })
 }
 
 /** The operations as a page calls them. */

@@ -3,13 +3,22 @@
 
 /** A reference to another object. */
 export class Ref {
-  constructor(readonly num: number) {}
+  constructor(
+    readonly num: number,
+    /** How often the number was given to an object before. */
+    readonly gen = 0
+  ) {}
 }
 export type PdfDict = Map<string, PdfValue>
 /** Names, numbers, strings and words stay as they are written. */
 export type PdfValue = string | Ref | PdfDict | PdfValue[]
 
-const TOKEN = /\s+|%[^\r\n]*|<<|>>|<[^>]*>|\/[^\s()<>[\]{}/%]*|[^\s()<>[\]{}/%]+|[\s\S]/y
+/** In words; JavaScript takes some letters for white space that PDF doesn't. */
+const LETTER = '[^\\0\\t\\n\\f\\r ()<>[\\]{}/%]'
+const TOKEN = new RegExp(
+  `[\\0\\t\\n\\f\\r ]+|%[^\\r\\n]*|<<|>>|<[^>]*>|/${LETTER}*|${LETTER}+|[\\s\\S]`,
+  'y'
+)
 
 /** The token that starts here; white space and comments are tokens too. */
 function tokenAt(text: string, at: number): string {
@@ -43,14 +52,16 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
     do {
       token = tokenAt(text, at)
       at += token.length
-    } while (/^[\s%]/.test(token))
+    } while (/^[\0\t\n\f\r %]/.test(token))
     return token
   }
   const list = (end: string): PdfValue[] | null => {
     const items: PdfValue[] = []
     for (let token = next(); token !== end; token = next()) {
-      if (token === 'R') items.splice(-2, 2, new Ref(Number(items[items.length - 2])))
-      else {
+      if (token === 'R') {
+        const [num, gen] = items.splice(-2).map(Number)
+        items.push(new Ref(num, gen))
+      } else {
         const item = value(token)
         if (item === null) return null
         items.push(item)
@@ -73,7 +84,7 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
 
 export function writeValue(value: PdfValue): string {
   if (typeof value === 'string') return value
-  if (value instanceof Ref) return `${value.num} 0 R`
+  if (value instanceof Ref) return `${value.num} ${value.gen} R`
   if (Array.isArray(value)) return `[${value.map(writeValue).join(' ')}]`
   return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
 }
