@@ -61,6 +61,8 @@ export interface TestHost {
   recent: string[]
   title: string
   closed: boolean
+  /** The locks that windows hold: this one, and others that a test speaks of. */
+  locks: Set<string>
   /** Replaces single operations. */
   bridge: Partial<Bridge>
 }
@@ -73,6 +75,7 @@ export function startPage(): TestHost {
     recent: [],
     title: '',
     closed: false,
+    locks: new Set(),
     bridge: {}
   }
   const { files } = host
@@ -106,6 +109,10 @@ export function startPage(): TestHost {
       return true
     },
     exists: path => files.has(path),
+    stat: path => {
+      const size = files.get(path)?.length
+      return size === undefined ? null : { size, mtimeMs: 0, dir: false }
+    },
     mkdir: () => true,
     userPath: (...parts) => ['/user', ...parts].join('/'),
     listDir: (folder, endings = ['']) =>
@@ -122,6 +129,15 @@ export function startPage(): TestHost {
     (host.bridge as Record<string, unknown>)[name] = async (...args: never[]) =>
       (answer as (...args: never[]) => unknown)(...args)
 
+  const locks = {
+    async request(name: string, _: LockOptions, hold: (lock: unknown) => Promise<unknown> | null) {
+      const isFree = !host.locks.has(name)
+      host.locks.add(name)
+      await hold(isFree ? {} : null)
+    }
+  }
+  // Later versions of Node have one of their own, which can't be assigned to.
+  Object.defineProperty(globalThis, 'navigator', { value: { locks }, configurable: true })
   const noMedia = () => ({ matches: false })
   const root = { dataset: {}, toggleAttribute() {}, style: { setProperty() {} } }
   Object.assign(globalThis, {

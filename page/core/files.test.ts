@@ -8,6 +8,7 @@ import { app } from './app'
 import type { Doc } from './doc'
 import { closeWindow, openMovedDoc, saveDoc } from './files'
 import { autosave, offerRecovery } from './recovery'
+import { basename } from './util'
 
 const host = startPage()
 await app.init()
@@ -202,9 +203,11 @@ test('the next start offers what was not saved, and keeps it until it is safe', 
   await app.closeDoc(doc, false)
   for (const [path, bytes] of left) host.files.set(path, bytes)
 
+  host.locks.clear()
   answer(2)
   await offerRecovery()
   assert.equal(recoveryFiles().length, 2)
+  host.locks.clear()
   const asked = answer(0)
   await offerRecovery()
   assert.deepEqual(asked, ['ask'])
@@ -217,15 +220,55 @@ test('the next start offers what was not saved, and keeps it until it is safe', 
   )
 })
 
-test('a second window leaves the copies of the first alone', async () => {
+test('copies of documents that are open in a window are not offered', async () => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('open elsewhere'))
   await autosave()
-  const { windowCount } = host.bridge
-  host.bridge.windowCount = async () => 2
   await offerRecovery()
-  host.bridge.windowCount = windowCount
   assert.deepEqual([app.dialogs.length, recoveryFiles().length], [0, 2])
+})
+
+test('of what a killed window left, whole copies are offered and the rest goes', async () => {
+  const copy = await makePdf([{ text: ['Saved in the last moment'] }])
+  const left = (name: string, bytes: Uint8Array = new Uint8Array(1)) =>
+    host.files.set(`/user/recovery/${name}`, bytes.slice())
+  left('no-record.pdf', copy)
+  left('broken-record.pdf', copy)
+  left('broken-record.json')
+  left('broken-record.pdf.half')
+  left('no-copy.json')
+  left('half.pdf.part')
+  answer(2)
+  await offerRecovery()
+  assert.deepEqual(recoveryFiles().map(basename), [
+    'no-record.pdf',
+    'broken-record.pdf',
+    'broken-record.json'
+  ])
+  host.locks.clear()
+  answer(0)
+  await offerRecovery()
+  assert.deepEqual(
+    app.docs.map(({ name, count, dirty }) => [name, count, dirty]),
+    [
+      ['Recovered document.pdf', 1, true],
+      ['Recovered document.pdf', 1, true]
+    ]
+  )
+})
+
+test('recovered work takes the place of its file, if that was opened again', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('newer'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(doc, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+  host.locks.clear()
+  await app.openPath('/docs/a.pdf')
+  answer(0)
+  await offerRecovery()
+  assert.deepEqual(await Promise.all(app.docs.map(notes)), [['newer']])
 })
 
 /** Ends the document's engine and waits until it has another. */

@@ -6,9 +6,10 @@ import { isCertLocked, lockForCerts, openForMe } from '../protect/cert-lock'
 import { drawEarly } from '../viewer/pictures'
 import { type AppStore, app } from './app'
 import { type CertLock, Doc } from './doc'
-import { EngineError } from './engine-client'
+import { EngineError, warmEngine } from './engine-client'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
+import { endTyping } from './typing'
 import { basename, clamp, fileBytes, stripExt } from './util'
 import { velm } from './velm'
 
@@ -22,6 +23,8 @@ declare global {
 const MAX_VIEWS = 200
 const MAX_CLOSED_PATHS = 20
 const THUMBNAIL_AFTER_MS = 1500
+/** When the opened document has had the processor for itself for a while. */
+const NEXT_ENGINE_AFTER_MS = 1000
 /** Closing waits this long for a change or save that is under way. */
 const CLOSE_WAIT_MS = 3000
 
@@ -68,6 +71,8 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
       app.setActive(app.docs.indexOf(open))
       return open
     }
+    // It starts while the file is read.
+    warmEngine()
     const bytes = await fileBytes(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
     return openBytes(bytes, basename(path), path, password)
@@ -99,6 +104,8 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
   app.attach(doc)
   const pane = PANE_OF_MODE[doc.info!.pageMode]
   if (pane) app.ui.leftPane = pane
+  // Starting an engine takes longer than opening most files, so the next document finds one ready.
+  if (!app.cli) setTimeout(warmEngine, NEXT_ENGINE_AFTER_MS)
   if (path && !app.cli) await addToRecent(doc)
   return doc
 }
@@ -195,6 +202,7 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const oldPath = doc.path
   const path = target ?? oldPath ?? (await askForPath(doc))
   if (!path) return false
+  await endTyping()
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   try {
     await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))
@@ -216,10 +224,9 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   doc.setFile(path)
   // What was changed since the bytes were taken isn't in the file.
-  if (doc.edits === edits) {
-    doc.dirty = false
-    clearRecovery(doc)
-  }
+  if (doc.edits === edits) doc.dirty = false
+  // Any copy is older than the file now.
+  void clearRecovery(doc)
   doc.touch()
 }
 
@@ -237,6 +244,7 @@ async function backUp(path: string): Promise<void> {
 const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
   closing.run(doc, async () => {
     if (doc.closed) return true
+    if (doc === app.doc) await endTyping()
     const settled = await doc.settled(CLOSE_WAIT_MS)
     if (ask && (doc.dirty || !settled) && !(await mayClose(doc))) return false
     rememberView(doc)
@@ -244,12 +252,13 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     if (app.ui.side === doc.id) app.ui.side = null
     if (app.ui.reflow === doc.id) app.ui.reflow = null
     // With a dead engine the recovery copy is all that is left of the changes.
-    if (!doc.engine.dead) clearRecovery(doc)
+    const isLastCopy = doc.engine.dead
     const index = app.docs.indexOf(doc)
     app.docs = app.docs.filter(other => other !== doc)
     doc.dispose()
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
+    if (!isLastCopy) await clearRecovery(doc)
     return true
   })
 

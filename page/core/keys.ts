@@ -12,14 +12,24 @@ import { velm } from './velm'
 let altAlone = false
 /** The element under the pointer, for help about it. */
 let pointed: Element | null = null
+/** A key that was taken from the browser before its field got it. */
+let guarded: KeyboardEvent | null = null
 
 export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
   window.addEventListener('keydown', pressed)
   window.addEventListener('keyup', released)
+  // Fields on the pages let no key through to here, and the browser would save or reload the page.
+  window.addEventListener('keydown', guardField, { capture: true })
   window.addEventListener('pointerover', event => {
     pointed = event.target as Element
   })
+}
+
+function guardField(event: KeyboardEvent): void {
+  if (!isTextField(event.target) || !isBrowserKey(event)) return
+  event.preventDefault()
+  guarded = event
 }
 
 function covered(): boolean {
@@ -28,7 +38,7 @@ function covered(): boolean {
 
 function pressed(event: KeyboardEvent): void {
   altAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
-  if (event.defaultPrevented) return
+  if (event.defaultPrevented && event !== guarded) return
   const taken = !covered() && (keyTipKey(event) || windowKey(event) || documentKey(event))
   if (taken) {
     event.preventDefault()
@@ -104,6 +114,8 @@ function documentKey(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.altKey || event.metaKey) return false
   // Buttons and lists have their own use for these keys.
   if (!inViewer(event.target)) return false
+  // Where nothing has the focus, keys scroll the pages.
+  if (event.target === document.body) ctl(doc)?.el?.focus({ preventScroll: true })
   const id = pageCommand(event, doc)
   if (!id || !can(id)) return false
   void run(id)

@@ -5,7 +5,8 @@ import { type AppStore, app } from './app'
 import type { Doc } from './doc'
 import { Engine } from './engine-client'
 import { errorText } from './errors'
-import { fileBytes, joinPath } from './util'
+import { isTyping, withTyped } from './typing'
+import { basename, fileBytes, joinPath } from './util'
 import { velm } from './velm'
 
 interface RecoveryRecord {
@@ -24,6 +25,8 @@ interface RecoveryCopy extends RecoveryRecord {
 const MAX_COPY_BYTES = 400_000_000
 /** After a long task, which no copy interrupts. */
 const RETRY_MS = 10_000
+/** A document whose engine never comes back doesn't keep the others from their copies. */
+const PATIENCE_MS = 20_000
 /** An engine that stops again so soon isn't restarted. */
 const RESTART_PAUSE_MS = 60_000
 
@@ -42,13 +45,28 @@ async function filesOf(doc: Doc): Promise<{ copyPath: string; recordPath: string
   return { copyPath: `${path}.pdf`, recordPath: `${path}.json` }
 }
 
+/**
+ * Copies belong to the window that holds their lock, so that no other takes them for left over. The
+ * lock ends with the window, however that ends. False when another window has it, or this one already.
+ */
+function claim(id: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null)
+      return lock && new Promise(() => {})
+    }
+    void navigator.locks.request(`recovery ${id}`, { ifAvailable: true }, hold)
+  })
+}
+
 /** Writes copies of the changed documents for the rest of the page's life. */
 export function startAutosave(minutes = 3): void {
   const next = (ms: number) =>
     setTimeout(async () => {
+      const begun = Date.now()
       const waits = app.busy !== null
       await autosave()
-      next(waits ? RETRY_MS : minutes * 60_000)
+      next(waits ? RETRY_MS : minutes * 60_000 - (Date.now() - begun))
     }, ms)
   next(minutes * 60_000)
 }
@@ -56,17 +74,29 @@ export function startAutosave(minutes = 3): void {
 export async function autosave(): Promise<void> {
   if (app.busy) return
   for (const doc of [...app.docs]) {
-    if (!doc.dirty || doc.closed || doc.recoverVer === doc.edits) continue
+    if (!(doc.dirty || isTyping(doc)) || doc.closed || doc.recoverVer === doc.edits) continue
     if ((doc.info?.fileSize ?? 0) > MAX_COPY_BYTES) continue
+    if (!(await doc.settled(PATIENCE_MS))) continue
     // Tried again at the next run.
-    await saveRecoveryCopy(doc).catch(() => {})
+    const copied = saveRecoveryCopy(doc).catch(() => {})
+    await Promise.race([copied, new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
   }
 }
 
-export async function saveRecoveryCopy(doc: Doc): Promise<void> {
+/** The latest copy of each document that has one, while it is written and afterwards. */
+const copies = new WeakMap<Doc, Promise<void>>()
+
+export function saveRecoveryCopy(doc: Doc): Promise<void> {
+  const copied = writeCopy(doc)
+  copies.set(doc, copied)
+  return copied
+}
+
+async function writeCopy(doc: Doc): Promise<void> {
+  await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc)
   const { edits, bytes } = await doc.inTurn(async () => {
-    return { edits: doc.edits, bytes: await doc.saveBytes() }
+    return { edits: doc.edits, bytes: await withTyped(doc, () => doc.saveBytes()) }
   })
   // A file that only some people may read stays so.
   const copy = doc.certLock ? await lockForCerts(bytes, doc.certLock) : bytes
@@ -74,41 +104,58 @@ export async function saveRecoveryCopy(doc: Doc): Promise<void> {
   await velm.writeFile(copyPath, copy)
   await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
   doc.recoverVer = edits
-  // Saved or closed while the copy was written: nobody shall be offered it.
-  if (doc.closed || !doc.dirty) await clearRecovery(doc)
 }
 
 /** Forgets and deletes the document's copy. Never fails: at worst it is offered once more. */
 export async function clearRecovery(doc: Doc): Promise<void> {
+  const copied = copies.get(doc)
+  if (!copied) return
+  // Deleted sooner, one that is still being written would come back.
+  await copied.catch(() => {})
+  copies.delete(doc)
   doc.recoverVer = undefined
-  const { copyPath, recordPath } = await filesOf(doc)
-  await deleteFiles(copyPath, recordPath)
+  await deleteCopy(await filesOf(doc))
 }
 
-async function deleteFiles(...paths: string[]): Promise<void> {
-  await Promise.all(paths.map(path => velm.deleteFile(path).catch(() => {})))
+type CopyFiles = Pick<RecoveryCopy, 'copyPath' | 'recordPath'>
+
+async function deleteCopy({ copyPath, recordPath }: CopyFiles): Promise<void> {
+  // A record without its copy is nothing, but a copy without its record would still be offered.
+  await velm.deleteFile(copyPath).catch(() => {})
+  await velm.deleteFile(recordPath).catch(() => {})
 }
 
 async function readRecord(recordPath: string): Promise<RecoveryRecord> {
   return JSON.parse(new TextDecoder().decode(await fileBytes(recordPath)))
 }
 
-/** The copies that an earlier run left. Records without one are deleted. */
+/** The copies that a window left when it ended by accident. Whatever else it left is deleted. */
 async function findCopies(): Promise<RecoveryCopy[]> {
   const copies: RecoveryCopy[] = []
-  for (const recordPath of await velm.listDir(await folder(), ['.json'])) {
-    const copyPath = recordPath.replace(/\.json$/i, '.pdf')
-    const record = await readRecord(recordPath).catch(() => null)
-    if (record?.name && (await velm.exists(copyPath)))
-      copies.push({ ...record, copyPath, recordPath })
-    else await deleteFiles(recordPath)
+  const paths = await velm.listDir(await folder())
+  const idOf = (path: string) => basename(path).replace(/\..*/s, '')
+  for (const id of new Set(paths.map(idOf))) {
+    if (!(await claim(id))) continue
+    const copyPath = joinPath(await folder(), `${id}.pdf`)
+    const recordPath = joinPath(await folder(), `${id}.json`)
+    const isCopy = paths.includes(copyPath)
+    const kept = isCopy ? [copyPath, recordPath] : []
+    for (const path of paths.filter(path => idOf(path) === id && !kept.includes(path)))
+      await velm.deleteFile(path).catch(() => {})
+    if (isCopy) copies.push({ copyPath, recordPath, ...(await describe(copyPath, recordPath)) })
   }
   return copies
 }
 
+/** What the record says; without a readable one, the work is offered under a name of its own. */
+async function describe(copyPath: string, recordPath: string): Promise<RecoveryRecord> {
+  const record = await readRecord(recordPath).catch(() => null)
+  if (record?.name) return record
+  const time = (await velm.stat(copyPath))?.mtimeMs ?? Date.now()
+  return { name: 'Recovered document.pdf', path: null, time }
+}
+
 export async function offerRecovery(): Promise<void> {
-  // Copies of documents that are open in another window aren't left over.
-  if ((await velm.windowCount()) > 1) return
   const copies = await findCopies()
   if (!copies.length) return
   const lines = copies.map(({ name, time }) => `• ${name} (${new Date(time).toLocaleString()})`)
@@ -122,7 +169,7 @@ export async function offerRecovery(): Promise<void> {
   for (const copy of copies) {
     // A copy that didn't open stays for the next start.
     if (choice === 0 && !(await recover(copy).catch(reportCopy(copy)))) continue
-    await deleteFiles(copy.copyPath, copy.recordPath)
+    await deleteCopy(copy)
   }
 }
 
@@ -140,6 +187,10 @@ async function recover({ copyPath, name, path }: RecoveryCopy): Promise<boolean>
   if (path && (await velm.exists(path))) doc.setFile(path)
   doc.dirty = true
   doc.touch()
+  // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
+  for (const other of app.docs)
+    if (doc.path && other !== doc && other.path === doc.path && !other.dirty)
+      await app.closeDoc(other, false)
   // Another accident must not take what this one left.
   await saveRecoveryCopy(doc)
   return true

@@ -84,25 +84,47 @@ test('Alt alone shows the key tips, Alt with another key does not', async () => 
   await program.page.waitForSelector('.key-tip', { hidden: true })
 })
 
-test('the window asks before it takes changes with it', async () => {
+/** Begins to type into a new note on the current page. */
+async function typeNote(words: string): Promise<void> {
   const { page } = program
+  const [x, y] = await page.evaluate(async () => {
+    const { doc } = window.__vellumora
+    const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
+    const shown = doc!.view.page
+    await doc!.addAnnot(shown, { type: 1, rect, strokeColor: '#ffcc00' })
+    // Only known comments can be clicked.
+    await doc!.annots(shown)
+    const box = document.querySelector(`.page[data-page="${shown}"]`)!
+    const { left, top, width } = box.getBoundingClientRect()
+    const scale = width / doc!.pages[shown]!.w
+    return [left + 60 * scale, top + 60 * scale]
+  })
+  await page.mouse.click(x!, y!, { count: 2 })
+  await page.waitForSelector('.note-popup textarea:focus')
+  await page.keyboard.type(words)
+}
+const notes = () =>
+  program.page.evaluate(async () => {
+    const { doc } = window.__vellumora
+    return (await doc!.annots(doc!.view.page)).map(({ contents }) => contents)
+  })
+
+test('the window asks before it takes what is being typed with it', async () => {
+  const { page } = program
+  await typeNote('Half a sen')
   await page.evaluate(() => {
-    window.__vellumora.doc!.dirty = true
+    window.__vellumora.doc!.dirty = false
   })
   await page.close({ runBeforeUnload: true })
   await shows('Do you want to save the changes you made to three.pdf?')
   await press('F5')
   await press('Escape')
   await page.waitForFunction(() => window.__vellumora.dialogs.length === 0)
-  assert.equal(await page.evaluate(() => window.__vellumora.docs.length), 1)
+  assert.deepEqual(await notes(), ['Half a sen'])
 })
 
 test('a program that is killed gives the work back at the next start', async () => {
-  await program.page.evaluate(async () => {
-    const { doc } = window.__vellumora
-    const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
-    await doc!.addAnnot(0, { type: 1, rect, contents: 'Not saved yet' })
-  })
+  await typeNote('Not left yet')
   await program.page.evaluate('__vellumoraMods.recovery.autosave()')
   const ended = new Promise(resolve => program.host.once('exit', resolve))
   program.host.kill('SIGKILL')
@@ -114,9 +136,9 @@ test('a program that is killed gives the work back at the next start', async () 
   await shows('• three.pdf (')
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => window.__vellumora.doc?.dirty)
-  const [path, notes] = await page.evaluate(async () => {
-    const { doc } = window.__vellumora
-    return [doc!.path, (await doc!.annots(0)).map(({ contents }) => contents)]
+  await page.evaluate(() => {
+    window.__vellumora.doc!.view.page = 1
   })
-  assert.deepEqual([path, notes], [file, ['Not saved yet']])
+  assert.equal(await page.evaluate(() => window.__vellumora.doc!.path), file)
+  assert.deepEqual(await notes(), ['Half a sen', 'Not left yet'])
 })

@@ -4,6 +4,7 @@ import type { Annot } from '../../engine/types'
 import { app } from '../core/app'
 import { IconButton } from '../core/controls'
 import type { Doc } from '../core/doc'
+import { typed, typingEnded } from '../core/typing'
 import { fmtDate, fromE } from '../core/util'
 import { place } from './place'
 
@@ -30,6 +31,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
   }, [])
 
   const save = () => {
+    typingEnded()
     const contents = text.current?.value ?? ''
     if (contents === (annot.contents ?? '')) return
     const changed = { ...annot, contents, modified: new Date() }
@@ -74,6 +76,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
         placeholder="Type your comment"
         aria-label="Comment"
         rows={5}
+        onInput={e => typed(doc, page, annot, e.currentTarget.value)}
         onBlur={save}
         onKeyDown={e => e.stopPropagation()}
       />

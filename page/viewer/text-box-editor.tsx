@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'preact/hooks'
 import type { Annot } from '../../engine/types'
 import { finishFreeText, fontOf } from '../comments/free-text'
 import type { Doc } from '../core/doc'
+import { typed, typingEnded } from '../core/typing'
 import { fromE } from '../core/util'
 import { place } from './place'
 
@@ -24,6 +25,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
   }, [])
 
   const commit = () => {
+    typingEnded()
     const el = box.current!
     const text = (el.textContent ?? '').replace(/\n$/, '')
     const need = {
@@ -62,6 +64,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
         background: paper,
         textAlign: ALIGNMENTS[Number(annot.textAlign ?? 0)] ?? 'left'
       }}
+      onInput={e => typed(doc, annot.pageIndex, annot, e.currentTarget.textContent ?? '')}
       onBlur={commit}
       onKeyDown={e => {
         e.stopPropagation()
