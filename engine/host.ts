@@ -17,6 +17,7 @@ import { type PageReading, readPages } from './page-reading'
 import { startPdfium } from './pdfium'
 import { isReadable } from './saved-file'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
+import { withWholeTable } from './update-table'
 
 export interface DocState {
   id: string
@@ -365,7 +366,7 @@ export class EngineHost {
   write(docPtr: number, flags = FULL): Uint8Array<ArrayBuffer> {
     const bytes = this.writer.write(docPtr, flags)
     if (!bytes) throw new Error('Vellumora could not write the PDF.')
-    return bytes
+    return flags === INCREMENTAL ? withWholeTable(bytes) : bytes
   }
 
   /** Hidden objects are still in the page's content, so there is nothing to settle. */
