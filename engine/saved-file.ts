@@ -9,6 +9,7 @@ import {
   toText,
   writeValue
 } from './pdf-syntax'
+import { placesTable } from './update-table'
 
 export interface SavedObject {
   value: PdfValue
@@ -194,7 +195,7 @@ export class SavedFile {
   /** The file with these objects added, or put in the place of those with the same numbers. */
   with(objects: Map<number, SavedObject>): Uint8Array<ArrayBuffer> {
     const trailer: PdfDict = new Map()
-    for (const key of ['Root', 'Info', 'ID', 'Encrypt'])
+    for (const key of ['Type', 'Root', 'Info', 'ID', 'Encrypt'])
       if (this.trailer.has(key)) trailer.set(key, this.trailer.get(key)!)
     const size = Array.from(objects.keys()).reduce(
       (most, num) => Math.max(most, num + 1),
@@ -285,9 +286,9 @@ export function writeObjects(
   }
   add('\n')
   const numbers = [...objects.keys()].sort((a, b) => a - b)
-  const table = numbers.map(num => {
-    const place = String(at).padStart(10, '0')
+  const places = numbers.map(num => {
     const { value, data, gen = 0 } = objects.get(num)!
+    const place = { num, gen, at }
     add(`${num} ${gen} obj\n${writeValue(value)}\n`)
     if (data) {
       add('stream\n')
@@ -295,10 +296,9 @@ export function writeObjects(
       add('\nendstream\n')
     }
     add('endobj\n')
-    return `${num} 1\n${place} ${String(gen).padStart(5, '0')} n \n`
+    return place
   })
-  const start = at
-  add(`xref\n${table.join('')}trailer\n${writeValue(trailer)}\nstartxref\n${start}\n%%EOF\n`)
+  add(placesTable(places, trailer, at))
   const file = new Uint8Array(at)
   at = 0
   for (const part of parts) {
