@@ -1,4 +1,7 @@
 // The fonts that new text is set in: the standard fonts by name, and registered ones, embedded.
+
+import { loadCodedFont } from './coded-fonts'
+import { charactersOf } from './font-characters'
 import { EngineHost } from './host'
 
 /** Every reader has these, so text in them embeds nothing. */
@@ -32,7 +35,7 @@ interface LoadedFont {
   handle: number
 }
 
-/** The fonts loaded into each PDFium document, by their registered names. */
+/** The fonts loaded into each PDFium document, by their registered names and codes. */
 const loaded = new WeakMap<EngineHost, Map<number, Map<string, LoadedFont>>>()
 
 EngineHost.closeHooks.push((host, id) => {
@@ -47,26 +50,48 @@ export function forgetFonts(host: EngineHost, docPtr: number): void {
   documents?.delete(docPtr)
 }
 
-/** PDFium's TrueType kind, which serves every registered font. */
-const TRUE_TYPE = 2
+/** What the character codes of a loaded font are. */
+type Codes = 'text' | 'glyphs'
 
 /** A registered font's handle in this document; loaded on first use, undefined when not registered. */
-export function loadFont(host: EngineHost, docPtr: number, name: string): number | undefined {
+export function loadFont(
+  host: EngineHost,
+  docPtr: number,
+  name: string,
+  codes: Codes = 'text'
+): number | undefined {
   const bytes = STD_FONTS.includes(name) ? undefined : host.fontData.get(name)
   if (!bytes) return undefined
   const documents = loaded.get(host) ?? new Map<number, Map<string, LoadedFont>>()
   loaded.set(host, documents)
   const fonts = documents.get(docPtr) ?? new Map<string, LoadedFont>()
   documents.set(docPtr, fonts)
-  const known = fonts.get(name)
+  const key = `${codes} ${name}`
+  const known = fonts.get(key)
   if (known?.bytes === bytes) return known.handle
-  const handle = host.mem.withBytes(bytes, ptr =>
-    host.m.FPDFText_LoadFont(docPtr, ptr, bytes.length, TRUE_TYPE, true)
-  )
+  const handle =
+    (codes === 'text' && loadTextFont(host, docPtr, bytes)) || loadGlyphFont(host, docPtr, bytes)
   if (!handle) throw new Error(`Vellumora could not use the font ${name}.`)
   if (known) host.m.FPDFFont_Close(known.handle)
-  fonts.set(name, { bytes, handle })
+  fonts.set(key, { bytes, handle })
   return handle
+}
+
+/** A font whose codes count its characters; 0 when its characters aren't known. */
+function loadTextFont(host: EngineHost, docPtr: number, bytes: Uint8Array): number {
+  const characters = [...(charactersOf(bytes) ?? [])].sort(([a], [b]) => a - b)
+  const codes = characters.map(([character, glyph], i) => ({ code: i + 1, character, glyph }))
+  return codes.length ? loadCodedFont(host, docPtr, bytes, codes) : 0
+}
+
+/** PDFium's TrueType kind, which serves every registered font. */
+const TRUE_TYPE = 2
+
+/** A font whose codes are glyph numbers. Readers can't tell characters apart that share a glyph. */
+function loadGlyphFont({ m, mem }: EngineHost, docPtr: number, bytes: Uint8Array): number {
+  return mem.withBytes(bytes, ptr =>
+    m.FPDFText_LoadFont(docPtr, ptr, bytes.length, TRUE_TYPE, true)
+  )
 }
 
 const measuring = new WeakMap<EngineHost, number>()

@@ -77,8 +77,11 @@ export class GlyphCheck {
   space(font: number): Space {
     return remember(this.spaces, String(font), () => {
       const w = this.width(font, SPACE)
+      // Only a copy of a font in the document may lack its space.
       const likeMissing =
-        w === this.width(font, RARE[0]) && this.shape(font, SPACE) === this.shape(font, RARE[0])
+        this.host.m.FPDFFont_GetIsEmbedded(font) === 1 &&
+        w === this.width(font, RARE[0]) &&
+        this.shape(font, SPACE) === this.shape(font, RARE[0])
       if (w > 0 && !likeMissing) return { real: true, w }
       const narrow = [...'iltj.'].map(char => char.charCodeAt(0)).find(code => this.has(font, code))
       return { real: false, w: narrow ? this.width(font, narrow) : 0.28 }

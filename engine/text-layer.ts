@@ -1,4 +1,6 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
+
+import { loadCodedFont } from './coded-fonts'
 import { OBJECT, type OcrWord } from './content-types'
 import type { EngineHost } from './host'
 import { objectsOf, removeObject } from './loaded-page'
@@ -10,6 +12,7 @@ import type { Rect } from './types'
 const INVISIBLE = 3
 /** What stands for characters beyond 16 bits: the replacement character. */
 const UNKNOWN = 0xfffd
+const EMPTY_GLYPH = 1
 
 let glyphless: Uint8Array | null = null
 
@@ -53,7 +56,7 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
   })
 }
 
-/** The layer's font in this document: its character codes are Unicode, each shown by the empty glyph. */
+/** The layer's font in this document: all its characters are the empty glyph. */
 function loadLayerFont(
   host: EngineHost,
   docPtr: number,
@@ -63,53 +66,15 @@ function loadLayerFont(
   const codes = words.flatMap(({ text }) => Array.from(text, char => char.codePointAt(0)!))
   const highest = codes.reduce((max, code) => Math.max(max, Math.min(code, 0xffff)), 127)
   // The map ends after the last character that is needed, so that a page of Latin text stays small.
-  const glyphs = new Uint8Array(2 * 256 * (Math.floor(highest / 256) + 1))
-  for (let code = 1; code < glyphs.length / 2; code++) glyphs[code * 2 + 1] = 1
-  const handle = host.mem.withBytes(font, fontPtr =>
-    host.mem.withBytes(glyphs, glyphsPtr =>
-      host.m.FPDFText_LoadCidType2Font(
-        docPtr,
-        fontPtr,
-        font.length,
-        identityToUnicodeCMap(),
-        glyphsPtr,
-        glyphs.length
-      )
-    )
-  )
+  const count = 256 * (Math.floor(highest / 256) + 1)
+  const layerCodes = Array.from({ length: count - 1 }, (_, i) => ({
+    code: i + 1,
+    character: i + 1,
+    glyph: EMPTY_GLYPH
+  }))
+  const handle = loadCodedFont(host, docPtr, font, layerCodes)
   if (!handle) throw new Error('Vellumora could not add the text layer.')
   return handle
-}
-
-const hex = (code: number) => code.toString(16).toUpperCase().padStart(4, '0')
-
-/** Says that the character codes are Unicode, in the ranges that a CMap may hold. */
-function identityToUnicodeCMap(): string {
-  const ranges = Array.from({ length: 256 }, (_, high) => {
-    const first = hex(high << 8)
-    return `<${first}> <${hex((high << 8) | 255)}> <${first}>`
-  })
-  const sections = [0, 100, 200].flatMap(start => {
-    const section = ranges.slice(start, start + 100)
-    return [`${section.length} beginbfrange`, ...section, 'endbfrange']
-  })
-  return [
-    '/CIDInit /ProcSet findresource begin',
-    '12 dict begin',
-    'begincmap',
-    '/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def',
-    '/CMapName /Adobe-Identity-UCS def',
-    '/CMapType 2 def',
-    '1 begincodespacerange',
-    '<0000> <FFFF>',
-    'endcodespacerange',
-    ...sections,
-    'endcmap',
-    'CMapName currentdict /CMap defineresource pop',
-    'end',
-    'end',
-    ''
-  ].join('\n')
 }
 
 /** The smallest part of a word's box that an object must cover to be that word. */

@@ -45,7 +45,7 @@ export function placeGlyphs(
   const look = { color: spec.color, alpha: alphaOf(spec.opacity), angle: spec.angle }
   return addToPage(host, id, page, spec, inserter => {
     for (const run of spec.runs) {
-      const font = loadFont(host, inserter.docPtr, run.font)
+      const font = loadFont(host, inserter.docPtr, run.font, 'glyphs')
       if (!font) continue
       for (let i = 0; i < run.glyphs.length; i++) {
         const object = m.FPDFPageObj_CreateTextObj(inserter.docPtr, font, spec.size)
