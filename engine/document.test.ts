@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { OPS } from './ops'
 import { openHost } from './testing'
@@ -128,6 +128,30 @@ test('a change of password can be undone', async () => {
   OPS.encrypt(host, 'a', 'second', '2nd', -1)
   host.restore('a', snap)
   assert.equal(host.info('a').ownerUnlocked, true)
+})
+
+test('a signed file stays whole in front of all changes, also undone ones', async () => {
+  const signed = await makePdf([{}, {}], doc => {
+    const { context } = doc
+    const V = context.obj({
+      Type: 'Sig',
+      Contents: PDFHexString.of('3000'),
+      ByteRange: [0, 1, 2, 3]
+    })
+    const field = { Type: 'Annot', Subtype: 'Widget', FT: 'Sig', T: PDFString.of('s'), V }
+    const widget = context.register(context.obj({ ...field, Rect: [0, 0, 9, 9] }))
+    doc.getPage(0).node.addAnnot(widget)
+    doc.catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [widget], SigFlags: 3 }))
+  })
+  host.open('a', signed)
+  const snap = host.snapshot('a')
+  OPS.movePages(host, 'a', [1], 0)
+  host.save('a')
+  host.restore('a', snap)
+  OPS.insertBlank(host, 'a', 1, 100, 100)
+  const saved = host.save('a', { incremental: true })
+  assert.deepEqual(saved.subarray(0, signed.length), signed)
+  assert.equal(host.open('b', saved).pageCount, 3)
 })
 
 test('comments and links are removed apart, fields stay', async () => {

@@ -327,7 +327,8 @@ export class EngineHost {
     const bytes = this.write(this.docPtr(id), flags)
     // PDFium has read all of the document now and would write all of it for the next change. The answer
     // moves to the page, so a copy stays here.
-    if (flags === FULL) this.peek(id).current ??= bytes.slice()
+    if (flags === FULL && !this.signedCount(this.docPtr(id)))
+      this.peek(id).current ??= bytes.slice()
     return bytes
   }
 
@@ -344,7 +345,9 @@ export class EngineHost {
     const { docPtr } = this.e.cache.getContext(state.id)!
     if (this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
       const bytes = this.write(docPtr, INCREMENTAL)
-      if (isReadable(bytes) && bytes.length < 2 * state.compact + SPARE) return bytes
+      const isShort = bytes.length < 2 * state.compact + SPARE
+      // A signature holds for the file as it was signed, which must stay in front.
+      if (isReadable(bytes) && (isShort || this.signedCount(docPtr))) return bytes
     }
     const bytes = this.write(docPtr)
     state.compact = bytes.length
