@@ -16,10 +16,12 @@ interface RecoveryRecord {
   time: number
 }
 
-interface RecoveryCopy extends RecoveryRecord {
+interface CopyFiles {
   copyPath: string
   recordPath: string
 }
+
+type RecoveryCopy = RecoveryRecord & CopyFiles
 
 /** Larger documents get no copies. */
 const MAX_COPY_BYTES = 400_000_000
@@ -40,8 +42,8 @@ function folder(): Promise<string> {
   return recoveryFolder
 }
 
-async function filesOf(doc: Doc): Promise<{ copyPath: string; recordPath: string }> {
-  const path = joinPath(await folder(), doc.id)
+async function filesOf(id: string): Promise<CopyFiles> {
+  const path = joinPath(await folder(), id)
   return { copyPath: `${path}.pdf`, recordPath: `${path}.json` }
 }
 
@@ -94,15 +96,16 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
-  const { copyPath, recordPath } = await filesOf(doc)
+  const { copyPath, recordPath } = await filesOf(doc.id)
   const { edits, bytes } = await doc.inTurn(async () => {
     return { edits: doc.edits, bytes: await withTyped(doc, () => doc.saveBytes()) }
   })
   // A file that only some people may read stays so.
   const copy = doc.certLock ? await lockForCerts(bytes, doc.certLock) : bytes
   const record: RecoveryRecord = { name: doc.name, path: doc.path, time: Date.now() }
-  await velm.writeFile(copyPath, copy)
+  // The record first: a copy that nobody knows the name of would be worse than a record without one.
   await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
+  await velm.writeFile(copyPath, copy)
   doc.recoverVer = edits
 }
 
@@ -114,10 +117,8 @@ export async function clearRecovery(doc: Doc): Promise<void> {
   await copied.catch(() => {})
   copies.delete(doc)
   doc.recoverVer = undefined
-  await deleteCopy(await filesOf(doc))
+  await deleteCopy(await filesOf(doc.id))
 }
-
-type CopyFiles = Pick<RecoveryCopy, 'copyPath' | 'recordPath'>
 
 async function deleteCopy({ copyPath, recordPath }: CopyFiles): Promise<void> {
   // A record without its copy is nothing, but a copy without its record would still be offered.
@@ -125,8 +126,18 @@ async function deleteCopy({ copyPath, recordPath }: CopyFiles): Promise<void> {
   await velm.deleteFile(recordPath).catch(() => {})
 }
 
-async function readRecord(recordPath: string): Promise<RecoveryRecord> {
-  return JSON.parse(new TextDecoder().decode(await fileBytes(recordPath)))
+/** What is known of a copy; without a readable record it gets a name of its own. */
+async function readRecord({ copyPath, recordPath }: CopyFiles): Promise<RecoveryRecord> {
+  let record: Partial<RecoveryRecord> | null = null
+  try {
+    record = JSON.parse(new TextDecoder().decode(await fileBytes(recordPath)))
+  } catch {
+    // The work counts, not its name.
+  }
+  const { name = 'Recovered document.pdf', path = null } = record ?? {}
+  // The record may already speak of a copy that was never finished.
+  const written = await velm.stat(copyPath)
+  return { name, path, time: written?.mtimeMs ?? Date.now() }
 }
 
 /** The copies that a window left when it ended by accident. Whatever else it left is deleted. */
@@ -136,23 +147,14 @@ async function findCopies(): Promise<RecoveryCopy[]> {
   const idOf = (path: string) => basename(path).replace(/\..*/s, '')
   for (const id of new Set(paths.map(idOf))) {
     if (!(await claim(id))) continue
-    const copyPath = joinPath(await folder(), `${id}.pdf`)
-    const recordPath = joinPath(await folder(), `${id}.json`)
-    const isCopy = paths.includes(copyPath)
-    const kept = isCopy ? [copyPath, recordPath] : []
+    const files = await filesOf(id)
+    const isCopy = paths.includes(files.copyPath)
+    const kept = isCopy ? Object.values(files) : []
     for (const path of paths.filter(path => idOf(path) === id && !kept.includes(path)))
       await velm.deleteFile(path).catch(() => {})
-    if (isCopy) copies.push({ copyPath, recordPath, ...(await describe(copyPath, recordPath)) })
+    if (isCopy) copies.push({ ...files, ...(await readRecord(files)) })
   }
   return copies
-}
-
-/** What the record says; without a readable one, the work is offered under a name of its own. */
-async function describe(copyPath: string, recordPath: string): Promise<RecoveryRecord> {
-  const record = await readRecord(recordPath).catch(() => null)
-  if (record?.name) return record
-  const time = (await velm.stat(copyPath))?.mtimeMs ?? Date.now()
-  return { name: 'Recovered document.pdf', path: null, time }
 }
 
 export async function offerRecovery(): Promise<void> {
@@ -205,9 +207,9 @@ interface Reopened {
 async function findBytes(doc: Doc): Promise<Reopened | null> {
   if (doc.recoverVer !== undefined) {
     try {
-      const { copyPath, recordPath } = await filesOf(doc)
-      const bytes = await unlocked(doc, await fileBytes(copyPath))
-      const time = new Date((await readRecord(recordPath)).time)
+      const files = await filesOf(doc.id)
+      const bytes = await unlocked(doc, await fileBytes(files.copyPath))
+      const time = new Date((await readRecord(files)).time)
       const copyTime = time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
       if (bytes) return { bytes, copyTime }
     } catch {

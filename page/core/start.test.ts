@@ -84,19 +84,18 @@ test('Alt alone shows the key tips, Alt with another key does not', async () => 
   await program.page.waitForSelector('.key-tip', { hidden: true })
 })
 
-/** Begins to type into a new note on the current page. */
+/** Begins to type into a new note on the second page, which shows. */
 async function typeNote(words: string): Promise<void> {
   const { page } = program
   const [x, y] = await page.evaluate(async () => {
     const { doc } = window.__vellumora
     const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
-    const shown = doc!.view.page
-    await doc!.addAnnot(shown, { type: 1, rect, strokeColor: '#ffcc00' })
+    await doc!.addAnnot(1, { type: 1, rect, strokeColor: '#ffcc00' })
     // Only known comments can be clicked.
-    await doc!.annots(shown)
-    const box = document.querySelector(`.page[data-page="${shown}"]`)!
+    await doc!.annots(1)
+    const box = document.querySelector('.page[data-page="1"]')!
     const { left, top, width } = box.getBoundingClientRect()
-    const scale = width / doc!.pages[shown]!.w
+    const scale = width / doc!.pages[1]!.w
     return [left + 60 * scale, top + 60 * scale]
   })
   await page.mouse.click(x!, y!, { count: 2 })
@@ -104,10 +103,9 @@ async function typeNote(words: string): Promise<void> {
   await page.keyboard.type(words)
 }
 const notes = () =>
-  program.page.evaluate(async () => {
-    const { doc } = window.__vellumora
-    return (await doc!.annots(doc!.view.page)).map(({ contents }) => contents)
-  })
+  program.page.evaluate(async () =>
+    (await window.__vellumora.doc!.annots(1)).map(({ contents }) => contents)
+  )
 
 test('the window asks before it takes what is being typed with it', async () => {
   const { page } = program
@@ -136,9 +134,6 @@ test('a program that is killed gives the work back at the next start', async () 
   await shows('• three.pdf (')
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => window.__vellumora.doc?.dirty)
-  await page.evaluate(() => {
-    window.__vellumora.doc!.view.page = 1
-  })
   assert.equal(await page.evaluate(() => window.__vellumora.doc!.path), file)
   assert.deepEqual(await notes(), ['Half a sen', 'Not left yet'])
 })
