@@ -22,11 +22,28 @@ export const STD_FONTS = [
   'ZapfDingbats'
 ]
 
-const WIN_ANSI = /^[\r\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/u
+const WIN_ANSI = '\\r\\n\\x20-\\x7e\\xa0-\\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ'
+const FITS = new RegExp(`^[${WIN_ANSI}]*$`, 'u')
+const DOES_NOT_FIT = new RegExp(`[^${WIN_ANSI}]`, 'gu')
 
 /** Whether a standard font can write the text. */
 export function fitsWinAnsi(text: string): boolean {
-  return WIN_ANSI.test(text)
+  return FITS.test(text)
+}
+
+/** The same text in characters that fonts have: whole letters, and spaces that are like any other. */
+export function inPlainLetters(text: string): string {
+  return text
+    .normalize('NFC')
+    .replace(/[\u200b-\u200d\u2060\ufeff]/g, '')
+    .replace(/[\t\u00a0\u2000-\u200a\u202f\u205f]/g, ' ')
+    .replace(/\u00ad/g, '-')
+}
+
+/** What a standard font writes in the place of text for which there is no other font. */
+export function standardText(font: string, text: string): string {
+  // PDFium would write "ÿ" for each missing letter.
+  return font === 'Symbol' || font === 'ZapfDingbats' ? text : text.replace(DOES_NOT_FIT, '?')
 }
 
 interface LoadedFont {
@@ -103,10 +120,21 @@ export function measuringDoc(host: EngineHost): number {
   return docPtr
 }
 
-/** An empty text object in the named font; 0 when there is no such font. */
-export function newText(host: EngineHost, docPtr: number, font: string, size: number): number {
+/** A text object in the named font; 0 when there is no such font. */
+export function newText(
+  host: EngineHost,
+  docPtr: number,
+  font: string,
+  size: number,
+  text: string
+): number {
+  const { m, mem } = host
   const handle = loadFont(host, docPtr, font)
-  return handle
-    ? host.m.FPDFPageObj_CreateTextObj(docPtr, handle, size)
-    : host.m.FPDFPageObj_NewTextObj(docPtr, font, size)
+  const object = handle
+    ? m.FPDFPageObj_CreateTextObj(docPtr, handle, size)
+    : m.FPDFPageObj_NewTextObj(docPtr, font, size)
+  const plain = inPlainLetters(text)
+  const written = handle ? plain : standardText(font, plain)
+  if (object) mem.withUtf16(written, ptr => m.FPDFText_SetText(object, ptr))
+  return object
 }

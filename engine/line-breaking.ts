@@ -38,7 +38,9 @@ export function splitWords<P extends Piece>(
   let spaces = 0
   let word: Word<P> | null = null
   for (const run of runs)
-    for (const [part] of run.text.replace(/\r\n?/g, '\n').matchAll(/\n| +|[^\n ]+/g)) {
+    for (const [part] of run.text
+      .replace(/\r\n?|[\v\u2028\u2029]/g, '\n')
+      .matchAll(/\n| +|[^\n ]+/g)) {
       if (part === '\n') {
         paragraphs.push([])
         spaces = 0

@@ -13,9 +13,9 @@ export function addText(host: EngineHost, id: string, page: number, spec: AddTex
   return addToPage(host, id, page, spec, inserter => {
     for (const line of spec.lines) {
       if (!line.text) continue
-      const object = newText(host, inserter.docPtr, fontFor(host, spec, line), spec.size)
+      const font = fontFor(host, spec, line)
+      const object = newText(host, inserter.docPtr, font, spec.size, line.text)
       if (!object) continue
-      host.mem.withUtf16(line.text, ptr => host.m.FPDFText_SetText(object, ptr))
       const color = line.color ?? spec.color
       placeText(host, geo, object, line, { ...spec, color, alpha })
       inserter.add(object)
@@ -73,10 +73,9 @@ export function measureText(
 ): number {
   const { m, mem } = host
   host.peek(id)
-  const object = newText(host, measuringDoc(host), font, size)
+  const object = newText(host, measuringDoc(host), font, size, text)
   if (!object) return 0
   try {
-    mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
     return mem.with(16, ptr =>
       m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
         ? mem.f32(ptr, 2) - mem.f32(ptr)

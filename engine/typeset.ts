@@ -1,6 +1,13 @@
 // Blocks of rich text: a font for every word, lines broken and aligned, then set on the page.
 import { OBJECT, type TypesetResult, type TypesetRun, type TypesetSpec } from './content-types'
-import { fitsWinAnsi, loadFont, measuringDoc, STD_FONTS } from './fonts'
+import {
+  fitsWinAnsi,
+  inPlainLetters,
+  loadFont,
+  measuringDoc,
+  STD_FONTS,
+  standardText
+} from './fonts'
 import { pageToPdf, parseHexColor } from './geometry'
 import { GlyphCheck } from './glyph-check'
 import type { EngineHost } from './host'
@@ -15,6 +22,8 @@ type FontSource = 'original' | 'installed' | 'substituted'
 interface ChosenFont {
   handle: number
   source: FontSource
+  /** The piece as this font can write it. */
+  text: string
 }
 
 /** A run with nothing left to look up in the spec. */
@@ -72,20 +81,22 @@ class FontChooser {
     this.glyphs = new GlyphCheck(host)
   }
 
-  choose(text: string, run: TypesetRun): ChosenFont {
-    const { spec, host } = this
+  choose(piece: string, run: TypesetRun): ChosenFont {
+    const { spec } = this
+    const text = inPlainLetters(piece)
     const own = this.fontOfObject(run.likeK ?? spec.likeK)
-    if (own && this.glyphs.hasAll(own, text)) return { handle: own, source: 'original' }
+    if (own && this.glyphs.hasAll(own, text)) return { handle: own, source: 'original', text }
     const face = this.registered(run.face ?? spec.face)
-    if (face && this.glyphs.hasAll(face, text)) return { handle: face, source: 'installed' }
+    if (face && this.glyphs.hasAll(face, text)) return { handle: face, source: 'installed', text }
     const fallback = fitsWinAnsi(text) ? undefined : this.registered(spec.fallback)
-    if (fallback) return { handle: fallback, source: 'substituted' }
+    if (fallback) return { handle: fallback, source: 'substituted', text }
     const named = run.font ?? spec.font ?? ''
     const font = STD_FONTS.includes(named) ? named : STD_FONTS[0]
     const embedded = spec.stdFaces?.[font]
-    const handle =
-      embedded && host.fontData.has(embedded) ? this.registered(embedded) : this.standardFont(font)
-    return { handle: handle ?? this.standardFont(font), source: 'substituted' }
+    const handle = embedded && this.registered(embedded)
+    return handle
+      ? { handle, source: 'substituted', text }
+      : { handle: this.standardFont(font), source: 'substituted', text: standardText(font, text) }
   }
 
   private fontOfObject(k: number | undefined): number {
@@ -123,8 +134,9 @@ function setLines(
   inserter?: Inserter
 ): TypesetResult {
   const runs = spec.runs?.length ? spec.runs : [{ text: spec.text ?? '' }]
-  const measure = (text: string, run: TypesetRun): SetPiece => {
-    const font = fonts.choose(text, run)
+  const measure = (piece: string, run: TypesetRun): SetPiece => {
+    const font = fonts.choose(piece, run)
+    const { text } = font
     const size = run.size || spec.size
     const sx = run.sx || spec.sx || 1
     const tracking = run.tracking ?? 0
