@@ -10,7 +10,7 @@ const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
 /** Where fallback fonts are found while testing. */
 const FONT_PACKAGES = ['latin', 'arabic', 'hebrew', 'jp', 'kr', 'sc']
 
-function findFont(name: string): Uint8Array | null {
+export function findFont(name: string): Uint8Array | null {
   const file = name.replace('cjk/', '').replace('SansSC', 'SansHans')
   const path = FONT_PACKAGES.map(script => join(WASM, `../../../fonts-${script}/fonts`, file)).find(
     existsSync
