@@ -10,6 +10,7 @@ import { bookmarks, setBookmarks } from './bookmarks'
 import { setMetadata } from './metadata'
 import { namedDests } from './named-places'
 import { decrypt, encrypt, unlockOwner } from './protection'
+import { applyRedactions } from './redaction'
 import { removeAllComments, removeLinks } from './removals'
 import { javascript } from './scripts'
 import { signatures } from './signatures'
@@ -29,6 +30,7 @@ export const engineDocOps = {
   decrypt,
   unlockOwner,
   signatures,
+  applyRedactions,
   removeAllComments,
   removeLinks,
   javascript,

@@ -1,0 +1,186 @@
+// Reads a page's content operation by operation. The content is text with one character a byte.
+
+const code = (char: string) => char.charCodeAt(0)
+const BACKSLASH = code('\\')
+const [OPEN, CLOSE, LESS, MORE, PERCENT, SLASH] = ['(', ')', '<', '>', '%', '/'].map(code)
+const [LIST, LIST_END] = ['[', ']'].map(code)
+
+const SPACE = 1
+const DELIMITER = 2
+const KINDS = new Uint8Array(256)
+for (const char of '\0\t\n\f\r ') KINDS[code(char)] = SPACE
+for (const char of '()<>[]{}/%') KINDS[code(char)] = DELIMITER
+
+/** How much after a picture's data must look like page content. */
+const LOOK_AHEAD = 12
+
+export class ContentScanner {
+  /** The operator last read. A picture in the content is one operation, "BI". */
+  op = ''
+  /** Where the operation begins, with its operands, and ends. */
+  start = 0
+  end = 0
+  /** Of a picture in the content: its entries, and its data as it is stored. */
+  picture = { entries: '', data: '' }
+  /** Begin and end of each operand. */
+  private readonly spans: number[] = []
+
+  constructor(readonly text: string) {}
+
+  /** How many operands there are. */
+  get count(): number {
+    return this.spans.length / 2
+  }
+
+  /** An operand as it is written, counted from the last. */
+  operand(fromLast = 0): string {
+    const at = this.spans.length - 2 - fromLast * 2
+    return at < 0 ? '' : this.text.slice(this.spans[at], this.spans[at + 1])
+  }
+
+  /** The last operands as numbers; 0 for those that are missing or none. */
+  numbers(count: number): number[] {
+    return Array.from({ length: count }, (_, i) => Number(this.operand(count - 1 - i)) || 0)
+  }
+
+  /** Reads the next operation; false at the end of the content. */
+  next(): boolean {
+    const { text, spans } = this
+    spans.length = 0
+    let at = this.end
+    for (;;) {
+      while (at < text.length && KINDS[text.charCodeAt(at)] === SPACE) at++
+      if (at >= text.length) return false
+      if (!spans.length) this.start = at
+      const char = text.charCodeAt(at)
+      if (char === PERCENT) {
+        at = this.lineEnd(at)
+        continue
+      }
+      const from = at
+      at = this.tokenEnd(at)
+      if (KINDS[char] === DELIMITER || !isOperator(text, from, at)) {
+        spans.push(from, at)
+        continue
+      }
+      this.op = text.slice(from, at)
+      this.end = this.op === 'BI' ? this.pictureEnd(at) : at
+      return true
+    }
+  }
+
+  private lineEnd(at: number): number {
+    while (at < this.text.length && this.text[at] !== '\n' && this.text[at] !== '\r') at++
+    return at
+  }
+
+  private tokenEnd(at: number): number {
+    const { text } = this
+    const char = text.charCodeAt(at)
+    if (char === OPEN) return this.stringEnd(at)
+    if (char === LIST) return this.groupEnd(at + 1, LIST_END)
+    if (char === LESS) {
+      if (text.charCodeAt(at + 1) === LESS) return this.groupEnd(at + 2, MORE)
+      const end = text.indexOf('>', at)
+      return end < 0 ? text.length : end + 1
+    }
+    if (KINDS[char] === DELIMITER && char !== SLASH) return at + 1
+    do at++
+    while (at < text.length && !KINDS[text.charCodeAt(at)])
+    return at
+  }
+
+  private stringEnd(at: number): number {
+    const { text } = this
+    for (let depth = 0; at < text.length; at++) {
+      const char = text.charCodeAt(at)
+      if (char === BACKSLASH) at++
+      else if (char === OPEN) depth++
+      else if (char === CLOSE && !--depth) return at + 1
+    }
+    return text.length
+  }
+
+  private groupEnd(at: number, last: number): number {
+    const { text } = this
+    while (at < text.length) {
+      const char = text.charCodeAt(at)
+      if (char === last) return at + (last === MORE ? 2 : 1)
+      if (char === PERCENT) at = this.lineEnd(at)
+      else at = KINDS[char] === SPACE ? at + 1 : this.tokenEnd(at)
+    }
+    return text.length
+  }
+
+  /** Reads a picture from behind its "BI" to behind its "EI". */
+  private pictureEnd(at: number): number {
+    const { text } = this
+    const from = at
+    while (at < text.length) {
+      while (KINDS[text.charCodeAt(at)] === SPACE) at++
+      const token = at
+      at = this.tokenEnd(at)
+      if (text.slice(token, at) !== 'ID') continue
+      const entries = text.slice(from, token)
+      const end = this.dataEnd(at + 1)
+      this.picture = { entries, data: text.slice(at + 1, end) }
+      return Math.min(text.length, text.indexOf('EI', end) + 2)
+    }
+    return text.length
+  }
+
+  /** Where the data that begins here ends: before an "EI" that more content follows. */
+  private dataEnd(from: number): number {
+    const { text } = this
+    for (let at = text.indexOf('EI', from); at >= 0; at = text.indexOf('EI', at + 1)) {
+      const behind = text.slice(at + 2, at + 2 + LOOK_AHEAD)
+      if (!/^[\s\0]?[\t\n\r -~]*$/.test(behind) || /^[^\s\0]/.test(behind)) continue
+      const before = text.charCodeAt(at - 1)
+      if (KINDS[before] === SPACE) return at - 1
+      if (before === MORE) return at
+    }
+    return text.length
+  }
+}
+
+/** Whether a word is an operator, and not a number or a constant. */
+function isOperator(text: string, from: number, to: number): boolean {
+  const first = text.charCodeAt(from)
+  // Digits, signs and points begin numbers.
+  if ((first >= 48 && first <= 57) || first === 43 || first === 45 || first === 46) return false
+  const word = to - from
+  if (word < 4) return true
+  const name = text.slice(from, to)
+  return name !== 'true' && name !== 'false' && name !== 'null'
+}
+
+/** The bytes that a string operand stands for, one character a byte. */
+export function stringBytes(operand: string): string {
+  if (operand.startsWith('<')) {
+    const digits = operand.replace(/[^0-9a-f]/gi, '')
+    return digits.replace(/..?/g, pair =>
+      String.fromCharCode(Number.parseInt(pair.padEnd(2, '0'), 16))
+    )
+  }
+  return operand
+    .slice(1, -1)
+    .replace(/\\([0-7]{1,3}|\r\n|[\s\S])|\r\n?/g, (all, escaped?: string) => {
+      if (!escaped) return '\n'
+      if (/^[0-7]/.test(escaped)) return String.fromCharCode(Number.parseInt(escaped, 8) & 255)
+      if (/^[\r\n]/.test(escaped)) return ''
+      return ESCAPES[escaped] ?? all.slice(1)
+    })
+}
+
+const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' }
+
+/** A string operand that stands for these bytes. */
+export function hexString(bytes: string): string {
+  const hex = Array.from(bytes, char => char.charCodeAt(0).toString(16).padStart(2, '0'))
+  return `<${hex.join('')}>`
+}
+
+/** A number as page content may have it, without an exponent. */
+export function decimal(value: number): string {
+  return Math.abs(value) < 1e-6 ? '0' : String(Number(value.toPrecision(9)))
+}

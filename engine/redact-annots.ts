@@ -1,0 +1,142 @@
+// Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
+// would stand on the boxes.
+import type { EditedFile } from './edited-file'
+import { cutStrokes, type Line } from './path-cutting'
+import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { boundsOf, common, hull, isInside, type Polygon, type Spot } from './polygons'
+
+/** Text markups and links lie over words, piece by piece. */
+const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
+const DRAWINGS: Record<string, string> = {
+  '/Ink': 'InkList',
+  '/Line': 'L',
+  '/PolyLine': 'Vertices',
+  '/Polygon': 'Vertices'
+}
+const FRAMES = new Set(['/Square', '/Circle', '/Polygon'])
+
+/** The part of a side that must be covered, or the points of it: less is no more than a touch. */
+const PART = 0.15
+const ALONG = 2
+const ACROSS = 6
+
+/**
+ * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. Answers
+ * the annotations that are left and the structure numbers of those that are gone.
+ */
+export function removeCovered(
+  file: EditedFile,
+  page: PdfDict,
+  areas: Polygon[]
+): { left: PdfValue[]; tags: number[] } {
+  const annots = file.list(page.get('Annots'))
+  const gone = new Set(
+    annots.filter(annot => {
+      const dict = file.dict(annot)
+      return dict.get('Subtype') === '/Redact' || isUnder(file, dict, areas)
+    })
+  )
+  const numbers = () => new Set(Array.from(gone, annot => (annot instanceof Ref ? annot.num : -1)))
+  for (let size = 0; size < gone.size; ) {
+    size = gone.size
+    const known = numbers()
+    for (const annot of annots) {
+      const dict = file.dict(annot)
+      const owners = ['IRT', ...(dict.get('Subtype') === '/Popup' ? ['Parent'] : [])]
+      if (owners.some(key => refersTo(dict.get(key), known))) gone.add(annot)
+    }
+  }
+  const tags = Array.from(gone).flatMap(annot => {
+    const parent = file.dict(annot).get('StructParent')
+    return parent === undefined ? [] : [Number(file.resolve(parent))]
+  })
+  removeFields(file, gone)
+  // Something else may still refer to them, such as the structure tree.
+  for (const annot of gone) if (annot instanceof Ref) file.set(annot.num, 'null')
+  return { left: annots.filter(annot => !gone.has(annot)), tags }
+}
+
+const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
+  value instanceof Ref && numbers.has(value.num)
+
+function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
+  const subtype = String(annot.get('Subtype'))
+  if (subtype === '/Popup') return false
+  const rect = boxOf(file.numbers(annot.get('Rect')))
+  const isEmpty = !file.list(annot.get('IC')).length
+  if (subtype in DRAWINGS && (subtype !== '/Polygon' || isEmpty)) {
+    const lines = drawnLines(file, annot.get(DRAWINGS[subtype]), subtype === '/Polygon')
+    return cutStrokes(lines, areas) !== lines
+  }
+  if (FRAMES.has(subtype) && isEmpty)
+    return areas.some(area => covers(area, rect) && !area.every(spot => isInside(rect, spot)))
+  const numbers = PIECES.has(subtype) ? file.numbers(annot.get('QuadPoints')) : []
+  const pieces = spotsIn(numbers)
+    .flatMap((_, i, spots) => (i % 4 ? [] : [hull(spots.slice(i, i + 4))]))
+    .filter(({ length }) => length)
+  return (pieces.length ? pieces : [rect]).some(piece => areas.some(area => covers(area, piece)))
+}
+
+function spotsIn(numbers: number[]): Spot[] {
+  return Array.from({ length: numbers.length >> 1 }, (_, i) => [numbers[i * 2], numbers[i * 2 + 1]])
+}
+
+function boxOf([x1, y1, x2, y2]: number[]): Polygon {
+  return hull([
+    [x1, y1],
+    [x1, y2],
+    [x2, y1],
+    [x2, y2]
+  ])
+}
+
+function drawnLines(file: EditedFile, value: PdfValue | undefined, closed: boolean): Line[] {
+  const items = file.list(value)
+  const lists = Array.isArray(file.resolve(items[0])) ? items : [items]
+  return lists.flatMap(list => {
+    const [from, ...others] = spotsIn(file.numbers(list))
+    return from ? [{ from, pieces: others.map((spot): Spot[] => [spot]), closed }] : []
+  })
+}
+
+function covers(area: Polygon, shape: Polygon): boolean {
+  const sides = (polygon: Polygon) => {
+    const { left, bottom, right, top } = boundsOf(polygon)
+    return [right - left, top - bottom]
+  }
+  const [w, h] = sides(shape)
+  const [coveredW, coveredH] = sides(common(shape, area))
+  const isEnough = (covered: number, side: number, points: number) =>
+    covered > 0 && covered >= Math.min(side * PART, points)
+  return (
+    isEnough(coveredW, w, w < h ? ACROSS : ALONG) && isEnough(coveredH, h, w < h ? ALONG : ACROSS)
+  )
+}
+
+/** Takes fields out of the form when none of their widgets is left. */
+function removeFields(file: EditedFile, gone: Set<PdfValue>): void {
+  const fields = Array.from(gone).filter(
+    (annot): annot is Ref => annot instanceof Ref && file.dict(annot).get('Subtype') === '/Widget'
+  )
+  const root = file.dict(file.trailer.get('Root'))
+  if (!fields.length || !root.has('AcroForm')) return
+  const removed = new Set<number>()
+  const form = new Map(file.dict(root.get('AcroForm')))
+  const without = (value: PdfValue | undefined) =>
+    file.list(value).filter(item => !refersTo(item, removed))
+  for (const field of fields)
+    for (let ref: PdfValue | undefined = field; ref instanceof Ref; ) {
+      removed.add(ref.num)
+      const parent: PdfValue | undefined = file.dict(ref).get('Parent')
+      file.set(ref.num, 'null')
+      if (!(parent instanceof Ref)) break
+      const kids = without(file.dict(parent).get('Kids'))
+      if (kids.length) file.set(parent.num, new Map(file.dict(parent)).set('Kids', kids))
+      ref = kids.length ? undefined : parent
+    }
+  for (const key of ['Fields', 'CO']) if (form.has(key)) form.set(key, without(form.get(key)))
+  // The other form in the file holds all values, too.
+  form.delete('XFA')
+  const catalog = file.trailer.get('Root') as Ref
+  file.set(catalog.num, new Map(root).set('AcroForm', form))
+}

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { stringBytes } from './content-scanner'
+import { dictionary, EditedFile } from './edited-file'
+import { OPS } from './ops'
+import { Ref, readValue, toBytes, toText, writeValue } from './pdf-syntax'
+import { SavedFile, writeObjects } from './saved-file'
+import { openHost } from './testing'
+import type { EngineRect } from './types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const rect = (x: number, y: number, width: number, height: number): EngineRect => ({
+  origin: { x, y },
+  size: { width, height }
+})
+
+/** Marks an area of a page, given in page space. */
+const mark = (area: EngineRect, page = 0, overlayColor?: string) =>
+  OPS.createAnnot(host, 'doc', page, {
+    type: 28,
+    rect: area,
+    segmentRects: [area],
+    color: '#c00000',
+    contents: 'SECRET',
+    overlayColor
+  })
+
+/** All that the saved document says anywhere: every object, unpacked, with its strings in plain. */
+function everything(): string {
+  const saved = new SavedFile(host.save('doc', { removeSecurity: true }))
+  const file = new EditedFile(host, saved)
+  const parts = Array.from({ length: file.size }, (_, num) => {
+    const object = saved.object(num)
+    return object ? `${writeValue(object.value)}\n${toText(file.decoded(object))}` : ''
+  })
+  const plain = (text: string) => stringBytes(text).replaceAll('\0', '')
+  return parts.join('\n').replace(/<[0-9A-Fa-f]+>/g, plain)
+}
+
+/** A PDF of these objects; streams are pairs. The first is the catalog. */
+function pdfOf(objects: (string | [string, string])[]): Uint8Array {
+  const read = (text: string) => readValue(text, 0)!.value
+  const all = objects.map((object, i) => {
+    if (typeof object === 'string') return [i + 1, { value: read(object) }] as const
+    const [dict, data] = object
+    const value = read(`<<${dict} /Length ${data.length}>>`)
+    return [i + 1, { value, data: toBytes(data) }] as const
+  })
+  const trailer = dictionary({ Root: new Ref(1), Size: String(all.length + 1) })
+  return writeObjects(toBytes('%PDF-1.7\n'), new Map(all), trailer)
+}
+
+/** The area of these tests, 100 by 20 points, as it lies in the file and on the page. */
+const AREA = rect(100, 80, 100, 20)
+const TEXT = 'BT /F 10 Tf 105 106 Td (SECRET) Tj 120 0 Td (KEPT) Tj ET'
+const FONT = '/Font <</F 5 0 R>>'
+/** Eight pixels across the area, eight beside it. */
+const PIXELS = 'SECRET!!--KEPT--'
+
+/** What a page can show, and what else can be in its file: content, resources, more objects from 6 on. */
+const PLACES: Record<string, [string, string, ...(string | [string, string])[]]> = {
+  text: [TEXT, FONT],
+  'text in single letters': [
+    'BT /F 10 Tf 105 106 Td [(SE) -10 (CRE) 20 (T) -9000 (KE)] TJ (PT) Tj ET',
+    FONT
+  ],
+  'text with its own lines': ["BT /F 10 Tf 14 TL 105 120 Td (SECRET) ' T* (KEPT) Tj ET", FONT],
+  'invisible text': [`3 Tr ${TEXT} 0 Tr`, FONT],
+  'text that clips': [`q 7 Tr ${TEXT} 0 0 300 200 re f Q`, FONT],
+  'a form in a form': [
+    'q 2 0 0 2 0 0 cm /A Do Q',
+    '/XObject <</A 6 0 R>>',
+    [
+      `/Subtype /Form /BBox [0 0 300 200] /Matrix [.5 0 0 .5 0 0] /Resources <</XObject <</B 7 0 R>>>>`,
+      '/B Do'
+    ],
+    [`/Subtype /Form /BBox [0 0 300 200] /Resources <<${FONT}>>`, TEXT]
+  ],
+  'a soft mask': [
+    '/G gs 0 0 300 200 re f',
+    '/ExtGState <</G <</SMask <</S /Luminosity /G 6 0 R>>>>>>',
+    [
+      `/Subtype /Form /BBox [0 0 300 200] /Group <</S /Transparency /CS /DeviceGray>> /Resources <<${FONT}>>`,
+      `1 g ${TEXT}`
+    ]
+  ],
+  'a pattern': [
+    '/Pattern cs /P scn 0 0 300 200 re f',
+    '/Pattern <</P 6 0 R>>',
+    [
+      `/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 300 200] /XStep 300 /YStep 200 /Resources <<${FONT}>>`,
+      TEXT
+    ]
+  ],
+  'words about text': [
+    `/Span <</ActualText (SECRET)>> BDC ${TEXT} EMC /Span /W BDC ${TEXT} EMC (KEPT) pop`,
+    `${FONT} /Properties <</W <</Alt (SECRET)>>>>`
+  ],
+  'a picture': [
+    'q 200 0 0 20 100 100 cm /I Do Q',
+    '/XObject <</I 6 0 R>>',
+    [
+      '/Subtype /Image /Width 16 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 /Metadata 7 0 R',
+      PIXELS
+    ],
+    ['/Type /Metadata', 'SECRET']
+  ],
+  'a picture in the content': [
+    `q 200 0 0 20 100 100 cm BI /W 16 /H 1 /CS /G /BPC 8 ID ${PIXELS}\nEI Q`,
+    ''
+  ],
+  "a picture's mask": [
+    'q 200 0 0 20 100 100 cm /I Do Q',
+    '/XObject <</I 6 0 R>>',
+    [
+      '/Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 /SMask 7 0 R',
+      'x'
+    ],
+    ['/Subtype /Image /Width 16 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8', PIXELS]
+  ]
+}
+
+for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
+  test(`${place}: what lies under a mark leaves the file, what lies beside it stays`, () => {
+    const pdf = pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${resources}>> /Thumb 5 0 R>>`,
+      ['', content],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      ...objects
+    ])
+    host.open('doc', pdf)
+    assert.match(everything(), /SE/)
+    mark(AREA)
+    OPS.applyRedactions(host, 'doc', [0])
+    const left = everything()
+    assert.doesNotMatch(left, /SE|CRE|RET/)
+    assert.match(left, /KE/)
+  })

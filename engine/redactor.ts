@@ -1,0 +1,146 @@
+// What redaction takes out of forms and patterns, which have content of their own, and what it must remember.
+import type { EditedFile } from './edited-file'
+import type { TextState } from './glyph-places'
+import type { EngineHost } from './host'
+import { IDENTITY, type Matrix } from './matrix'
+import { type PdfDict, type Ref, toText } from './pdf-syntax'
+import { type Bounds, boundsOf, meet, type Polygon, type Spot } from './polygons'
+import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
+
+/** Forms in forms in forms: deeper than any program makes them. */
+const MAX_DEPTH = 20
+/** Entries that may hold another version of a form, or speak of it. */
+const TRACES = ['PieceInfo', 'Metadata', 'Ref', 'OPI', 'AF']
+
+export class ContentRedactor {
+  /** The objects that something was taken out of. */
+  readonly replaced = new Set<number>()
+  /** The marked content that has lost something, by the numbers that the structure tree has for it. */
+  readonly tags = new Map<number, Set<number>>()
+
+  constructor(
+    readonly host: EngineHost,
+    readonly file: EditedFile
+  ) {}
+
+  /** Something was taken out of a form or picture. */
+  noteReplaced(ref: Ref, entries: PdfDict): void {
+    this.replaced.add(ref.num)
+    const parent = this.file.resolve(entries.get('StructParent'))
+    if (parent !== undefined) this.noteTag(Number(parent), 0)
+  }
+
+  noteTag(parents: number, number: number): void {
+    const numbers = this.tags.get(parents) ?? new Set()
+    this.tags.set(parents, numbers.add(number))
+  }
+
+  /** Content without what lies in the areas; null when nothing does. */
+  redact(task: RedactTask): Content | null {
+    return redactContent(this, task)
+  }
+
+  /** The form without what lies in the areas, which are in the space that it is drawn in. */
+  redactForm(ref: Ref, areas: Polygon[], outer: RedactTask, state: TextState): Ref | null {
+    const { file } = this
+    const form = file.stream(ref)
+    if (!form) return null
+    const dict = file.dict(form.value)
+    const inner = mappedBack(areas, matrixIn(file.numbers(dict.get('Matrix'))))
+    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
+    const box = boundsOf([
+      [x1, y1],
+      [x2, y2]
+    ])
+    if (!inner.some(area => meet(boundsOf(area), box))) return null
+    const own = dict.get('Resources')
+    const parents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
+    const rest =
+      outer.depth < MAX_DEPTH
+        ? this.redact({
+            text: toText(file.decoded(form)),
+            resources: own ? file.dict(own) : outer.resources,
+            areas: inner,
+            state,
+            parents,
+            depth: outer.depth + 1
+          })
+        : { text: '', resources: new Map() }
+    if (!rest) return null
+    this.noteReplaced(ref, dict)
+    const entries = new Map(dict).set('Resources', rest.resources)
+    for (const key of TRACES) entries.delete(key)
+    return file.addPacked(entries, rest.text)
+  }
+
+  /**
+   * A pattern without what lies in the areas, for a shape that is filled with it. Patterns that can be seen
+   * whole beside the areas may stay. Null for these, and for patterns without content.
+   */
+  redactPattern(ref: Ref, areas: Polygon[], shape: Polygon, outer: RedactTask): Ref | null {
+    const { file } = this
+    const pattern = file.stream(ref)
+    if (!pattern || outer.depth > MAX_DEPTH) return null
+    const dict = file.dict(pattern.value)
+    const matrix = matrixIn(file.numbers(dict.get('Matrix')))
+    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
+    const steps = ['XStep', 'YStep'].map(key => Number(file.resolve(dict.get(key))))
+    const tile = {
+      box: boundsOf([
+        [x1, y1],
+        [x2, y2]
+      ]),
+      steps
+    }
+    const [filled] = mappedBack([shape], matrix)
+    const covered = filled && coveredOfTile(tile, mappedBack(areas, matrix), boundsOf(filled))
+    if (!covered?.length) return null
+    const rest = this.redact({
+      text: toText(file.decoded(pattern)),
+      resources: file.dict(dict.get('Resources')),
+      areas: covered,
+      state: { settings: {} },
+      depth: outer.depth + 1
+    })
+    if (!rest) return null
+    this.replaced.add(ref.num)
+    return file.addPacked(new Map(dict).set('Resources', rest.resources), rest.text)
+  }
+}
+
+interface Tile {
+  box: Bounds
+  /** From one to the next, across and up. */
+  steps: number[]
+}
+
+const MANY_TILES = 1000
+
+/** The areas as they lie in a pattern's tile; none when the whole tile can be seen elsewhere. */
+function coveredOfTile({ box, steps }: Tile, areas: Polygon[], filled: Bounds): Polygon[] {
+  const range = (from: number, to: number, low: number, high: number, step: number) => {
+    const size = Math.abs(step) || high - low
+    const first = Math.ceil((from - high) / size)
+    const count = Math.min(MANY_TILES, Math.floor((to - low) / size) - first + 1)
+    return Array.from({ length: Math.max(0, count) }, (_, i) => (first + i) * size)
+  }
+  const covered: Polygon[] = []
+  for (const x of range(filled.left, filled.right, box.left, box.right, steps[0]))
+    for (const y of range(filled.bottom, filled.top, box.bottom, box.top, steps[1])) {
+      const { left, bottom, right, top } = box
+      const here = { left: left + x, bottom: bottom + y, right: right + x, top: top + y }
+      const under = areas.filter(area => meet(boundsOf(area), here))
+      const isWhole =
+        here.left >= filled.left &&
+        here.right <= filled.right &&
+        here.bottom >= filled.bottom &&
+        here.top <= filled.top
+      if (isWhole && !under.length) return []
+      for (const area of under) covered.push(area.map(([ax, ay]): Spot => [ax - x, ay - y]))
+    }
+  return covered
+}
+
+function matrixIn(numbers: number[]): Matrix {
+  return numbers.length === 6 ? (numbers as Matrix) : IDENTITY
+}
