@@ -1,22 +1,20 @@
 // The appearances of annotations, each as a picture of its own.
-import { paint, RGBA, toBitmap } from './drawing'
+import { copied, paint, RGBA, toBitmap } from './drawing'
 import type { EngineHost } from './host'
 import { shownRect } from './layer-annots'
-import type { EngineRect } from './types'
+import type { EngineRect, PageBitmap, PagePixels } from './types'
 
 const WIDGET = 20
 const NO_ROTATE = 16
 const NORMAL = 0
 
-interface AnnotPicture {
+interface DrawnAnnot {
   /** The annotation's name. */
   id: string
   rect: EngineRect
-  w: number
-  h: number
 }
-export type AnnotPixels = AnnotPicture & { data: Uint8Array }
-export type AnnotBitmap = AnnotPicture & { bmp: ImageBitmap }
+export type AnnotPixels = DrawnAnnot & PagePixels
+export type AnnotBitmap = DrawnAnnot & PageBitmap
 
 /** Only the annotations named when ids are given; those without an appearance are left out. */
 export function renderAnnots(
@@ -26,9 +24,38 @@ export function renderAnnots(
   scale: number,
   ids?: string[] | null
 ): AnnotPixels[] {
+  return drawAnnots(host, id, page, scale, ids, (annot, picture) => ({
+    ...annot,
+    ...copied(picture)
+  }))
+}
+
+export function annotBitmaps(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): Promise<AnnotBitmap[]> {
+  return Promise.all(
+    drawAnnots(host, id, page, scale, ids, async (annot, picture) => ({
+      ...annot,
+      ...(await toBitmap(picture))
+    }))
+  )
+}
+
+function drawAnnots<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids: string[] | null | undefined,
+  take: (annot: DrawnAnnot, picture: PagePixels) => T
+): T[] {
   const { m, e } = host
   const record = host.page(id, page)
-  const pictures: AnnotPixels[] = []
+  const pictures: T[] = []
   host.ctx(id).borrowPage(page, ctx => {
     const draw = (annot: number): void => {
       const name = e.getAnnotString(annot, 'NM')
@@ -44,35 +71,17 @@ export function renderAnnots(
       const { width: w, height: h } = rect.size
       if (!w || !h) return
       let drawn = false
-      const picture = paint(
+      paint(
         host,
-        { ...rect.origin, w, h },
-        Math.max(0.01, scale),
-        true,
-        (b, matrix) => {
-          drawn = m.EPDF_RenderAnnotBitmap(b, ctx.pagePtr, annot, NORMAL, matrix, RGBA)
-        }
+        { area: { ...rect.origin, w, h }, scale: Math.max(0.01, scale), transparent: true },
+        (bitmap, matrix) => {
+          drawn = m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL, matrix, RGBA)
+        },
+        picture => drawn && pictures.push(take({ id: name, rect }, picture))
       )
-      if (drawn) pictures.push({ id: name, rect, ...picture })
     }
     const count = m.FPDFPage_GetAnnotCount(ctx.pagePtr)
     for (let i = 0; i < count; i++) ctx.withAnnotation(i, draw)
   })
   return pictures
-}
-
-export function annotBitmaps(
-  host: EngineHost,
-  id: string,
-  page: number,
-  scale: number,
-  ids?: string[] | null
-): Promise<AnnotBitmap[]> {
-  const pictures = renderAnnots(host, id, page, scale, ids)
-  return Promise.all(
-    pictures.map(async ({ data, ...picture }) => ({
-      ...picture,
-      bmp: await toBitmap({ data, w: picture.w, h: picture.h })
-    }))
-  )
 }

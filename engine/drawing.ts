@@ -11,54 +11,83 @@ const MATRIX_BYTES = 24
 const TEXT_OBJECT = 1
 const WIDGET = 20
 
+/** Takes a picture whose pixels lie in PDFium's memory only until it returns. */
+type Take<T> = (picture: PagePixels) => T
+
 export function render(
   host: EngineHost,
   id: string,
   page: number,
   options: RenderOptions
 ): PagePixels {
+  return draw(host, id, page, options, copied)
+}
+
+function draw<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  take: Take<T>
+): T {
   host.page(id, page)
   const showText = options.hideText ? setTextActive(host, id, page, false) : undefined
   try {
-    return draw(host, id, page, options)
+    return drawPage(host, id, page, options, take)
   } finally {
     showText?.()
   }
 }
 
-function draw(host: EngineHost, id: string, page: number, options: RenderOptions): PagePixels {
+function drawPage<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  take: Take<T>
+): T {
   const { m } = host
   const { w: pageW, h: pageH } = host.geo(id, page)
   const scale = Math.max(0.01, options.scale || 0)
-  const area = options.rect ?? { x: 0, y: 0, w: pageW, h: pageH }
+  const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
   const ctx = host.ctx(id).acquirePage(page)
+  const drawOn: Draw = (bitmap, matrix, sx, sy) => {
+    m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
+    // Making a form-fill environment reads the whole form, so only pages with fields get one.
+    if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
+    const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
+    const w = Math.max(1, Math.round(pageW * sx))
+    const h = Math.max(1, Math.round(pageH * sy))
+    ctx.withFormHandle(form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+  }
   try {
-    return paint(host, area, scale, options.transparent ?? false, (bitmap, matrix, sx, sy) => {
-      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-      // Making a form-fill environment reads the whole form, so only pages with fields get one.
-      if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
-      const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
-      const w = Math.max(1, Math.round(pageW * sx))
-      const h = Math.max(1, Math.round(pageH * sy))
-      ctx.withFormHandle(form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
-    })
+    return paint(host, { area, scale, transparent }, drawOn, take)
   } finally {
     ctx.release()
   }
 }
 
 /**
- * A picture of an area of a page. `draw` gets PDFium's bitmap, the address of the matrix from page
- * space to it with the clip rectangle behind, and the exact scales.
+ * Gets PDFium's bitmap, the address of the matrix from page space to it with the clip rectangle
+ * behind, and the exact scales.
  */
-export function paint(
+type Draw = (bitmap: number, matrix: number, sx: number, sy: number) => void
+
+interface Canvas {
+  /** The part of the page that the picture shows. */
+  area: Rect
+  scale: number
+  transparent?: boolean
+}
+
+/** Draws a picture and answers what `take` makes of it. */
+export function paint<T>(
   host: EngineHost,
-  area: Rect,
-  scale: number,
-  transparent: boolean,
-  draw: (bitmap: number, matrix: number, sx: number, sy: number) => void
-): PagePixels {
+  { area, scale, transparent }: Canvas,
+  draw: Draw,
+  take: Take<T>
+): T {
   const { m, mem } = host
   const { memoryManager: heap } = host.e
   const w = Math.max(1, Math.round(area.w * scale))
@@ -72,11 +101,16 @@ export function paint(
     mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
       draw(bitmap, matrix, sx, sy)
     )
-    return { w, h, data: mem.read(pixels, w * h * 4) }
+    return take({ w, h, data: m.pdfium.HEAPU8.subarray(pixels, pixels + w * h * 4) })
   } finally {
     if (bitmap) m.FPDFBitmap_Destroy(bitmap)
     heap.free(pixels)
   }
+}
+
+/** The pixels in a buffer of their own. */
+export function copied({ w, h, data }: PagePixels): PagePixels {
+  return { w, h, data: data.slice() }
 }
 
 function hasFields({ m }: EngineHost, pagePtr: number): boolean {
@@ -119,14 +153,13 @@ export function isActive({ m, mem }: EngineHost, object: number): boolean {
   return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
 }
 
-export async function bitmap(
+export function bitmap(
   host: EngineHost,
   id: string,
   page: number,
   options: RenderOptions
 ): Promise<PageBitmap> {
-  const picture = render(host, id, page, options)
-  return { w: picture.w, h: picture.h, bmp: await toBitmap(picture) }
+  return draw(host, id, page, options, toBitmap)
 }
 
 function toImageData({ data, w, h }: PagePixels): ImageData {
@@ -134,9 +167,12 @@ function toImageData({ data, w, h }: PagePixels): ImageData {
   return new ImageData(new Uint8ClampedArray(bytes.buffer, bytes.byteOffset, bytes.length), w, h)
 }
 
-export function toBitmap(picture: PagePixels): Promise<ImageBitmap> {
+/** The browser copies the pixels before it returns the promise. */
+export async function toBitmap(picture: PagePixels): Promise<PageBitmap> {
+  const { w, h } = picture
   // Multiplying the colours with their alpha would take as long as drawing a page of text.
-  return createImageBitmap(toImageData(picture), { premultiplyAlpha: 'none' })
+  const bmp = await createImageBitmap(toImageData(picture), { premultiplyAlpha: 'none' })
+  return { w, h, bmp }
 }
 
 export async function encodePage(
