@@ -65,9 +65,12 @@ export interface LinedText extends PageText {
   lines: number[]
 }
 
+/** A canvas that shows a page, closed like a bitmap. */
+export type PageCanvas = HTMLCanvasElement & Pick<ImageBitmap, 'close'>
+
 /** A drawn page. Whoever drops one closes its bitmap. */
-export interface CachedBitmap {
-  bmp: ImageBitmap
+export interface CachedBitmap<Picture = ImageBitmap> {
+  bmp: Picture
   w: number
   h: number
   /** Pixels per point. */
@@ -126,7 +129,7 @@ export class Doc extends DocChanges {
   annVer: number[] = []
   view: ViewState = { zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot: 0, page: 0 }
   sel: Selection | null = null
-  readonly bitmaps = new Map<number, CachedBitmap>()
+  readonly bitmaps = new Map<number, CachedBitmap<PageCanvas>>()
   readonly thumbs = new Map<number, CachedBitmap>()
   search: SearchState | null = null
   scrollTo: ScrollRequest | null = null
@@ -142,7 +145,7 @@ export class Doc extends DocChanges {
   /** Set on the second view of a split window only; other views go by the document's id. */
   viewKey?: string
   /** The second view of a split window. */
-  twinOwn?: { bitmaps: Map<number, CachedBitmap> }
+  twinOwn?: { bitmaps: Map<number, CachedBitmap<PageCanvas>> }
   guides?: { x: number[]; y: number[] }
   hideAnnots?: boolean
   presentSaved?: ViewState

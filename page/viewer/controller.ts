@@ -52,6 +52,8 @@ export type PageListener = (scrolled: boolean) => void
 
 const MIN_ZOOM = 0.1
 const MAX_ZOOM = 64
+/** The page at this part of the view's height is the current one. */
+const CURRENT_AT = 0.35
 /** How long a link or an overlay may wait for the scrolling to end. */
 const STILL_MS = 100
 const LONGEST_WAIT_MS = 600
@@ -70,6 +72,8 @@ export class ViewerCtl {
   redraw: () => void = () => {}
   anchor: ViewAnchor | null = null
   pageListeners = new Map<number, Set<PageListener>>()
+  /** Where the view was taken last: that page is the current one until the view scrolls on. */
+  arrived: { page: number; top: number } | null = null
   /** Hides the floating page number. */
   showNum: ReturnType<typeof setTimeout> | undefined
   lastScroll = Number.NEGATIVE_INFINITY
@@ -131,6 +135,12 @@ export class ViewerCtl {
     this.anchor = { i: hit.i, px: hit.x, py: hit.y, sx: x - corner.left, sy: y - corner.top }
   }
 
+  /** Keeps the place that makes its page the current one. */
+  anchorCurrent(): void {
+    const corner = this.el?.getBoundingClientRect()
+    if (corner) this.setAnchor(undefined, corner.top + CURRENT_AT * this.vh)
+  }
+
   zoomBy(factor: number, clientX: number, clientY: number): void {
     const { view } = this.doc
     this.setAnchor(clientX, clientY)
@@ -170,12 +180,17 @@ export class ViewerCtl {
       el.scrollTo({ top, left, behavior: 'smooth' })
     } else el.scrollTo({ top, left, behavior: 'instant' })
     view.page = page
+    this.arrived = { page, top: Math.min(top, el.scrollHeight - el.clientHeight) }
   }
 
   /** The page that counts as current at the scroll position. */
   currentPage(): number {
     if (!this.el) return this.doc.view.page
-    const probe = this.el.scrollTop + 0.35 * this.vh
+    // Small pages and the last ones can't come to the line below.
+    const { arrived } = this
+    const isThere = arrived && Math.abs(arrived.top - this.el.scrollTop) < 2
+    if (isThere && this.visibleRect(arrived.page)) return arrived.page
+    const probe = this.el.scrollTop + CURRENT_AT * this.vh
     return nearestBox(this.lay, null, probe)?.box.i ?? this.doc.view.page
   }
 

@@ -46,10 +46,25 @@ export function goPage(doc: Doc, page: number): void {
 }
 
 export function setMode(doc: Doc, mode: PageMode): void {
-  ctl(doc)?.setAnchor()
+  keepPlace(doc)
   doc.view.mode = mode
-  doc.scrollTo = { page: doc.view.page }
   doc.touch()
+}
+
+/** Turns the view by clockwise quarters. */
+export function turnView(doc: Doc, quarters: number): void {
+  keepPlace(doc)
+  doc.view.rot = (doc.view.rot + quarters) % 4
+  doc.touch()
+}
+
+/** Call it before pages are laid out in another way: a page seen from its top is seen so again. */
+function keepPlace(doc: Doc): void {
+  const vc = ctl(doc)
+  const { page } = doc.view
+  const top = vc?.box(page)?.y ?? 0
+  if (vc?.el && vc.el.scrollTop > top) vc.anchorCurrent()
+  else doc.scrollTo = { page }
 }
 
 /** Shows a side pane, or hides it when it is the one that shows; the next start knows the choice. */

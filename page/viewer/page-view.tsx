@@ -2,7 +2,7 @@
 import './page-view.css'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { CachedBitmap, Doc } from '../core/doc'
 import { gridStep, type ViewerCtl } from './controller'
 import { DetailTile } from './detail-tile'
 import { type LayoutBox, rotTransform } from './layout'
@@ -30,24 +30,20 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const page = box.i
   const info = doc.pages[page]!
   const { rot } = vc.lay
-  const canvas = useRef<HTMLCanvasElement>(null)
-  const painted = useRef<ImageBitmap | null>(null)
+  const holder = useRef<HTMLDivElement>(null)
+  const painted = useRef<unknown>(null)
   const mounted = useRef(false)
   const [, setDrawing] = useState(0)
 
-  /** Copies the newest picture onto the canvas, when that is another one than before. */
+  /** Shows the newest picture, when that is another one than before. */
   const paint = () => {
+    const picture = doc.bitmaps.get(page)
     // A thumbnail is better than an empty page.
-    const picture = doc.bitmaps.get(page) ?? doc.thumbs.get(page)
-    const target = canvas.current
-    if (!picture || !target || painted.current === picture.bmp || !picture.bmp.width) return
-    if (target.width !== picture.w || target.height !== picture.h) {
-      target.width = picture.w
-      target.height = picture.h
-    }
-    // Opaque, so that the screen needs no blending; the picture is copied as it is.
-    target.getContext('2d', { alpha: false })!.drawImage(picture.bmp, 0, 0)
-    painted.current = picture.bmp
+    const thumb = picture ? undefined : doc.thumbs.get(page)
+    const newest = picture?.bmp ?? thumb?.bmp
+    if (!newest || !holder.current || painted.current === newest) return
+    holder.current.replaceChildren(picture?.bmp ?? copyOf(thumb!))
+    painted.current = newest
     markFirstPage()
   }
 
@@ -80,7 +76,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
 
   const { left, top, width, height } = snapBox(box, info, ppp)
   const turned = rot % 2 === 1
-  const blank = !doc.bitmaps.has(page)
+  const blank = !doc.bitmaps.has(page) && !doc.thumbs.has(page)
   return (
     <div
       class="page"
@@ -96,7 +92,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
           '--view-turn': rot
         }}
       >
-        <canvas class="page-picture" ref={canvas} />
+        <div class="page-picture" ref={holder} />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
         <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
         {app.settings.showGrid && <PageGrid ppp={ppp} />}
@@ -109,6 +105,14 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
         ))}
     </div>
   )
+}
+
+function copyOf({ bmp, w, h }: CachedBitmap): HTMLCanvasElement {
+  const canvas = document.createElement('canvas')
+  canvas.width = w
+  canvas.height = h
+  canvas.getContext('2d', { alpha: false })!.drawImage(bmp, 0, 0)
+  return canvas
 }
 
 /** Lines over the page on screen, every fourth one stronger. */

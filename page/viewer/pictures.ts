@@ -1,12 +1,16 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
-import type { Doc } from '../core/doc'
+import type { Doc, PageCanvas } from '../core/doc'
 import { ctl, type ViewerCtl } from './controller'
 import { type LayoutBox, PAGE_GAP, pagesBetween } from './layout'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
 const BITMAP_MAX_SIDE = 3200
-/** The longest side of the picture that a page gets while it flies past. */
+/** The longest side of the picture that a page gets while it flies past, or before its sharp one. */
 const PREVIEW_SIDE = 500
+/** A sharp picture that comes as soon as the next frame needs no preview. */
+const FRAME_MS = 16
+/** Pages that take longer are hard to draw at any size: a preview would only hold the sharp one up. */
+const HARD_MS = 150
 /** Above this many pictures the far ones go, until `KEPT` remain. */
 const MOST_KEPT = 14
 const KEPT = 12
@@ -45,12 +49,13 @@ export function hasFreshPicture(
   )
 }
 
-/** Queues the picture of a page, nearest to the current page first. */
+/** Queues the picture of a page: empty ones in view first, then the nearest to the current page. */
 export function requestPicture(vc: ViewerCtl, page: number): void {
   const { doc } = vc
+  const turn = !vc.visibleRect(page) ? 2 : doc.bitmaps.has(page) ? 1 : 0
   doc.queue.add({
     key: keyPrefix(doc) + page,
-    prio: Math.abs(page - doc.view.page),
+    prio: turn * 100 + Math.abs(page - doc.view.page),
     run: () => drawPicture(vc, page)
   })
 }
@@ -68,12 +73,13 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   const { ppp } = vc.lay
   const full = baseScale(doc, page, ppp)
   const fliesPast = vc.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
-  const scale = fliesPast ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
-  if (fliesPast) {
-    vc.whenStill(() => {
-      if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
-    })
+  const isPreview =
+    fliesPast || (needsPreview(vc) && !doc.bitmaps.has(page) && vc.visibleRect(page))
+  const scale = isPreview ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
+  const drawAgain = () => {
+    if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
   }
+  if (fliesPast) vc.whenStill(drawAgain)
   if (hasFreshPicture(doc, page, ppp, scale)) return
   const ver = pictureVersion(doc, page)
   const hide = !!doc.hideAnnots
@@ -83,7 +89,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
     annots: !hide,
     forms: true
   })
-  if (!fliesPast) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
+  if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
   const old = doc.bitmaps.get(page)
   // A late picture still beats an older one of the same page, but not an empty place: that may
   // belong to another page by now.
@@ -93,9 +99,28 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
     return
   }
   old?.bmp.close()
-  doc.bitmaps.set(page, { bmp, w, h, scale, ver, hide })
+  doc.bitmaps.set(page, { bmp: onCanvas(bmp), w, h, scale, ver, hide })
   trimBitmaps(doc, vc)
   vc.emitPage(page)
+  if (isPreview && !fliesPast) drawAgain()
+}
+
+function needsPreview({ drawMs }: ViewerCtl): boolean {
+  return drawMs > FRAME_MS && drawMs < HARD_MS
+}
+
+/**
+ * Makes a picture an element that takes it over. Copied onto a canvas, the browser would copy it
+ * once more for every frame while the page scrolls.
+ */
+function onCanvas(bmp: ImageBitmap): PageCanvas {
+  const canvas = document.createElement('canvas')
+  canvas.width = bmp.width
+  canvas.height = bmp.height
+  // Opaque, so that the screen needs no blending.
+  const context = canvas.getContext('bitmaprenderer', { alpha: false })!
+  context.transferFromImageBitmap(bmp)
+  return Object.assign(canvas, { close: () => context.transferFromImageBitmap(null) })
 }
 
 /**
@@ -116,7 +141,7 @@ export async function drawEarly(doc: Doc): Promise<void> {
     picture.bmp.close()
     return
   }
-  doc.bitmaps.set(page, { ...picture, scale, ver, hide: false })
+  doc.bitmaps.set(page, { ...picture, bmp: onCanvas(picture.bmp), scale, ver, hide: false })
   ctl(doc)?.emitPage(page)
 }
 

@@ -6,7 +6,16 @@ import type { IconName } from '../core/icons'
 import { setTool } from '../core/tools'
 import { velm } from '../core/velm'
 import { canBack, canForward, viewBack, viewForward } from './history'
-import { findPage, goPage, nextZoom, pageStep, setMode, setZoom, togglePane } from './navigate'
+import {
+  findPage,
+  goPage,
+  nextZoom,
+  pageStep,
+  setMode,
+  setZoom,
+  togglePane,
+  turnView
+} from './navigate'
 import { nextHit } from './search'
 
 /** Runs an action on the active document; the commands that use it need one. */
@@ -26,14 +35,6 @@ function focusSoon(selector: string, delayMs: number): void {
     field?.focus()
     field?.select()
   }, delayMs)
-}
-
-function turn(quarters: number): () => unknown {
-  return onDoc(doc => {
-    doc.view.rot = (doc.view.rot + quarters) % 4
-    doc.scrollTo = { page: doc.view.page }
-    doc.touch()
-  })
 }
 
 async function askPage(doc: Doc): Promise<void> {
@@ -185,7 +186,7 @@ defs([
     tab: 'View',
     tip: 'Turn the view without changing the file. To turn pages for good, use Pages > Rotate.',
     keys: 'Ctrl+Shift+=',
-    run: turn(1)
+    run: onDoc(doc => turnView(doc, 1))
   },
   {
     id: 'rotate-view-ccw',
@@ -193,7 +194,7 @@ defs([
     icon: 'rotate-ccw',
     tab: 'View',
     keys: 'Ctrl+Shift+-',
-    run: turn(3)
+    run: onDoc(doc => turnView(doc, 3))
   },
 
   {

@@ -50,8 +50,8 @@ const setView = (change: object) =>
     doc.touch()
   }, change)
 /** The middle of the viewer in window pixels. */
-const middle = () =>
-  page.$eval('.viewer', el => {
+const middle = (viewer = '.viewer') =>
+  page.$eval(viewer, el => {
     const { x, y, width, height } = el.getBoundingClientRect()
     return { x: x + width / 2, y: y + height / 2 }
   })
@@ -128,6 +128,39 @@ test('with the Space bar held, any press drags the view', async () => {
   await page.mouse.up()
   await page.keyboard.up('Space')
   await becomes('another scroll position', now => Math.abs(now.top - top - 120) < 2)
+})
+
+test('the next page is the next one, however many pages are in view', async () => {
+  await setView({ mode: 'continuous', fit: null, zoom: 0.1 })
+  await page.keyboard.down('Control')
+  for (const [key, wanted] of [
+    ['Home', 0],
+    ['PageDown', 1],
+    ['PageDown', 2]
+  ] as const) {
+    await page.keyboard.press(key)
+    await becomes('that page', now => now.page === wanted)
+  }
+  await page.keyboard.up('Control')
+})
+
+test('pages of two sizes scroll on, though each is fitted when it becomes the current one', async () => {
+  const mixed = join(folder, 'mixed.pdf')
+  const sizes: [number, number][] = [
+    [1600, 2400],
+    [400, 500]
+  ]
+  writeFileSync(mixed, await makePdf([...sizes, ...sizes].map(size => ({ size }))))
+  await page.evaluate(path => window.__vellumora.openPath(path), mixed)
+  await setView({ fit: 'page' })
+  const { x, y } = await middle('.doc-column:not([hidden]) .viewer')
+  await page.mouse.move(x, y)
+  for (let turn = 0; turn < 30 && (await view()).page < 2; turn++) {
+    await page.mouse.wheel({ deltaY: 120 })
+    await new Promise(resolve => setTimeout(resolve, 30))
+  }
+  await becomes('the third page', now => now.page === 2)
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
 test('an edited page shows its old picture until the new one is there', async () => {

@@ -45,7 +45,8 @@ function View(props: { doc: Doc; active: boolean }) {
   const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
-  if (lay !== before && vc.visible.length && !vc.anchor && !doc.scrollTo) vc.setAnchor()
+  const stays = lay !== before && vc.visible.length > 0 && !vc.anchor && !doc.scrollTo
+  if (stays) vc.anchorCurrent()
   vc.lay = lay
 
   const fresh = pages.current.touched || pages.current.props !== props
@@ -136,6 +137,8 @@ function View(props: { doc: Doc; active: boolean }) {
         const shown = toShown(page, lay.rot, anchor.px, anchor.py)
         el.scrollLeft = box.x + shown.x * lay.ppp - anchor.sx
         el.scrollTop = box.y + shown.y * lay.ppp - anchor.sy
+        // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
+        if (stays) vc.arrived = { page: doc.view.page, top: el.scrollTop }
       }
     }
     vc.anchor = null
