@@ -1,15 +1,24 @@
 // What the program needs before it can run on a fresh machine: its packages, the build, a browser.
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync
+} from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 /** Sets up whatever is missing or out of date. */
 export async function setUp() {
-  installPackages()
-  if (isBuildOld()) await (await import('./build.mjs')).buildAll()
+  await installPackages()
+  await alone(isBuildOld, async () => (await import('./build.mjs')).buildAll())
   const { findBrowser } = await import('../dist/host/browser.js')
   if (!findBrowser()) installBrowser(findBrowser)
 }
@@ -19,19 +28,53 @@ function fail(sentence) {
   process.exit(1)
 }
 
+/** Does what is needed, unless another start is at it: then that one's work is waited for. */
+async function alone(isNeeded, work) {
+  const lock = join(ROOT, 'dist', 'setting-up')
+  while (isNeeded()) {
+    try {
+      mkdirSync(dirname(lock), { recursive: true })
+      writeFileSync(lock, String(process.pid), { flag: 'wx' })
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+      if (!isRunning(lock)) rmSync(lock, { force: true })
+      await wait(200)
+      continue
+    }
+    try {
+      return await work()
+    } finally {
+      rmSync(lock, { force: true })
+    }
+  }
+}
+
+/** Whether the process that wrote the lock may still run. */
+function isRunning(lock) {
+  try {
+    const pid = Number(readFileSync(lock, 'utf8'))
+    if (pid) process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return error.code !== 'ESRCH'
+  }
+}
+
 /** Installs the packages when they are missing or older than the lock file. */
-export function installPackages() {
+export async function installPackages() {
   const lock = join(ROOT, 'package-lock.json')
   const installed = join(ROOT, 'node_modules', '.package-lock.json')
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund'], {
-    cwd: ROOT,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    shell: process.platform === 'win32'
+  const isOld = () => !existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs
+  await alone(isOld, () => {
+    const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+    const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund'], {
+      cwd: ROOT,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      shell: process.platform === 'win32'
+    })
+    if (status !== 0)
+      fail('Vellumora could not install the packages it is made of. See the messages above.')
   })
-  if (status !== 0)
-    fail('Vellumora could not install the packages it is made of. See the messages above.')
 }
 
 const SOURCES = ['engine', 'fonts', 'host', 'page', 'scripts', 'package-lock.json']

@@ -6,7 +6,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { installPackages, ROOT, setUp } from './setup.mjs'
 
-installPackages()
+await installPackages()
 
 const wanted = process.argv.slice(2)
 const run = (command, args) => {
