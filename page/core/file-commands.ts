@@ -4,7 +4,7 @@ import { selectedText } from '../viewer/text-selection'
 import { app } from './app'
 import { defs, later } from './commands'
 import type { Doc } from './doc'
-import { saveDoc } from './files'
+import { saveDoc, writeCopy } from './files'
 import { basename, dirname, fileBytes, joinPath, PAPER, type PaperName, stripExt } from './util'
 import { velm } from './velm'
 
@@ -68,7 +68,6 @@ export async function saveAs(doc: Doc): Promise<boolean> {
   return path ? saveDoc(doc, path) : false
 }
 
-/** Writes the document as it is now to another file and goes on with its own. */
 export async function saveCopy(doc: Doc): Promise<void> {
   const path = await velm.saveDialog({
     title: 'Save a Copy',
@@ -76,7 +75,7 @@ export async function saveCopy(doc: Doc): Promise<void> {
     filters: PDF_FILTER
   })
   if (!path) return
-  await velm.writeFile(path, await doc.saveBytes())
+  await writeCopy(doc, path)
   app.toast(`Saved a copy as ${basename(path)}`, 'ok')
 }
 

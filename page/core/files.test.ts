@@ -157,6 +157,15 @@ test('a failed save keeps the old file, the mark and the document', async () => 
   assert.deepEqual([doc.dirty, doc.closed, host.files.get('/docs/a.pdf')], [true, false, before])
 })
 
+test('no document is saved over another one that is open', async () => {
+  const a = await open('/docs/a.pdf')
+  await open('/docs/b.pdf')
+  const before = host.files.get('/docs/b.pdf')
+  assert.equal(await saveDoc(a, '/docs/b.pdf'), false)
+  assert.match(notice(), /^b\.pdf is open/)
+  assert.deepEqual([a.path, host.files.get('/docs/b.pdf')], ['/docs/a.pdf', before])
+})
+
 test('the window closes only when every document may', async () => {
   const a = await open('/docs/a.pdf')
   const b = await open('/docs/b.pdf')

@@ -202,6 +202,11 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const oldPath = doc.path
   const path = target ?? oldPath ?? (await askForPath(doc))
   if (!path) return false
+  if (path !== oldPath && (await findOpen(path))) {
+    // Its tab would show an older file, and saving there would take this one away again.
+    app.toast(`${basename(path)} is open. Close it first, or choose another name.`, 'error')
+    return false
+  }
   await endTyping()
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   try {
@@ -218,7 +223,7 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
 async function writeDoc(doc: Doc, path: string): Promise<void> {
   const { edits } = doc
   const bytes = await doc.saveBytes()
-  const file = doc.certLock ? await lockForCerts(bytes, doc.certLock) : bytes
+  const file = await sealed(doc, bytes)
   if (app.settings.backupOnSave) await backUp(path)
   await velm.writeFile(path, file)
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
@@ -228,6 +233,18 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   // Any copy is older than the file now.
   void clearRecovery(doc)
   doc.touch()
+}
+
+/** A file that only some people may read stays so. */
+async function sealed({ certLock }: Doc, bytes: Uint8Array): Promise<Uint8Array> {
+  return certLock ? lockForCerts(bytes, certLock) : bytes
+}
+
+/** Writes the document as it is now to another file; the document goes on with its own. */
+export async function writeCopy(doc: Doc, path: string): Promise<void> {
+  await endTyping()
+  const bytes = await doc.inTurn(() => doc.saveBytes())
+  await velm.writeFile(path, await sealed(doc, bytes))
 }
 
 /** Keeps what is about to be overwritten beside it. A copy that fails doesn't stop the save. */

@@ -2,6 +2,7 @@
 import { app } from './app'
 import type { Doc } from './doc'
 import { pdfFileName } from './file-commands'
+import { writeCopy } from './files'
 import { joinPath } from './util'
 import { velm } from './velm'
 
@@ -31,6 +32,6 @@ async function copyForMail(doc: Doc): Promise<string> {
   const folder = await velm.tempPath('mail')
   await velm.mkdir(folder)
   const file = joinPath(folder, pdfFileName(doc.name))
-  await velm.writeFile(file, await doc.saveBytes())
+  await writeCopy(doc, file)
   return file
 }

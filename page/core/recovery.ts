@@ -154,7 +154,8 @@ async function findCopies(): Promise<RecoveryCopy[]> {
       await velm.deleteFile(path).catch(() => {})
     if (isCopy) copies.push({ ...files, ...(await readRecord(files)) })
   }
-  return copies
+  // As the documents were copied, which is the order of their tabs.
+  return copies.sort((a, b) => a.time - b.time)
 }
 
 export async function offerRecovery(): Promise<void> {

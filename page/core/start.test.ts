@@ -17,7 +17,11 @@ declare global {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'vellumora-start-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(async () => {
+  await program.close()
+  // The browser's last processes may still be writing.
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+})
 const file = join(folder, 'three.pdf')
 const userData = join(folder, 'userData')
 
