@@ -19,6 +19,11 @@ export class EditedFile {
     this.size = this.next = Number(file.trailer.get('Size'))
   }
 
+  /** The first number that no object has. */
+  get end(): number {
+    return this.next
+  }
+
   get trailer(): PdfDict {
     return this.file.trailer
   }

@@ -16,7 +16,10 @@ export interface Glyph {
 }
 
 interface Font {
+  value: PdfValue | undefined
   split: CodeSplitter
+  /** Whether its characters are page content of their own, of any size. */
+  drawn: boolean
   /** Whether its text runs downwards. */
   vertical: boolean
 }
@@ -44,18 +47,37 @@ export interface TextState {
 const PLACING = new Set('q Q cm BT ET Tc Tw Tz TL Tf Tr Ts Td TD Tm T* gs'.split(' '))
 const SHOWING = new Set(['Tj', 'TJ', "'", '"'])
 
-/** The text that each operator shows, by the place in the content where the operation begins. */
-export function shownTexts(
+/** By the place in the content where each operation begins that shows text. */
+export type ShownTexts = Map<number, ShownText>
+
+/** Finds out where the characters of this content stand. */
+export function placedTexts(
   host: EngineHost,
   file: EditedFile,
   content: string,
   resources: PdfDict,
   state: TextState
-): Map<number, ShownText> {
+): ShownTexts {
+  const { texts, glyphs, marked } = readTexts(file, content, resources, state)
+  if (glyphs.length)
+    file.asPdf(
+      add => ({ page: textPage(file, marked, resources, state, add) }),
+      docPtr => readPlaces(host, docPtr, glyphs)
+    )
+  return texts
+}
+
+/** The text of this content; `marked` is the text alone, with the number of each character. */
+export function readTexts(
+  file: EditedFile,
+  content: string,
+  resources: PdfDict,
+  state: TextState
+): { texts: ShownTexts; glyphs: Glyph[]; marked: string } {
   const fonts = file.dict(resources.get('Font'))
   const states = file.dict(resources.get('ExtGState'))
   const known = new Map<PdfValue | undefined, Font>()
-  const texts = new Map<number, ShownText>()
+  const texts: ShownTexts = new Map()
   const glyphs: Glyph[] = []
   const out: string[] = []
   const saved: (PdfValue | undefined)[] = []
@@ -70,8 +92,7 @@ export function shownTexts(
     else if (op === 'gs')
       font = file.list(file.dict(named(states, scan.operand())).get('Font'))[0] ?? font
     if (!SHOWING.has(op)) continue
-    const dict = file.dict(font)
-    const read = known.get(font) ?? { split: codesOf(file, dict), vertical: isVertical(file, dict) }
+    const read = known.get(font) ?? readFont(file, font)
     known.set(font, read)
     if (op === '"') out.push(`${scan.operand(2)} Tw ${scan.operand(1)} Tc`)
     if (op !== 'Tj' && op !== 'TJ') out.push('T*')
@@ -88,12 +109,13 @@ export function shownTexts(
     }
     if (steps) out.push(`[${steps}] TJ`)
   }
-  if (glyphs.length)
-    file.asPdf(
-      add => ({ page: textPage(file, out.join('\n'), fonts, states, state, add) }),
-      docPtr => readPlaces(host, docPtr, glyphs)
-    )
-  return texts
+  return { texts, glyphs, marked: out.join('\n') }
+}
+
+function readFont(file: EditedFile, value: PdfValue | undefined): Font {
+  const dict = file.dict(value)
+  const drawn = file.resolve(dict.get('Subtype')) === '/Type3'
+  return { value, drawn, split: codesOf(file, dict), vertical: isVertical(file, dict) }
 }
 
 /** The characters that a text operator shows, and the steps that it makes between them. */
@@ -111,11 +133,12 @@ function elementsOf(scan: ContentScanner, font: Font): ShownText {
 function textPage(
   file: EditedFile,
   text: string,
-  fonts: PdfDict,
-  states: PdfDict,
+  resources: PdfDict,
   { font, settings }: TextState,
   add: AddObject
 ): PdfDict {
+  const fonts = file.dict(resources.get('Font'))
+  const states = file.dict(resources.get('ExtGState'))
   const before = Object.entries(settings)
     .map(([op, operands]) => `${operands} ${op}\n`)
     .join('')

@@ -108,6 +108,8 @@ function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
   for (const part of jpeg.parts) {
     const width = (jpeg.width * part.h) / h
     const spans = spansIn(areas, width, (jpeg.height * part.v) / v, part.rows * 8)
+    const whole: number[] = []
+    const means: number[] = []
     for (let row = 0; row < part.rows; row++)
       for (let column = 0; column < part.columns; column++) {
         const covered = new Set<number>()
@@ -118,19 +120,25 @@ function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
             for (let x = Math.max(from - column * 8, 0); x < Math.min(end - column * 8, 8); x++)
               covered.add(y * 8 + x)
           })
-        if (covered.size) blankBlock(part, (row * part.columns + column) * 64, covered)
+        const at = (row * part.columns + column) * 64
+        if (covered.size === 64) whole.push(at)
+        else if (covered.size) means.push(blankBlock(part, at, covered))
       }
+    // The colour that is usual around the area: that of the paper, in a scan.
+    const usual = means.sort((a, b) => a - b)[means.length >> 1] ?? 0
+    for (const at of whole) setSamples(part, at, new Float64Array(64).fill(usual))
   }
   return jpeg
 }
 
-/** Gives covered samples the mean of the others, so that these keep their looks. */
-function blankBlock(part: Jpeg['parts'][0], at: number, covered: Set<number>): void {
+/** Gives covered samples the mean of the others, so that these keep their looks; answers that. */
+function blankBlock(part: Jpeg['parts'][0], at: number, covered: Set<number>): number {
   const samples = samplesOf(part, at)
   const others = samples.filter((_, i) => !covered.has(i))
-  const mean = others.reduce((sum, value) => sum + value, 0) / (others.length || 1)
+  const mean = others.reduce((sum, value) => sum + value, 0) / others.length
   for (const i of covered) samples[i] = mean
   setSamples(part, at, samples)
+  return mean
 }
 
 function eachPair(spans: number[], use: (from: number, to: number) => void): void {
@@ -163,23 +171,31 @@ function componentsOf(file: EditedFile, space: PdfValue | undefined): number {
   }
 }
 
-/** Gives covered pixels the colour of the one beside them. */
+/** Gives covered pixels the colour that is most common beside them: that of the paper, in a scan. */
 function blankPixels(data: Uint8Array, spans: Spans, width: number, bits: number): Uint8Array {
   const stride = Math.ceil((width * bits) / 8)
   const pixels = new Uint8Array(stride * spans.length)
   pixels.set(data.subarray(0, pixels.length))
-  const copyBit = (from: number, to: number) => {
-    const mask = 128 >> (to & 7)
-    const isSet = from < 0 || (pixels[from >> 3] << (from & 7)) & 128
-    pixels[to >> 3] = isSet ? pixels[to >> 3] | mask : pixels[to >> 3] & ~mask
-  }
+  const isSet = (at: number) => (pixels[at >> 3] << (at & 7)) & 128
+  const colorAt = (at: number) => Array.from({ length: bits }, (_, i) => (isSet(at + i) ? 1 : 0))
+  const counts = new Map<string, number>()
   spans.forEach((row, y) => {
-    const start = y * stride * 8
     eachPair(row, (from, to) => {
-      const beside = from ? from - 1 : to < width ? to : -1
-      for (let x = from; x < to; x++)
-        for (let i = 0; i < bits; i++)
-          copyBit(beside < 0 ? -1 : start + beside * bits + i, start + x * bits + i)
+      const beside = from ? from - 1 : to
+      if (beside >= width) return
+      const color = colorAt(y * stride * 8 + beside * bits).join('')
+      counts.set(color, (counts.get(color) ?? 0) + 1)
+    })
+  })
+  const common = [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), ['', 0])[0]
+  const color = common ? Array.from(common, Number) : new Array(bits).fill(1)
+  spans.forEach((row, y) => {
+    eachPair(row, (from, to) => {
+      const end = y * stride * 8 + to * bits
+      for (let at = y * stride * 8 + from * bits, i = 0; at < end; at++, i = (i + 1) % bits) {
+        const mask = 128 >> (at & 7)
+        pixels[at >> 3] = color[i] ? pixels[at >> 3] | mask : pixels[at >> 3] & ~mask
+      }
     })
   })
   return pixels

@@ -2,7 +2,7 @@
 // The rest of the content stays as it is written.
 import { ContentResources } from './content-resources'
 import { ContentScanner } from './content-scanner'
-import { INHERITED_FONT, shownTexts, type TextState } from './glyph-places'
+import { INHERITED_FONT, placedTexts, type TextState } from './glyph-places'
 import { inlinePicture } from './inline-pictures'
 import { OpenMarks } from './marked-words'
 import { IDENTITY, invert, type Matrix, multiply } from './matrix'
@@ -107,7 +107,7 @@ class Pass {
       properties => this.resources.add('Properties', properties),
       number => parents !== undefined && redactor.noteTag(parents, number)
     )
-    this.cutter = new TextCutter(shownTexts(host, file, text, resources, state), areas)
+    this.cutter = new TextCutter(placedTexts(host, file, text, resources, state), areas)
     this.state = { matrix: IDENTITY, text: state, pattern: '', written: '' }
   }
 
@@ -191,11 +191,13 @@ class Pass {
     const cut = this.cutter.cut(scan)
     const clips = Number(state.text.settings.Tr) >= CLIPPING
     if (clips && shows) {
-      this.clipping.taken ||= !!cut?.taken
+      this.clipping.taken ||= !!cut?.taken.length
       this.clipping.left ||= !cut || cut.left
     }
-    if (cut) this.replace(cut.rest)
-    else if (op === 'ET' && this.clipping.taken && !this.clipping.left)
+    if (cut) {
+      this.redactor.noteGlyphs(cut.taken)
+      this.replace(cut.rest)
+    } else if (op === 'ET' && this.clipping.taken && !this.clipping.left)
       this.replace(`ET ${CLIP_ALL}`)
   }
 

@@ -1,7 +1,8 @@
 // What else in a file tells of content that was taken out of its pages.
 import { usedNames } from './content-names'
-import type { EditedFile } from './edited-file'
-import { type PdfDict, type PdfValue, Ref, toText } from './pdf-syntax'
+import { type OwnContent, ownContent } from './content-owners'
+import { type EditedFile, plainName } from './edited-file'
+import { type PdfValue, Ref } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
 
 /** What an element of the structure tree may say in words: also its title, which repeats a heading. */
@@ -55,28 +56,25 @@ export function forgetUnused(file: EditedFile, candidates: Set<number>): void {
   const seen = new Set<number>()
   const waiting: PdfValue[] = [file.trailer.get('Root')!]
   const isCandidate = (value: PdfValue) => value instanceof Ref && candidates.has(value.num)
-  const addResources = (owner: SavedObject, value: PdfValue) => {
-    const resources = file.dict(value)
+  const addResources = ({ resources, text }: OwnContent) => {
     let used: Set<string> | undefined
     for (const [kind, list] of resources) {
       const entries = file.resolve(list)
       if (!(entries instanceof Map)) continue
       for (const [name, item] of entries) {
-        if (isCandidate(item)) used ??= usedNames(file, contentOf(file, owner), resources)
-        if (!isCandidate(item) || used?.has(`${kind}/${name}`)) waiting.push(item)
+        if (isCandidate(item)) used ??= usedNames(file, text(), resources)
+        if (!isCandidate(item) || used?.has(`${kind}/${plainName(name)}`)) waiting.push(item)
       }
     }
   }
   const visit = (object: SavedObject) => {
     const { value } = object
+    const content = ownContent(file, object)
+    if (content) addResources(content)
     if (Array.isArray(value)) waiting.push(...value)
     if (!(value instanceof Map)) return
-    const type = value.get('Type')
-    if (type === '/Page') addResources(object, file.inherited(value, 'Resources') ?? 'null')
     for (const [key, item] of value)
-      if (key !== 'Resources') {
-        if (!SHOWN.has(key) || !isCandidate(item)) waiting.push(item)
-      } else if (type !== '/Page' && type !== '/Pages') addResources(object, item)
+      if (key !== 'Resources' && !(SHOWN.has(key) && isCandidate(item))) waiting.push(item)
   }
   while (waiting.length) {
     const value = waiting.pop()!
@@ -88,12 +86,4 @@ export function forgetUnused(file: EditedFile, candidates: Set<number>): void {
     }
   }
   for (const num of candidates) if (!seen.has(num)) file.set(num, 'null')
-}
-
-/** The content that uses an object's resources. */
-function contentOf(file: EditedFile, { value, data }: SavedObject): string {
-  if (data) return toText(file.decoded({ value, data }))
-  const dict = value as PdfDict
-  const drawings = file.dict(dict.get('CharProcs'))
-  return drawings.size ? file.joined([...drawings.values()]) : file.joined(dict.get('Contents'))
 }

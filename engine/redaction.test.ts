@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { makePdf } from '../tests/pdf'
 import { stringBytes } from './content-scanner'
 import { dictionary, EditedFile } from './edited-file'
 import { OPS } from './ops'
@@ -78,6 +79,14 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     ],
     [`/Subtype /Form /BBox [0 0 300 200] /Resources <<${FONT}>>`, TEXT]
   ],
+  'letters that are pictures': [
+    'BT /F 20 Tf 105 102 Td (ab) Tj 120 0 Td (bc) Tj ET',
+    '/Font <</F 6 0 R>>',
+    `<</Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 99
+      /Widths [1 1 1] /Encoding <</Differences [97 /a /b /c]>> /CharProcs <</a 7 0 R /b 8 0 R /c 8 0 R>>>>`,
+    ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 6 /H 1 /CS /G /BPC 8 ID SECRET\nEI'],
+    ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 4 /H 1 /CS /G /BPC 8 ID KEPT\nEI']
+  ],
   'a soft mask': [
     '/G gs 0 0 300 200 re f',
     '/ExtGState <</G <</SMask <</S /Luminosity /G 6 0 R>>>>>>',
@@ -140,3 +149,86 @@ for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
     assert.doesNotMatch(left, /SE|CRE|RET/)
     assert.match(left, /KE/)
   })
+
+test('a form that other pages show stays there, and leaves the file when none does', () => {
+  const pages = (second: string) =>
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      `<</Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 300 200]
+        /Resources <<${FONT} /XObject <</X 8 0 R>>>>>>`,
+      '<</Type /Page /Parent 2 0 R /Contents 6 0 R>>',
+      '<</Type /Page /Parent 2 0 R /Contents 7 0 R>>',
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      ['', '/X Do'],
+      ['', second],
+      ['/Subtype /Form /BBox [0 0 300 200]', TEXT]
+    ])
+  for (const [second, stays] of [
+    ['/X Do', true],
+    ['(X) pop', false]
+  ] as const) {
+    host.open('doc', pages(second))
+    mark(AREA)
+    OPS.applyRedactions(host, 'doc', [0])
+    assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
+    assert.equal(everything().includes('SECRET'), stays)
+  }
+})
+
+test('a drawing is cut off at the edge of a mark', () => {
+  const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'
+  host.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      '<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R>>',
+      ['', `${lines} 2 w 0 150 m 105.75 105.25 112.5 112.75 300 50 c S`]
+    ])
+  )
+  const before = OPS.render(host, 'doc', 0, { scale: 1 })
+  mark(AREA, 0, '#00ff00')
+  OPS.applyRedactions(host, 'doc', [0])
+  const left = everything()
+  for (const inside of ['111.125', '150.25', '105.5 ', '112.5'])
+    assert.ok(!left.includes(inside), inside)
+  const { data } = OPS.render(host, 'doc', 0, { scale: 1 })
+  for (let y = 0; y < 200; y++)
+    for (let x = 0; x < 300; x++) {
+      const at = (y * 300 + x) * 4
+      const inside = x >= 101 && x < 199 && y >= 81 && y < 99
+      const beside = x < 99 || x > 200 || y < 79 || y > 100
+      if (inside) assert.deepEqual([...data.subarray(at, at + 3)], [0, 255, 0])
+      if (beside) assert.ok(Math.abs(data[at] - before.data[at]) < 40, `${x}, ${y}`)
+    }
+})
+
+test('comments, fields, tags and old versions say nothing of what was under a mark', async () => {
+  const pdf = await makePdf([{ text: ['First SECRET last', 'Next line'] }], doc => {
+    const page = doc.getPage(0)
+    doc.getForm().createTextField('name').addToPage(page, { x: 72, y: 705, width: 200, height: 20 })
+  })
+  host.open('doc', pdf)
+  const [{ id }] = OPS.pageFields(host, 'doc', 0)
+  OPS.setField(host, 'doc', 0, id, { kind: 'text', text: 'SECRET' })
+  const words = rect(100, 62, 45, 14)
+  const note = { type: 1, rect: rect(110, 60, 20, 20), contents: 'SECRET' }
+  const parent = OPS.createAnnot(host, 'doc', 0, note)
+  const answer = { ...note, rect: rect(400, 400, 20, 20), inReplyToId: parent }
+  OPS.createAnnot(host, 'doc', 0, answer)
+  OPS.createAnnot(host, 'doc', 0, { ...answer, inReplyToId: undefined, contents: 'Elsewhere' })
+  const quote = { quote: 'First SECRET last' }
+  const line = rect(72, 62, 100, 14)
+  OPS.createAnnot(host, 'doc', 0, { type: 9, rect: line, segmentRects: [line], custom: quote })
+  host.open('doc', host.save('doc', { incremental: true }))
+  mark(words)
+  OPS.applyRedactions(host, 'doc', [0])
+  assert.doesNotMatch(everything(), /SECRET/)
+  const text = toText(host.save('doc', { incremental: true }))
+  assert.doesNotMatch(text, /SECRET/)
+  assert.deepEqual(
+    OPS.annots(host, 'doc', 0).map(annot => annot.contents),
+    ['Elsewhere']
+  )
+  assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
+})

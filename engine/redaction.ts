@@ -8,6 +8,7 @@ import type { EngineHost } from './host'
 import { type PdfDict, Ref, toBytes } from './pdf-syntax'
 import { hull, type Polygon, type Spot } from './polygons'
 import { removeCovered } from './redact-annots'
+import { forgetGlyphs } from './redact-glyphs'
 import { forgetUnused, forgetWords } from './redact-traces'
 import { ContentRedactor } from './redactor'
 import { SavedFile } from './saved-file'
@@ -29,6 +30,7 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
     redactPage(redactor, host.page(id, page).objectNumber!, colors)
   forgetWords(file, redactor.tags)
   forgetUnused(file, redactor.replaced)
+  forgetGlyphs(file, redactor.glyphs)
   host.reload(
     id,
     isEncrypted ? writeEncrypted(host, id, file) : withoutRemains(host, file.finish())

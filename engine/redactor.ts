@@ -1,9 +1,9 @@
 // What redaction takes out of forms and patterns, which have content of their own, and what it must remember.
 import type { EditedFile } from './edited-file'
-import type { TextState } from './glyph-places'
+import type { Glyph, TextState } from './glyph-places'
 import type { EngineHost } from './host'
 import { IDENTITY, type Matrix } from './matrix'
-import { type PdfDict, type Ref, toText } from './pdf-syntax'
+import { type PdfDict, Ref, toText } from './pdf-syntax'
 import { type Bounds, boundsOf, meet, type Polygon, type Spot } from './polygons'
 import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
 
@@ -18,6 +18,9 @@ export class ContentRedactor {
   /** The marked content that has lost something, by the numbers that the structure tree has for it. */
   readonly tags = new Map<number, Set<number>>()
 
+  /** Characters that were drawn by page content of their own: by their font's number, their codes. */
+  readonly glyphs = new Map<number, Set<string>>()
+
   constructor(
     readonly host: EngineHost,
     readonly file: EditedFile
@@ -28,6 +31,14 @@ export class ContentRedactor {
     this.replaced.add(ref.num)
     const parent = this.file.resolve(entries.get('StructParent'))
     if (parent !== undefined) this.noteTag(Number(parent), 0)
+  }
+
+  noteGlyphs(glyphs: Glyph[]): void {
+    for (const { code, font } of glyphs)
+      if (font.drawn && font.value instanceof Ref) {
+        const codes = this.glyphs.get(font.value.num) ?? new Set()
+        this.glyphs.set(font.value.num, codes.add(code))
+      }
   }
 
   noteTag(parents: number, number: number): void {

@@ -1,6 +1,6 @@
 // Taking characters out of page content. What is left stays in its place: the gaps become steps.
 import { type ContentScanner, decimal, hexString } from './content-scanner'
-import type { Glyph, GlyphPlace, ShownText } from './glyph-places'
+import type { Glyph, GlyphPlace, ShownTexts } from './glyph-places'
 import { apply, invert, type Matrix } from './matrix'
 import {
   type Bounds,
@@ -34,7 +34,7 @@ export class TextCutter {
   private readonly removed: Set<Glyph>
 
   constructor(
-    private readonly texts: Map<number, ShownText>,
+    private readonly texts: ShownTexts,
     areas: Polygon[]
   ) {
     const glyphs = Array.from(texts.values()).flatMap(text =>
@@ -46,12 +46,14 @@ export class TextCutter {
   }
 
   /** The operation without the characters that go; null when it can stay as it is. */
-  cut(scan: ContentScanner): { rest: string; taken: boolean; left: boolean } | null {
+  cut(scan: ContentScanner): { rest: string; taken: Glyph[]; left: boolean } | null {
     if (REPOSITIONING.has(scan.op)) this.gap = undefined
     const text = this.texts.get(scan.start)
     if (!text) return null
-    const taken = text.some(item => typeof item !== 'number' && this.removed.has(item))
-    if (!taken && !this.gap) return null
+    const taken = text
+      .filter(item => typeof item !== 'number')
+      .filter(item => this.removed.has(item))
+    if (!taken.length && !this.gap) return null
     const parts: string[] = []
     let codes = ''
     const flush = () => {
@@ -99,13 +101,14 @@ function isCovered(
   const ink = boundsOf(place.ink.map(([x, y]) => apply(back, x, y)))
   const sides = ink.left < ink.right ? ink : { left: 0, right: widthOf(back, size, next) }
   const letters = { ...sides, bottom: size * LETTERS.bottom, top: size * LETTERS.top }
+  const isUpright = !font.vertical && !font.drawn
   return areas.some(area => {
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
       return width > WIDTH_PART && height > part
     }
-    return isUnder(ink, HEIGHT_PART) || (!font.vertical && isUnder(letters, LETTERS_PART))
+    return isUnder(ink, HEIGHT_PART) || (isUpright && isUnder(letters, LETTERS_PART))
   })
 }
 

@@ -1,0 +1,31 @@
+// The objects of a file that have content with resources of its own: pages, forms, patterns, drawn fonts.
+import type { EditedFile } from './edited-file'
+import { type PdfDict, toText } from './pdf-syntax'
+import type { SavedObject } from './saved-file'
+
+export interface OwnContent {
+  resources: PdfDict
+  text(): string
+}
+
+/** Null for objects without content. */
+export function ownContent(file: EditedFile, { value, data }: SavedObject): OwnContent | null {
+  if (!(value instanceof Map)) return null
+  const isPage = value.get('Type') === '/Page'
+  const resources = isPage ? file.inherited(value, 'Resources') : value.get('Resources')
+  if (resources === undefined || value.get('Type') === '/Pages') return null
+  const text = () => {
+    if (data) return toText(file.decoded({ value, data }))
+    const drawings = file.dict(value.get('CharProcs'))
+    return file.joined(drawings.size ? [...drawings.values()] : value.get('Contents'))
+  }
+  return { resources: file.dict(resources), text }
+}
+
+export function* eachContent(file: EditedFile): Generator<OwnContent> {
+  for (let num = 1; num < file.end; num++) {
+    const object = file.object(num)
+    const content = object && ownContent(file, object)
+    if (content) yield content
+  }
+}
