@@ -42,13 +42,15 @@ function tests() {
     return path
   }
 
-  test('a save that is killed midway leaves the old file whole', async () => {
+  test('a save that is killed midway leaves the old file whole, and the next start tidies up', async () => {
     const path = oldFile('killed')
     const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'save', path])
     await once(child.stdout, 'data')
     child.kill('SIGKILL')
     await once(child, 'exit')
     assert.equal(readFileSync(path, 'utf8'), 'old')
+    await mendSaves()
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
   })
 
   test('a save whose bytes stop coming leaves the old file and nothing else', async () => {
@@ -107,7 +109,7 @@ function tests() {
     const path = oldFile('full')
     chmodSync(path, 0o666)
     chmodSync(dirname(path), 0o555)
-    chmodSync(folder, 0o777)
+    for (const ours of ['', 'userData', 'userData/saves']) chmodSync(join(folder, ours), 0o777)
     await asUser(() => saveFile(path, Buffer.from('new')))
     chmodSync(dirname(path), 0o755)
     assert.equal(readFileSync(path, 'utf8'), 'new')

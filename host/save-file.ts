@@ -36,6 +36,7 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
   // A name that is nearly as long as names may be leaves no room for an ending.
   const name = Buffer.byteLength(basename(target)) > 230 ? 'saving' : basename(target)
   const sibling = join(dirname(target), `${name}.vellumora-${randomBytes(4).toString('hex')}`)
+  const forget = await note(sibling)
   try {
     const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
     await fill(file, bytes, old)
@@ -46,6 +47,24 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
     if (noNewFiles && old) return saveInPlace(target, bytes)
     await rm(sibling, { force: true }).catch(() => {})
     throw code === 'EBUSY' || code === 'EPERM' ? new Error(BUSY) : error
+  } finally {
+    await forget()
+  }
+}
+
+// What a save needs after a kill lies in the user-data folder: SAVES/<process>-<random>/…
+const SAVES = 'saves'
+
+const saveFolder = () => userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
+
+/** Notes a file that the next start removes if this run is killed. A save goes on without its note. */
+async function note(sibling: string): Promise<() => Promise<void>> {
+  try {
+    const save = saveFolder()
+    await writeFile(join(save, 'sibling'), sibling)
+    return () => rm(save, { recursive: true, force: true }).catch(() => {})
+  } catch {
+    return async () => {}
   }
 }
 
@@ -90,12 +109,11 @@ async function facts(path: string): Promise<Stats | null> {
 }
 
 // A folder may refuse new files and yet hold a file that can be written. Then the bytes must go
-// straight into that file, and until they are all there, both versions lie in the user-data folder:
-// SAVES/<process>-<random>/old, new and target (the file's path, written last).
-const SAVES = 'saves'
+// straight into that file, and until they are all there, both versions lie in the save's folder: old,
+// new and target (the file's path, written last).
 
 async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
-  const save = userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
+  const save = saveFolder()
   const put = async (path: string, from: Bytes) => fill(await open(path, 'w', 0o600), from)
   const discard = () => rm(save, { recursive: true, force: true })
   try {
@@ -117,11 +135,13 @@ async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
   await discard()
 }
 
-/** Puts back the old version of each file that a killed run has left half written. */
+/** Removes what a killed run has left half written, or puts the old version in its place. */
 export async function mendSaves(): Promise<void> {
   for (const name of await readdir(userPath(SAVES)).catch(() => [])) {
     if (isRunning(Number.parseInt(name, 10))) continue
     const save = userPath(SAVES, name)
+    const sibling = await readFile(join(save, 'sibling'), 'utf8').catch(() => '')
+    if (sibling) await rm(sibling, { force: true }).catch(() => {})
     const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')
     // Whatever else the file holds by now, somebody has written it since.
     if (target && (await isBeginning(target, join(save, 'new'))))
