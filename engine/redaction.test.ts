@@ -232,3 +232,68 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
   )
   assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
 })
+
+test('the structure tree says nothing of what was under a mark', () => {
+  host.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R /MarkInfo <</Marked true>> /StructTreeRoot 6 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /StructParents 0
+        /Resources <<${FONT}>>>>`,
+      ['', `/P <</MCID 0>> BDC ${TEXT} EMC /P <</MCID 1>> BDC EMC`],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      '<</Type /StructTreeRoot /K 7 0 R /ParentTree <</Nums [0 [8 0 R 9 0 R]]>>>>',
+      '<</S /Sect /P 6 0 R /T (SECRET) /K [8 0 R 9 0 R]>>',
+      '<</S /P /P 7 0 R /Pg 3 0 R /K 0 /ActualText (SECRET)>>',
+      '<</S /P /P 7 0 R /Pg 3 0 R /K 1 /Alt (Stays)>>'
+    ])
+  )
+  mark(AREA)
+  OPS.applyRedactions(host, 'doc', [0])
+  const left = everything()
+  assert.doesNotMatch(left, /SECRET/)
+  assert.match(left, /Stays/)
+})
+
+test('an encrypted document stays encrypted', async () => {
+  host.open('doc', await makePdf([{ text: ['SECRET'] }, { text: ['Second'] }]))
+  OPS.encrypt(host, 'doc', 'reader', 'owner', 4)
+  host.open('doc', host.save('doc'), 'reader')
+  mark(rect(60, 60, 100, 20))
+  OPS.applyRedactions(host, 'doc', [0])
+  assert.doesNotMatch(everything(), /SECRET/)
+  const saved = host.save('doc')
+  assert.throws(() => host.open('doc', saved), { code: 'password' })
+  for (const password of ['reader', 'owner']) {
+    assert.equal(host.open('doc', saved, password).pageCount, 2)
+    assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['', 'Second'])
+  }
+})
+
+for (const rotate of [0, 90, 180, 270])
+  test(`text beside a mark stays in its place on a page turned by ${rotate} degrees`, async () => {
+    const lines = ['Some words in a line', 'and some below it']
+    host.open('doc', await makePdf([{ text: lines, rotate, crop: [50, 500, 300, 250] }]))
+    const spots = () => {
+      const { chars, boxes } = OPS.pageText(host, 'doc', 0)
+      return chars.map((char, i) => [char, ...boxes.subarray(i * 4, i * 4 + 4)] as const)
+    }
+    const before = spots()
+    // The word "words" and a little of the letters around it.
+    const word = before.slice(5, 10)
+    const [x, y] = [1, 2].map(side => Math.min(...word.map(spot => spot[side] as number)))
+    const ends = [1, 2].map(side =>
+      Math.max(...word.map(spot => (spot[side] as number) + (spot[side + 2] as number)))
+    )
+    mark(rect(x - 1, y - 1, ends[0] - x + 2, ends[1] - y + 2))
+    OPS.applyRedactions(host, 'doc', [0])
+    const left = spots().filter(([char]) => char.trim())
+    const wanted = before.filter((spot, i) => spot[0].trim() && (i < 5 || i >= 10))
+    assert.equal(left.map(([char]) => char).join(''), wanted.map(([char]) => char).join(''))
+    left.forEach(([char, ...box], i) => {
+      box.forEach((side, k) => {
+        assert.ok(Math.abs(side - (wanted[i][k + 1] as number)) < 0.05, `${char} ${i}`)
+      })
+    })
+  })
