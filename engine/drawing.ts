@@ -54,12 +54,11 @@ function drawPage<T>(
   const ctx = host.ctx(id).acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-    // Making a form-fill environment reads the whole form, so only pages with fields get one.
     if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
     const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
     const w = Math.max(1, Math.round(pageW * sx))
     const h = Math.max(1, Math.round(pageH * sy))
-    ctx.withFormHandle(form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+    host.withForm(id, ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
   }
   try {
     return paint(host, { area, scale, transparent }, drawOn, take)

@@ -33,6 +33,8 @@ export interface DocState {
   nextSnap: number
   /** Pages that stay loaded while some of their objects are hidden. */
   hold: Map<number, PageContext>
+  /** PDFium's form-fill environment, if the document can't have changed since it was made. */
+  form?: { handle: number; info: number }
   /** The password that opens the document; "" for none. */
   pw: string
   /** The document as a file, if it can't have changed since it was written. */
@@ -130,7 +132,10 @@ export class EngineHost {
   /** Whatever reads or changes a document's content comes through here. */
   st(id: string): DocState {
     const state = this.peek(id)
-    if (!this.readers) state.current = undefined
+    if (!this.readers) {
+      state.current = undefined
+      this.closeForm(state)
+    }
     if (!state.settle) return state
     const { settle } = state
     state.settle = undefined
@@ -243,6 +248,7 @@ export class EngineHost {
     if (!state) return
     for (const hook of EngineHost.closeHooks) attempt(() => hook(this, id))
     this.releaseHeld(state)
+    this.closeForm(state)
     attempt(() => this.e.cache.closeDocument(id))
     this.docs.delete(id)
   }
@@ -256,6 +262,35 @@ export class EngineHost {
     const { hold } = this.st(id)
     hold.get(page)?.disposeImmediate()
     hold.delete(page)
+  }
+
+  /**
+   * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
+   * stays for the next page while the document is only read.
+   */
+  withForm(id: string, { pagePtr }: PageContext, use: (form: number) => void): void {
+    const { m } = this
+    const docPtr = this.docPtr(id)
+    const state = this.peek(id)
+    if (!state.form) {
+      const info = m.PDFiumExt_OpenFormFillInfo()
+      state.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(docPtr, info) }
+    }
+    const { handle } = state.form
+    m.FORM_OnAfterLoadPage(pagePtr, handle)
+    try {
+      use(handle)
+    } finally {
+      m.FORM_OnBeforeClosePage(pagePtr, handle)
+      if (!this.readers) this.closeForm(state)
+    }
+  }
+
+  private closeForm(state: DocState): void {
+    if (!state.form) return
+    this.m.PDFiumExt_ExitFormFillEnvironment(state.form.handle)
+    this.m.PDFiumExt_CloseFormFillInfo(state.form.info)
+    state.form = undefined
   }
 
   private releaseHeld(state: DocState): void {
