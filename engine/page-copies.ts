@@ -1,7 +1,15 @@
 // Copies of pages: from other PDFs into a document, out of it into new PDFs, and beside themselves.
+import { fieldNames } from './copied-fields'
+import { readableFile } from './document-edit'
+import { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
-import { reorderPages } from './page-order'
-import { makePagesIndependent } from './page-tree'
+import { newPdf } from './new-pdf'
+import { copyPages } from './page-copier'
+import { moveLabels } from './page-labels'
+import { editPages, insertPages } from './page-order'
+import { pagesOf } from './page-tree'
+import { Ref } from './pdf-syntax'
+import { SavedFile } from './saved-file'
 import { tempDoc } from './temp-doc'
 
 type Bytes = Uint8Array | ArrayBuffer
@@ -15,6 +23,48 @@ export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): n
   }
 }
 
+/** Objects to copy from, and the pages among them. */
+interface Source {
+  file: EditedFile
+  pages: Ref[]
+}
+
+function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
+  const source = new EditedFile(host, file)
+  // Pages that are no objects of their own become some.
+  const pages = numbers.includes(0) ? pagesOf(source, numbers) : numbers.map(num => new Ref(num))
+  return { file: source, pages }
+}
+
+/** The document's own objects and pages, to copy from. */
+export function openDocument(host: EngineHost, id: string): Source {
+  const file = readableFile(host, id)
+  return sourceOf(
+    host,
+    file,
+    host.peek(id).obj.pages.map(({ objectNumber }) => objectNumber!)
+  )
+}
+
+/** PDFium's flag for writing a file without its encryption. */
+const NO_SECURITY = 3
+
+function openSource(host: EngineHost, data: Bytes, password: string): Source {
+  const { m } = host
+  const { docPtr, close } = tempDoc(host, data, password)
+  try {
+    const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
+    const isReadable = isWhole && !m.EPDF_IsEncrypted(docPtr)
+    const bytes = isReadable ? new Uint8Array(data) : host.write(docPtr, NO_SECURITY)
+    const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
+      m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
+    )
+    return sourceOf(host, new SavedFile(bytes), numbers)
+  } finally {
+    close()
+  }
+}
+
 /** Copies pages of another PDF in before the page `at`, all of them unless some are listed. */
 export function importPages(
   host: EngineHost,
@@ -24,40 +74,16 @@ export function importPages(
   pages?: number[] | null,
   password = ''
 ): number {
-  const { m } = host
-  host.peek(id)
-  const source = tempDoc(host, data, password)
-  try {
-    const list = pages?.length
-      ? pages
-      : Array.from({ length: m.FPDF_GetPageCount(source.docPtr) }, (_, page) => page)
-    makePagesIndependent(host, id)
-    const { docPtr, pageCache } = host.ctx(id)
-    pageCache.forceReleaseAll()
-    if (!copyPages(host, source.docPtr, list, docPtr, at))
-      throw new Error('Vellumora could not copy pages from that PDF.')
-    host.pagesChanged(id)
-    return list.length
-  } finally {
-    source.close()
-  }
-}
-
-/** Copies pages from one PDFium document into another. */
-export function copyPages(
-  host: EngineHost,
-  from: number,
-  pages: number[],
-  to: number,
-  at: number
-): boolean {
-  const count = host.m.FPDF_GetPageCount(from)
-  // PDFium would copy what stands in the list before a wrong page.
-  if (!pages.every(page => page >= 0 && page < count)) return false
-  if (!(at >= 0 && at <= host.m.FPDF_GetPageCount(to))) return false
-  return host.mem.withI32(pages, ptr =>
-    host.m.FPDF_ImportPagesByIndex(to, from, ptr, pages.length, at)
+  const { length } = host.peek(id).pages
+  const source = openSource(host, data, password)
+  const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
+  if (!(at >= 0 && at <= length) || !listed.every(page => page))
+    throw new Error('Vellumora could not copy pages from that PDF.')
+  const names = fieldNames(openDocument(host, id).file)
+  editPages(host, id, (all, file) =>
+    insertPages(file, all, at, copyPages(source.file, file, listed, names))
   )
+  return listed.length
 }
 
 /** A new PDF of these pages, in the list's order. */
@@ -66,18 +92,11 @@ export function extractPages(
   id: string,
   pages: number[]
 ): Uint8Array<ArrayBuffer> {
-  const { m } = host
-  host.flushHeld(id)
-  const docPtr = host.docPtr(id)
-  const copy = m.FPDF_CreateNewDocument()
-  try {
-    if (!pages.length || !copyPages(host, docPtr, pages, copy, 0))
-      throw new Error('Vellumora could not copy those pages.')
-    m.FPDF_CopyViewerPreferences(copy, docPtr)
-    return host.write(copy)
-  } finally {
-    m.FPDF_CloseDocument(copy)
-  }
+  const { file, pages: all } = openDocument(host, id)
+  const listed = pages.map(page => all[page])
+  if (!listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy those pages.')
+  return newPdf(host, file, to => copyPages(file, to, listed, new Set()))
 }
 
 /** Puts a copy of each page right after it; a page listed twice is copied twice. */
@@ -85,26 +104,19 @@ export function duplicatePages(host: EngineHost, id: string, pages: number[]): t
   for (const page of pages) host.page(id, page)
   if (!pages.length) return true
   const sorted = pages.toSorted((a, b) => a - b)
-  const { m } = host
-  makePagesIndependent(host, id)
-  const { docPtr, pageCache } = host.ctx(id)
-  const count = m.FPDF_GetPageCount(docPtr)
-  pageCache.forceReleaseAll()
-  const aside = m.FPDF_CreateNewDocument()
-  try {
-    // One call for all copies, so that they share their fonts and pictures; PDFium is quickest in front.
-    const places = sorted.map((_, place) => place)
-    if (!copyPages(host, docPtr, sorted, aside, 0) || !copyPages(host, aside, places, docPtr, 0))
-      throw new Error('Vellumora could not copy those pages.')
-  } finally {
-    m.FPDF_CloseDocument(aside)
-  }
-  host.pagesChanged(id)
-  const order: number[] = []
-  let copy = 0
-  for (let page = 0; page < count; page++) {
-    order.push(sorted.length + page)
-    for (; sorted[copy] === page; copy++) order.push(copy)
-  }
-  return reorderPages(host, id, order)
+  const source = openDocument(host, id)
+  const names = fieldNames(source.file)
+  editPages(host, id, (all, file) => {
+    const listed = sorted.map(page => source.pages[page])
+    const copies = copyPages(source.file, file, listed, names, true)
+    const length = all.length + copies.length
+    moveLabels(file, length, start => start + sorted.filter(page => page < start).length)
+    let next = 0
+    return all.flatMap((own, page) => {
+      const first = next
+      while (sorted[next] === page) next++
+      return [own, ...copies.slice(first, next)]
+    })
+  })
+  return true
 }

@@ -1,18 +1,47 @@
 // Which pages a document has, and in which order: deleting, moving and inserting blank ones.
+import { editDocument } from './document-edit'
+import { dictionary, type EditedFile } from './edited-file'
 import type { EngineHost } from './host'
-import { makePagesIndependent } from './page-tree'
+import { removeFields } from './page-fields'
+import { moveLabels } from './page-labels'
+import { pageCompleter, pagesOf, setPages } from './page-tree'
+import type { Ref } from './pdf-syntax'
+
+/** Changes the list of a document's pages. */
+export function editPages(
+  host: EngineHost,
+  id: string,
+  change: (pages: Ref[], file: EditedFile) => Ref[]
+): void {
+  editDocument(host, id, file => {
+    const numbers = host.peek(id).obj.pages.map(({ objectNumber }) => objectNumber!)
+    setPages(file, change(pagesOf(file, numbers), file))
+  })
+}
 
 export function deletePages(host: EngineHost, id: string, pages: number[]): true {
-  const count = host.st(id).pages.length
-  const listed = distinct(pages, count)
-  if (listed.length === count)
+  const count = host.peek(id).pages.length
+  const listed = new Set(distinct(pages, count))
+  if (listed.size === count)
     throw new Error('A PDF needs at least one page, so Vellumora cannot delete every page.')
-  const { docPtr, pageCache } = host.ctx(id)
-  pageCache.forceReleaseAll()
-  // PDFium looks for each page from the first on, so long documents need them gathered there.
-  host.mem.withI32(listed, ptr => host.m.FPDF_MovePages(docPtr, ptr, listed.length, 0))
-  for (const _ of listed) host.m.FPDFPage_Delete(docPtr, 0)
-  host.pagesChanged(id)
+  if (!listed.size) return true
+  editPages(host, id, (all, file) => {
+    const left = all.filter((_, page) => !listed.has(page))
+    const kept = new Set(left.map(({ num }) => num))
+    const gone = all.filter(({ num }) => !kept.has(num))
+    removeFields(file, gone)
+    // Links and bookmarks may still lead there.
+    for (const { num } of gone) file.set(num, 'null')
+    const before = all.map((_, page) => (listed.has(page) ? 1 : 0) as number)
+    let deleted = 0
+    const places = before.map((one, page) => {
+      const place = page - deleted
+      deleted += one
+      return place
+    })
+    moveLabels(file, left.length, start => places[start] ?? left.length)
+    return left
+  })
   return true
 }
 
@@ -23,34 +52,22 @@ export function distinct(pages: number[], count: number): number[] {
 
 /** Moves pages so that the first of them stands at `to` in the result. */
 export function movePages(host: EngineHost, id: string, pages: number[], to: number): true {
-  if (pages.length && !move(host, id, pages, to))
+  const count = host.peek(id).pages.length
+  const moved = new Set(distinct(pages, count))
+  if (moved.size !== pages.length || !(to >= 0 && to + pages.length <= count))
     throw new Error('Vellumora could not move those pages.')
-  return true
+  const others = Array.from({ length: count }, (_, page) => page).filter(page => !moved.has(page))
+  return reorderPages(host, id, others.toSpliced(to, 0, ...pages))
 }
 
 /** Says for each place which page goes there. */
 export function reorderPages(host: EngineHost, id: string, order: number[]): true {
-  const count = host.st(id).pages.length
-  if (
-    order.length !== count ||
-    distinct(order, count).length !== count ||
-    !move(host, id, order, 0)
-  )
-    throw new Error('The new page order is not complete.')
-  return true
-}
-
-function move(host: EngineHost, id: string, pages: number[], to: number): boolean {
   const count = host.peek(id).pages.length
-  // PDFium would leave a list with a wrong page half moved.
-  const whole = distinct(pages, count).length === pages.length
-  if (!whole || !(to >= 0 && to + pages.length <= count)) return false
-  makePagesIndependent(host, id)
-  const { docPtr, pageCache } = host.ctx(id)
-  pageCache.forceReleaseAll()
-  const moved = host.mem.withI32(pages, ptr => host.m.FPDF_MovePages(docPtr, ptr, pages.length, to))
-  host.pagesChanged(id)
-  return moved
+  if (order.length !== count || distinct(order, count).length !== count)
+    throw new Error('The new page order is not complete.')
+  if (order.some((page, place) => page !== place))
+    editPages(host, id, pages => order.map(page => pages[page]))
+  return true
 }
 
 export function insertBlank(
@@ -61,19 +78,22 @@ export function insertBlank(
   height: number,
   count = 1
 ): true {
-  const { m } = host
-  makePagesIndependent(host, id)
-  const { docPtr, pageCache } = host.ctx(id)
-  pageCache.forceReleaseAll()
-  try {
-    for (let k = 0; k < count; k++) {
-      const page = m.FPDFPage_New(docPtr, at + k, width, height)
-      if (!page) throw new Error('Vellumora could not add a page.')
-      m.FPDFPage_GenerateContent(page)
-      m.FPDF_ClosePage(page)
-    }
-  } finally {
-    host.pagesChanged(id)
-  }
+  if (!(width > 0 && height > 0 && Number.isFinite(width * height)))
+    throw new Error('Vellumora could not add a page.')
+  editPages(host, id, (pages, file) => {
+    const box = ['0', '0', String(width), String(height)]
+    const blank = dictionary({ MediaBox: box, Resources: new Map() })
+    const page = pageCompleter(file)(blank)
+    const added = Array.from({ length: count }, () => file.add(page))
+    return insertPages(file, pages, at, added)
+  })
   return true
+}
+
+/** The list of pages with these before the page `at`, or at the end. */
+export function insertPages(file: EditedFile, pages: Ref[], at: number, added: Ref[]): Ref[] {
+  const place = Math.min(Math.max(0, at), pages.length)
+  const move = (start: number) => (start < place ? start : start + added.length)
+  moveLabels(file, pages.length + added.length, move)
+  return pages.toSpliced(place, 0, ...added)
 }

@@ -1,56 +1,105 @@
-// The tree that a file keeps its pages in. Inner nodes may state the size, turn and resources of all
-// pages below them, which PDFium forgets when it moves a page to another place of the tree.
-import type { DocState, EngineHost } from './host'
+// The pages of a document as its file lists them. A file may keep them in a tree whose inner nodes state
+// the size, turn and resources of all pages below them.
+import type { EditedFile } from './edited-file'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
-import { SavedFile, type SavedObject } from './saved-file'
 
-const INHERITED = ['Resources', 'MediaBox', 'CropBox', 'Rotate']
+/** What a page may leave to the nodes above it. */
+export const INHERITED = ['Resources', 'MediaBox', 'CropBox', 'Rotate']
 
-/** Documents whose pages are known to state everything themselves. */
-const independent = new WeakSet<DocState>()
-
-/** Lets every page state for itself what it has inherited, so that it can stand anywhere. */
-export function makePagesIndependent(host: EngineHost, id: string): void {
-  if (independent.has(host.peek(id))) return
-  const file = new SavedFile(host.written(id))
-  const changed = passDown(file)
-  if (changed.size) host.reload(id, file.with(changed))
-  independent.add(host.peek(id))
-}
-
-/** The pages and nodes that change when nothing is left to inherit. */
-function passDown(file: SavedFile): Map<number, SavedObject> {
-  const changed = new Map<number, SavedObject>()
-  const seen = new Set<number>()
-  let next = Number(file.trailer.get('Size'))
-  const visit = (ref: PdfValue | undefined, inherited: PdfDict) => {
-    if (!(ref instanceof Ref) || seen.has(ref.num)) return
-    seen.add(ref.num)
-    const node = file.object(ref.num)?.value
-    if (!(node instanceof Map)) return
-    const own = new Map(node)
-    const kids = file.resolve(node.get('Kids'))
-    if (!Array.isArray(kids)) {
-      for (const [key, value] of inherited) if (!own.has(key)) own.set(key, value)
-      if (own.size !== node.size) changed.set(ref.num, { value: own })
-      return
-    }
-    const passed = new Map(inherited)
-    for (const key of INHERITED) {
-      const value = own.get(key)
-      if (value === undefined) continue
-      own.delete(key)
-      if (value instanceof Ref || key !== 'Resources') passed.set(key, value)
-      else {
-        // Pages share what they shared before.
-        changed.set(next, { value })
-        passed.set(key, new Ref(next++))
+/**
+ * The document's pages, whose objects have these numbers. They all stand directly below one node
+ * afterwards, so that `setPages` can put them in any order.
+ */
+export function pagesOf(file: EditedFile, numbers: number[]): Ref[] {
+  const tree = treeOf(file)
+  const root = file.dict(tree)
+  const kids = file.list(root.get('Kids'))
+  const isListed = (kid: PdfValue, i: number) => kid instanceof Ref && kid.num === numbers[i]
+  if (kids.length === numbers.length && kids.every(isListed)) return kids as Ref[]
+  const found: Ref[] = []
+  const seen = new Set([tree.num])
+  const visit = (node: PdfDict, above: PdfDict) => {
+    for (const kid of file.list(node.get('Kids'))) {
+      const dict = file.dict(kid)
+      if (!dict.has('Kids')) {
+        if (dict.size) found.push(moveUp(file, kid, above, tree))
+      } else if (kid instanceof Ref && !seen.has(kid.num)) {
+        seen.add(kid.num)
+        visit(dict, new Map([...above, ...inheritable(file, dict)]))
       }
     }
-    if (own.size !== node.size) changed.set(ref.num, { value: own })
-    for (const kid of kids) visit(kid, passed)
   }
-  const catalog = file.resolve(file.trailer.get('Root'))
-  if (catalog instanceof Map) visit(catalog.get('Pages'), new Map())
-  return changed
+  visit(root, new Map())
+  if (found.length === numbers.length) return found
+  // PDFium has its own way through damaged trees.
+  const above = inheritance(file)
+  return numbers
+    .map(num => new Ref(num, file.object(num)?.gen))
+    .map(page => moveUp(file, page, above(file.dict(page)), tree))
+}
+
+/** What a node states for the pages below it; they go on sharing what they shared. */
+function inheritable(file: EditedFile, node: PdfDict): PdfDict {
+  const values: PdfDict = new Map()
+  for (const key of INHERITED) {
+    const value = node.get(key)
+    if (value !== undefined) values.set(key, value instanceof Map ? file.add(value) : value)
+  }
+  return values
+}
+
+/** Puts a page directly below the tree's root. */
+function moveUp(file: EditedFile, page: PdfValue, above: PdfDict, tree: Ref): Ref {
+  const dict = file.dict(page)
+  const parent = dict.get('Parent')
+  const isThere = parent instanceof Ref && parent.num === tree.num
+  if (page instanceof Ref && isThere && !above.size) return page
+  const own = new Map([...above, ...dict]).set('Parent', tree)
+  if (!(page instanceof Ref)) return file.add(own)
+  file.set(page.num, own)
+  return page
+}
+
+function treeOf(file: EditedFile): Ref {
+  const tree = file.dict(file.trailer.get('Root')).get('Pages')
+  if (tree instanceof Ref) return tree
+  throw new Error('Vellumora could not find the pages of the document.')
+}
+
+/** Makes these the document's pages, in this order. */
+export function setPages(file: EditedFile, pages: Ref[]): void {
+  const tree = treeOf(file)
+  const root = new Map(file.dict(tree)).set('Kids', pages).set('Count', String(pages.length))
+  file.set(tree.num, root)
+}
+
+/** Completes new pages for `setPages`: what they don't state they must not take from above. */
+export function pageCompleter(file: EditedFile): (page: PdfDict) => PdfDict {
+  const tree = treeOf(file)
+  const root = file.dict(tree)
+  return page => {
+    const own = new Map(page).set('Type', '/Page').set('Parent', tree)
+    const none: Record<string, PdfValue> = { Resources: new Map(), Rotate: '0' }
+    for (const key of INHERITED)
+      if (root.has(key) && !own.has(key)) own.set(key, none[key] ?? own.get('MediaBox')!)
+    return own
+  }
+}
+
+/** Tells what pages take from the nodes above them. */
+export function inheritance(file: EditedFile): (page: PdfDict) => PdfDict {
+  const known = new Map<number, PdfDict>()
+  const above = (parent: PdfValue | undefined): PdfDict => {
+    if (!(parent instanceof Ref)) return new Map()
+    let values = known.get(parent.num)
+    if (values) return values
+    // Damaged trees may go in circles.
+    known.set(parent.num, new Map())
+    const node = file.dict(parent)
+    const own = [...node].filter(([key]) => INHERITED.includes(key))
+    values = new Map([...above(node.get('Parent')), ...own])
+    known.set(parent.num, values)
+    return values
+  }
+  return page => above(page.get('Parent'))
 }

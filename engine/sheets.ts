@@ -1,8 +1,12 @@
 // New PDFs with several pages on a sheet.
+import { decimal } from './content-scanner'
+import { dictionary } from './edited-file'
+import { FileCopier } from './file-copier'
 import type { EngineHost } from './host'
-import { copyPages } from './page-copies'
-
-const FAILED = 'Vellumora could not lay out the pages.'
+import { newPdf } from './new-pdf'
+import { openDocument } from './page-copies'
+import { inheritance, pageCompleter } from './page-tree'
+import { drawPage, type Placed, placedContent } from './placed-drawings'
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */
 export function nUp(
@@ -13,26 +17,8 @@ export function nUp(
   columns: number,
   rows: number
 ): Uint8Array<ArrayBuffer> {
-  host.flushHeld(id)
-  return layOut(host, host.docPtr(id), width, height, columns, rows)
-}
-
-function layOut(
-  host: EngineHost,
-  docPtr: number,
-  width: number,
-  height: number,
-  columns: number,
-  rows: number
-): Uint8Array<ArrayBuffer> {
-  const { m } = host
-  const sheets = m.FPDF_ImportNPagesToOne(docPtr, width, height, columns, rows)
-  if (!sheets) throw new Error(FAILED)
-  try {
-    return host.write(sheets)
-  } finally {
-    m.FPDF_CloseDocument(sheets)
-  }
+  const pages = host.peek(id).pages.map((_, page) => page)
+  return layOut(host, id, pages, { width, height, columns, rows })
 }
 
 /** Two pages a side, in the order in which printed sheets fold to a booklet. */
@@ -43,25 +29,8 @@ export function booklet(
   height: number,
   rightToLeft = false
 ): Uint8Array<ArrayBuffer> {
-  const { m } = host
-  host.flushHeld(id)
-  const docPtr = host.docPtr(id)
-  const { pages } = host.st(id)
-  const ordered = m.FPDF_CreateNewDocument()
-  try {
-    bookletOrder(pages.length, rightToLeft).forEach((page, slot) => {
-      if (page < pages.length) {
-        if (!copyPages(host, docPtr, [page], ordered, slot)) throw new Error(FAILED)
-        return
-      }
-      const blank = m.FPDFPage_New(ordered, slot, pages[0].w, pages[0].h)
-      if (!blank) throw new Error(FAILED)
-      m.FPDF_ClosePage(blank)
-    })
-    return layOut(host, ordered, width, height, 2, 1)
-  } finally {
-    m.FPDF_CloseDocument(ordered)
-  }
+  const order = bookletOrder(host.peek(id).pages.length, rightToLeft)
+  return layOut(host, id, order, { width, height, columns: 2, rows: 1 })
 }
 
 /** Which page goes where, two a side; numbers from `count` on stand for blank pages. */
@@ -71,4 +40,49 @@ export function bookletOrder(count: number, rightToLeft: boolean): number[] {
     const [outer, inner] = [slots - 1 - 2 * sheet, 2 * sheet]
     return rightToLeft ? [inner, outer, outer - 1, inner + 1] : [outer, inner, inner + 1, outer - 1]
   }).flat()
+}
+
+interface Sheet {
+  width: number
+  height: number
+  columns: number
+  rows: number
+}
+
+/** Fills sheets with pages in this order; each is scaled to fit its place, and centred. */
+function layOut(
+  host: EngineHost,
+  id: string,
+  order: number[],
+  { width, height, columns, rows }: Sheet
+): Uint8Array<ArrayBuffer> {
+  const isCount = (count: number) => Number.isInteger(count) && count > 0
+  if (!(width > 0 && height > 0 && isCount(columns) && isCount(rows)))
+    throw new Error('Vellumora could not lay out the pages.')
+  const { file, pages } = openDocument(host, id)
+  const { geo } = host.peek(id)
+  const [cellW, cellH] = [width / columns, height / rows]
+  return newPdf(host, file, to => {
+    const copier = new FileCopier(file, to)
+    const inherited = inheritance(file)
+    const complete = pageCompleter(to)
+    const sheets = []
+    for (let first = 0; first < order.length; first += columns * rows) {
+      const placed = order.slice(first, first + columns * rows).flatMap((page, cell): Placed[] => {
+        if (page >= pages.length) return []
+        const { w, h } = geo[page]
+        const scale = Math.min(cellW / w, cellH / h)
+        const x = (cell % columns) * cellW + (cellW - w * scale) / 2
+        const y = height - (Math.floor(cell / columns) + 1) * cellH + (cellH - h * scale) / 2
+        const drawing = drawPage(copier, file.dict(pages[page]), inherited, geo[page])
+        return [{ drawing, matrix: [scale, 0, 0, scale, x, y] }]
+      })
+      const { content, resources } = placedContent(placed)
+      const Contents = to.addPacked(new Map(), content)
+      const MediaBox = ['0', '0', decimal(width), decimal(height)]
+      sheets.push(to.add(complete(dictionary({ MediaBox, Resources: resources, Contents }))))
+    }
+    copier.finish()
+    return sheets
+  })
 }

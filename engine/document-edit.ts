@@ -1,0 +1,144 @@
+// Changes to the objects of an open document, where PDFium has no calls for them.
+import { dictionary, EditedFile } from './edited-file'
+import type { EngineHost } from './host'
+import { type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
+import { SavedFile, type SavedObject, writeObjects } from './saved-file'
+import { tempDoc } from './temp-doc'
+
+/**
+ * Lets `change` work on the document's objects and puts the result in the document's place; nothing
+ * happens when it fails. In an encrypted document, texts and data are as they are stored: these may be
+ * read and written anew in new objects only.
+ */
+export function editDocument<T>(host: EngineHost, id: string, change: (file: EditedFile) => T): T {
+  const file = new SavedFile(host.written(id))
+  const encrypted = file.trailer.has('Encrypt')
+  // Objects that stand in streams together can't be read once they are encrypted.
+  const edited = new EditedFile(host, encrypted ? new SavedFile(wholeFile(host, id)) : file)
+  const result = change(edited)
+  if (edited.changed.size)
+    host.reload(id, file.with(encrypted ? encryptNew(host, id, edited) : edited.changed))
+  return result
+}
+
+/**
+ * Changes the dictionary that these entries lead to from the document's catalog. It stays in its object,
+ * whose texts are encrypted for that object alone; a missing one is made.
+ */
+export function changeCatalog(
+  file: EditedFile,
+  path: string[],
+  change: (dict: PdfDict) => void
+): void {
+  const write = (value: PdfValue | undefined, [key, ...rest]: string[]): PdfValue => {
+    if (value instanceof Ref) {
+      file.set(value.num, write(file.resolve(value), key === undefined ? [] : [key, ...rest]))
+      return value
+    }
+    const dict: PdfDict = new Map(value instanceof Map ? value : [])
+    if (key === undefined) change(dict)
+    else dict.set(key, write(dict.get(key), rest))
+    return dict
+  }
+  write(file.trailer.get('Root'), path)
+}
+
+function wholeFile(host: EngineHost, id: string): Uint8Array<ArrayBuffer> {
+  return host.write(host.e.cache.getContext(id)!.docPtr)
+}
+
+/** PDFium's flag for writing a file without its encryption. */
+const NO_SECURITY = 3
+
+/** The document's objects with all texts and data readable, to be copied from. */
+export function readableFile(host: EngineHost, id: string): SavedFile {
+  const file = new SavedFile(host.written(id))
+  if (!file.trailer.has('Encrypt')) return file
+  return new SavedFile(host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
+}
+
+/** The changed objects; PDFium encrypts the new ones while it copies them into the document. */
+function encryptNew(
+  host: EngineHost,
+  id: string,
+  { changed, size }: EditedFile
+): Map<number, SavedObject> {
+  const secret = [...changed].filter(([num, object]) => num >= size && hasSecrets(object))
+  if (!secret.length) return changed
+  const { docPtr, close } = tempDoc(host, wholeFile(host, id), host.peek(id).pw)
+  const carrier = tempDoc(host, carrierOf(secret.map(([, object]) => object)))
+  try {
+    if (
+      !host.mem.withI32([0], ptr =>
+        host.m.FPDF_ImportPagesByIndex(docPtr, carrier.docPtr, ptr, 1, 0)
+      )
+    )
+      throw new Error('Vellumora could not write the PDF.')
+    const file = new SavedFile(host.write(docPtr))
+    const page = file.object(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))!.value
+    const places = (page as Map<string, PdfValue>).get(CARRIED) as Ref[]
+    const numbers = new Map(secret.map(([num], i) => [num, places[i].num]))
+    let next = Number(file.trailer.get('Size'))
+    for (const num of changed.keys()) if (num >= size && !numbers.has(num)) numbers.set(num, next++)
+    const renumber = (value: PdfValue): PdfValue => {
+      if (value instanceof Ref) return new Ref(numbers.get(value.num) ?? value.num, value.gen)
+      if (Array.isArray(value)) return value.map(renumber)
+      if (value instanceof Map)
+        return new Map(Array.from(value, ([key, item]) => [key, renumber(item)]))
+      return value.startsWith(HIDDEN) ? renumber(shown(value)) : value === PAGE ? '/Page' : value
+    }
+    const encrypted = new Set(places.map(({ num }) => num))
+    return new Map(
+      Array.from(changed, ([num, object]) => {
+        const number = numbers.get(num) ?? num
+        const stored = encrypted.has(number) ? file.object(number)! : object
+        return [number, { ...stored, value: renumber(stored.value) }]
+      })
+    )
+  } finally {
+    carrier.close()
+    close()
+  }
+}
+
+function hasSecrets({ value, data }: SavedObject): boolean {
+  if (data) return true
+  if (typeof value === 'string') return /^[(<]/.test(value)
+  if (value instanceof Ref) return false
+  return [...value.values()].some(item => hasSecrets({ value: item }))
+}
+
+const CARRIED = 'VelmObjects'
+const HIDDEN = '/VelmRef-'
+const PAGE = '/VelmPage'
+
+/** References stand as names while PDFium copies objects: it would follow them, and drop pages. */
+function hidden(value: PdfValue): PdfValue {
+  if (value instanceof Ref) return `${HIDDEN}${value.num}-${value.gen}`
+  if (Array.isArray(value)) return value.map(hidden)
+  if (value instanceof Map) return new Map(Array.from(value, ([key, item]) => [key, hidden(item)]))
+  return value === '/Page' ? PAGE : value
+}
+
+function shown(name: string): Ref {
+  const [num, gen] = name.slice(HIDDEN.length).split('-').map(Number)
+  return new Ref(num, gen)
+}
+
+/** A PDF whose page refers to these objects and nothing else. */
+function carrierOf(objects: SavedObject[]): Uint8Array {
+  const all = new Map<number, SavedObject>()
+  const add = (value: PdfValue, data?: Uint8Array) => {
+    const ref = new Ref(all.size + 1)
+    all.set(ref.num, { value, data })
+    return ref
+  }
+  const carried = objects.map(({ value, data }) => add(hidden(value), data))
+  const tree = new Ref(all.size + 2)
+  const box = ['0', '0', '9', '9']
+  const page = add(dictionary({ Type: '/Page', Parent: tree, MediaBox: box, [CARRIED]: carried }))
+  add(dictionary({ Type: '/Pages', Count: '1', Kids: [page] }))
+  const root = add(dictionary({ Type: '/Catalog', Pages: tree }))
+  const trailer = dictionary({ Root: root, Size: String(all.size + 1) })
+  return writeObjects(toBytes('%PDF-1.7\n'), all, trailer)
+}
