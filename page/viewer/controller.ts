@@ -13,6 +13,7 @@ import {
   toShown,
   type ViewLayout
 } from './layout'
+import { barAt, ENDS, TALLEST, topAt } from './tall-view'
 
 /** A page point that stays under a screen offset when the next drawing changes the zoom. */
 export interface ViewAnchor {
@@ -69,8 +70,13 @@ export class ViewerCtl {
   vh = 0
   /** The pages that are drawn, in box order. */
   visible: number[] = []
+  /** How much less the scroll bar says than the scroll position in the layout is. */
+  shift = 0
+  /** The scroll bar is held: it says where to go. */
+  dragsBar = false
   redraw: () => void = () => {}
   anchor: ViewAnchor | null = null
+  private lastAnchor: ViewAnchor | null = null
   pageListeners = new Map<number, Set<PageListener>>()
   /** Where the view was taken last: that page is the current one until the view scrolls on. */
   arrived: { page: number; top: number } | null = null
@@ -91,6 +97,43 @@ export class ViewerCtl {
     // In the usual scrolling view a page's box stands at its own index.
     if (boxes[page]?.i === page) return boxes[page]
     return boxes.find(box => box.i === page)
+  }
+
+  /** The scroll position in the layout. */
+  get top(): number {
+    return (this.el?.scrollTop ?? 0) + this.shift
+  }
+
+  /** Goes to a scroll position in the layout at once. */
+  scrollTo(top: number, left = this.el?.scrollLeft ?? 0): void {
+    if (!this.el) return
+    const to = clamp(top, 0, Math.max(0, this.lay.H - this.vh))
+    if (this.isBarOff(to)) this.setShift(to - barAt(to, this.lay.H, this.vh))
+    this.el.scrollTo({ top: to - this.shift, left, behavior: 'instant' })
+  }
+
+  /** Brings the scroll bar and the place in the document together after the bar moved. */
+  followBar(pixels: number): void {
+    const { H } = this.lay
+    if (!this.el || H <= TALLEST) return
+    const bar = this.el.scrollTop
+    if (!this.dragsBar) {
+      if (this.isBarOff(this.top)) this.scrollTo(this.top)
+    } else if (Math.abs(pixels) > this.vh) this.setShift(topAt(bar, H, this.vh) - bar)
+  }
+
+  /** Scrolling moves the bar by whole pixels, which is fine while it is about right and has room. */
+  private isBarOff(top: number): boolean {
+    const { H } = this.lay
+    const off = Math.abs(top - this.shift - barAt(top, H, this.vh))
+    return off > (H > TALLEST ? Math.min(top, H - this.vh - top, ENDS) / 2 : 0)
+  }
+
+  private setShift(pixels: number): void {
+    const shift = Math.round(pixels)
+    if (shift === this.shift) return
+    this.shift = shift
+    this.redraw()
   }
 
   onPage(page: number, listener: PageListener): () => void {
@@ -114,13 +157,14 @@ export class ViewerCtl {
     const content = this.el?.firstElementChild
     if (!content) return null
     const corner = content.getBoundingClientRect()
-    const found = nearestBox(this.lay, clientX - corner.left, clientY - corner.top)
+    const at = { x: clientX - corner.left, y: clientY - corner.top + this.shift }
+    const found = nearestBox(this.lay, at.x, at.y)
     if (!found || (found.distance > 0 && !loose)) return null
     const { box, distance } = found
     const page = this.doc.pages[box.i]
     // Pages may have gone since they were laid out.
     if (!page) return null
-    const point = toPagePt(page, box, content, clientX, clientY, this.lay)
+    const point = toPagePt(page, box, at, this.lay)
     return { i: box.i, ...point, box, inside: distance === 0 }
   }
 
@@ -132,7 +176,12 @@ export class ViewerCtl {
     const y = clientY ?? corner.top + Math.min(80, this.vh / 3)
     const hit = this.hit(x, y, true)
     if (!hit) return
-    this.anchor = { i: hit.i, px: hit.x, py: hit.y, sx: x - corner.left, sy: y - corner.top }
+    const anchor = { i: hit.i, px: hit.x, py: hit.y, sx: x - corner.left, sy: y - corner.top }
+    const { lastAnchor: last } = this
+    const same = last?.i === anchor.i && last.sx === anchor.sx && last.sy === anchor.sy
+    const off = same ? Math.hypot(last.px - hit.x, last.py - hit.y) * this.lay.ppp : 0
+    // Views scroll by whole pixels: over the many steps of a zoom the differences would add up.
+    this.anchor = this.lastAnchor = same && off < 2 ? last : anchor
   }
 
   /** Keeps the place that makes its page the current one. */
@@ -173,14 +222,19 @@ export class ViewerCtl {
     const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
     const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
     const left = x === undefined ? el.scrollLeft : Math.max(0, box.x + shown.x * ppp - 60)
+    const start = this.top
+    this.scrollTo(top, left)
+    this.arrived = { page, top: this.top }
     if (smooth && !wantsCalm()) {
+      const bar = el.scrollTop
       // A long way passes pages that nobody can read: only its last part is shown.
-      const start = clamp(el.scrollTop, top - 2 * this.vh, top + 2 * this.vh)
-      if (start !== el.scrollTop) el.scrollTop = start
-      el.scrollTo({ top, left, behavior: 'smooth' })
-    } else el.scrollTo({ top, left, behavior: 'instant' })
+      el.scrollTo({
+        top: clamp(start - this.shift, bar - 2 * this.vh, bar + 2 * this.vh),
+        behavior: 'instant'
+      })
+      el.scrollTo({ top: bar, left, behavior: 'smooth' })
+    }
     view.page = page
-    this.arrived = { page, top: Math.min(top, el.scrollHeight - el.clientHeight) }
   }
 
   /** The page that counts as current at the scroll position. */
@@ -188,9 +242,9 @@ export class ViewerCtl {
     if (!this.el) return this.doc.view.page
     // Small pages and the last ones can't come to the line below.
     const { arrived } = this
-    const isThere = arrived && Math.abs(arrived.top - this.el.scrollTop) < 2
+    const isThere = arrived && Math.abs(arrived.top - this.top) < 2
     if (isThere && this.visibleRect(arrived.page)) return arrived.page
-    const probe = this.el.scrollTop + CURRENT_AT * this.vh
+    const probe = this.top + CURRENT_AT * this.vh
     return nearestBox(this.lay, null, probe)?.box.i ?? this.doc.view.page
   }
 
@@ -198,7 +252,8 @@ export class ViewerCtl {
   visibleRect(page: number): Rect | null {
     const box = this.box(page)
     if (!box || !this.el) return null
-    const { scrollLeft, scrollTop } = this.el
+    const { scrollLeft } = this.el
+    const scrollTop = this.top
     const left = Math.max(box.x, scrollLeft)
     const top = Math.max(box.y, scrollTop)
     const right = Math.min(box.x + box.w, scrollLeft + this.vw)

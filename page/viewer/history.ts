@@ -35,8 +35,8 @@ function historyOf(doc: Doc): ViewHistory {
 
 function present(doc: Doc): ViewPoint {
   const { page, zoom, fit, mode } = doc.view
-  const el = ctl(doc)?.el
-  return { page, top: el?.scrollTop ?? 0, left: el?.scrollLeft ?? 0, zoom, fit, mode }
+  const vc = ctl(doc)
+  return { page, top: vc?.top ?? 0, left: vc?.el?.scrollLeft ?? 0, zoom, fit, mode }
 }
 
 /** Records the present view; call it before a jump. */
@@ -84,9 +84,10 @@ function showPoint(doc: Doc, point: ViewPoint): void {
     view.mode === point.mode &&
     view.fit === point.fit &&
     Math.abs(view.zoom - point.zoom) < 0.000001
-  if (vc?.el && sameLayout && isContinuous(view.mode))
-    vc.el.scrollTo({ top: point.top, left: point.left, behavior: 'instant' })
-  else showPage(doc, page)
+  if (vc?.el && sameLayout && isContinuous(view.mode)) {
+    vc.scrollTo(point.top, point.left)
+    vc.arrived = { page, top: vc.top }
+  } else showPage(doc, page)
   doc.touch()
 }
 

@@ -240,19 +240,14 @@ export function fromShown(page: PageInfo, rot: number, across: number, down: num
   return { x: across, y: down }
 }
 
-/** The page point under a screen position. `content` is the element that holds the page boxes. */
+/** The page point under a point of the content, which may lie beside the page. */
 export function toPagePt(
   page: PageInfo,
   box: LayoutBox,
-  content: Element,
-  clientX: number,
-  clientY: number,
+  { x, y }: Point,
   { ppp, rot }: Pick<ViewLayout, 'ppp' | 'rot'>
 ): Point {
-  const corner = content.getBoundingClientRect()
-  const across = (clientX - corner.left - box.x) / ppp
-  const down = (clientY - corner.top - box.y) / ppp
-  return fromShown(page, rot, across, down)
+  return fromShown(page, rot, (x - box.x) / ppp, (y - box.y) / ppp)
 }
 
 /** The CSS transform that turns a page's unrotated frame into its box. */

@@ -26,16 +26,16 @@ function openView() {
     scrollTo: null,
     touch() {}
   } as unknown as Doc
-  const el = { scrollTop: 0, scrollLeft: 0, scrollTo: (to: { top: number }) => scroll(to.top) }
+  const vc = { el: {}, top: 0, scrollTo: (top: number) => scroll(top) }
   const scroll = (top: number) => {
-    el.scrollTop = top
+    vc.top = top
   }
-  controllers.set(doc.id, {
-    el,
+  Object.assign(vc, {
     setAnchor() {},
     scrollToPage: (page: number) => scroll(page * 1000)
-  } as never)
-  return { doc, el, scroll }
+  })
+  controllers.set(doc.id, vc as never)
+  return { doc, vc, scroll }
 }
 
 test('only jumps of more than a page are remembered', () => {
@@ -49,27 +49,27 @@ test('only jumps of more than a page are remembered', () => {
 })
 
 test('going back returns to the exact place, and forward again', () => {
-  const { doc, el, scroll } = openView()
+  const { doc, vc, scroll } = openView()
   scroll(345)
   goPage(doc, 50)
   viewBack(doc)
-  assert.deepEqual([doc.view.page, el.scrollTop], [0, 345])
+  assert.deepEqual([doc.view.page, vc.top], [0, 345])
   assert.deepEqual([canBack(doc), canForward(doc)], [false, true])
   viewForward(doc)
-  assert.deepEqual([doc.view.page, el.scrollTop], [50, 50_000])
+  assert.deepEqual([doc.view.page, vc.top], [50, 50_000])
   viewBack(doc)
   goPage(doc, 7)
   assert.equal(canForward(doc), false)
 })
 
 test('after a zoom, going back shows the top of the page at the new zoom', () => {
-  const { doc, el, scroll } = openView()
+  const { doc, vc, scroll } = openView()
   doc.view.page = 2
   scroll(2345)
   goPage(doc, 50)
   setZoom(doc, 2)
   viewBack(doc)
-  assert.deepEqual([doc.view.page, doc.view.zoom, el.scrollTop], [2, 2, 2000])
+  assert.deepEqual([doc.view.page, doc.view.zoom, vc.top], [2, 2, 2000])
 })
 
 test('the same place is recorded once, and the oldest of many views goes', () => {

@@ -63,7 +63,7 @@ function keepPlace(doc: Doc): void {
   const vc = ctl(doc)
   const { page } = doc.view
   const top = vc?.box(page)?.y ?? 0
-  if (vc?.el && vc.el.scrollTop > top) vc.anchorCurrent()
+  if (vc && vc.top > top) vc.anchorCurrent()
   else doc.scrollTo = { page }
 }
 

@@ -74,7 +74,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     []
   )
 
-  const { left, top, width, height } = snapBox(box, info, ppp)
+  const { left, top, width, height } = snapBox({ x: box.x, y: box.y - vc.shift }, info, ppp)
   const turned = rot % 2 === 1
   const blank = !doc.bitmaps.has(page) && !doc.thumbs.has(page)
   return (

@@ -1,7 +1,8 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
+import type { Point } from '../../engine/types'
 import type { Doc, PageCanvas } from '../core/doc'
 import { ctl, type ViewerCtl } from './controller'
-import { type LayoutBox, PAGE_GAP, pagesBetween } from './layout'
+import { PAGE_GAP, pagesBetween } from './layout'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
 const BITMAP_MAX_SIDE = 3200
@@ -182,10 +183,10 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
 }
 
 /** Where a page stands on whole device pixels, so that its picture isn't blurred. */
-export function snapBox(box: LayoutBox, page: { w: number; h: number }, ppp: number) {
+export function snapBox(at: Point, page: { w: number; h: number }, ppp: number) {
   const ratio = devicePixelRatio || 1
   const snap = (value: number) => Math.round(value * ratio) / ratio
   // The engine rounds a picture's size in the same way.
   const size = (points: number) => Math.max(1, Math.round(points * wantedScale(ppp))) / ratio
-  return { left: snap(box.x), top: snap(box.y), width: size(page.w), height: size(page.h) }
+  return { left: snap(at.x), top: snap(at.y), width: size(page.w), height: size(page.h) }
 }

@@ -64,6 +64,10 @@ export function listenToPointer(
 
   const press = (e: PointerEvent) => {
     if (ownsPress(e)) return
+    if (isOnScrollBar(el, e)) {
+      vc.dragsBar = true
+      return
+    }
     // The focus ring is for those who came with the keyboard.
     el.dataset.pressed = ''
     el.focus({ preventScroll: true })
@@ -83,7 +87,8 @@ export function listenToPointer(
     if (e.button === 1 || state.space || (e.button === 0 && tool?.id === 'hand')) {
       e.preventDefault()
       capture(e)
-      const { scrollLeft: left, scrollTop: top } = el
+      const { top } = vc
+      const left = el.scrollLeft
       drag = { kind: 'pan', pointer: e.pointerId, x: e.clientX, y: e.clientY, left, top }
       set({ panning: true })
       return
@@ -101,6 +106,11 @@ export function listenToPointer(
     }
   }
 
+  // The browser keeps the release of the scroll bar to itself.
+  const letGoOfBar = (e: PointerEvent) => {
+    if (!e.buttons) vc.dragsBar = false
+  }
+
   const move = (e: PointerEvent) => {
     if (touches.has(e.pointerId)) touches.set(e.pointerId, { x: e.clientX, y: e.clientY })
     if (pinch) {
@@ -110,7 +120,7 @@ export function listenToPointer(
       vc.zoomBy(ratio, (a.x + b.x) / 2, (a.y + b.y) / 2)
       pinch = distance
     } else if (drag?.kind === 'pan') {
-      el.scrollTo(drag.left - (e.clientX - drag.x), drag.top - (e.clientY - drag.y))
+      vc.scrollTo(drag.top - (e.clientY - drag.y), drag.left - (e.clientX - drag.x))
     } else if (drag) {
       const event = toolEvent(vc, e, true)
       if (event) drag.tool.move?.(event)
@@ -226,6 +236,8 @@ export function listenToPointer(
   el.addEventListener('contextmenu', context, { signal })
   el.addEventListener('touchstart', secondFinger, { signal, passive: false })
   el.addEventListener('wheel', wheel, { signal, passive: false })
+  addEventListener('pointermove', letGoOfBar, { signal })
+  addEventListener('pointerup', letGoOfBar, { signal })
   addEventListener('keydown', keyDown, { signal })
   addEventListener('keyup', keyUp, { signal })
   addEventListener('blur', leave, { signal })
@@ -233,6 +245,12 @@ export function listenToPointer(
     ended.abort()
     stopEdgeScroll()
   }
+}
+
+function isOnScrollBar(el: HTMLElement, { target, clientX, clientY }: MouseEvent): boolean {
+  const { left, top } = el.getBoundingClientRect()
+  const beyond = clientX - left >= el.clientWidth || clientY - top >= el.clientHeight
+  return target === el && beyond
 }
 
 function ownsPress(e: Event): boolean {

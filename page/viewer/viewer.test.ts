@@ -163,6 +163,24 @@ test('pages of two sizes scroll on, though each is fitted when it becomes the cu
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
+test('the end of a long document is reached at the deepest zoom, and scrolls from there', async () => {
+  const long = join(folder, 'long.pdf')
+  writeFileSync(long, await makePdf(Array(40).fill({ size: [612, 14_400] })))
+  await page.evaluate(path => window.__vellumora.openPath(path), long)
+  await setView({ fit: null, zoom: 64 })
+  await page.keyboard.press('End')
+  const last = '.doc-column:not([hidden]) .page[data-page="39"]'
+  const topOfLast = () => page.$eval(last, el => el.getBoundingClientRect().top)
+  await page.waitForSelector(last)
+  const before = await topOfLast()
+  assert.ok(before > 0 && before < 400, `${before}`)
+  await page.mouse.wheel({ deltaY: 300 })
+  await becomes('scrolled', now => now.page === 39)
+  await new Promise(resolve => setTimeout(resolve, 300))
+  assert.equal(Math.round((await topOfLast()) - before), -300)
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+})
+
 test('an edited page shows its old picture until the new one is there', async () => {
   await setView({ fit: 'width' })
   await page.waitForSelector('.page:not([data-blank])')

@@ -11,6 +11,7 @@ import { PageView } from './page-view'
 import { drawAhead } from './pictures'
 import { listenToPointer, type PointerState } from './pointer'
 import './select-tool'
+import { TALLEST } from './tall-view'
 
 /** How far above and below the view pages are drawn, in viewport heights. */
 const BAND = 0.6
@@ -62,9 +63,8 @@ function View(props: { doc: Doc; active: boolean }) {
 
   /** Brings the pages in view and the current page up to date with the scroll position. */
   const followScroll = () => {
-    const { vh, el } = vc
-    if (!el || !vh) return
-    const top = el.scrollTop
+    const { vh, top } = vc
+    if (!vh) return
     const visible = pagesBetween(vc.lay, top - BAND * vh, top + (1 + BAND) * vh)
     if (visible.join() !== vc.visible.join()) {
       vc.visible = visible
@@ -80,7 +80,9 @@ function View(props: { doc: Doc; active: boolean }) {
 
   const onScroll = () => {
     const el = vc.el!
-    vc.scrolledBy(el.scrollTop - scroll.current.last)
+    const moved = el.scrollTop - scroll.current.last
+    vc.scrolledBy(moved)
+    vc.followBar(moved)
     scroll.current.last = el.scrollTop
     followScroll()
     for (const hook of scrollHooks) hook(vc.doc, el)
@@ -124,7 +126,6 @@ function View(props: { doc: Doc; active: boolean }) {
   // After each drawing and before the screen shows it.
   useLayoutEffect(() => {
     if (!measured) return
-    const el = vc.el!
     const { anchor } = vc
     const request = doc.scrollTo
     if (request) {
@@ -135,10 +136,9 @@ function View(props: { doc: Doc; active: boolean }) {
       const page = doc.pages[anchor.i]
       if (box && page) {
         const shown = toShown(page, lay.rot, anchor.px, anchor.py)
-        el.scrollLeft = box.x + shown.x * lay.ppp - anchor.sx
-        el.scrollTop = box.y + shown.y * lay.ppp - anchor.sy
+        vc.scrollTo(box.y + shown.y * lay.ppp - anchor.sy, box.x + shown.x * lay.ppp - anchor.sx)
         // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
-        if (stays) vc.arrived = { page: doc.view.page, top: el.scrollTop }
+        if (stays) vc.arrived = { page: doc.view.page, top: vc.top }
       }
     }
     vc.anchor = null
@@ -147,7 +147,7 @@ function View(props: { doc: Doc; active: boolean }) {
     followScroll()
     // By now the pages in view have asked for their pictures, so these come after them.
     if (scroll.current.drawnAhead !== vc.visible && nodes.size) {
-      const top = el.scrollTop
+      const { top } = vc
       drawAhead(vc, top >= scroll.current.top)
       Object.assign(scroll.current, { top, drawnAhead: vc.visible })
     }
@@ -169,7 +169,10 @@ function View(props: { doc: Doc; active: boolean }) {
         onScroll={onScroll}
         ref={scroller}
       >
-        <div class="viewer-content" style={{ width: `${lay.W}px`, height: `${lay.H}px` }}>
+        <div
+          class="viewer-content"
+          style={{ width: `${lay.W}px`, height: `${Math.min(lay.H, TALLEST)}px` }}
+        >
           {[...nodes.values()]}
         </div>
       </div>
