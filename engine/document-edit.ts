@@ -7,15 +7,20 @@ import { tempDoc } from './temp-doc'
 
 /**
  * Lets `change` work on the document's objects and puts the result in the document's place; nothing
- * happens when it fails. In an encrypted document, texts and data are as they are stored: these may be
- * read and written anew in new objects only.
+ * happens when it fails. In an encrypted document, texts and data are as they are stored: `readable` has
+ * them as they are meant, and they can be written in new objects only.
  */
-export function editDocument<T>(host: EngineHost, id: string, change: (file: EditedFile) => T): T {
+export function editDocument<T>(
+  host: EngineHost,
+  id: string,
+  change: (file: EditedFile, readable: () => EditedFile) => T
+): T {
   const file = new SavedFile(host.written(id))
   const encrypted = file.trailer.has('Encrypt')
   // Objects that stand in streams together can't be read once they are encrypted.
   const edited = new EditedFile(host, encrypted ? new SavedFile(wholeFile(host, id)) : file)
-  const result = change(edited)
+  const readable = () => (encrypted ? new EditedFile(host, readableFile(host, id)) : edited)
+  const result = change(edited, readable)
   if (edited.changed.size)
     host.reload(id, file.with(encrypted ? encryptNew(host, id, edited) : edited.changed))
   return result

@@ -1,9 +1,19 @@
 // How a page is framed: its turn, its sheet and its boxes.
+import { decimal } from './content-scanner'
+import { editDocument } from './document-edit'
 import { pageToPdf, pdfRectToPage } from './geometry'
 import type { EngineHost } from './host'
-import type { PageContext } from './layer'
-import { type Frame, setFrame, setFrames } from './page-frames'
+import { pageNumbers } from './page-order'
+import { pageRefs } from './page-tree'
 import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from './types'
+
+/** What changes of a page's frame, by the names that the file has for it. */
+type Frame = Partial<
+  Record<'MediaBox' | 'CropBox' | 'BleedBox' | 'TrimBox' | 'ArtBox', PageBox>
+> & {
+  /** Clockwise quarter turns, 0 to 3. */
+  turns?: number
+}
 
 /** Changes the frame of each page as `change` tells from how it is displayed now. */
 function reframe(
@@ -17,7 +27,17 @@ function reframe(
     const frame = change(host.geo(id, page), host.peek(id).pages[page], page)
     if (frame) frames.set(page, frame)
   }
-  setFrames(host, id, frames)
+  const numbers = pageNumbers(host, id)
+  editDocument(host, id, file => {
+    const refs = pageRefs(file, numbers)
+    for (const [page, { turns, ...boxes }] of frames) {
+      const dict = new Map(file.dict(refs[page]))
+      if (turns !== undefined) dict.set('Rotate', String(turns * 90))
+      for (const [name, { left, bottom, right, top }] of Object.entries(boxes))
+        dict.set(name, [left, bottom, right, top].map(decimal))
+      file.set(refs[page].num, dict)
+    }
+  })
   return true
 }
 
@@ -109,72 +129,6 @@ export function pageBoxes(host: EngineHost, id: string, page: number): PageBoxes
     })
   })
   return boxes
-}
-
-const GETTERS = {
-  BleedBox: 'FPDFPage_GetBleedBox',
-  TrimBox: 'FPDFPage_GetTrimBox',
-  ArtBox: 'FPDFPage_GetArtBox'
-} as const
-
-/** A box that the page states itself. */
-function ownBox(
-  { m, mem }: EngineHost,
-  { pagePtr }: PageContext,
-  name: keyof typeof GETTERS
-): PageBox | null {
-  return mem.with(16, ptr => {
-    if (!m[GETTERS[name]](pagePtr, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
-    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
-    return { left, bottom, right, top }
-  })
-}
-
-/** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
-export function resizePages(
-  host: EngineHost,
-  id: string,
-  pages: number[],
-  width: number,
-  height: number,
-  fit = true
-): true {
-  const { m, mem } = host
-  for (const page of pages) host.page(id, page)
-  const ctx = host.ctx(id)
-  for (const page of new Set(pages)) {
-    const { cropBox, mediaBox, rot } = host.peek(id).pages[page]
-    const shown = cropBox ?? mediaBox
-    if (!shown) continue
-    const box = upright(shown)
-    const [w, h] = rot % 2 ? [height, width] : [width, height]
-    const [boxW, boxH] = [box.right - box.left, box.top - box.bottom]
-    const scale = fit ? Math.min(w / boxW, h / boxH) : 1
-    const dx = (w - boxW * scale) / 2 - box.left * scale
-    const dy = (h - boxH * scale) / 2 - box.bottom * scale
-    const sheet = { left: 0, bottom: 0, right: w, top: h }
-    const frame: Frame = { MediaBox: sheet, CropBox: sheet }
-    ctx.borrowPage(page, loaded => {
-      // The matrix, then the clip rectangle.
-      mem.withF32([scale, 0, 0, scale, dx, dy, 0, 0, w, h], ptr =>
-        m.FPDFPage_TransFormWithClip(loaded.pagePtr, ptr, ptr + 24)
-      )
-      m.FPDFPage_TransformAnnots(loaded.pagePtr, scale, 0, 0, scale, dx, dy)
-      for (const name of ['BleedBox', 'TrimBox', 'ArtBox'] as const) {
-        const own = ownBox(host, loaded, name)
-        if (!own) continue
-        frame[name] = {
-          left: own.left * scale + dx,
-          bottom: own.bottom * scale + dy,
-          right: own.right * scale + dx,
-          top: own.top * scale + dy
-        }
-      }
-      setFrame(host, loaded, frame)
-    })
-  }
-  host.pagesChanged(id)
-  return true
 }
 
 /** Which displayed margins lie left, below, right and above in PDF space, by the page's turn. */

@@ -6,9 +6,9 @@ import type { EngineHost } from './host'
 import { newPdf } from './new-pdf'
 import { copyPages } from './page-copier'
 import { moveLabels } from './page-labels'
-import { editPages, insertPages } from './page-order'
-import { pagesOf } from './page-tree'
-import { Ref } from './pdf-syntax'
+import { editPages, insertPages, pageNumbers } from './page-order'
+import { pageRefs } from './page-tree'
+import type { Ref } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 import { tempDoc } from './temp-doc'
 
@@ -31,19 +31,12 @@ interface Source {
 
 function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
   const source = new EditedFile(host, file)
-  // Pages that are no objects of their own become some.
-  const pages = numbers.includes(0) ? pagesOf(source, numbers) : numbers.map(num => new Ref(num))
-  return { file: source, pages }
+  return { file: source, pages: pageRefs(source, numbers) }
 }
 
 /** The document's own objects and pages, to copy from. */
 export function openDocument(host: EngineHost, id: string): Source {
-  const file = readableFile(host, id)
-  return sourceOf(
-    host,
-    file,
-    host.peek(id).obj.pages.map(({ objectNumber }) => objectNumber!)
-  )
+  return sourceOf(host, readableFile(host, id), pageNumbers(host, id))
 }
 
 /** PDFium's flag for writing a file without its encryption. */

@@ -3,7 +3,6 @@ import {
   addMargins,
   cropPages,
   pageBoxes,
-  resizePages,
   rotatePages,
   setPageBox,
   uncropPages
@@ -11,6 +10,7 @@ import {
 import { duplicatePages, extractPages, importPages, sourcePageCount } from './page-copies'
 import { contentBounds, pageStats } from './page-measures'
 import { deletePages, insertBlank, movePages, reorderPages } from './page-order'
+import { resizePages } from './page-resizing'
 import { foldOf, splitAtFold, splitPages } from './page-splitting'
 import { booklet, nUp } from './sheets'
 import type { OpTable } from './table'

@@ -7,16 +7,19 @@ import { moveLabels } from './page-labels'
 import { pageCompleter, pagesOf, setPages } from './page-tree'
 import type { Ref } from './pdf-syntax'
 
+/** The numbers of the objects that the pages are. */
+export function pageNumbers(host: EngineHost, id: string): number[] {
+  return host.peek(id).obj.pages.map(({ objectNumber = 0 }) => objectNumber)
+}
+
 /** Changes the list of a document's pages. */
 export function editPages(
   host: EngineHost,
   id: string,
   change: (pages: Ref[], file: EditedFile) => Ref[]
 ): void {
-  editDocument(host, id, file => {
-    const numbers = host.peek(id).obj.pages.map(({ objectNumber }) => objectNumber!)
-    setPages(file, change(pagesOf(file, numbers), file))
-  })
+  const numbers = pageNumbers(host, id)
+  editDocument(host, id, file => setPages(file, change(pagesOf(file, numbers), file)))
 }
 
 export function deletePages(host: EngineHost, id: string, pages: number[]): true {

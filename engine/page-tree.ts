@@ -38,6 +38,15 @@ export function pagesOf(file: EditedFile, numbers: number[]): Ref[] {
     .map(page => moveUp(file, page, above(file.dict(page)), tree))
 }
 
+/** The same pages, left where they stand. */
+export function pageRefs(file: EditedFile, numbers: number[]): Ref[] {
+  if (!numbers.includes(0)) return numbers.map(num => new Ref(num))
+  // Pages that are no objects of their own become some.
+  const pages = pagesOf(file, numbers)
+  setPages(file, pages)
+  return pages
+}
+
 /** What a node states for the pages below it; they go on sharing what they shared. */
 function inheritable(file: EditedFile, node: PdfDict): PdfDict {
   const values: PdfDict = new Map()

@@ -5,7 +5,7 @@ import type { FileCopier } from './file-copier'
 import { pdfToPage } from './geometry'
 import { apply, IDENTITY, type Matrix, multiply } from './matrix'
 import type { inheritance } from './page-tree'
-import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import type { PdfDict, PdfValue, Ref } from './pdf-syntax'
 import type { PageGeometry } from './types'
 
 export interface Placed {
