@@ -19,8 +19,11 @@ export function editDocument<T>(
   const encrypted = file.trailer.has('Encrypt')
   // Objects that stand in streams together can't be read once they are encrypted.
   const edited = new EditedFile(host, encrypted ? new SavedFile(wholeFile(host, id)) : file)
-  const readable = () => (encrypted ? new EditedFile(host, readableFile(host, id)) : edited)
-  const result = change(edited, readable)
+  let plain = encrypted ? undefined : edited
+  const result = change(edited, () => {
+    plain ??= new EditedFile(host, readableFile(host, id))
+    return plain
+  })
   if (edited.changed.size)
     host.reload(id, file.with(encrypted ? encryptNew(host, id, edited) : edited.changed))
   return result

@@ -33,12 +33,16 @@ function reframe(
     for (const [page, { turns, ...boxes }] of frames) {
       const dict = new Map(file.dict(refs[page]))
       if (turns !== undefined) dict.set('Rotate', String(turns * 90))
-      for (const [name, { left, bottom, right, top }] of Object.entries(boxes))
-        dict.set(name, [left, bottom, right, top].map(decimal))
+      for (const [name, box] of Object.entries(boxes)) dict.set(name, boxEntry(box))
       file.set(refs[page].num, dict)
     }
   })
   return true
+}
+
+/** A box as the file has it. */
+export function boxEntry({ left, bottom, right, top }: PageBox): string[] {
+  return [left, bottom, right, top].map(decimal)
 }
 
 /** Turns pages clockwise by quarter turns. */
@@ -81,13 +85,6 @@ export function cropPages(
     const part = margins ? inside(geo, margins) : rect
     return part && { CropBox: pageRectToPdf(geo, part) }
   })
-}
-
-/** Shows another part of each page. */
-export function cropEach(host: EngineHost, id: string, parts: Map<number, Rect>): void {
-  reframe(host, id, [...parts.keys()], (geo, _, page) => ({
-    CropBox: pageRectToPdf(geo, parts.get(page)!)
-  }))
 }
 
 /** Shows the whole sheet again. */

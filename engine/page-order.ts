@@ -16,10 +16,12 @@ export function pageNumbers(host: EngineHost, id: string): number[] {
 export function editPages(
   host: EngineHost,
   id: string,
-  change: (pages: Ref[], file: EditedFile) => Ref[]
+  change: (pages: Ref[], file: EditedFile, readable: () => EditedFile) => Ref[]
 ): void {
   const numbers = pageNumbers(host, id)
-  editDocument(host, id, file => setPages(file, change(pagesOf(file, numbers), file)))
+  editDocument(host, id, (file, readable) =>
+    setPages(file, change(pagesOf(file, numbers), file, readable))
+  )
 }
 
 export function deletePages(host: EngineHost, id: string, pages: number[]): true {

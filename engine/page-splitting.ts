@@ -1,8 +1,10 @@
 // One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
 import type { EngineHost } from './host'
-import { cropEach } from './page-boxes'
-import { duplicatePages } from './page-copies'
+import { boxEntry, pageRectToPdf } from './page-boxes'
+import { moveLabels } from './page-labels'
 import { grayAt, smallPicture } from './page-measures'
+import { editPages } from './page-order'
+import { splitAnnots } from './split-annots'
 import type { Rect } from './types'
 
 /** Cuts pages into equal tiles, a page each; answers how many pages they became. */
@@ -43,6 +45,9 @@ export function splitAtFold(host: EngineHost, id: string, pages: number[], swap 
   return folds
 }
 
+/** What belongs to a page as a whole, and not to each of its parts. */
+const WHOLE = ['Annots', 'StructParents', 'B', 'DPart', 'ID', 'LastModified', 'PieceInfo', 'Thumb']
+
 /** Puts the parts of each page, which `cut` tells in page order, in its place. */
 function split(
   host: EngineHost,
@@ -52,20 +57,35 @@ function split(
 ): number {
   const listed = [...new Set(pages)].sort((a, b) => a - b)
   for (const page of listed) host.page(id, page)
-  const parts = listed.map(cut)
-  duplicatePages(
-    host,
-    id,
-    listed.flatMap((page, i) => parts[i].slice(1).map(() => page))
-  )
-  let shift = 0
-  const crops = listed.flatMap((page, i) => {
-    const first = page + shift
-    shift += parts[i].length - 1
-    return parts[i].map((rect, k): [number, Rect] => [first + k, rect])
+  const cuts = new Map(listed.map(page => [page, cut(page)]))
+  const { geo } = host.peek(id)
+  let count = 0
+  editPages(host, id, (all, file, readable) => {
+    const lists = all.map((page, index) => {
+      const rects = cuts.get(index)
+      if (!rects) return [page]
+      const dict = file.dict(page)
+      const shared = new Map(dict)
+      for (const key of WHOLE) shared.delete(key)
+      const parts = rects.map((rect, i) => ({
+        page: i ? file.add(shared) : page,
+        box: pageRectToPdf(geo[index], rect)
+      }))
+      const annots = splitAnnots(file, readable(), file.list(dict.get('Annots')), parts)
+      parts.forEach((part, i) => {
+        const own = new Map(i ? shared : dict).set('CropBox', boxEntry(part.box))
+        if (dict.has('Annots')) own.set('Annots', annots[i])
+        file.set(part.page.num, own)
+      })
+      count += parts.length
+      return parts.map(part => part.page)
+    })
+    const left = lists.flat()
+    const starts = new Map(left.map((page, place) => [page, place]))
+    moveLabels(file, left.length, start => starts.get(all[start]) ?? left.length)
+    return left
   })
-  cropEach(host, id, new Map(crops))
-  return crops.length
+  return count
 }
 
 /** How far from the middle a fold may lie, as a share of the width. */

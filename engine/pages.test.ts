@@ -166,6 +166,34 @@ test('sheets hold several pages, booklets in folding order', async () => {
   assert.deepEqual(sides(true), ['A', 'B', 'C', 'ED'])
 })
 
+test('fields and comments go with their part of a split page, labels with the first', async () => {
+  const file = await makePdf([{ size: [400, 300], rotate: 90 }, {}], doc => {
+    const [page] = doc.getPages()
+    for (const [name, y] of [
+      ['top', 10],
+      ['bottom', 250]
+    ] as const)
+      doc.getForm().createTextField(name).addToPage(page, { x: y, y: 20, width: 50, height: 20 })
+    const line = { Type: 'Annot', Subtype: 'Square', Rect: [150, 100, 300, 200] }
+    page.node.addAnnot(doc.context.register(doc.context.obj(line)))
+    const labels = [0, { S: 'r' }, 1, { S: 'D' }]
+    doc.catalog.set(PDFName.of('PageLabels'), doc.context.obj({ Nums: labels as never }))
+  })
+  host.open('a', file)
+  OPS.splitPages(host, 'a', [0], 1, 2)
+  host.open('a', host.save('a'))
+  const names = (page: number) => OPS.pageFields(host, 'a', page).map(({ field }) => field.name)
+  assert.deepEqual([names(0), names(1)], [['top'], ['bottom']])
+  assert.deepEqual(
+    [0, 1].map(page => OPS.annots(host, 'a', page).length),
+    [2, 2]
+  )
+  assert.deepEqual(
+    host.info('a').pages.map(({ label }) => label),
+    ['i', 'ii', '1']
+  )
+})
+
 test('the fold of a spread is found by its shadow or by the gap between texts', async () => {
   const file = await makePdf([{ size: [800, 500] }, { size: [800, 500] }], doc => {
     const [shadow, gap] = doc.getPages()
