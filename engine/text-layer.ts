@@ -2,6 +2,7 @@
 
 import { loadCodedFont } from './coded-fonts'
 import { OBJECT, type OcrWord } from './content-types'
+import { inDisplayOrder } from './display-order'
 import type { EngineHost } from './host'
 import { objectsOf, removeObject } from './loaded-page'
 import { boxOf, textOf } from './object-reading'
@@ -26,7 +27,7 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
   const { m, mem } = host
   const geo = host.geo(id, page)
   const set = words
-    .map(word => ({ ...word, text: word.text.replace(/\s+/g, '') }))
+    .map(word => ({ ...word, text: inDisplayOrder(word.text.replace(/\s+/g, '')) }))
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
   if (!glyphless) throw new Error('The text-layer font is missing.')
   if (!set.length) return 0

@@ -1,5 +1,7 @@
 // New text on a page: lines at given points, and glyphs that the page has already shaped.
-import type { AddTextSpec, PlaceGlyphsSpec, TextLine } from './content-types'
+import type { AddTextSpec, GlyphRun, PlaceGlyphsSpec, TextLine } from './content-types'
+import { inDisplayOrder } from './display-order'
+import { charactersOf } from './font-characters'
 import { fitsWinAnsi, loadFont, measuringDoc, newText, STD_FONTS } from './fonts'
 import type { EngineHost } from './host'
 import { markActualText } from './marks'
@@ -33,7 +35,7 @@ function fontFor({ fontData }: EngineHost, spec: AddTextSpec, line: TextLine): s
   return face && fontData.has(face) ? face : font
 }
 
-/** Adds glyphs by their numbers; the first says the whole text, so that it can be found and copied. */
+/** Adds glyphs by their numbers. Each says its part of the text, so that it can be found and copied. */
 export function placeGlyphs(
   host: EngineHost,
   id: string,
@@ -43,10 +45,12 @@ export function placeGlyphs(
   const { m, mem } = host
   const geo = host.geo(id, page)
   const look = { color: spec.color, alpha: alphaOf(spec.opacity), angle: spec.angle }
+  const isFont = (name: string) => !STD_FONTS.includes(name) && host.fontData.has(name)
+  const runs = spec.runs.filter(({ font }) => isFont(font))
+  const says = spec.text === undefined ? null : sharedOut(host, runs, spec.text)
   return addToPage(host, id, page, spec, inserter => {
-    for (const run of spec.runs) {
-      const font = loadFont(host, inserter.docPtr, run.font, 'glyphs')
-      if (!font) continue
+    for (const run of runs) {
+      const font = loadFont(host, inserter.docPtr, run.font, 'glyphs')!
       for (let i = 0; i < run.glyphs.length; i++) {
         const object = m.FPDFPageObj_CreateTextObj(inserter.docPtr, font, spec.size)
         mem.with(4, ptr => {
@@ -54,12 +58,34 @@ export function placeGlyphs(
           m.FPDFText_SetCharcodes(object, ptr, 1)
         })
         placeText(host, geo, object, { x: run.xs[i], y: run.ys[i] }, look)
-        if (spec.text !== undefined)
-          markActualText(host, inserter.docPtr, object, inserter.count ? '' : spec.text)
         inserter.add(object)
+        // As the innermost mark: readers pass over it elsewhere.
+        if (says) markActualText(host, inserter.docPtr, object, says[inserter.count - 1])
       }
     }
     return inserter.count
+  })
+}
+
+/** A part of the text for every glyph: word for word where the blanks agree, else evenly. */
+function sharedOut({ fontData }: EngineHost, runs: GlyphRun[], text: string): string[] {
+  const isBlank = runs.flatMap(({ font, glyphs }) => {
+    const blank = charactersOf(fontData.get(font)!)?.get(' '.charCodeAt(0))
+    return Array.from(glyphs, glyph => glyph === blank)
+  })
+  const share = (letters: string[], glyphs: number) =>
+    Array.from({ length: glyphs }, (_, i) => {
+      const [from, to] = [i, i + 1].map(at => Math.round((at * letters.length) / glyphs))
+      return letters.slice(from, to).join('')
+    })
+  const ordered = inDisplayOrder(text)
+  const words = ordered.split(' ')
+  const blanks = isBlank.flatMap((blank, i) => (blank ? [i] : []))
+  if (words.length !== blanks.length + 1) return share(Array.from(ordered), isBlank.length)
+  return words.flatMap((word, i) => {
+    const [from, to] = [i ? blanks[i - 1] + 1 : 0, blanks[i] ?? isBlank.length]
+    const parts = share(Array.from(word), to - from)
+    return i < blanks.length ? [...parts, ' '] : parts
   })
 }
 
