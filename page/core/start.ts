@@ -7,6 +7,7 @@ import { errorText, isQuiet } from './errors'
 import { closeWindow, openMovedDoc } from './files'
 import { installKeys } from './keys'
 import { offerRecovery, startAutosave } from './recovery'
+import { applyTheme } from './theme'
 import { velm } from './velm'
 import { AppWindow } from './window'
 
@@ -18,6 +19,9 @@ export async function startApp(): Promise<void> {
   // Asked before it is needed: the first document is read while the frame is drawn.
   const waiting = Promise.all([velm.ready(), velm.cliJob().catch(() => null)])
   await app.init()
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () =>
+    applyTheme(app.settings)
+  )
   enrichCommands()
   bindKeys()
   const [items, job] = await waiting
@@ -26,6 +30,8 @@ export async function startApp(): Promise<void> {
     await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
     return
   }
+  // Opening may wait for a password while other files come in.
+  startAutosave()
   app.starting = items.length > 0
   const opened = openItems(items).finally(() => {
     app.starting = false
@@ -41,7 +47,6 @@ export async function startApp(): Promise<void> {
       setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
     offerRecovery().catch(() => {})
   }
-  startAutosave()
   Object.assign(window, { __vellumoraStarted: true })
 }
 

@@ -1,5 +1,6 @@
 // How the window looks, from the settings: marks on the page's root that the style sheets read, and
 // what the host does for it.
+import type { WindowCommands } from '../../host/contract'
 import type { Settings } from './settings'
 import { velm } from './velm'
 
@@ -30,11 +31,21 @@ export function applyTheme(settings: Settings): void {
   root.style.setProperty('--page-paper', pageColors?.paper ?? '#000000')
   root.style.setProperty('--page-ink', pageColors?.ink ?? '#ffffff')
 
-  // The window stays usable when the host can't do one of these.
-  for (const asked of [
-    velm.win('zoom', uiScale),
-    velm.win('spell', settings.spelling),
-    velm.win('overlay', { ...TITLE_BAR[scheme], height: 36 })
-  ])
-    asked.catch(() => {})
+  tellHost('zoom', uiScale)
+  tellHost('spell', settings.spelling)
+  tellHost('overlay', { ...TITLE_BAR[scheme], height: 36 })
+}
+
+/** What the host was told last. Other windows share some of it, and may have changed it since. */
+const told = new Map<string, string>()
+
+function tellHost<Name extends keyof WindowCommands>(
+  name: Name,
+  value: WindowCommands[Name]
+): void {
+  const text = JSON.stringify(value)
+  if (told.get(name) === text) return
+  told.set(name, text)
+  // The window stays usable when the host can't do it.
+  velm.win(name, value).catch(() => told.delete(name))
 }
