@@ -50,7 +50,6 @@ export class CopiedFields {
   private copyField(field: PdfDict): PdfDict {
     const { from } = this.copier
     const own = withKids(from, field, kid => !!this.copier.copyOf(kid))
-    if (from.inherited(field, 'FT') === '/Sig') own.delete('V')
     return this.copier.copy(own) as PdfDict
   }
 

@@ -7,6 +7,9 @@ import type { SavedObject } from './saved-file'
 
 const NOTHING = 'null'
 
+/** By these, a document finds the tags of what is shown. */
+const TAG_NUMBERS = new Set(['StructParents', 'StructParent'])
+
 /** Objects that mean the same wherever they are used. */
 const COMMON = new Set(['/Font', '/FontDescriptor', '/Encoding', '/OCG', '/OCMD', '/EmbeddedFile'])
 /** What makes up a document, and never belongs to a page. */
@@ -81,6 +84,7 @@ export class FileCopier {
   private copyDict(dict: PdfDict, shared: boolean): PdfDict {
     const copy: PdfDict = new Map()
     for (const [key, value] of dict) {
+      if (TAG_NUMBERS.has(key)) continue
       const leads = key === 'Dest' || (key === 'D' && dict.get('S') === '/GoTo')
       const copied =
         leads && !this.beside ? this.links.destination(value, this) : this.copy(value, shared)

@@ -1,12 +1,16 @@
 // Copies pages with all that belongs to them: from another PDF, or beside the pages themselves.
 import { CopiedFields } from './copied-fields'
+import { CopiedTags } from './copied-tags'
 import type { EditedFile } from './edited-file'
 import { FileCopier } from './file-copier'
-import { inheritance, pageCompleter } from './page-tree'
+import { hasPages, inheritance, pageCompleter } from './page-tree'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 
 /** What ties a page to the rest of its document. */
 const TIES = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
+
+/** What makes up the picture of a signature. */
+const LOOKS = new Set(['Type', 'Subtype', 'Rect', 'AP', 'F', 'NM', 'M'])
 
 /**
  * Copies of these pages for `setPages`. `names` are the fields that the document has already. When both
@@ -43,6 +47,7 @@ function runsOf(pages: Ref[]): Ref[][] {
 class PageCopier {
   private readonly copier: FileCopier
   private readonly fields: CopiedFields
+  private readonly tags: CopiedTags
   private readonly inherited: (page: PdfDict) => PdfDict
   private readonly complete: (page: PdfDict) => PdfDict
 
@@ -54,6 +59,7 @@ class PageCopier {
   ) {
     this.copier = new FileCopier(from, to, beside)
     this.fields = new CopiedFields(this.copier, names)
+    this.tags = new CopiedTags(this.copier, !hasPages(to))
     this.inherited = inheritance(from)
     this.complete = pageCompleter(to)
   }
@@ -64,13 +70,15 @@ class PageCopier {
     const copies = pages.map(page => copier.reserve(page))
     for (const page of pages) copier.links.addPage(page, copier.reserve(page))
     const annots = pages.map(page =>
-      from.list(from.dict(page).get('Annots')).filter(annot => from.dict(annot).size)
+      from.list(from.dict(page).get('Annots')).filter(annot => this.isCopied(annot))
     )
     for (const annot of annots.flat()) if (annot instanceof Ref) copier.reserve(annot)
-    this.fields.add(annots.flat())
+    this.fields.add(annots.flat().filter(annot => !this.isSigned(annot)))
+    const tags = this.tags.add([...pages, ...annots.flat()])
+    let next = pages.length
     pages.forEach((page, i) => {
-      const own = annots[i].map(annot => this.copyAnnot(annot, copies[i]))
-      copier.write(page, this.copyPage(page, own))
+      const own = annots[i].map(annot => this.copyAnnot(annot, copies[i], tags[next++]))
+      copier.write(page, this.copyPage(page, own, tags[i]))
     })
     copier.finishRun()
     this.fields.finishRun()
@@ -80,28 +88,46 @@ class PageCopier {
   /** Puts fields and layers into the lists of the document. */
   finish(): void {
     this.fields.join()
+    this.tags.join()
     this.copier.finish()
   }
 
-  private copyPage(page: Ref, annots: PdfValue[]): PdfDict {
+  /** Nothing is left of a signature that can't be seen. */
+  private isCopied(annot: PdfValue): boolean {
+    const dict = this.from.dict(annot)
+    const [x1, y1, x2, y2] = this.from.numbers(dict.get('Rect'))
+    return dict.size > 0 && !(this.isSigned(annot) && (x1 === x2 || y1 === y2 || !dict.has('AP')))
+  }
+
+  /** A signature is valid in its own file only; a copy is no more than its picture. */
+  private isSigned(annot: PdfValue): boolean {
+    const dict = this.from.dict(annot)
+    return this.from.inherited(dict, 'FT') === '/Sig' && !!this.from.inherited(dict, 'V')
+  }
+
+  private copyPage(page: Ref, annots: PdfValue[], tags?: string): PdfDict {
     const dict = this.from.dict(page)
     const copy: PdfDict = new Map()
     for (const [key, value] of [...this.inherited(dict), ...dict])
       if (!TIES.has(key)) copy.set(key, this.copier.copy(value, true))
     if (annots.length) copy.set('Annots', annots)
+    if (tags) copy.set('StructParents', tags)
     return this.complete(copy)
   }
 
-  private copyAnnot(annot: PdfValue, page: Ref): PdfValue {
+  private copyAnnot(annot: PdfValue, page: Ref, tag?: string): PdfValue {
     const { from, copier } = this
     const dict = new Map(from.dict(annot))
-    for (const key of ['P', 'StructParent']) dict.delete(key)
-    // A signature is valid in its own file only.
-    if (from.inherited(dict, 'FT') === '/Sig') dict.delete('V')
+    dict.delete('P')
+    if (this.isSigned(annot)) {
+      for (const key of dict.keys()) if (!LOOKS.has(key)) dict.delete(key)
+      dict.set('Subtype', '/Stamp')
+    }
     const action = from.dict(dict.get('A'))
     const leads = action.get('S') === '/GoTo' && !this.beside
     if (leads && !this.copier.links.destination(action.get('D') ?? [], copier)) dict.delete('A')
     const copy = (copier.copy(dict) as PdfDict).set('P', page)
+    if (tag) copy.set('StructParent', tag)
     if (!(annot instanceof Ref)) return copy
     copier.write(annot, copy)
     return copier.reserve(annot)

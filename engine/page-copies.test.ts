@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { OPS } from './ops'
+import { toText } from './pdf-syntax'
 import { openHost } from './testing'
 
 const host = await openHost()
@@ -98,6 +99,43 @@ test('pages come into protected documents readable, and out of them unprotected'
   host.open('b', await makePdf([{}]))
   OPS.importPages(host, 'b', bytes, 0, [2], 'user')
   assert.deepEqual(seen(host.save('b')).fields, ['Person.Name=Ann'])
+})
+
+/** Two pages, each with a picture that the structure tree describes. */
+function tagged(...descriptions: string[]): Promise<Uint8Array> {
+  return makePdf([{}, {}], doc => {
+    const { context, catalog } = doc
+    const pages = doc.getPages()
+    for (const [i, { node }] of pages.entries())
+      node.set(PDFName.of('StructParents'), context.obj(i))
+    catalog.set(PDFName.of('MarkInfo'), context.obj({ Marked: true }))
+    const [root, whole] = [context.nextRef(), context.nextRef()]
+    const pictures = descriptions.map((text, i) => {
+      const [S, Alt, Pg] = ['Figure', PDFString.of(text), pages[i].ref]
+      return context.register(context.obj({ S, Alt, Pg, P: whole, K: 0 }))
+    })
+    context.assign(whole, context.obj({ S: 'Document', P: root, K: pictures }))
+    const ParentTree = { Nums: pictures.flatMap((picture, i) => [i, [picture]]) as never }
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: whole, ParentTree }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
+  })
+}
+
+test('what the structure tree says goes with the pages', async () => {
+  host.open('a', await tagged('A cat', 'A dog'))
+  const described = (id: string, bytes: Uint8Array) =>
+    host
+      .open(id, bytes)
+      .pages.map((_, page) => OPS.structTree(host, id, page)[0]?.children[0]?.alt ?? null)
+  assert.deepEqual(described('b', OPS.extractPages(host, 'a', [1])), ['A dog'])
+  OPS.importPages(host, 'a', await tagged('A cow', 'A pig'), 1, [1])
+  OPS.duplicatePages(host, 'a', [2])
+  const changed = host.save('a')
+  assert.deepEqual(described('b', changed), ['A cat', 'A pig', 'A dog', 'A dog'])
+  OPS.deletePages(host, 'a', [0])
+  const bytes = host.save('a')
+  assert.deepEqual(described('b', bytes), ['A pig', 'A dog', 'A dog'])
+  assert.ok(!toText(bytes).includes('A cat'))
 })
 
 test('deleted pages take their fields with them', async () => {

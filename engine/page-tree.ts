@@ -75,6 +75,10 @@ function treeOf(file: EditedFile): Ref {
   throw new Error('Vellumora could not find the pages of the document.')
 }
 
+export function hasPages(file: EditedFile): boolean {
+  return file.list(file.dict(treeOf(file)).get('Kids')).length > 0
+}
+
 /** Makes these the document's pages, in this order. */
 export function setPages(file: EditedFile, pages: Ref[]): void {
   const tree = treeOf(file)

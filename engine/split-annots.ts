@@ -43,7 +43,7 @@ export function splitAnnots(
     for (const part of others) {
       copier.startRun()
       const copy = new Map(readable.dict(annot))
-      for (const key of ['P', 'Popup', 'StructParent']) copy.delete(key)
+      for (const key of ['P', 'Popup']) copy.delete(key)
       lists[part].push(file.add(copier.copy(copy)))
       copier.finishRun()
     }

@@ -1,0 +1,45 @@
+// What the structure tree says about pages that are deleted goes with them.
+import type { EditedFile } from './edited-file'
+import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { TagTree } from './tag-tree'
+
+export function removeTags(file: EditedFile, pages: Ref[]): void {
+  const tree = new TagTree(file)
+  const gone = new Set(pages.map(({ num }) => num))
+  let concerned = new Map<number, Ref>()
+  const note = (element: PdfValue | undefined) => {
+    if (element instanceof Ref) concerned.set(element.num, element)
+  }
+  for (const page of pages) {
+    const dict = file.dict(page)
+    tree.elementsOf(dict).forEach(note)
+    for (const annot of file.list(dict.get('Annots'))) {
+      if (annot instanceof Ref) gone.add(annot.num)
+      tree.elementsOf(file.dict(annot)).forEach(note)
+    }
+  }
+  const isContentLeft = (kid: PdfValue, element: PdfDict) => {
+    const { page, annot } = tree.contentOf(kid, element) ?? {}
+    return ![page, annot].some(ref => ref && gone.has(ref.num))
+  }
+  // First the elements with content on these pages, then those around elements that are empty now.
+  for (let isFirst = true; concerned.size; isFirst = false) {
+    const elements = [...concerned.values()]
+    concerned = new Map()
+    for (const element of elements) {
+      const dict = file.dict(element)
+      const kids = tree
+        .kidsOf(dict)
+        .filter(kid => !(kid instanceof Ref && gone.has(kid.num)))
+        .filter(kid => !isFirst || isContentLeft(kid, dict))
+      const isRoot = !dict.has('P')
+      if (isRoot || !kids.every(kid => tree.isEmpty(kid)))
+        file.set(element.num, new Map(dict).set('K', kids))
+      else if (!gone.has(element.num)) {
+        gone.add(element.num)
+        note(dict.get('P'))
+        file.set(element.num, 'null')
+      }
+    }
+  }
+}

@@ -1,0 +1,78 @@
+// The structure tree of a tagged document as its file has it: elements, and what on the pages they hold.
+import type { EditedFile } from './edited-file'
+import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+
+/** Something on a page that belongs to an element: marked content, or an annotation. */
+export interface Content {
+  page?: Ref
+  annot?: Ref
+}
+
+export class TagTree {
+  readonly ref: PdfValue | undefined
+  readonly root: PdfDict
+  private numbers?: Map<number, PdfValue>
+
+  constructor(private readonly file: EditedFile) {
+    this.ref = file.dict(file.trailer.get('Root')).get('StructTreeRoot')
+    this.root = file.dict(this.ref)
+  }
+
+  /** The elements that a page's content belongs to, or the one of an annotation. */
+  elementsOf(owner: PdfDict): PdfValue[] {
+    const number = owner.get('StructParents') ?? owner.get('StructParent')
+    if (number === undefined || !this.root.size) return []
+    this.numbers ??= this.readNumbers()
+    const entry = this.numbers.get(Number(this.file.resolve(number)))
+    if (entry === undefined) return []
+    const list = this.file.resolve(entry)
+    return Array.isArray(list) ? list : [entry]
+  }
+
+  kidsOf(element: PdfDict): PdfValue[] {
+    const kids = element.get('K')
+    if (kids === undefined) return []
+    const list = this.file.resolve(kids)
+    return Array.isArray(list) ? list : [kids]
+  }
+
+  /** Whether a kid is an element that holds nothing, such as a cell that was left blank. */
+  isEmpty(kid: PdfValue, depth = 0): boolean {
+    const element = this.file.dict(kid)
+    if (!element.has('S') || depth > 20) return false
+    return this.kidsOf(element).every(inner => this.isEmpty(inner, depth + 1))
+  }
+
+  /** What a kid stands for on the pages; null when it is an element. */
+  contentOf(kid: PdfValue, element: PdfDict): Content | null {
+    const found = this.file.resolve(kid)
+    const dict = found instanceof Map ? found : new Map<string, PdfValue>()
+    const page = dict.get('Pg') ?? element.get('Pg')
+    const annot = dict.get('Obj')
+    if (dict.size && !dict.has('MCID') && !annot) return null
+    return {
+      ...(page instanceof Ref && { page }),
+      ...(annot instanceof Ref && { annot })
+    }
+  }
+
+  private readNumbers(): Map<number, PdfValue> {
+    const numbers = new Map<number, PdfValue>()
+    const visit = (node: PdfValue | undefined, depth: number) => {
+      const dict = this.file.dict(node)
+      const list = this.file.list(dict.get('Nums'))
+      for (let i = 0; i + 1 < list.length; i += 2)
+        numbers.set(Number(this.file.resolve(list[i])), list[i + 1])
+      if (depth < 20) for (const kid of this.file.list(dict.get('Kids'))) visit(kid, depth + 1)
+    }
+    visit(this.root.get('ParentTree'), 0)
+    return numbers
+  }
+
+  /** A number that no page and no annotation has yet. */
+  nextNumber(): number {
+    this.numbers ??= this.readNumbers()
+    const stated = Number(this.file.resolve(this.root.get('ParentTreeNextKey'))) || 0
+    return Array.from(this.numbers.keys()).reduce((next, used) => Math.max(next, used + 1), stated)
+  }
+}
