@@ -8,8 +8,8 @@ import { extractText, pageText, search, textRange, textRects, webLinks } from '.
 type Bytes = Uint8Array | ArrayBuffer
 
 export const engineHostOps = {
-  open: (host: EngineHost, id: string, bytes: Bytes, password?: string) =>
-    host.open(id, bytes, password),
+  open: (host: EngineHost, id: string, bytes: Bytes, password?: string, firstPages?: number) =>
+    host.open(id, bytes, password, firstPages),
   close: (host: EngineHost, id: string) => host.close(id),
   info: (host: EngineHost, id: string) => host.info(id),
   save: (host: EngineHost, id: string, options?: SaveOptions) => host.save(id, options),

@@ -30,6 +30,21 @@ test('a document tells its pages as they are displayed', async () => {
   assert.deepEqual(host.toDev('doc', 2, 0, 100), [0, 0])
 })
 
+test('the first pages of a long document are known before the others', async () => {
+  const file = await makePdf([300, 400, 500].map(height => ({ size: [200, height] })))
+  const { pages, pageCount } = host.open('doc', file, '', 1)
+  assert.deepEqual([pages.length, pageCount], [1, 3])
+  assert.deepEqual(host.toDev('doc', 2, 0, 0), [0, 500])
+  assert.deepEqual(
+    host.info('doc').pages.map(({ h, label }) => [h, label]),
+    [
+      [300, '1'],
+      [400, '2'],
+      [500, '3']
+    ]
+  )
+})
+
 for (const rot of [0, 1, 2, 3])
   test(`points find their way to the page and back, turned by ${rot} quarters`, () => {
     const g = { w: 300, h: 500, rot, ox: 20, oy: -10 }

@@ -13,7 +13,7 @@ import {
   type PageContext,
   settled
 } from './layer'
-import { type PageReading, readPages } from './page-reading'
+import { noPages, type PageReading, readPages } from './page-reading'
 import { startPdfium } from './pdfium'
 import { isReadable } from './saved-file'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
@@ -65,6 +65,7 @@ interface LoadedFile {
   docPtr: number
   size: number
   pw: string
+  count: number
   read: PageReading
 }
 
@@ -131,27 +132,42 @@ export class EngineHost {
 
   /** Whatever reads or changes a document's content comes through here. */
   st(id: string): DocState {
-    const state = this.peek(id)
+    this.use(id)
+    return this.peek(id)
+  }
+
+  private use(id: string): void {
+    const state = this.find(id)
     if (!this.readers) {
       state.current = undefined
       this.closeForm(state)
     }
-    if (!state.settle) return state
     const { settle } = state
     state.settle = undefined
-    settle()
-    return this.peek(id)
+    settle?.()
   }
 
   /** The state alone: added content may still wait to be put in its place. */
   peek(id: string): DocState {
+    const state = this.find(id)
+    const { obj, pages, geo } = state
+    if (pages.length < obj.pageCount) {
+      const { docPtr } = this.e.cache.getContext(id)!
+      readPages(this.m, this.mem, docPtr, { records: obj.pages, pages, geo }, obj.pageCount)
+    }
+    return state
+  }
+
+  /** The state of a document of which maybe only the first pages were read. */
+  private find(id: string): DocState {
     const state = this.docs.get(id)
     if (!state) throw new Error('This document is not open.')
     return state
   }
 
   ctx(id: string): DocContext {
-    const ctx = this.e.cache.getContext(this.st(id).id)
+    this.use(id)
+    const ctx = this.e.cache.getContext(id)
     if (!ctx) throw new Error('This document is not open.')
     return ctx
   }
@@ -165,25 +181,35 @@ export class EngineHost {
   }
 
   page(id: string, page: number): PdfPageObject {
-    const record = this.peek(id).obj.pages[page]
+    const record = this.find(id).obj.pages[page] ?? this.peek(id).obj.pages[page]
     if (!record) throw new Error(`There is no page ${page + 1}.`)
     return record
   }
 
   geo(id: string, page: number): PageGeometry {
     this.page(id, page)
-    return this.peek(id).geo[page]
+    return this.find(id).geo[page]
   }
 
   // Opening and closing
 
-  open(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
-    this.adopt(id, this.load(bytes, password))
-    return this.info(id)
+  /** The answer tells of `firstPages` at most; the others are read when something needs them. */
+  open(
+    id: string,
+    bytes: Uint8Array | ArrayBuffer,
+    password = '',
+    firstPages = Number.POSITIVE_INFINITY
+  ): DocInfo {
+    return this.describe(this.adopt(id, this.load(bytes, password, noPages(), firstPages)))
   }
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
-  private load(content: Uint8Array | ArrayBuffer, pw: string, known?: PageReading): LoadedFile {
+  private load(
+    content: Uint8Array | ArrayBuffer,
+    pw: string,
+    read = noPages(),
+    firstPages = Number.POSITIVE_INFINITY
+  ): LoadedFile {
     const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
     const size = bytes.length
     const filePtr = this.e.memoryManager.malloc(Math.max(1, size))
@@ -192,9 +218,10 @@ export class EngineHost {
       this.mem.write(filePtr, bytes)
       docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
       if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
-      const read = known ?? readPages(this.m, this.mem, docPtr)
-      if (!read.pages.length) throw openingError(BAD_FORMAT, pw)
-      return { filePtr, docPtr, size, pw, read }
+      const count = this.m.FPDF_GetPageCount(docPtr)
+      if (count <= 0) throw openingError(BAD_FORMAT, pw)
+      readPages(this.m, this.mem, docPtr, read, Math.min(count, firstPages))
+      return { filePtr, docPtr, size, pw, count, read }
     } catch (error) {
       if (docPtr) this.m.FPDF_CloseDocument(docPtr)
       this.e.memoryManager.free(filePtr)
@@ -210,7 +237,7 @@ export class EngineHost {
       id,
       obj: {
         id,
-        pageCount: file.read.records.length,
+        pageCount: file.count,
         pages: file.read.records,
         isEncrypted: !!this.m.EPDF_IsEncrypted(file.docPtr),
         isOwnerUnlocked: !!this.m.EPDF_IsOwnerUnlocked(file.docPtr),
@@ -304,20 +331,26 @@ export class EngineHost {
     this.releaseHeld(state)
     const ctx = this.ctx(id)
     ctx.pageCache.forceReleaseAll()
-    const { records, pages, geo } = readPages(this.m, this.mem, ctx.docPtr)
-    Object.assign(state.obj, { pages: records, pageCount: records.length })
-    Object.assign(state, { pages, geo })
+    const pageCount = this.m.FPDF_GetPageCount(ctx.docPtr)
+    const read = noPages()
+    readPages(this.m, this.mem, ctx.docPtr, read, pageCount)
+    Object.assign(state.obj, { pages: read.records, pageCount })
+    Object.assign(state, { pages: read.pages, geo: read.geo })
   }
 
   // Information
 
   info(id: string): DocInfo {
+    return this.describe(this.st(id))
+  }
+
+  private describe(state: DocState): DocInfo {
     const { m, mem } = this
-    const state = this.st(id)
+    const { id } = state
     const docPtr = this.docPtr(id)
     return {
       id,
-      pageCount: state.pages.length,
+      pageCount: state.obj.pageCount,
       pages: state.pages,
       encrypted: !!m.EPDF_IsEncrypted(docPtr),
       ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),

@@ -1,4 +1,4 @@
-// What is known of every page when a document opens, read by index: no page is parsed for it.
+// What is known of a document's pages without parsing them, read by index.
 import type { PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { EngineHeap } from './heap'
@@ -11,15 +11,22 @@ export interface PageReading {
   geo: PageGeometry[]
 }
 
+export const noPages = (): PageReading => ({ records: [], pages: [], geo: [] })
+
 /** US Letter, which PDFium takes for pages that don't state their size. */
 const DEFAULT_BOX: PageBox = { left: 0, top: 792, right: 612, bottom: 0 }
 
 /** Room for a page label; longer ones are read again. */
 const LABEL_BYTES = 64
 
-export function readPages(m: WrappedPdfiumModule, mem: EngineHeap, docPtr: number): PageReading {
-  const reading: PageReading = { records: [], pages: [], geo: [] }
-  const count = m.FPDF_GetPageCount(docPtr)
+/** Reads the pages that follow those of `reading`, up to `end`. */
+export function readPages(
+  m: WrappedPdfiumModule,
+  mem: EngineHeap,
+  docPtr: number,
+  reading: PageReading,
+  end: number
+): void {
   mem.with(LABEL_BYTES, ptr => {
     const box = (index: number, kind: number): PageBox | undefined => {
       if (!m.EPDF_GetPageBoxByIndex(docPtr, index, kind, ptr)) return undefined
@@ -39,7 +46,7 @@ export function readPages(m: WrappedPdfiumModule, mem: EngineHeap, docPtr: numbe
       if (size <= 2) return String(index + 1)
       return size > LABEL_BYTES ? mem.readUtf16(read) : m.pdfium.UTF16ToString(ptr)
     }
-    for (let index = 0; index < count; index++) {
+    for (let index = reading.pages.length; index < end; index++) {
       const mediaBox = box(index, 0)
       const cropBox = box(index, 1)
       const shown = shownBox(mediaBox, cropBox)
@@ -69,7 +76,6 @@ export function readPages(m: WrappedPdfiumModule, mem: EngineHeap, docPtr: numbe
       })
     }
   })
-  return reading
 }
 
 /** The part of the page that is shown: a crop box may reach past the media box. */

@@ -88,6 +88,7 @@ export interface DocMetadata {
 export interface DocInfo {
   id: string
   pageCount: number
+  /** All pages, unless `open` was asked for the first ones. */
   pages: PageInfo[]
   encrypted: boolean
   ownerUnlocked: boolean

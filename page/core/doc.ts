@@ -165,6 +165,8 @@ export class Doc extends DocChanges {
   readonly #texts = new PageReads<LinedText>()
   readonly #links = new PageReads<PageLink[]>()
   #dirty = false
+  /** The page list that holds guesses. */
+  #guessed: PageInfo[] | null = null
 
   get pages(): PageInfo[] {
     return this.info?.pages ?? []
@@ -188,16 +190,42 @@ export class Doc extends DocChanges {
     for (const listener of this.listeners) listener()
   }
 
-  /** Fails with an `EngineError`: code "password" or "format" when that is why. */
-  async open(bytes: Uint8Array, password = ''): Promise<DocInfo> {
+  /**
+   * Fails with an `EngineError`: code "password" or "format" when that is why. With `firstPages`, a long
+   * document shows sooner: the pages behind them are taken for alike until `readPages`.
+   */
+  async open(bytes: Uint8Array, password = '', firstPages?: number): Promise<DocInfo> {
     await this.engine.ready
     const moved = bytes.slice()
-    const info = await this.engine.callT('open', [moved.buffer], this.id, moved, password)
+    const info = await this.engine.callT(
+      'open',
+      [moved.buffer],
+      this.id,
+      moved,
+      password,
+      firstPages
+    )
     this.setInfo(info)
+    const { pages, pageCount } = info
+    this.#guessed = pages.length < pageCount ? pages : null
+    while (pages.length < pageCount)
+      pages.push({ ...pages.at(-1)!, label: String(pages.length + 1) })
     this.bytes = this.keepBytes(bytes) ? bytes : null
     this.password = password
     this.incremental = info.signatureCount > 0
     return info
+  }
+
+  /** Whether `open` has left out pages that nothing has told of since. */
+  get unread(): boolean {
+    return this.info !== null && this.info.pages === this.#guessed
+  }
+
+  async readPages(): Promise<void> {
+    const { pages } = await this.engine.call('info', this.id)
+    if (!this.unread) return
+    this.setInfo({ ...this.info!, pages })
+    this.touch()
   }
 
   setInfo(info: DocInfo): void {

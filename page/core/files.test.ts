@@ -62,6 +62,24 @@ test('a file opens once, whatever the case of its name', async () => {
   assert.notEqual(await open('/docs/A.pdf'), a)
 })
 
+test('a long document shows before all of its pages are read', async () => {
+  const sizes = Array.from({ length: 150 }, (_, i): [number, number] => [100, 200 + i])
+  host.files.set('/docs/long.pdf', await makePdf(sizes.map(size => ({ size }))))
+  const { postMessage } = LocalWorker.prototype
+  let guessed: number | undefined
+  LocalWorker.prototype.postMessage = function (...args) {
+    if (args[0].op === 'info') guessed = app.doc?.pages.at(-1)?.h
+    postMessage.apply(this, args)
+  }
+  const doc = await app.openPath('/docs/long.pdf')
+  LocalWorker.prototype.postMessage = postMessage
+  assert.equal(guessed, 299)
+  assert.deepEqual(
+    doc?.pages.map(({ w, h }) => [w, h]),
+    sizes
+  )
+})
+
 test('a file that is no PDF is refused with a sentence', async () => {
   host.files.set('/docs/junk.pdf', new TextEncoder().encode('no pages here'))
   assert.equal(await app.openPath('/docs/junk.pdf'), null)

@@ -27,6 +27,8 @@ const THUMBNAIL_AFTER_MS = 1500
 const NEXT_ENGINE_AFTER_MS = 1000
 /** Closing waits this long for a change or save that is under way. */
 const CLOSE_WAIT_MS = 3000
+/** Pages that are read before a document shows. */
+const FIRST_PAGES = 100
 
 /** All eight permissions of a protected file. */
 const ALL_PERMS = 3900
@@ -100,13 +102,30 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
   }
   doc.setFile(path)
   applyDefaultView(doc)
-  if (!app.cli) void drawEarly(doc)
+  const drawn = app.cli ? null : drawEarly(doc)
   app.attach(doc)
   const pane = PANE_OF_MODE[doc.info!.pageMode]
   if (pane) app.ui.leftPane = pane
   // Starting an engine takes longer than opening most files, so the next document finds one ready.
   if (!app.cli) setTimeout(warmEngine, NEXT_ENGINE_AFTER_MS)
   if (path && !app.cli) await addToRecent(doc)
+  if (!doc.unread) return doc
+  await drawn
+  return readRest(doc)
+}
+
+/** Reads what a long document was shown without. Null when its damage shows only now. */
+async function readRest(doc: Doc): Promise<Doc | null> {
+  try {
+    await doc.readPages()
+  } catch (failure) {
+    // A document that was closed meanwhile needs none, and one whose engine stopped is opened anew.
+    if (!doc.closed && !doc.engine.dead) {
+      await app.closeDoc(doc, false)
+      app.error(failure, `Vellumora could not open ${doc.name}.`)
+      return null
+    }
+  }
   return doc
 }
 
@@ -123,7 +142,7 @@ async function openHere(doc: Doc, bytes: Uint8Array, password: string): Promise<
   for (let typed: string | null = password; typed !== null; ) {
     const tried: string = typed
     try {
-      await app.working(`Opening ${doc.name}`, () => doc.open(plain, tried))
+      await app.working(`Opening ${doc.name}`, () => doc.open(plain, tried, FIRST_PAGES))
       if (lock) keepLock(doc, lock)
       return true
     } catch (failure) {
