@@ -6,7 +6,8 @@ import {
   removeAllAttachments,
   removeAttachment
 } from './attachments'
-import { bookmarks, setBookmarks } from './bookmarks'
+import { setBookmarks } from './bookmark-writing'
+import { bookmarks } from './bookmarks'
 import { setMetadata } from './metadata'
 import { namedDests } from './named-places'
 import { decrypt, encrypt, unlockOwner } from './protection'

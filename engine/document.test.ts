@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { OPS } from './ops'
+import { toText } from './pdf-syntax'
 import { openHost } from './testing'
 import type { BookmarkNode } from './types'
 
@@ -36,7 +37,12 @@ const TREE: BookmarkNode[] = [
   },
   {
     title: 'Web',
-    target: { type: 'action', action: { type: 3, uri: 'https://example.org/' } },
+    target: { type: 'action', action: { type: 3, uri: 'https://example.org/ü' } },
+    children: []
+  },
+  {
+    title: 'File',
+    target: { type: 'action', action: { type: 4, path: 'Größe.pdf' } },
     children: []
   }
 ]
@@ -52,6 +58,45 @@ test('bookmarks are written as they are read', async () => {
   OPS.setBookmarks(host, 'a', [])
   reopen()
   assert.deepEqual(OPS.bookmarks(host, 'a'), [])
+})
+
+test('other bookmarks stay as they are when one changes', async () => {
+  const file = await makePdf([{}, {}], ({ context, catalog }) => {
+    const [outline, first, second, inner] = Array.from({ length: 4 }, () => context.nextRef())
+    const remote = { S: 'GoToR', F: PDFString.of('other.pdf'), D: [0, 'Fit'] }
+    const common = { Title: PDFString.of('Remote'), A: remote, C: [1, 0, 0], F: 2, Parent: outline }
+    context.assign(first, context.obj({ ...common, Next: second }))
+    const parts = { First: inner, Last: inner, Count: -1 }
+    const gone = { Dest: [catalog.Pages().Kids().get(0), 'Fit'] }
+    context.assign(
+      second,
+      context.obj({ Title: PDFString.of('Gone'), Parent: outline, Prev: first, ...parts, ...gone })
+    )
+    context.assign(inner, context.obj({ Title: PDFString.of('Inner'), Parent: second }))
+    context.assign(outline, context.obj({ First: first, Last: second, Count: 2 }))
+    catalog.set(PDFName.of('Outlines'), outline)
+  })
+  host.open('a', file)
+  OPS.deletePages(host, 'a', [0])
+  const [remote, gone] = OPS.bookmarks(host, 'a')
+  const added: BookmarkNode = {
+    title: 'New',
+    target: { type: 'destination', destination: { pageIndex: 0, zoom: { mode: 2 }, view: [] } }
+  } as const
+  OPS.setBookmarks(host, 'a', [{ ...gone, title: 'Renamed' }, added, remote])
+  reopen()
+  assert.deepEqual(
+    OPS.bookmarks(host, 'a').map(({ title, children }) => [title, children?.length]),
+    [
+      ['Renamed', 1],
+      ['New', 0],
+      ['Remote', 0]
+    ]
+  )
+  const text = toText(host.save('a'))
+  assert.match(text, /GoToR/)
+  assert.match(text, /\/C ?\[ ?1 0 0 ?\]/)
+  assert.match(text, /\/Count -1/)
 })
 
 test('bookmarks follow their pages', async () => {
