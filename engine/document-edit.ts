@@ -16,16 +16,26 @@ export function editDocument<T>(
   change: (file: EditedFile, readable: () => EditedFile) => T
 ): T {
   const file = new SavedFile(host.written(id))
-  const encrypted = file.trailer.has('Encrypt')
+  if (!file.trailer.has('Encrypt')) {
+    const edited = new EditedFile(host, file)
+    const result = change(edited, () => edited)
+    if (edited.changed.size) host.reload(id, edited.finish())
+    return result
+  }
+  const { docPtr } = host.e.cache.getContext(id)!
   // Objects that stand in streams together can't be read once they are encrypted.
-  const edited = new EditedFile(host, encrypted ? new SavedFile(wholeFile(host, id)) : file)
-  let plain = encrypted ? undefined : edited
+  const whole = host.write(docPtr)
+  const edited = new EditedFile(host, new SavedFile(whole))
+  let plain: EditedFile | undefined
   const result = change(edited, () => {
     plain ??= new EditedFile(host, readableFile(host, id))
     return plain
   })
-  if (edited.changed.size)
-    host.reload(id, file.with(encrypted ? encryptNew(host, id, edited) : edited.changed))
+  if (!edited.changed.size) return result
+  const changed = encryptNew(host, whole, host.peek(id).pw, edited)
+  // What was signed stays in front.
+  const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
+  host.reload(id, front.with(changed))
   return result
 }
 
@@ -51,10 +61,6 @@ export function changeCatalog(
   write(file.trailer.get('Root'), path)
 }
 
-function wholeFile(host: EngineHost, id: string): Uint8Array<ArrayBuffer> {
-  return host.write(host.e.cache.getContext(id)!.docPtr)
-}
-
 /** PDFium's flag for writing a file without its encryption. */
 const NO_SECURITY = 3
 
@@ -68,12 +74,13 @@ export function readableFile(host: EngineHost, id: string): SavedFile {
 /** The changed objects; PDFium encrypts the new ones while it copies them into the document. */
 function encryptNew(
   host: EngineHost,
-  id: string,
+  document: Uint8Array,
+  password: string,
   { changed, size }: EditedFile
 ): Map<number, SavedObject> {
   const secret = [...changed].filter(([num, object]) => num >= size && hasSecrets(object))
   if (!secret.length) return changed
-  const { docPtr, close } = tempDoc(host, wholeFile(host, id), host.peek(id).pw)
+  const { docPtr, close } = tempDoc(host, document, password)
   const carrier = tempDoc(host, carrierOf(secret.map(([, object]) => object)))
   try {
     if (

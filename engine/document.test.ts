@@ -165,6 +165,25 @@ test('a password protects the saved file, and only its owner takes it off', asyn
   assert.equal(host.info('a').encrypted, false)
 })
 
+test('the owner stays the owner while the document changes', async () => {
+  host.open('a', await makePdf([{ text: ['Secret'] }, {}]))
+  OPS.encrypt(host, 'a', 'open', 'open\0 4711', 0)
+  OPS.setBookmarks(host, 'a', TREE)
+  OPS.rotatePages(host, 'a', [0], 1)
+  const bytes = host.save('a')
+  assert.equal(host.open('b', bytes, 'open').ownerUnlocked, false)
+  assert.deepEqual(OPS.bookmarks(host, 'b'), TREE)
+  assert.match(OPS.extractText(host, 'b', [0])[0], /Secret/)
+  OPS.decrypt(host, 'a')
+  reopen()
+  host.open('a', bytes, 'open')
+  OPS.unlockOwner(host, 'a', 'open 4711')
+  OPS.rotatePages(host, 'a', [0], 1)
+  OPS.decrypt(host, 'a')
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+})
+
 test('a change of password can be undone', async () => {
   host.open('a', await makePdf([{}]))
   OPS.encrypt(host, 'a', '', 'first', -1)

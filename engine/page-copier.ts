@@ -110,6 +110,13 @@ class PageCopier {
     const copy: PdfDict = new Map()
     for (const [key, value] of [...this.inherited(dict), ...dict])
       if (!TIES.has(key)) copy.set(key, this.copier.copy(value, true))
+    // A damaged file may have lost parts of a page.
+    const contents = copy.get('Contents')
+    if (Array.isArray(contents))
+      copy.set(
+        'Contents',
+        contents.filter(part => part instanceof Ref)
+      )
     if (annots.length) copy.set('Annots', annots)
     if (tags) copy.set('StructParents', tags)
     return this.complete(copy)

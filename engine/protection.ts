@@ -1,7 +1,7 @@
 // Passwords and permissions of the document. They reach the file when it is saved next.
 import type { EngineHost } from './host'
 
-/** Replaces whatever protection the document has. */
+/** Replaces whatever protection the document has. Without an owner's password, nobody is the owner. */
 export function encrypt(
   host: EngineHost,
   id: string,
@@ -10,9 +10,13 @@ export function encrypt(
   permissions: number
 ): true {
   mustOwn(host, id)
-  if (!host.m.EPDF_SetEncryption(host.docPtr(id), userPassword, ownerPassword, permissions))
+  // PDFium would read a password only up to such a character, which can't be typed anyway.
+  const [user, stated] = [userPassword, ownerPassword].map(text => text.replaceAll('\0', ''))
+  const owner = stated || (user && crypto.randomUUID())
+  if (!owner || !host.m.EPDF_SetEncryption(host.docPtr(id), user, owner, permissions))
     throw new Error('Vellumora could not protect the document with that password.')
-  host.st(id).pw = userPassword || ownerPassword
+  // Whoever protects the document stays its owner for as long as it is open.
+  host.st(id).pw = owner
   return true
 }
 
@@ -33,9 +37,12 @@ function mustOwn(host: EngineHost, id: string): void {
     )
 }
 
-/** Whether this is the owner's password; the document is open with the owner's rights then. */
+/** Whether this is the owner's password; the document is open with the owner's rights from then on. */
 export function unlockOwner(host: EngineHost, id: string, ownerPassword: string): boolean {
   const unlocked = !!host.m.EPDF_UnlockOwnerPermissions(host.docPtr(id), ownerPassword)
-  if (unlocked) host.doc(id).isOwnerUnlocked = true
+  if (unlocked) {
+    host.doc(id).isOwnerUnlocked = true
+    host.st(id).pw = ownerPassword
+  }
   return unlocked
 }
