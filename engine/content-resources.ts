@@ -18,6 +18,10 @@ export class ContentResources {
     )
   }
 
+  get all(): PdfDict {
+    return this.kinds
+  }
+
   kind(kind: string): PdfDict {
     return this.file.dict(this.kinds.get(kind))
   }

@@ -1,6 +1,7 @@
 // A saved file whose objects are being changed: its objects as they are now, with their data decoded.
 import { unzlibSync, zlibSync } from 'fflate'
 import type { EngineHost } from './host'
+import { IDENTITY, type Matrix } from './matrix'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { type SavedFile, type SavedObject, writeObjects } from './saved-file'
 import { tempDoc } from './temp-doc'
@@ -53,6 +54,12 @@ export class EditedFile {
 
   numbers(value: PdfValue | undefined): number[] {
     return this.list(value).map(item => Number(this.resolve(item)) || 0)
+  }
+
+  /** A matrix; the one that changes nothing when there is none. */
+  matrix(value: PdfValue | undefined): Matrix {
+    const numbers = this.numbers(value)
+    return numbers.length === 6 ? (numbers as Matrix) : IDENTITY
   }
 
   stream(value: PdfValue | undefined): SavedObject | null {

@@ -9,6 +9,7 @@ import {
   leftOf,
   meet,
   type Polygon,
+  rectangle,
   type Spot
 } from './polygons'
 
@@ -20,6 +21,8 @@ export interface Line {
   pieces: Piece[]
   /** Whether it is drawn back to where it began. */
   closed: boolean
+  /** How much of the whole line came before it, which tells where its dashes begin. */
+  before?: number
 }
 
 /** How often a curve is halved to find where it enters an area. */
@@ -27,6 +30,8 @@ const HALVINGS = 10
 
 /** Boxes that are so much thinner than an area are lines. */
 const THIN = 0.25
+/** A box isn't touched by an area that reaches into it with no more than this part of its side. */
+const GRAZED = 0.005
 
 interface Cut {
   from: Spot
@@ -40,8 +45,8 @@ export function cutOutlines(lines: Line[], areas: Polygon[]): Line[] {
 }
 
 /** Drawn lines without what lies in these areas; the same list when nothing does. */
-export function cutStrokes(lines: Line[], areas: Polygon[]): Line[] {
-  return cutAll(lines, areas, cutStroke)
+export function cutStrokes(lines: Line[], areas: Polygon[], dashed = false): Line[] {
+  return cutAll(lines, areas, (line, area) => cutStroke(line, area, dashed))
 }
 
 function cutAll(
@@ -87,7 +92,11 @@ function cutBox(line: Line, area: Polygon): Line[] | null {
   const rest: Bounds[] = []
   if (across === 1) rest.push({ ...inner, right: outer.left }, { ...inner, left: outer.right })
   else if (along === 1) rest.push({ ...inner, top: outer.bottom }, { ...inner, bottom: outer.top })
-  else return null
+  else {
+    // Without its corners, the area hides nothing but the middle of a straight side.
+    const hidesCorner = rectangle(inner).some(corner => isInside(area, corner))
+    return hidesCorner ? null : [line]
+  }
   return rest
     .filter(({ left, bottom, right, top }) => left < right && bottom < top)
     .map(({ left, bottom, right, top }) => {
@@ -105,7 +114,9 @@ function cutBox(line: Line, area: Polygon): Line[] | null {
 
 /** The part of a side that an area covers; of a thin one, all or nothing. */
 function coverage(from: number, to: number, areaFrom: number, areaTo: number): number {
-  const part = (Math.min(to, areaTo) - Math.max(from, areaFrom)) / (to - from)
+  const covered = Math.min(to, areaTo) - Math.max(from, areaFrom)
+  const part = covered / (to - from)
+  if (part < 1 && covered < (areaTo - areaFrom) * GRAZED) return 0
   return to - from < (areaTo - areaFrom) * THIN ? Math.round(part) : part
 }
 
@@ -127,14 +138,27 @@ function sidesOf(spots: Spot[]): Bounds | null {
 }
 
 /** What is left of a drawn line. The same line when it doesn't touch the area. */
-function cutStroke(line: Line, area: Polygon): Line[] {
+function cutStroke(line: Line, area: Polygon, dashed: boolean): Line[] {
   const cuts = cutLine(line, area)
   if (!cuts) return [line]
-  return runsOutside(cuts, line.closed).map(run => ({
+  // Where a line comes back to its beginning, it goes on; dashes begin anew.
+  return runsOutside(cuts, line.closed && !dashed).map(run => ({
     from: run[0].from,
     pieces: run.map(({ piece }) => piece),
-    closed: false
+    closed: false,
+    before: (line.before ?? 0) + lengthOf(cuts.slice(0, cuts.indexOf(run[0])))
   }))
+}
+
+/** About how long these pieces are; curves are taken as the lines between their spots. */
+function lengthOf(cuts: Cut[]): number {
+  return cuts.reduce((sum, { from, piece }) => {
+    const spots = [from, ...piece]
+    return spots.reduce((length, [x, y], i) => {
+      const [nextX, nextY] = spots[i + 1] ?? [x, y]
+      return length + Math.hypot(nextX - x, nextY - y)
+    }, sum)
+  }, 0)
 }
 
 const endOf = (run: Cut[]): Spot => run[run.length - 1].piece.at(-1)!

@@ -5,7 +5,7 @@ import type { EngineHost } from './host'
 import { type Jpeg, readJpeg, writeJpeg } from './jpeg'
 import { newJpeg, samplesOf, setSamples } from './jpeg-blocks'
 import { type PdfDict, type PdfValue, type Ref, toBytes } from './pdf-syntax'
-import type { Polygon } from './polygons'
+import { boundsOf, type Polygon } from './polygons'
 import type { SavedObject } from './saved-file'
 
 /** For each row, the samples to take out: from, to, from, to. */
@@ -68,9 +68,14 @@ function lastFilter(file: EditedFile, dict: PdfDict): string {
 
 /** Where areas cover the middle of samples, in a grid whose rows may reach below the picture. */
 function spansIn(areas: Polygon[], width: number, height: number, rows: number): Spans {
+  // Samples so large that most of them is seen beside the area have nothing to hide.
+  const wide = areas.filter(area => {
+    const { left, bottom, right, top } = boundsOf(area)
+    return (right - left) * width >= 0.5 && (top - bottom) * height >= 0.5
+  })
   return Array.from({ length: rows }, (_, row) => {
     const y = 1 - (Math.min(row, Math.ceil(height) - 1) + 0.5) / height
-    const spans = areas.flatMap((area): [number, number][] => {
+    const spans = wide.flatMap((area): [number, number][] => {
       const xs = area.flatMap(([ax, ay], i) => {
         const [bx, by] = area[(i + 1) % area.length]
         return ay <= y !== by <= y ? [ax + ((bx - ax) * (y - ay)) / (by - ay)] : []

@@ -101,6 +101,15 @@ export function meet(a: Bounds, b: Bounds): boolean {
   return a.left < b.right && b.left < a.right && a.bottom < b.top && b.bottom < a.top
 }
 
+export function contains(outer: Bounds, inner: Bounds): boolean {
+  return (
+    outer.left <= inner.left &&
+    outer.right >= inner.right &&
+    outer.bottom <= inner.bottom &&
+    outer.top >= inner.top
+  )
+}
+
 /** The corners of a rectangle, counter-clockwise. */
 export function rectangle({ left, bottom, right, top }: Bounds): Polygon {
   return [

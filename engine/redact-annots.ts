@@ -1,9 +1,10 @@
 // Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
 // would stand on the boxes.
 import type { EditedFile } from './edited-file'
+import type { Matrix } from './matrix'
 import { cutStrokes, type Line } from './path-cutting'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
-import { boundsOf, common, hull, isInside, type Polygon, type Spot } from './polygons'
+import { boundsOf, common, hull, isInside, mapped, type Polygon, type Spot } from './polygons'
 
 /** Text markups and links lie over words, piece by piece. */
 const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
@@ -20,22 +21,34 @@ const PART = 0.15
 const ALONG = 2
 const ACROSS = 6
 
+/** Annotations that show something on the page itself, and not just a sign for something else. */
+const VISIBLE = new Set([
+  ...['/FreeText', '/Square', '/Circle', '/Stamp', '/Caret', '/Widget'],
+  ...['/Highlight', '/Underline', '/Squiggly', '/StrikeOut'],
+  ...Object.keys(DRAWINGS)
+])
+/** Flags of annotations that aren't shown: invisible, hidden, not viewed. */
+const UNSEEN = 1 + 2 + 32
+
+export interface Removal {
+  /** The annotations that stay. */
+  left: PdfValue[]
+  /** The structure numbers of the others. */
+  tags: number[]
+  /** What these showed, as forms, with where they stand. */
+  drawings: { form: Ref; place: Matrix }[]
+}
+
 /**
- * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. Answers
- * the annotations that are left and the structure numbers of those that are gone.
+ * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. What they
+ * show may reach beyond the areas, so it becomes content of the page.
  */
-export function removeCovered(
-  file: EditedFile,
-  page: PdfDict,
-  areas: Polygon[]
-): { left: PdfValue[]; tags: number[] } {
+export function removeCovered(file: EditedFile, page: PdfDict, areas: Polygon[]): Removal {
   const annots = file.list(page.get('Annots'))
-  const gone = new Set(
-    annots.filter(annot => {
-      const dict = file.dict(annot)
-      return dict.get('Subtype') === '/Redact' || isUnder(file, dict, areas)
-    })
-  )
+  const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas))
+  const drawings = covered.flatMap(annot => drawingOf(file, file.dict(annot)) ?? [])
+  const marks = annots.filter(annot => file.dict(annot).get('Subtype') === '/Redact')
+  const gone = new Set([...covered, ...marks])
   const numbers = () => new Set(Array.from(gone, annot => (annot instanceof Ref ? annot.num : -1)))
   for (let size = 0; size < gone.size; ) {
     size = gone.size
@@ -53,15 +66,33 @@ export function removeCovered(
   removeFields(file, gone)
   // Something else may still refer to them, such as the structure tree.
   for (const annot of gone) if (annot instanceof Ref) file.set(annot.num, 'null')
-  return { left: annots.filter(annot => !gone.has(annot)), tags }
+  return { left: annots.filter(annot => !gone.has(annot)), tags, drawings }
 }
 
 const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
   value instanceof Ref && numbers.has(value.num)
 
+/** What an annotation shows; null when that is nothing. */
+function drawingOf(file: EditedFile, annot: PdfDict): Removal['drawings'][0] | null {
+  const isSeen = !(Number(file.resolve(annot.get('F'))) & UNSEEN)
+  if (!isSeen || !VISIBLE.has(String(annot.get('Subtype')))) return null
+  const normal = file.dict(annot.get('AP')).get('N')
+  // Buttons have a drawing for each state.
+  const state = String(file.resolve(annot.get('AS'))).slice(1)
+  const form = file.stream(normal) ? normal : file.dict(normal).get(state)
+  const dict = file.dict(form)
+  if (!(form instanceof Ref) || !file.stream(form)) return null
+  const turned = mapped(boxOf(file.numbers(dict.get('BBox'))), file.matrix(dict.get('Matrix')))
+  const [from, to] = [boundsOf(turned), boundsOf(boxOf(file.numbers(annot.get('Rect'))))]
+  const x = (to.right - to.left) / (from.right - from.left)
+  const y = (to.top - to.bottom) / (from.top - from.bottom)
+  const place: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
+  return place.every(Number.isFinite) ? { form, place } : null
+}
+
 function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
   const subtype = String(annot.get('Subtype'))
-  if (subtype === '/Popup') return false
+  if (subtype === '/Popup' || subtype === '/Redact') return false
   const rect = boxOf(file.numbers(annot.get('Rect')))
   const isEmpty = !file.list(annot.get('IC')).length
   if (subtype in DRAWINGS && (subtype !== '/Polygon' || isEmpty)) {

@@ -1,12 +1,12 @@
 // Taking what lies in areas out of page content: text, pictures, drawings, and forms with all of these.
 // The rest of the content stays as it is written.
 import { ContentResources } from './content-resources'
-import { ContentScanner } from './content-scanner'
+import { ContentScanner, decimal } from './content-scanner'
 import { INHERITED_FONT, placedTexts, type TextState } from './glyph-places'
 import { inlinePicture } from './inline-pictures'
 import { OpenMarks } from './marked-words'
 import { IDENTITY, invert, type Matrix, multiply } from './matrix'
-import { cutOutlines, cutStrokes, isBox, readLines, writeLines } from './path-cutting'
+import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'
 import { type PdfDict, Ref } from './pdf-syntax'
 import { blankPicture } from './picture-blanking'
 import {
@@ -65,6 +65,8 @@ interface State {
   pattern: string
   /** The one that was written last. */
   written: string
+  /** How lines are dashed, and how far into the dashes they begin. */
+  dashes: [pattern: string, phase: number]
 }
 
 const FILLING = /^([fF]|[bB])\*?$/
@@ -108,7 +110,7 @@ class Pass {
       number => parents !== undefined && redactor.noteTag(parents, number)
     )
     this.cutter = new TextCutter(placedTexts(host, file, text, resources, state), areas)
-    this.state = { matrix: IDENTITY, text: state, pattern: '', written: '' }
+    this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
   }
 
   run(): Content | null {
@@ -143,6 +145,7 @@ class Pass {
     else if (op === 'q') this.saved.push({ ...state })
     else if (op === 'Q') this.state = this.saved.pop() ?? state
     else if (op === 'cm') state.matrix = multiply(scan.numbers(6) as Matrix, state.matrix)
+    else if (op === 'd') state.dashes = [scan.operand(1), scan.numbers(1)[0]]
     else if (op === 'W' || op === 'W*') this.clip = op
     else if (op === 'n' || FILLING.test(op) || STROKING.test(op)) this.paint()
     else if (FILL_COLOR.test(op)) this.chooseColor()
@@ -236,7 +239,7 @@ class Pass {
     const last = lines.at(-1)
     if (last && CLOSING.test(op)) last.closed = true
     const outlines = cutOutlines(lines, areas)
-    const strokes = STROKING.test(op) ? cutStrokes(lines, areas) : lines
+    const strokes = STROKING.test(op) ? cutStrokes(lines, areas, this.isDashed) : lines
     if (outlines === lines && strokes === lines) return
     if (op === 'n' && isBox(lines)) return
     const parts = [others]
@@ -244,10 +247,26 @@ class Pass {
     const groups = lines.length === 1 ? outlines.map(line => [line]) : [outlines]
     if (fills && outlines.length)
       parts.push(...groups.map(group => `${writeLines(group)} ${op.endsWith('*') ? 'f*' : 'f'}`))
-    if (STROKING.test(op) && strokes.length) parts.push(writeLines(strokes), 'S')
+    if (STROKING.test(op)) parts.push(...this.strokes(strokes))
     const clips = isBox(lines) ? lines : outlines
     if (clip) parts.push(clips.length ? `${writeLines(clips)}\n${clip} n` : CLIP_ALL)
     this.replace(parts.filter(part => part).join('\n'), path.start)
+  }
+
+  private get isDashed(): boolean {
+    return /\d/.test(this.state.dashes[0])
+  }
+
+  /** Draws lines so that their dashes are where they were. */
+  private strokes(lines: Line[]): string[] {
+    const [pattern, phase] = this.state.dashes
+    if (!lines.length) return []
+    if (!this.isDashed) return [writeLines(lines), 'S']
+    const dashed = lines.map(line => {
+      const start = decimal(phase + (line.before ?? 0))
+      return `${pattern} ${start} d\n${writeLines([line])}\nS`
+    })
+    return [...dashed, `${pattern} ${phase} d`]
   }
 
   private drawObject(): void {

@@ -206,7 +206,7 @@ test('a drawing is cut off at the edge of a mark', () => {
 test('comments, fields, tags and old versions say nothing of what was under a mark', async () => {
   const pdf = await makePdf([{ text: ['First SECRET last', 'Next line'] }], doc => {
     const page = doc.getPage(0)
-    doc.getForm().createTextField('name').addToPage(page, { x: 72, y: 705, width: 200, height: 20 })
+    doc.getForm().createTextField('name').addToPage(page, { x: 100, y: 716, width: 45, height: 14 })
   })
   host.open('doc', pdf)
   const [{ id }] = OPS.pageFields(host, 'doc', 0)

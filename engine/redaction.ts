@@ -1,5 +1,7 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 import { annots } from './annotations'
+import { ContentResources } from './content-resources'
+import { decimal } from './content-scanner'
 import { stateBalance } from './content-stream'
 import { EditedFile } from './edited-file'
 import { writeEncrypted } from './encrypted-changes'
@@ -65,22 +67,26 @@ function redactPage(redactor: ContentRedactor, num: number, colors: string[]): v
     .map(annot => file.dict(annot))
     .filter(annot => annot.get('Subtype') === '/Redact')
   const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
-  const resources = file.dict(file.inherited(page, 'Resources'))
-  const text = file.joined(page.get('Contents'))
-  const parents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const areas = boxes.flatMap(box => box.areas)
-  const state = { settings: {} }
-  const rest = redactor.redact({ text, resources, areas, state, parents, depth: 0 })
-  const content = rest?.text ?? text
-  const { missing, open } = stateBalance(toBytes(content))
-  const painted = boxes.map(({ areas, color }) => paint(areas, color))
-  const whole = ['q\n'.repeat(missing + 1), content, '\nQ'.repeat(open + 1), ...painted].join('\n')
-  const { left, tags } = removeCovered(file, page, areas)
+  const { left, tags, drawings } = removeCovered(file, page, areas)
   for (const tag of tags) redactor.noteTag(tag, 0)
+  const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
+  const drawn = drawings.map(
+    ({ form, place }) =>
+      `q ${place.map(decimal).join(' ')} cm ${resources.add('XObject', form)} Do Q`
+  )
+  const content = file.joined(page.get('Contents'))
+  const { missing, open } = stateBalance(toBytes(content))
+  const whole = ['q\n'.repeat(missing + 1), content, '\nQ'.repeat(open + 1), ...drawn].join('\n')
+  const parents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
+  const before = { text: whole, resources: resources.all }
+  const state = { settings: {} }
+  const rest = redactor.redact({ ...before, areas, state, parents, depth: 0 }) ?? before
+  const painted = boxes.map(({ areas, color }) => paint(areas, color))
   const changed = new Map(page)
     .set('Annots', left)
-    .set('Contents', file.addPacked(new Map(), whole))
-    .set('Resources', rest?.resources ?? resources)
+    .set('Contents', file.addPacked(new Map(), [rest.text, ...painted].join('\n')))
+    .set('Resources', rest.resources)
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
   file.set(num, changed)
 }

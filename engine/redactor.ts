@@ -2,9 +2,17 @@
 import type { EditedFile } from './edited-file'
 import type { Glyph, TextState } from './glyph-places'
 import type { EngineHost } from './host'
-import { IDENTITY, type Matrix } from './matrix'
 import { type PdfDict, Ref, toText } from './pdf-syntax'
-import { type Bounds, boundsOf, meet, type Polygon, type Spot } from './polygons'
+import {
+  type Bounds,
+  boundsOf,
+  common,
+  contains,
+  meet,
+  type Polygon,
+  rectangle,
+  type Spot
+} from './polygons'
 import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
 
 /** Forms in forms in forms: deeper than any program makes them. */
@@ -57,7 +65,7 @@ export class ContentRedactor {
     const form = file.stream(ref)
     if (!form) return null
     const dict = file.dict(form.value)
-    const inner = mappedBack(areas, matrixIn(file.numbers(dict.get('Matrix'))))
+    const inner = mappedBack(areas, file.matrix(dict.get('Matrix')))
     const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
     const box = boundsOf([
       [x1, y1],
@@ -85,15 +93,15 @@ export class ContentRedactor {
   }
 
   /**
-   * A pattern without what lies in the areas, for a shape that is filled with it. Patterns that can be seen
-   * whole beside the areas may stay. Null for these, and for patterns without content.
+   * A pattern without what lies in the areas, for a shape that is filled with it. What can also be seen
+   * beside the areas stays. Null when that is all.
    */
   redactPattern(ref: Ref, areas: Polygon[], shape: Polygon, outer: RedactTask): Ref | null {
     const { file } = this
     const pattern = file.stream(ref)
     if (!pattern || outer.depth > MAX_DEPTH) return null
     const dict = file.dict(pattern.value)
-    const matrix = matrixIn(file.numbers(dict.get('Matrix')))
+    const matrix = file.matrix(dict.get('Matrix'))
     const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
     const steps = ['XStep', 'YStep'].map(key => Number(file.resolve(dict.get(key))))
     const tile = {
@@ -125,33 +133,39 @@ interface Tile {
   steps: number[]
 }
 
-const MANY_TILES = 1000
+/** Of so many tiles, some are seen whole. */
+const MANY_TILES = 400
 
-/** The areas as they lie in a pattern's tile; none when the whole tile can be seen elsewhere. */
+/** The areas as they lie in a pattern's tile, without those parts of it that can be seen elsewhere. */
 function coveredOfTile({ box, steps }: Tile, areas: Polygon[], filled: Bounds): Polygon[] {
-  const range = (from: number, to: number, low: number, high: number, step: number) => {
+  const { left, bottom, right, top } = box
+  const places = (from: number, to: number, low: number, high: number, step: number) => {
     const size = Math.abs(step) || high - low
     const first = Math.ceil((from - high) / size)
     const count = Math.min(MANY_TILES, Math.floor((to - low) / size) - first + 1)
     return Array.from({ length: Math.max(0, count) }, (_, i) => (first + i) * size)
   }
-  const covered: Polygon[] = []
-  for (const x of range(filled.left, filled.right, box.left, box.right, steps[0]))
-    for (const y of range(filled.bottom, filled.top, box.bottom, box.top, steps[1])) {
-      const { left, bottom, right, top } = box
-      const here = { left: left + x, bottom: bottom + y, right: right + x, top: top + y }
-      const under = areas.filter(area => meet(boundsOf(area), here))
-      const isWhole =
-        here.left >= filled.left &&
-        here.right <= filled.right &&
-        here.bottom >= filled.bottom &&
-        here.top <= filled.top
-      if (isWhole && !under.length) return []
-      for (const area of under) covered.push(area.map(([ax, ay]): Spot => [ax - x, ay - y]))
+  const rows = places(filled.bottom, filled.top, bottom, top, steps[1])
+  const tiles = places(filled.left, filled.right, left, right, steps[0]).flatMap(x =>
+    rows.map((y): Spot => [x, y])
+  )
+  if (tiles.length > MANY_TILES) return []
+  const isSeen = (part: Bounds, [x, y]: Spot) => {
+    const here = {
+      left: part.left + x,
+      bottom: part.bottom + y,
+      right: part.right + x,
+      top: part.top + y
     }
-  return covered
-}
-
-function matrixIn(numbers: number[]): Matrix {
-  return numbers.length === 6 ? (numbers as Matrix) : IDENTITY
+    return contains(filled, here) && !areas.some(area => meet(boundsOf(area), here))
+  }
+  return tiles.flatMap(([x, y]) =>
+    areas.flatMap(area => {
+      const part = common(
+        area.map(([ax, ay]): Spot => [ax - x, ay - y]),
+        rectangle(box)
+      )
+      return part.length && !tiles.some(tile => isSeen(boundsOf(part), tile)) ? [part] : []
+    })
+  )
 }

@@ -18,7 +18,7 @@ import {
  * that a line goes whole, or stays when an area only grazes it: it can still be read then.
  */
 const LETTERS = { bottom: 0, top: 0.5 }
-const LETTERS_PART = 0.35
+const LETTERS_PART = 0.3
 /** It also goes when more than this part of its own height is covered. */
 const HEIGHT_PART = 0.5
 /** Both only if more than this part of its width is covered. */
