@@ -20,9 +20,6 @@ const GOOD_QUALITY = 0.8
 /** Bytes a pixel from which such a JPEG isn't worth another loss. */
 const TOO_LARGE = 0.25
 
-/** The old and the new file must fit into the engine's memory together. */
-const MAX_FILE = 800_000_000
-
 /** Reports its progress before each picture. */
 export async function compress(
   host: EngineHost,
@@ -32,9 +29,7 @@ export async function compress(
   progress?: number
 ): Promise<CompressResult> {
   const images = imageList(host, id)
-  // Even a signed file is written anew: it wouldn't get smaller with its first version in front.
-  const inPlace = host.doc(id).isEncrypted || host.peek(id).size > MAX_FILE
-  const stored = new StoredPictures(host, id, inPlace)
+  const stored = new StoredPictures(host, id)
   const numbers = images.map(({ page, k, px: [w, h] }) =>
     w * h < MIN_PIXELS
       ? null
@@ -62,7 +57,7 @@ export async function compress(
     else replaceImage(host, id, image.page, image.k, made.data, 'image/jpeg')
     saved += image.px[0] * image.px[1] * 3 - made.data.length
   }
-  exchangePictures(host, id, exchanged)
+  exchangePictures(host, id, host.st(id).pages.keys(), exchanged)
   return { images: images.length, saved }
 }
 

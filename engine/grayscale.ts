@@ -7,7 +7,7 @@ import { exchangePicture, imagePixels, readColors, withPicture } from './images'
 import { objectsOf } from './loaded-page'
 import { colorsOn } from './object-edits'
 import { lastFilterOf } from './object-reading'
-import { editPage, isChangedInPlace, withPage } from './page-edit'
+import { editPage, withPage } from './page-edit'
 import { exchangePictures, type PictureData, StoredPictures } from './stored-pictures'
 
 const JPEG_QUALITY = 0.88
@@ -25,11 +25,8 @@ export async function grayscale(
   pages: number[],
   progress?: number
 ): Promise<number> {
-  const stored = new StoredPictures(host, id, isChangedInPlace(host, id))
+  const stored = new StoredPictures(host, id)
   const listed = new Set(pages)
-  const shownElsewhere = new Set(
-    host.st(id).pages.flatMap((_, page) => (listed.has(page) ? [] : stored.numbersOn(page)))
-  )
   let done = 0
   const report = () => {
     done++
@@ -45,7 +42,7 @@ export async function grayscale(
     const files: PictureFile[] = []
     for (const k of pictures) {
       const num = withPicture(host, id, page, k, (_, image) => stored.numberOf(page, image))
-      if (num && !shownElsewhere.has(num)) {
+      if (num) {
         if (!exchanged.has(num)) exchanged.set(num, await grayData(host, id, page, k))
         if (exchanged.get(num)) changes++
       } else {
@@ -66,7 +63,7 @@ export async function grayscale(
     })
     report()
   }
-  exchangePictures(host, id, exchanged)
+  exchangePictures(host, id, listed, exchanged)
   return changes
 }
 

@@ -1,10 +1,10 @@
 // A document's pictures as its file stores them: once, however many pages show them. New data takes the
 // place of the old, so that pages keep their content as it was written.
-import { unzlibSync } from 'fflate'
+import { editDocument, readableFile } from './document-edit'
+import { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { lastFilterOf, pixelSizeOf } from './object-reading'
 import { type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
-import { SavedFile, type SavedObject } from './saved-file'
 
 /** What a picture's stream holds and how. */
 export interface PictureData {
@@ -22,102 +22,110 @@ interface StoredPicture {
 }
 
 export class StoredPictures {
-  private readonly file: SavedFile | null
+  private readonly file: EditedFile
   private readonly pages = new Map<number, StoredPicture[]>()
 
-  /** A document that is changed in its place has no pictures whose data can be exchanged. */
   constructor(
     private readonly host: EngineHost,
-    private readonly id: string,
-    inPlace: boolean
+    private readonly id: string
   ) {
-    this.file = inPlace ? null : new SavedFile(host.written(id))
+    this.file = new EditedFile(host, readableFile(host, id))
   }
 
   /** The number of the object that holds this picture; null when its data can't be exchanged. */
   numberOf(page: number, image: number): number | null {
-    const { host } = this
+    const { file, host } = this
     const size = String(pixelSizeOf(host, image))
     const sameSize = this.on(page).filter(
       ({ dict }) => size === `${dict.get('Width')},${dict.get('Height')}`
     )
     if (!sameSize.length) return null
     const data = dataOf(host, image)
-    // What was stored as it is has been packed since.
+    // What has no filter may have been packed since.
     const isPacked = lastFilterOf(host, image) !== ''
-    const found = sameSize.filter(one => equal(data, isPacked ? one.data : unzlibSync(one.data)))
+    const found = sameSize.filter(one =>
+      equal(data, isPacked ? one.data : file.decoded({ value: one.dict, data: one.data }))
+    )
     // Two pictures with the same data may show it in different colours.
     const dicts = new Set(found.map(({ dict }) => writeValue(dict)))
     return dicts.size === 1 ? found[0].num : null
   }
 
-  /** The numbers of all pictures that a page can show. */
-  numbersOn(page: number): number[] {
-    return this.on(page).map(({ num }) => num)
-  }
-
+  /** The pictures that a page can show. */
   private on(page: number): StoredPicture[] {
-    const { file, host, id } = this
     const known = this.pages.get(page)
-    if (known || !file) return known ?? []
-    const resources = inherited(file, host.page(id, page).objectNumber!, 'Resources')
-    const xobjects = dictOf(file, dictOf(file, resources).get('XObject'))
-    const pictures = Array.from(xobjects.values(), ref => storedPicture(file, ref)).filter(
-      picture => picture !== null
-    )
+    if (known) return known
+    const { file, host, id } = this
+    const record = file.dict(new Ref(host.page(id, page).objectNumber!))
+    const resources = file.dict(file.inherited(record, 'Resources'))
+    const pictures = Array.from(file.dict(resources.get('XObject')).values(), ref =>
+      storedPicture(file, ref)
+    ).filter(picture => picture !== null)
     this.pages.set(page, pictures)
     return pictures
   }
 }
 
-function storedPicture(file: SavedFile, ref: PdfValue): StoredPicture | null {
-  const object = ref instanceof Ref ? file.object(ref.num) : null
-  if (!object?.data || !(object.value instanceof Map)) return null
-  const { value: dict, data } = object
+function storedPicture(file: EditedFile, ref: PdfValue): StoredPicture | null {
+  const stream = file.stream(ref)
+  const dict = file.dict(stream?.value)
   // Where a mask is a part of the colours, they can't be changed alone.
   const hasOwnMask =
-    dictOf(file, dict.get('SMask')).has('Matte') ||
+    file.dict(dict.get('SMask')).has('Matte') ||
     Array.isArray(file.resolve(dict.get('Mask'))) ||
     Number(dict.get('SMaskInData')) > 0
-  return dict.get('Subtype') === '/Image' && !hasOwnMask
-    ? { num: (ref as Ref).num, dict, data }
+  return stream?.data && dict.get('Subtype') === '/Image' && !hasOwnMask
+    ? { num: (ref as Ref).num, dict, data: stream.data }
     : null
 }
 
-/** Writes new data into pictures by the numbers of their objects. Their masks stay. */
+/** Shows new data on these pages in the place of pictures, by their objects' numbers. Masks stay. */
 export function exchangePictures(
   host: EngineHost,
   id: string,
+  pages: Iterable<number>,
   pictures: Map<number, PictureData | null>
 ): void {
   const changed = [...pictures].filter(([, picture]) => picture) as [number, PictureData][]
   if (!changed.length) return
-  const file = new SavedFile(host.written(id))
-  const objects = new Map<number, SavedObject>()
-  for (const [num, { w, h, colors, filter, data }] of changed) {
-    const dict = new Map(dictOf(file, new Ref(num)))
-    for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
-    dict
-      .set('Width', String(w))
-      .set('Height', String(h))
-      .set('ColorSpace', colors)
-      .set('BitsPerComponent', '8')
-      .set('Filter', filter)
-      .set('Length', String(data.length))
-    objects.set(num, { value: dict, data })
-  }
-  host.reload(id, file.with(objects))
+  editDocument(host, id, file => {
+    const places = new Map(
+      changed.map(([num, picture]) => [num, file.add(...newPicture(file, num, picture))])
+    )
+    for (const page of pages) {
+      const num = host.page(id, page).objectNumber!
+      const record = file.dict(new Ref(num))
+      const resources = file.dict(file.inherited(record, 'Resources'))
+      const xobjects = file.dict(resources.get('XObject'))
+      const isChanged = (value: PdfValue): value is Ref =>
+        value instanceof Ref && places.has(value.num)
+      if (![...xobjects.values()].some(isChanged)) continue
+      const own = Array.from(xobjects, ([name, value]): [string, PdfValue] => [
+        name,
+        isChanged(value) ? places.get(value.num)! : value
+      ])
+      // Other pages may share the resources.
+      const ownResources = new Map(resources).set('XObject', new Map(own))
+      file.set(num, new Map(record).set('Resources', ownResources))
+    }
+  })
 }
 
-function dictOf(file: SavedFile, value: PdfValue | undefined): PdfDict {
-  const dict = file.resolve(value)
-  return dict instanceof Map ? dict : new Map()
-}
-
-function inherited(file: SavedFile, page: number, key: string): PdfValue | undefined {
-  let owner = dictOf(file, new Ref(page))
-  while (!owner.has(key) && owner.has('Parent')) owner = dictOf(file, owner.get('Parent'))
-  return owner.get(key)
+function newPicture(
+  file: EditedFile,
+  num: number,
+  { w, h, colors, filter, data }: PictureData
+): [PdfDict, Uint8Array] {
+  const dict = new Map(file.dict(new Ref(num)))
+  for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
+  dict
+    .set('Width', String(w))
+    .set('Height', String(h))
+    .set('ColorSpace', colors)
+    .set('BitsPerComponent', '8')
+    .set('Filter', filter)
+    .set('Length', String(data.length))
+  return [dict, data]
 }
 
 /** How many bytes a picture takes in the file. */
