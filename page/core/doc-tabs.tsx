@@ -1,5 +1,5 @@
 // One tab for each open document, with its menu.
-import { useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from './app'
 import { can, run } from './commands'
 import { Icon, IconButton, type MenuItem } from './controls'
@@ -12,10 +12,25 @@ const DRAG_TYPE = 'text/x-vellumora-tab'
 export function DocTabs() {
   /** Index of the tab being dragged. */
   const [dragged, setDragged] = useState<number | null>(null)
+  const row = useRef<HTMLDivElement>(null)
+  // Only when another one comes forward: the user may be looking through the tabs.
+  useLayoutEffect(
+    () =>
+      row.current
+        ?.querySelector('[aria-selected="true"]')
+        ?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    [app.doc]
+  )
   if (!app.docs.length) return null
   return (
     <div class="doc-tabs">
-      <div class="doc-tabs-row" role="tablist" aria-label="Open documents" onWheel={scrollSideways}>
+      <div
+        ref={row}
+        class="doc-tabs-row"
+        role="tablist"
+        aria-label="Open documents"
+        onWheel={scrollSideways}
+      >
         {app.docs.map((doc, at) => (
           // biome-ignore lint/a11y/noStaticElementInteractions: the tab inside takes the keys
           <div
@@ -50,10 +65,6 @@ export function DocTabs() {
               tabIndex={at === app.active ? 0 : -1}
               onClick={() => app.active !== at && app.setActive(at)}
               onKeyDown={stepTab}
-              ref={element => {
-                if (at === app.active)
-                  element?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-              }}
             >
               <Icon name="file-text" size={14} />
               <span>{doc.name}</span>

@@ -114,8 +114,9 @@ function documentKey(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.altKey || event.metaKey) return false
   // Buttons and lists have their own use for these keys.
   if (!inViewer(event.target)) return false
-  // Where nothing has the focus, keys scroll the pages.
-  if (event.target === document.body) ctl(doc)?.el?.focus({ preventScroll: true })
+  // Where nothing has the focus, these keys scroll the pages.
+  if (event.target === document.body && /^(Arrow|Page)/.test(event.key))
+    ctl(doc)?.el?.focus({ preventScroll: true })
   const id = pageCommand(event, doc)
   if (!id || !can(id)) return false
   void run(id)
