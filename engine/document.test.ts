@@ -220,18 +220,30 @@ test('a signed file stays whole in front of all changes, also undone ones', asyn
 
 test('comments and links are removed apart, fields stay', async () => {
   const file = await makePdf([{}, {}], doc => {
+    const { context, catalog } = doc
     const [page] = doc.getPages()
-    const add = (Subtype: string) =>
-      page.node.addAnnot(
-        doc.context.register(doc.context.obj({ Type: 'Annot', Subtype, Rect: [9, 9, 50, 50] }))
-      )
-    for (const subtype of ['Text', 'Popup', 'Link', 'Highlight']) add(subtype)
+    const annots = ['Text', 'Popup', 'Link', 'Highlight'].map((Subtype, StructParent) => {
+      const common = { Type: 'Annot', Rect: [9, 9, 50, 50], Contents: PDFString.of('Hush') }
+      const annot = context.register(context.obj({ ...common, Subtype, StructParent }))
+      page.node.addAnnot(annot)
+      return annot
+    })
+    // The structure tree refers to them, too.
+    const root = context.nextRef()
+    const elements = annots.map(Obj =>
+      context.register(context.obj({ S: 'Annot', P: root, K: { Type: 'OBJR', Obj } }))
+    )
+    const ParentTree = { Nums: elements.flatMap((element, i) => [i, element]) as never }
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: elements, ParentTree }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
     doc.getForm().createTextField('field').addToPage(page)
   })
   host.open('a', file)
   assert.equal(OPS.removeAllComments(host, 'a'), 3)
   assert.equal(OPS.removeLinks(host, 'a'), 1)
-  reopen()
+  const bytes = host.save('a')
+  assert.ok(!toText(bytes).includes('Hush'))
+  host.open('a', bytes)
   assert.equal(OPS.pageFields(host, 'a', 0).length, 1)
   assert.equal(OPS.annots(host, 'a', 0).filter(({ type }) => type !== 20).length, 0)
 })

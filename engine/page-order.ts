@@ -4,7 +4,7 @@ import { dictionary, type EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { removeFields } from './page-fields'
 import { moveLabels } from './page-labels'
-import { removeTags } from './page-tags'
+import { removePageTags } from './page-tags'
 import { pageCompleter, pagesOf, setPages } from './page-tree'
 import type { Ref } from './pdf-syntax'
 
@@ -35,7 +35,7 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
     const left = all.filter((_, page) => !listed.has(page))
     const kept = new Set(left.map(({ num }) => num))
     const gone = all.filter(({ num }) => !kept.has(num))
-    removeTags(file, gone)
+    removePageTags(file, gone)
     removeFields(file, gone)
     // Links and bookmarks may still lead there.
     for (const { num } of gone) file.set(num, 'null')

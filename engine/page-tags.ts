@@ -1,22 +1,25 @@
-// What the structure tree says about pages that are deleted goes with them.
+// What the structure tree says about pages and annotations that are deleted goes with them.
 import type { EditedFile } from './edited-file'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 import { TagTree } from './tag-tree'
 
-export function removeTags(file: EditedFile, pages: Ref[]): void {
+export function removePageTags(file: EditedFile, pages: Ref[]): void {
+  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
+  removeTags(file, [...pages, ...annots])
+}
+
+/** Takes pages or annotations out of the structure tree, while they are still there themselves. */
+export function removeTags(file: EditedFile, owners: PdfValue[]): void {
   const tree = new TagTree(file)
-  const gone = new Set(pages.map(({ num }) => num))
+  if (!tree.root.size) return
+  const gone = new Set<number>()
   let concerned = new Map<number, Ref>()
   const note = (element: PdfValue | undefined) => {
     if (element instanceof Ref) concerned.set(element.num, element)
   }
-  for (const page of pages) {
-    const dict = file.dict(page)
-    tree.elementsOf(dict).forEach(note)
-    for (const annot of file.list(dict.get('Annots'))) {
-      if (annot instanceof Ref) gone.add(annot.num)
-      tree.elementsOf(file.dict(annot)).forEach(note)
-    }
+  for (const owner of owners) {
+    if (owner instanceof Ref) gone.add(owner.num)
+    tree.elementsOf(file.dict(owner)).forEach(note)
   }
   const isContentLeft = (kid: PdfValue, element: PdfDict) => {
     const { page, annot } = tree.contentOf(kid, element) ?? {}

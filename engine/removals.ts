@@ -1,35 +1,44 @@
-// Removing all annotations of a kind from the whole document, without reading its pages' content.
+// Removing all annotations of a kind from the whole document.
+import { editDocument } from './document-edit'
 import type { EngineHost } from './host'
+import { pageNumbers } from './page-order'
+import { removeTags } from './page-tags'
+import { pageRefs } from './page-tree'
+import { type PdfValue, Ref } from './pdf-syntax'
 
-const LINK = 2
-const WIDGET = 20
+const LINK = '/Link'
+const FIELD = '/Widget'
 
 /** Removes everything that isn't a link or a form field; answers how many. */
 export function removeAllComments(host: EngineHost, id: string): number {
-  return removeWhere(host, id, subtype => subtype !== LINK && subtype !== WIDGET)
+  return removeWhere(host, id, kind => kind !== LINK && kind !== FIELD)
 }
 
 export function removeLinks(host: EngineHost, id: string): number {
-  return removeWhere(host, id, subtype => subtype === LINK)
+  return removeWhere(host, id, kind => kind === LINK)
 }
 
 function removeWhere(
   host: EngineHost,
   id: string,
-  concerned: (subtype: number) => boolean
+  concerned: (kind: PdfValue | undefined) => boolean
 ): number {
-  const { m } = host
-  const { docPtr, pageCache } = host.ctx(id)
-  pageCache.forceReleaseAll()
-  let removed = 0
-  host.st(id).pages.forEach((_, page) => {
-    // From the end: removing one shifts every index after it.
-    for (let index = m.EPDFPage_GetAnnotCountRaw(docPtr, page) - 1; index >= 0; index--) {
-      const annot = m.EPDFPage_GetAnnotRaw(docPtr, page, index)
-      const subtype = m.FPDFAnnot_GetSubtype(annot)
-      m.FPDFPage_CloseAnnot(annot)
-      if (concerned(subtype) && m.EPDFPage_RemoveAnnotRaw(docPtr, page, index)) removed++
-    }
+  const numbers = pageNumbers(host, id)
+  return editDocument(host, id, file => {
+    const removed = pageRefs(file, numbers).flatMap(page => {
+      const dict = file.dict(page)
+      const annots = file.list(dict.get('Annots'))
+      const gone = annots.filter(annot => concerned(file.dict(annot).get('Subtype')))
+      if (gone.length) {
+        const left = annots.filter(annot => !gone.includes(annot))
+        file.set(page.num, new Map(dict).set('Annots', left))
+      }
+      // Damaged files list some that they don't have.
+      return gone.filter(annot => file.dict(annot).size)
+    })
+    removeTags(file, removed)
+    // Something else may still refer to them, and would keep what they say in the file.
+    for (const annot of removed) if (annot instanceof Ref) file.set(annot.num, 'null')
+    return removed.length
   })
-  return removed
 }
