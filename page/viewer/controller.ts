@@ -9,6 +9,7 @@ import {
   isContinuous,
   type LayoutBox,
   nearestBox,
+  PAGE_MARGIN,
   toPagePt,
   toShown,
   type ViewLayout
@@ -221,7 +222,7 @@ export class ViewerCtl {
     // Without a point it is the top of the page as shown, whichever way the view is turned.
     const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
     const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
-    const left = x === undefined ? el.scrollLeft : Math.max(0, box.x + shown.x * ppp - 60)
+    const left = x === undefined ? this.leftFor(box) : Math.max(0, box.x + shown.x * ppp - 60)
     const start = this.top
     this.scrollTo(top, left)
     this.arrived = { page, top: this.top }
@@ -235,6 +236,15 @@ export class ViewerCtl {
       el.scrollTo({ top: bar, left, behavior: 'smooth' })
     }
     view.page = page
+  }
+
+  /** The scroll position across at which a page is in view: the present one when it will do. */
+  leftFor({ x, w }: LayoutBox): number {
+    const left = this.el?.scrollLeft ?? 0
+    if (w + 2 * PAGE_MARGIN > this.vw)
+      return clamp(left, x - PAGE_MARGIN, x + w + PAGE_MARGIN - this.vw)
+    // Among wider pages a narrow one may stand beside the view.
+    return x >= left && x + w <= left + this.vw ? left : x + w / 2 - this.vw / 2
   }
 
   /** The page that counts as current at the scroll position. */

@@ -34,7 +34,7 @@ export function baseScale(doc: Doc, page: number, ppp: number): number {
   return Math.min(wantedScale(ppp), BITMAP_MAX_SIDE / Math.max(w, h))
 }
 
-/** Whether the page's picture shows what it should, as sharply as the zoom (or `scale`) asks. */
+/** Whether the page's picture shows what it should, at the size that the zoom (or `scale`) asks. */
 export function hasFreshPicture(
   doc: Doc,
   page: number,
@@ -45,7 +45,8 @@ export function hasFreshPicture(
   return (
     !!cached &&
     cached.ver === pictureVersion(doc, page) &&
-    cached.scale >= 0.98 * scale &&
+    // Text blurs as soon as a picture is stretched or shrunk by a single pixel.
+    cached.w === pixels(doc.pages[page]!.w, scale) &&
     cached.hide === !!doc.hideAnnots
   )
 }
@@ -182,11 +183,15 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   for (const page of next) if (!hasFreshPicture(doc, page, lay.ppp)) requestPicture(vc, page)
 }
 
+/** As the engine rounds the size of a picture. */
+export function pixels(points: number, scale: number): number {
+  return Math.max(1, Math.round(points * scale))
+}
+
 /** Where a page stands on whole device pixels, so that its picture isn't blurred. */
 export function snapBox(at: Point, page: { w: number; h: number }, ppp: number) {
   const ratio = devicePixelRatio || 1
   const snap = (value: number) => Math.round(value * ratio) / ratio
-  // The engine rounds a picture's size in the same way.
-  const size = (points: number) => Math.max(1, Math.round(points * wantedScale(ppp))) / ratio
+  const size = (points: number) => pixels(points, wantedScale(ppp)) / ratio
   return { left: snap(at.x), top: snap(at.y), width: size(page.w), height: size(page.h) }
 }

@@ -140,6 +140,9 @@ function View(props: { doc: Doc; active: boolean }) {
         // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
         if (stays) vc.arrived = { page: doc.view.page, top: vc.top }
       }
+    } else if (!vc.visible.length && lay.boxes[0]) {
+      // A document opens where its pages are: the first may be narrower than others.
+      vc.scrollTo(vc.top, vc.leftFor(lay.boxes[0]))
     }
     vc.anchor = null
     // A fitted zoom is known only now; the status bar shows it.
