@@ -180,7 +180,7 @@ test('no document is saved over another one that is open', async () => {
   await open('/docs/b.pdf')
   const before = host.files.get('/docs/b.pdf')
   assert.equal(await saveDoc(a, '/docs/b.pdf'), false)
-  assert.match(notice(), /^b\.pdf is open/)
+  assert.match(notice(), /b\.pdf is open/)
   assert.deepEqual([a.path, host.files.get('/docs/b.pdf')], ['/docs/a.pdf', before])
 })
 

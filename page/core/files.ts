@@ -221,14 +221,10 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const oldPath = doc.path
   const path = target ?? oldPath ?? (await askForPath(doc))
   if (!path) return false
-  if (path !== oldPath && (await findOpen(path))) {
-    // Its tab would show an older file, and saving there would take this one away again.
-    app.toast(`${basename(path)} is open. Close it first, or choose another name.`, 'error')
-    return false
-  }
   await endTyping()
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   try {
+    if (path !== oldPath) await mustBeFree(path, doc)
     await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))
   } catch (failure) {
     app.error(failure, 'Vellumora could not save the file.')
@@ -237,6 +233,16 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
   return true
+}
+
+/**
+ * Fails for the file of another document that is open: its tab would show what is no longer there, and
+ * saving it would take away what was written.
+ */
+async function mustBeFree(path: string, doc?: Doc): Promise<void> {
+  const open = await findOpen(path)
+  if (open && open !== doc)
+    throw new Error(`${basename(path)} is open. Close it first, or choose another name.`)
 }
 
 async function writeDoc(doc: Doc, path: string): Promise<void> {
@@ -261,6 +267,7 @@ async function sealed({ certLock }: Doc, bytes: Uint8Array): Promise<Uint8Array>
 
 /** Writes the document as it is now to another file; the document goes on with its own. */
 export async function writeCopy(doc: Doc, path: string): Promise<void> {
+  await mustBeFree(path)
   await endTyping()
   const bytes = await doc.inTurn(() => doc.saveBytes())
   await velm.writeFile(path, await sealed(doc, bytes))
