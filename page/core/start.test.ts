@@ -1,6 +1,7 @@
 // A window's life in the real program: starting with a file, keys, closing, and being killed.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -20,7 +21,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vellumora-start-'))
 after(async () => {
   await program.close()
   // The browser's last processes may still be writing.
-  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 const file = join(folder, 'three.pdf')
 const userData = join(folder, 'userData')
