@@ -20,14 +20,15 @@ interface Present {
 export function setBookmarks(host: EngineHost, id: string, tree: BookmarkNode[]): true {
   const nodes = inOrder(bookmarks(host, id))
   const pages = pageNumbers(host, id)
-  editDocument(host, id, file => {
+  const write = (file: EditedFile) => {
     const refs = itemsOf(file)
     const present =
       refs.length === nodes.length ? refs.map((ref, i) => ({ node: nodes[i], ref })) : []
     const writer = new BookmarkWriter(file, pages, pairUp(inOrder(tree), present))
     writer.writeAll(tree)
     for (const { num } of refs) if (!writer.used.has(num)) file.set(num, 'null')
-  })
+  }
+  editDocument(host, id, write, true)
   return true
 }
 

@@ -23,8 +23,9 @@ export class CopiedLayers {
     return this.present.get(this.source.contentOf(layer))
   }
 
+  /** Layers that aren't listed where they come from are always shown, and can't be chosen. */
   add(layer: Ref, copy: Ref): void {
-    this.copies.set(layer.num, copy)
+    if (this.source.has(layer)) this.copies.set(layer.num, copy)
   }
 
   /** Puts the copied layers into the list of the document, shown or hidden as they were. */
@@ -92,6 +93,10 @@ class LayerList {
       new Set(file.list(this.settings.get(key)).flatMap(one => (one instanceof Ref ? one.num : [])))
     this.on = numbers('ON')
     this.off = numbers('OFF')
+  }
+
+  has({ num }: Ref): boolean {
+    return this.layers.some(layer => layer instanceof Ref && layer.num === num)
   }
 
   isShown(num: number): boolean {

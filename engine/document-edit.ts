@@ -8,18 +8,20 @@ import { tempDoc } from './temp-doc'
 /**
  * Lets `change` work on the document's objects and puts the result in the document's place; nothing
  * happens when it fails. In an encrypted document, texts and data are as they are stored: `readable` has
- * them as they are meant, and they can be written in new objects only.
+ * them as they are meant, and they can be written in new objects only. Pages whose sizes, turns and
+ * labels stay the `samePages` aren't read again.
  */
 export function editDocument<T>(
   host: EngineHost,
   id: string,
-  change: (file: EditedFile, readable: () => EditedFile) => T
+  change: (file: EditedFile, readable: () => EditedFile) => T,
+  samePages = false
 ): T {
   const file = new SavedFile(host.written(id))
   if (!file.trailer.has('Encrypt')) {
     const edited = new EditedFile(host, file)
     const result = change(edited, () => edited)
-    if (edited.changed.size) host.reload(id, edited.finish())
+    if (edited.changed.size) host.reload(id, edited.finish(), samePages)
     return result
   }
   const { docPtr } = host.e.cache.getContext(id)!
@@ -35,7 +37,7 @@ export function editDocument<T>(
   const changed = encryptNew(host, whole, host.peek(id).pw, edited)
   // What was signed stays in front.
   const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
-  host.reload(id, front.with(changed))
+  host.reload(id, front.with(changed), samePages)
   return result
 }
 

@@ -9,6 +9,8 @@ import { tempDoc } from './temp-doc'
 export class EditedFile {
   /** New and changed objects by their numbers. */
   readonly changed = new Map<number, SavedObject>()
+  /** Objects as they are in the file; whoever changes one sets a new one in its place. */
+  private readonly read = new Map<number, SavedObject | null>()
   /** Object numbers from here on are new. */
   readonly size: number
   private next: number
@@ -30,7 +32,14 @@ export class EditedFile {
   }
 
   object(num: number): SavedObject | null {
-    return this.changed.get(num) ?? this.file.object(num)
+    const changed = this.changed.get(num)
+    if (changed) return changed
+    let object = this.read.get(num)
+    if (object === undefined) {
+      object = this.file.object(num)
+      this.read.set(num, object)
+    }
+    return object
   }
 
   /** The value itself, also when it stands in an object of its own. */

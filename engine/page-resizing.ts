@@ -8,7 +8,7 @@ import { IDENTITY, type Matrix, multiply } from './matrix'
 import { movedAnnot, movedPoints } from './moved-annots'
 import { pageNumbers } from './page-order'
 import { inheritance, pageRefs } from './page-tree'
-import { type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 import type { PageGeometry } from './types'
 
 /** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
@@ -30,6 +30,21 @@ export function resizePages(
     for (const page of new Set(pages)) resizer.resize(refs[page], geo[page], width, height, fit)
   })
   return true
+}
+
+/** What streams hold, one after the other. */
+function joined(file: EditedFile, streams: PdfValue[]): Uint8Array {
+  const parts = streams.flatMap(part => {
+    const stream = file.stream(part)
+    return stream ? [file.decoded(stream), new Uint8Array([32])] : []
+  })
+  const all = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    all.set(part, at)
+    at += part.length
+  }
+  return all
 }
 
 class PageResizer {
@@ -84,9 +99,8 @@ class PageResizer {
     const contents = file.dict(page).get('Contents')
     const list = file.resolve(contents)
     const own = (Array.isArray(list) ? list : [contents]).filter(part => part instanceof Ref)
-    const text = readable.joined(readable.dict(page).get('Contents'))
     // Some content brings back states that it hasn't kept, or the other way round.
-    const { missing, open } = stateBalance(toBytes(text))
+    const { missing, open } = stateBalance(joined(readable, own))
     const begin = `q ${place}\n${'q\n'.repeat(missing)}`
     return [this.shared(begin), ...own, this.shared('\nQ'.repeat(open + 1))]
   }

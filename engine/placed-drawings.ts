@@ -5,7 +5,7 @@ import type { FileCopier } from './file-copier'
 import { pdfToPage } from './geometry'
 import { apply, IDENTITY, type Matrix, multiply } from './matrix'
 import type { inheritance } from './page-tree'
-import type { PdfDict, PdfValue, Ref } from './pdf-syntax'
+import { type PdfDict, type PdfValue, type Ref, toBytes } from './pdf-syntax'
 import type { PageGeometry } from './types'
 
 export interface Placed {
@@ -16,7 +16,7 @@ export interface Placed {
 }
 
 /** The content that draws these, and the resources that it names them by. */
-export function placedContent(placed: Placed[]): { content: string; resources: PdfDict } {
+export function placedContent(placed: Placed[]): { content: Uint8Array; resources: PdfDict } {
   const drawings: PdfDict = new Map()
   const layers: PdfDict = new Map()
   const lines = placed.map(({ drawing, matrix, layer }, i) => {
@@ -28,7 +28,7 @@ export function placedContent(placed: Placed[]): { content: string; resources: P
   })
   const resources = dictionary({ XObject: drawings })
   if (layers.size) resources.set('Properties', layers)
-  return { content: lines.join('\n'), resources }
+  return { content: toBytes(lines.join('\n')), resources }
 }
 
 /** A drawing of the page, whose lower left corner is at (0, 0) as the page is displayed. */
@@ -47,7 +47,8 @@ export function drawPage(
   const annots = from.list(all.get('Annots')).flatMap(annot => drawingOf(copier, annot, geo) ?? [])
   const { content, resources } = placedContent([{ drawing: drawn, matrix: IDENTITY }, ...annots])
   const matrix = displayMatrix(geo).map(decimal)
-  return to.addPacked(frame.set('Matrix', matrix).set('Resources', resources), content)
+  frame.set('Matrix', matrix).set('Resources', resources).set('Length', String(content.length))
+  return to.add(frame, content)
 }
 
 /** The part of the page that is shown, in PDF space. */

@@ -1,5 +1,6 @@
 // Removing all annotations of a kind from the whole document.
 import { editDocument } from './document-edit'
+import type { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { pageNumbers } from './page-order'
 import { removeTags } from './page-tags'
@@ -24,7 +25,7 @@ function removeWhere(
   concerned: (kind: PdfValue | undefined) => boolean
 ): number {
   const numbers = pageNumbers(host, id)
-  return editDocument(host, id, file => {
+  const remove = (file: EditedFile) => {
     const removed = pageRefs(file, numbers).flatMap(page => {
       const dict = file.dict(page)
       const annots = file.list(dict.get('Annots'))
@@ -40,5 +41,6 @@ function removeWhere(
     // Something else may still refer to them, and would keep what they say in the file.
     for (const annot of removed) if (annot instanceof Ref) file.set(annot.num, 'null')
     return removed.length
-  })
+  }
+  return editDocument(host, id, remove, true)
 }

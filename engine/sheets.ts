@@ -78,7 +78,7 @@ function layOut(
         return [{ drawing, matrix: [scale, 0, 0, scale, x, y] }]
       })
       const { content, resources } = placedContent(placed)
-      const Contents = to.addPacked(new Map(), content)
+      const Contents = to.add(dictionary({ Length: String(content.length) }), content)
       const MediaBox = ['0', '0', decimal(width), decimal(height)]
       sheets.push(to.add(complete(dictionary({ MediaBox, Resources: resources, Contents }))))
     }

@@ -62,11 +62,13 @@ const WIDTHS = '[0 4 1]'
  * take the file for damaged.
  */
 export function withWholeTable(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const start = Number(/startxref\s+(\d+)/.exec(toText(file.slice(-64)))?.[1])
+  const end = toText(file.slice(-64))
+  const start = Number(/startxref\s+(\d+)/.exec(end)?.[1])
+  const head = /^(\d+) 0 obj\s*/.exec(toText(file.slice(start, start + 32)))
+  if (!head || /endobj\s+startxref/.test(end)) return file
   const table = toText(file.subarray(start))
-  const head = /^(\d+) 0 obj\s*/.exec(table)
-  const read = head && readValue(table, head[0].length)
-  if (!read || /endobj\s+startxref/.test(table)) return file
+  const read = readValue(table, head[0].length)
+  if (!read) return file
   const dict = read.value as PdfDict
   if (writeValue(dict.get('W') ?? '') !== WIDTHS) return file
   const from = table.indexOf('\n', read.end) + 1
@@ -75,8 +77,8 @@ export function withWholeTable(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayB
     .set('Type', '/XRef')
     .set('Index', [...(dict.get('Index') as PdfValue[]), head[1], '1'])
     .set('Length', String(rows.length))
-  const end = `\nendstream\nendobj\nstartxref\n${start}\n%%EOF\n`
-  const object = toBytes(`${head[0]}${writeValue(whole)}\nstream\n${rows}${end}`)
+  const rest = `\nendstream\nendobj\nstartxref\n${start}\n%%EOF\n`
+  const object = toBytes(`${head[0]}${writeValue(whole)}\nstream\n${rows}${rest}`)
   const result = new Uint8Array(start + object.length)
   result.set(file.subarray(0, start))
   result.set(object, start)
