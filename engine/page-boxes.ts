@@ -138,10 +138,11 @@ const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
 
 /** Adds white space around pages. */
 export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
-  return reframe(host, id, pages, ({ rot }, { mediaBox, cropBox = mediaBox }) => {
-    if (!mediaBox || !cropBox) return null
-    const [left, bottom, right, top] = SIDES[rot](margins)
-    const shown = upright(cropBox)
+  return reframe(host, id, pages, (geo, { mediaBox }) => {
+    if (!mediaBox) return null
+    const [left, bottom, right, top] = SIDES[geo.rot](margins)
+    // A crop box may reach past the sheet, where nothing is shown.
+    const shown = pageRectToPdf(geo, { x: 0, y: 0, w: geo.w, h: geo.h })
     const crop = {
       left: shown.left - left,
       bottom: shown.bottom - bottom,

@@ -69,8 +69,8 @@ class PageResizer {
     const matrix: Matrix = [scale, 0, 0, scale, x, y]
     const dict = file.dict(page)
     const own = new Map([...this.inherited(dict), ...dict])
-    // The small picture that a page may have shows it as it was.
-    own.delete('Thumb')
+    // The new size is meant in points, and the small picture that a page may have shows it as it was.
+    for (const key of ['UserUnit', 'Thumb']) own.delete(key)
     for (const key of ['BleedBox', 'TrimBox', 'ArtBox'])
       if (own.has(key)) own.set(key, movedPoints(file.numbers(own.get(key)), matrix))
     const sheet = [0, 0, w, h].map(decimal)

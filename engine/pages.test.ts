@@ -117,6 +117,12 @@ const FRAMES: [string, TestPage, Change, string][] = [
     { ...frame, rotate: 90 },
     h => OPS.addMargins(h, 'a', [0], margins),
     '300x236/1'
+  ],
+  [
+    'with a margin and a crop box that is too large',
+    { ...frame, crop: [-500, 100, 1000, 100] },
+    h => OPS.addMargins(h, 'a', [0], margins),
+    '200x136/0'
   ]
 ]
 

@@ -29,7 +29,7 @@ export function splitAnnots(
     const shares = parts.map(({ box }) => {
       const w = Math.min(box.right, Math.max(x1, x2)) - Math.max(box.left, Math.min(x1, x2))
       const h = Math.min(box.top, Math.max(y1, y2)) - Math.max(box.bottom, Math.min(y1, y2))
-      return Math.max(0, w) * Math.max(0, h)
+      return w > 0 && h > 0 ? w * h : 0
     })
     const most = shares.indexOf(Math.max(...shares))
     const others = shares.flatMap((share, i) => (share && i !== most ? [i] : []))
