@@ -24,14 +24,15 @@ export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): n
 }
 
 /** Objects to copy from, and the pages among them. */
-interface Source {
+export interface Source {
+  bytes: Uint8Array
   file: EditedFile
   pages: Ref[]
 }
 
-function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
+export function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
   const source = new EditedFile(host, file)
-  return { file: source, pages: pageRefs(source, numbers) }
+  return { bytes: file.bytes, file: source, pages: pageRefs(source, numbers) }
 }
 
 /** The document's own objects and pages, to copy from. */

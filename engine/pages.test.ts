@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFDocument, PDFName } from '@cantoo/pdf-lib'
+import { PDFDocument, PDFName, rgb } from '@cantoo/pdf-lib'
 import { makePdf, type TestPage } from '../tests/pdf'
 import type { EngineHost } from './host'
 import { OPS } from './ops'
@@ -170,6 +170,39 @@ test('sheets hold several pages, booklets in folding order', async () => {
   }
   assert.deepEqual(sides(false), ['A', 'B', 'C', 'DE'])
   assert.deepEqual(sides(true), ['A', 'B', 'C', 'ED'])
+})
+
+test('sheets show comments and answers as they are displayed', async () => {
+  const file = await makePdf([{ size: [200, 100], rotate: 90 }], doc => {
+    const [page] = doc.getPages()
+    // A highlight that has no drawing of its own.
+    const quads = [10, 90, 50, 90, 10, 70, 50, 70]
+    const common = { Type: 'Annot', Subtype: 'Highlight', C: [1, 0, 0], Rect: [10, 70, 50, 90] }
+    page.node.addAnnot(doc.context.register(doc.context.obj({ ...common, QuadPoints: quads })))
+    const field = doc.getForm().createTextField('f')
+    field.addToPage(page, {
+      x: 100,
+      y: 10,
+      width: 50,
+      height: 20,
+      borderWidth: 0,
+      backgroundColor: rgb(0, 0, 1)
+    })
+  })
+  host.open('a', file)
+  const colors = (id: string, x: number, y: number) =>
+    [...OPS.render(host, id, 0, { scale: 1, annots: true, rect: { x, y, w: 1, h: 1 } }).data].slice(
+      0,
+      3
+    )
+  host.open('b', OPS.nUp(host, 'a', 200, 200, 2, 1))
+  for (const [x, y] of [
+    [80, 30],
+    [20, 125],
+    [50, 60]
+  ])
+    assert.deepEqual(colors('b', x, y), colors('a', x, y), `${x}, ${y}`)
+  assert.notDeepEqual(colors('b', 80, 30), [255, 255, 255])
 })
 
 test('fields and comments go with their part of a split page, labels with the first', async () => {

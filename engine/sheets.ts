@@ -1,10 +1,10 @@
 // New PDFs with several pages on a sheet.
 import { decimal } from './content-scanner'
+import { openDrawn } from './drawn-document'
 import { dictionary } from './edited-file'
 import { FileCopier } from './file-copier'
 import type { EngineHost } from './host'
 import { newPdf } from './new-pdf'
-import { openDocument } from './page-copies'
 import { inheritance, pageCompleter } from './page-tree'
 import { drawPage, type Placed, placedContent } from './placed-drawings'
 
@@ -59,7 +59,7 @@ function layOut(
   const isCount = (count: number) => Number.isInteger(count) && count > 0
   if (!(width > 0 && height > 0 && isCount(columns) && isCount(rows)))
     throw new Error('Vellumora could not lay out the pages.')
-  const { file, pages } = openDocument(host, id)
+  const { file, pages } = openDrawn(host, id)
   const { geo } = host.peek(id)
   const [cellW, cellH] = [width / columns, height / rows]
   return newPdf(host, file, to => {
