@@ -1,5 +1,6 @@
 // Files embedded in the document as a whole.
 import { pdfDateToDate } from '@embedpdf/models'
+import { embeddedFiles, forgetFiles } from './associated-files'
 import { embeddedFile } from './file-attachment-annots'
 import type { EngineHost } from './host'
 import { layerError } from './layer'
@@ -12,8 +13,12 @@ export function attachments(host: EngineHost, id: string): AttachmentInfo[] {
     const file = m.FPDFDoc_GetAttachment(docPtr, index)
     const text = (key: string) =>
       mem.readUtf16((ptr, size) => m.FPDFAttachment_GetStringValue(file, key, ptr, size))
+    // A file needn't say how large it is; PDFium finds out by unpacking it.
     const size = mem.with(4, ptr =>
-      m.EPDFAttachment_GetIntegerValue(file, 'Size', ptr) ? mem.u32(ptr) : undefined
+      m.EPDFAttachment_GetIntegerValue(file, 'Size', ptr) ||
+      m.FPDFAttachment_GetFile(file, 0, 0, ptr)
+        ? mem.u32(ptr)
+        : 0
     )
     const created = text('CreationDate')
     return {
@@ -66,8 +71,11 @@ function removeNamed(host: EngineHost, id: string, name: string): void {
 }
 
 export function removeAttachment(host: EngineHost, id: string, file: { index: number }): true {
-  if (!host.m.FPDFDoc_DeleteAttachment(host.docPtr(id), checked(host, id, file)))
+  const index = checked(host, id, file)
+  const files = embeddedFiles(host, id)
+  if (!host.m.FPDFDoc_DeleteAttachment(host.docPtr(id), index))
     throw layerError('Unknown', 'failed to delete attachment')
+  forgetFiles(host, id, [files[index]])
   return true
 }
 
@@ -85,9 +93,12 @@ export function attachmentData(host: EngineHost, id: string, file: { index: numb
 
 /** Answers how many there were. */
 export function removeAllAttachments(host: EngineHost, id: string): number {
-  const docPtr = host.docPtr(id)
   const count = countOf(host, id)
+  if (!count) return 0
+  const files = embeddedFiles(host, id)
+  const docPtr = host.docPtr(id)
   let removed = 0
   while (removed < count && host.m.FPDFDoc_DeleteAttachment(docPtr, 0)) removed++
+  forgetFiles(host, id, files.slice(0, removed))
   return removed
 }

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { AFRelationship, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { OPS } from './ops'
-import { toText } from './pdf-syntax'
+import { toBytes, toText } from './pdf-syntax'
 import { openHost } from './testing'
 import type { BookmarkNode } from './types'
 
@@ -134,6 +134,19 @@ test('files are attached, read and removed', async () => {
   OPS.removeAttachment(host, 'a', files[0])
   assert.equal(OPS.removeAllAttachments(host, 'a'), 1)
   assert.equal(host.info('a').attachmentCount, 0)
+})
+
+test('a removed file is gone, whatever else names it', async () => {
+  const file = await makePdf([{}], async doc => {
+    await doc.attach(toBytes('Top secret '.repeat(9)), 'a.txt', {
+      afRelationship: AFRelationship.Source
+    })
+  })
+  host.open('a', file)
+  const data = OPS.attachmentData(host, 'a', { index: 0 })
+  assert.ok(toText(data).startsWith('Top secret'))
+  OPS.removeAttachment(host, 'a', { index: 0 })
+  assert.ok(!/Filespec/.test(toText(host.save('a'))))
 })
 
 test('information entries change alone', async () => {

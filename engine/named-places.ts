@@ -19,8 +19,9 @@ export function namedDests(host: EngineHost, id: string): NamedDest[] {
       m.pdfium.HEAP32[sizePtr >> 2] = MAX_NAME_BYTES
       const dest = m.FPDF_GetNamedDest(docPtr, index, ptr, sizePtr)
       const name = dest && mem.i32(sizePtr) > 2 ? m.pdfium.UTF16ToString(ptr) : ''
-      if (name)
-        places.push({ name, page: m.FPDFDest_GetDestPageIndex(docPtr, dest), y: topOf(host, dest) })
+      const page = name ? m.FPDFDest_GetDestPageIndex(docPtr, dest) : -1
+      // The page of a place may have been deleted.
+      if (page >= 0) places.push({ name, page, y: topOf(host, dest) })
     }
   })
   const { compare } = new Intl.Collator()

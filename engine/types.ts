@@ -140,7 +140,7 @@ export interface AttachmentInfo {
   name: string
   description: string
   mimeType: string
-  size?: number
+  size: number
   creationDate?: Date
   checksum: string
 }
