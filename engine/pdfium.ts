@@ -1,6 +1,7 @@
 // Starts PDFium with quick calls. The library's own wrappers spend microseconds on every call, which
 // is most of the time wherever a page's characters or a document's pages are read one by one.
 import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { correctRecords } from './xmp-saving'
 
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
@@ -20,6 +21,7 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
   }
   const m = await init(overrides)
   correctPictures(m)
+  correctRecords(m)
   return m
 }
 

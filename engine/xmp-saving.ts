@@ -1,0 +1,94 @@
+// PDFium has rules of its own for a document's XMP record, and spoils it: it unpacks none that is packed,
+// but says so, and leaves it readable when it encrypts the rest, but doesn't say so. Here such records are
+// written like any other stream.
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { type PdfValue, toBytes, toText } from './pdf-syntax'
+import { SavedFile } from './saved-file'
+
+/** What PDFium knows a record by. It has this text once in its memory. */
+const SUBTYPE = toBytes('XML\0')
+
+const WITHOUT_SECURITY = 3
+
+interface RecordState {
+  isPacked: boolean
+  /** Some encrypted files say that their record isn't encrypted. */
+  isOpen: boolean
+}
+
+function readState(bytes: Uint8Array): RecordState {
+  try {
+    const file = new SavedFile(bytes)
+    const entry = (dict: PdfValue | undefined, key: string) => {
+      const found = file.resolve(dict)
+      return found instanceof Map ? found.get(key) : undefined
+    }
+    const record = entry(file.trailer.get('Root'), 'Metadata')
+    return {
+      isPacked: entry(record, 'Filter') !== undefined,
+      isOpen: entry(file.trailer.get('Encrypt'), 'EncryptMetadata') === 'false'
+    }
+  } catch {
+    // Damaged, or with a catalog that is encrypted itself.
+    return { isPacked: false, isOpen: /\/EncryptMetadata\s+false/.test(toText(bytes)) }
+  }
+}
+
+export function correctRecords(m: WrappedPdfiumModule): void {
+  const { pdfium } = m
+  const subtype = pdfium.HEAPU8.findIndex(
+    (byte, at, memory) => byte === SUBTYPE[0] && SUBTYPE.every((part, i) => memory[at + i] === part)
+  )
+  const files = new Map<number, { from: number; size: number; state?: RecordState }>()
+  /** Documents that were given a password since they were loaded. */
+  const protectedNow = new Set<number>()
+
+  const isLikeOthers = (docPtr: number, flags: number): boolean => {
+    const isEncrypted = flags !== WITHOUT_SECURITY && m.EPDF_IsEncrypted(docPtr)
+    if (flags !== WITHOUT_SECURITY && protectedNow.has(docPtr)) return true
+    const file = files.get(docPtr)
+    if (!file) return false
+    file.state ??= readState(pdfium.HEAPU8.subarray(file.from, file.from + file.size))
+    return file.state.isPacked || (isEncrypted && !file.state.isOpen)
+  }
+
+  const {
+    FPDF_LoadMemDocument: load,
+    FPDF_CloseDocument: close,
+    FPDF_SaveAsCopy: save,
+    EPDF_SetEncryption: encrypt,
+    EPDF_RemoveEncryption: decrypt
+  } = m
+  const corrected: Partial<WrappedPdfiumModule> = {
+    FPDF_LoadMemDocument(from, size, password) {
+      const docPtr = load(from, size, password)
+      if (docPtr) files.set(docPtr, { from, size })
+      return docPtr
+    },
+    FPDF_CloseDocument(docPtr) {
+      files.delete(docPtr)
+      protectedNow.delete(docPtr)
+      return close(docPtr)
+    },
+    EPDF_SetEncryption(docPtr, ...passwords) {
+      const done = encrypt(docPtr, ...passwords)
+      if (done) protectedNow.add(docPtr)
+      return done
+    },
+    EPDF_RemoveEncryption(docPtr) {
+      protectedNow.delete(docPtr)
+      return decrypt(docPtr)
+    },
+    FPDF_SaveAsCopy(docPtr, writer, flags) {
+      if (!isLikeOthers(docPtr, flags)) return save(docPtr, writer, flags)
+      // While PDFium finds no records, it treats them like everything else.
+      pdfium.HEAPU8[subtype]++
+      try {
+        return save(docPtr, writer, flags)
+      } finally {
+        pdfium.HEAPU8[subtype]--
+      }
+    }
+  }
+  Object.assign(m, corrected)
+}
