@@ -16,6 +16,7 @@ import {
 import { noPages, type PageReading, readPages } from './page-reading'
 import { startPdfium } from './pdfium'
 import { isReadable } from './saved-file'
+import { release } from './transfer'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 import { withWholeTable } from './update-table'
 
@@ -522,35 +523,59 @@ function attempt<T>(step: () => T): T | undefined {
   }
 }
 
-/** Takes a file from PDFium block by block, so that no second copy grows in the engine's memory. */
+/** How much of a file is taken from PDFium before the next buffer begins. */
+const LEAST_PART = 2 ** 16
+const LARGEST_PART = 2 ** 24
+
+/** Takes a file from PDFium part by part, so that no second copy grows in the engine's memory. */
 class FileWriter {
   private readonly struct: number
-  private blocks: Uint8Array[] = []
+  private parts: Uint8Array<ArrayBuffer>[] = []
+  private size = 0
+  /** Free bytes at the end of the last part. */
+  private free = 0
 
   constructor(
     private readonly m: WrappedPdfiumModule,
     mem: EngineHeap
   ) {
     const take = m.pdfium.addFunction((_writer: number, ptr: number, size: number) => {
-      this.blocks.push(mem.read(ptr, size))
+      this.take(m.pdfium.HEAPU8.subarray(ptr, ptr + size))
       return 1
     }, 'iiii')
     this.struct = mem.alloc(8)
     m.pdfium.HEAP32.set([1, take], this.struct >> 2)
   }
 
+  private take(block: Uint8Array): void {
+    for (let from = 0; from < block.length; ) {
+      if (!this.free) {
+        this.free = Math.min(Math.max(this.size, LEAST_PART), LARGEST_PART)
+        this.parts.push(new Uint8Array(this.free))
+      }
+      const part = this.parts.at(-1)!
+      const piece = block.subarray(from, from + this.free)
+      part.set(piece, part.length - this.free)
+      this.free -= piece.length
+      this.size += piece.length
+      from += piece.length
+    }
+  }
+
   write(docPtr: number, flags: number): Uint8Array<ArrayBuffer> | null {
     try {
       if (!this.m.FPDF_SaveAsCopy(docPtr, this.struct, flags)) return null
-      const file = new Uint8Array(this.blocks.reduce((sum, block) => sum + block.length, 0))
+      const file = new Uint8Array(this.size)
       let at = 0
-      for (const block of this.blocks) {
-        file.set(block, at)
-        at += block.length
+      for (const part of this.parts) {
+        file.set(part.subarray(0, this.size - at), at)
+        at += part.length
+        release(part.buffer)
       }
       return file
     } finally {
-      this.blocks = []
+      this.parts = []
+      this.size = this.free = 0
     }
   }
 }

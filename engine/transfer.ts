@@ -1,4 +1,17 @@
-// Which parts of an answer move to the page instead of being copied.
+// Large buffers between page and worker: which parts of an answer move instead of being copied, and how
+// memory is given back.
+
+/** Smaller buffers are left to the browser. */
+const LARGE = 2 ** 20
+
+/** Frees a buffer that nobody needs any more: sent to nobody, it ends at once, not minutes later. */
+export function release(buffer: ArrayBufferLike): void {
+  if (!(buffer instanceof ArrayBuffer) || buffer.byteLength < LARGE) return
+  const { port1, port2 } = new MessageChannel()
+  port1.postMessage(null, [buffer])
+  port1.close()
+  port2.close()
+}
 
 const MAX_DEPTH = 3
 const MAX_ITEMS = 2000

@@ -2,7 +2,7 @@
 import { EngineHost } from './host'
 import { OPS } from './ops'
 import { setGlyphlessFont } from './text-layer'
-import { collectTransferables } from './transfer'
+import { collectTransferables, release } from './transfer'
 import type { EngineReply, EngineRequest } from './types'
 
 let host: EngineHost | undefined
@@ -49,6 +49,9 @@ function handle(op: string, args: unknown[]): unknown {
   return run(host, ...args)
 }
 
+/** Operations that keep their own copy of the file that came with the request. */
+const TAKE_FILES = ['open', 'replace']
+
 async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
   try {
     const r = await handle(op, args)
@@ -56,6 +59,8 @@ async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
   } catch (failure) {
     postMessage({ id, ok: false, ...describe(failure) } satisfies EngineReply)
   }
+  const [, file] = args
+  if (TAKE_FILES.includes(op) && file instanceof Uint8Array) release(file.buffer)
 }
 
 function describe(failure: unknown): { error: string; code?: string | number } {

@@ -10,7 +10,7 @@ import { EngineError, warmEngine } from './engine-client'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 import { endTyping } from './typing'
-import { basename, clamp, fileBytes, stripExt } from './util'
+import { basename, clamp, fileBytes, freeBytes, stripExt } from './util'
 import { velm } from './velm'
 
 declare global {
@@ -77,7 +77,9 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
     warmEngine()
     const bytes = await fileBytes(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
-    return openBytes(bytes, basename(path), path, password)
+    const doc = await openBytes(bytes, basename(path), path, password)
+    if (!doc?.bytes) freeBytes(bytes)
+    return doc
   })
 
 const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '') => {
