@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { rgb } from '@cantoo/pdf-lib'
+import { PDFName, type PDFObject, rgb } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { makeJpeg, makePng } from '../tests/picture-files'
 import { OPS } from './ops'
@@ -64,4 +64,51 @@ test('other pages keep their colours, also in a picture that they share', async 
     [0, 1, 2, 3].map(page => colorAt(page, 120, 175)),
     [GRAY_RED, GRAY_RED, RED, GRAY_RED]
   )
+})
+
+test('placed drawings, patterns and shadings turn grey on that page only', async () => {
+  const drawing = await makePdf([{ size: [200, 100] }], doc => {
+    const { context } = doc
+    const page = doc.getPage(0)
+    page.drawRectangle({ width: 50, height: 100, color: rgb(1, 0, 0) })
+    const shading = (space: PDFObject, red: number[]) => {
+      const change = { FunctionType: 2, Domain: [0, 1], C0: red, C1: red, N: 1 }
+      const axis = { Coords: [0, 0, 200, 0], Extend: [true, true] }
+      return { ShadingType: 2, ColorSpace: space, ...axis, Function: change }
+    }
+    const plain = context.obj('DeviceRGB')
+    const ink = context.obj([
+      'Separation',
+      'Red',
+      'DeviceCMYK',
+      { FunctionType: 2, Domain: [0, 1], C0: [0, 0, 0, 0], C1: [0, 1, 1, 0], N: 1 }
+    ])
+    const resources = page.node.normalizedEntries().Resources
+    resources.set(
+      PDFName.of('Pattern'),
+      context.obj({
+        Plain: { PatternType: 2, Shading: shading(plain, [1, 0, 0]) },
+        Ink: { PatternType: 2, Shading: shading(ink, [1]) }
+      })
+    )
+    resources.set(PDFName.of('ColorSpace'), context.obj({ Ink: ink }))
+    const fill = (x: number, color: string) => `${color} ${x} 0 50 100 re f`
+    const fills = [
+      fill(50, '/Pattern cs /Plain scn'),
+      fill(100, '/Ink scn'),
+      fill(150, '/Ink cs 1 scn')
+    ]
+    page.node.addContentStream(context.register(context.stream(`q ${fills.join(' ')} Q`)))
+  })
+  host.open('doc', await makePdf([{ size: [200, 100] }, { size: [200, 100] }]))
+  OPS.overlayPdf(host, 'doc', [0, 1], { data: drawing, pick: 'first' })
+  reopen()
+  const colors = (page: number) => [25, 75, 125, 175].map(x => colorAt(page, x, 50))
+  const before = colors(1)
+  assert.ok(before.every(([r, g]) => r - g > 100))
+  assert.ok((await OPS.grayscale(host, 'doc', [0])) > 0)
+  reopen()
+  for (const [r, g, b] of colors(0))
+    assert.ok(r === g && g === b && Math.abs(r - 76) < 10, `${r} ${g} ${b}`)
+  assert.deepEqual(colors(1), before)
 })

@@ -2,6 +2,7 @@
 import { zlibSync } from 'fflate'
 import { OBJECT } from './content-types'
 import { isActive, turnGray } from './drawing'
+import { turnDrawingsGray } from './gray-drawings'
 import type { EngineHost } from './host'
 import { exchangePicture, imagePixels, readColors, withPicture } from './images'
 import { objectsOf } from './loaded-page'
@@ -64,7 +65,7 @@ export async function grayscale(
     report()
   }
   exchangePictures(host, id, listed, exchanged)
-  return changes
+  return changes + turnDrawingsGray(host, id, listed)
 }
 
 function look(host: EngineHost, id: string, page: number) {
