@@ -21,7 +21,7 @@ export function editDocument<T>(
   if (!file.trailer.has('Encrypt')) {
     const edited = new EditedFile(host, file)
     const result = change(edited, () => edited)
-    if (edited.changed.size) host.reload(id, edited.finish(), samePages)
+    if (edited.changed.size) exchange(host, id, edited.finish(), samePages)
     return result
   }
   const { docPtr } = host.e.cache.getContext(id)!
@@ -37,8 +37,23 @@ export function editDocument<T>(
   const changed = encryptNew(host, whole, host.peek(id).pw, edited)
   // What was signed stays in front.
   const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
-  host.reload(id, front.with(changed), samePages)
+  exchange(host, id, front.with(changed), samePages)
   return result
+}
+
+/** How much a file may always grow before what nothing refers to any more is left out of it. */
+const SPARE = 10_000_000
+
+function exchange(
+  host: EngineHost,
+  id: string,
+  bytes: Uint8Array<ArrayBuffer>,
+  samePages: boolean
+): void {
+  host.reload(id, bytes, samePages)
+  const state = host.peek(id)
+  // The next change begins with a new file then.
+  if (bytes.length > 2 * state.compact + SPARE) state.current = undefined
 }
 
 /**

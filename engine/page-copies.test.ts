@@ -97,6 +97,11 @@ test('pages come into protected documents readable, and out of them unprotected'
   )
   assert.deepEqual(seen(OPS.extractPages(host, 'a', [2])).fields, ['Person.Name=Ann'])
   host.open('b', await makePdf([{}]))
+  for (const password of ['', 'wrong'])
+    assert.throws(() => OPS.importPages(host, 'b', bytes, 0, null, password), {
+      message: 'That PDF is protected by a password.',
+      code: 'password'
+    })
   OPS.importPages(host, 'b', bytes, 0, [2], 'user')
   assert.deepEqual(seen(host.save('b')).fields, ['Person.Name=Ann'])
 })
