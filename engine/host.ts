@@ -40,6 +40,8 @@ export interface DocState {
   pw: string
   /** The document as a file, if it can't have changed since it was written. */
   current?: Uint8Array<ArrayBuffer>
+  /** PDFium has read every object, so that it can't add only what has changed. */
+  allRead?: boolean
   /** Bytes of the file when it last held nothing that is out of date. */
   compact: number
   /** Puts content in its place that was added to pages and waits, so that a run of additions is quick. */
@@ -57,6 +59,9 @@ const FULL = 2
 const NO_SECURITY = 3
 
 const SNAPSHOT_BUDGET = 600_000_000
+
+/** Files up to this size are kept after saving, for the next change. */
+const KEPT_BYTES = 64 * 1024 * 1024
 
 /** How much a file may always grow before it is written anew. */
 const SPARE = 10_000_000
@@ -394,10 +399,12 @@ export class EngineHost {
     this.flushHeld(id)
     const flags = removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
     const bytes = this.write(this.docPtr(id), flags)
-    // PDFium has read all of the document now and would write all of it for the next change. The answer
-    // moves to the page, so a copy stays here.
-    if (flags === FULL && !this.signedCount(this.docPtr(id)))
-      this.peek(id).current ??= bytes.slice()
+    // PDFium has read all of the document now and would add all of it to the file for the next change.
+    const state = this.peek(id)
+    state.allRead ||= flags === FULL && !this.signedCount(this.docPtr(id))
+    // The answer moves to the page, so a copy of a file that isn't too large stays here.
+    if (state.allRead && flags === FULL && bytes.length <= KEPT_BYTES)
+      state.current ??= bytes.slice()
     return bytes
   }
 
@@ -412,7 +419,7 @@ export class EngineHost {
   /** The file with changes at its end, which takes a fraction of the time that a new file would. */
   private withChanges(state: DocState): Uint8Array<ArrayBuffer> {
     const { docPtr } = this.e.cache.getContext(state.id)!
-    if (this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
+    if (!state.allRead && this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
       const bytes = this.write(docPtr, INCREMENTAL)
       const isShort = bytes.length < 2 * state.compact + SPARE
       // A signature holds for the file as it was signed, which must stay in front.

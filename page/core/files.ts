@@ -254,6 +254,7 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   if (app.settings.backupOnSave) await backUp(path)
   await velm.writeFile(path, file)
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
+  if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
   // What was changed since the bytes were taken isn't in the file.
   if (doc.edits === edits) doc.dirty = false
