@@ -21,12 +21,8 @@ const PART = 0.15
 const ALONG = 2
 const ACROSS = 6
 
-/** Annotations that show something on the page itself, and not just a sign for something else. */
-const VISIBLE = new Set([
-  ...['/FreeText', '/Square', '/Circle', '/Stamp', '/Caret', '/Widget'],
-  ...['/Highlight', '/Underline', '/Squiggly', '/StrikeOut'],
-  ...Object.keys(DRAWINGS)
-])
+/** Annotations that are no more than a sign for something else. */
+const SIGNS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
 /** Flags of annotations that aren't shown: invisible, hidden, not viewed. */
 const UNSEEN = 1 + 2 + 32
 
@@ -75,7 +71,7 @@ const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
 /** What an annotation shows; null when that is nothing. */
 function drawingOf(file: EditedFile, annot: PdfDict): Removal['drawings'][0] | null {
   const isSeen = !(Number(file.resolve(annot.get('F'))) & UNSEEN)
-  if (!isSeen || !VISIBLE.has(String(annot.get('Subtype')))) return null
+  if (!isSeen || SIGNS.has(String(annot.get('Subtype')))) return null
   const normal = file.dict(annot.get('AP')).get('N')
   // Buttons have a drawing for each state.
   const state = String(file.resolve(annot.get('AS'))).slice(1)

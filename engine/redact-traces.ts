@@ -2,8 +2,24 @@
 import { usedNames } from './content-names'
 import { type OwnContent, ownContent } from './content-owners'
 import { type EditedFile, plainName } from './edited-file'
-import { type PdfValue, Ref } from './pdf-syntax'
+import { type PdfValue, Ref, toText } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
+
+/**
+ * Takes away what programs keep about the whole document besides its pages: their own copies, lists of
+ * all words, and a small picture of the first page.
+ */
+export function forgetSummaries(file: EditedFile): void {
+  const root = file.trailer.get('Root') as Ref
+  const catalog = new Map(file.dict(root))
+  catalog.delete('PieceInfo')
+  const metadata = file.stream(catalog.get('Metadata'))
+  const text = metadata ? toText(file.decoded(metadata)) : ''
+  const rest = text.replace(/<(\w+:Thumbnails)\b[\s\S]*?<\/\1>/g, '')
+  if (metadata && rest !== text)
+    catalog.set('Metadata', file.addPacked(file.dict(metadata.value), rest))
+  file.set(root.num, catalog)
+}
 
 /** What an element of the structure tree may say in words: also its title, which repeats a heading. */
 const WORDS = ['ActualText', 'Alt', 'E', 'T']
@@ -44,9 +60,6 @@ function numberTreeEntry(
   return kid && numberTreeEntry(file, kid, number)
 }
 
-/** References from the structure tree to what is shown. */
-const SHOWN = new Set(['Obj', 'Stm'])
-
 /**
  * Empties those of these objects that nothing shows any more. Lists of resources may still name them,
  * because pages share such lists or have them for nothing.
@@ -73,8 +86,9 @@ export function forgetUnused(file: EditedFile, candidates: Set<number>): void {
     if (content) addResources(content)
     if (Array.isArray(value)) waiting.push(...value)
     if (!(value instanceof Map)) return
+    // The structure tree refers to what is shown, but shows nothing.
     for (const [key, item] of value)
-      if (key !== 'Resources' && !(SHOWN.has(key) && isCandidate(item))) waiting.push(item)
+      if (key !== 'Resources' && key !== 'StructTreeRoot') waiting.push(item)
   }
   while (waiting.length) {
     const value = waiting.pop()!

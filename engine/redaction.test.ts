@@ -233,11 +233,12 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
   assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
 })
 
-test('the structure tree says nothing of what was under a mark', () => {
+test('tags and metadata say nothing of what was under a mark', () => {
   host.open(
     'doc',
     pdfOf([
-      '<</Type /Catalog /Pages 2 0 R /MarkInfo <</Marked true>> /StructTreeRoot 6 0 R>>',
+      `<</Type /Catalog /Pages 2 0 R /MarkInfo <</Marked true>> /StructTreeRoot 6 0 R
+        /Metadata 10 0 R>>`,
       '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
       `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /StructParents 0
         /Resources <<${FONT}>>>>`,
@@ -246,7 +247,8 @@ test('the structure tree says nothing of what was under a mark', () => {
       '<</Type /StructTreeRoot /K 7 0 R /ParentTree <</Nums [0 [8 0 R 9 0 R]]>>>>',
       '<</S /Sect /P 6 0 R /T (SECRET) /K [8 0 R 9 0 R]>>',
       '<</S /P /P 7 0 R /Pg 3 0 R /K 0 /ActualText (SECRET)>>',
-      '<</S /P /P 7 0 R /Pg 3 0 R /K 1 /Alt (Stays)>>'
+      '<</S /P /P 7 0 R /Pg 3 0 R /K 1 /Alt (Stays)>>',
+      ['/Type /Metadata /Subtype /XML', '<a><x:Thumbnails>SECRET</x:Thumbnails><x:b>Kept</x:b></a>']
     ])
   )
   mark(AREA)
@@ -254,6 +256,7 @@ test('the structure tree says nothing of what was under a mark', () => {
   const left = everything()
   assert.doesNotMatch(left, /SECRET/)
   assert.match(left, /Stays/)
+  assert.match(left, /Kept/)
 })
 
 test('an encrypted document stays encrypted', async () => {

@@ -11,7 +11,7 @@ import { type PdfDict, Ref, toBytes } from './pdf-syntax'
 import { hull, type Polygon, type Spot } from './polygons'
 import { removeCovered } from './redact-annots'
 import { forgetGlyphs } from './redact-glyphs'
-import { forgetUnused, forgetWords } from './redact-traces'
+import { forgetSummaries, forgetUnused, forgetWords } from './redact-traces'
 import { ContentRedactor } from './redactor'
 import { SavedFile } from './saved-file'
 import { tempDoc } from './temp-doc'
@@ -25,11 +25,12 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
     .filter(({ colors }) => colors.length)
   if (!marked.length) return true
   const isEncrypted = host.m.EPDF_IsEncrypted(host.docPtr(id))
-  // A file written anew: what was changed before must not come along either.
-  const file = new EditedFile(host, new SavedFile(host.save(id, { removeSecurity: true })))
+  const bytes = isEncrypted ? host.save(id, { removeSecurity: true }) : host.written(id)
+  const file = new EditedFile(host, new SavedFile(bytes))
   const redactor = new ContentRedactor(host, file)
   for (const { page, colors } of marked)
     redactPage(redactor, host.page(id, page).objectNumber!, colors)
+  forgetSummaries(file)
   forgetWords(file, redactor.tags)
   forgetUnused(file, redactor.replaced)
   forgetGlyphs(file, redactor.glyphs)
@@ -40,7 +41,7 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   return true
 }
 
-/** PDFium writes only what the document refers to. */
+/** PDFium writes only what the document refers to, and nothing from before. */
 function withoutRemains(host: EngineHost, bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const { docPtr, close } = tempDoc(host, bytes)
   try {
