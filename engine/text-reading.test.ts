@@ -46,6 +46,17 @@ test('search tells what stands around a match', async () => {
   assert.deepEqual(contexts(''), [])
 })
 
+test('a word that a line end divides is found', async () => {
+  host.open('doc', await makePdf([{ text: ['The gate was num-', 'bered by num-', 'bers'] }]))
+  const contexts = (query: string, flags?: number) =>
+    OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)
+  const [first, second] = OPS.search(host, 'doc', 0, 'Number')
+  assert.deepEqual([first.start, first.rects.length, second.rects.length], [13, 2, 2])
+  assert.deepEqual(contexts('numbers'), ['The gate was numbered by numbers'])
+  assert.deepEqual([contexts('number', 2).length, contexts('Numbers', 1).length], [0, 0])
+  assert.equal(contexts('num').length, 2)
+})
+
 test('a page full of matches gives 5,000', async () => {
   const line = 'x'.repeat(120)
   host.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))

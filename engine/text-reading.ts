@@ -8,8 +8,12 @@ const HYPHEN = 2
 const HAS_BOX = 4
 
 const MAX_HITS = 5000
+const MATCH_CASE = 1
+const WHOLE_WORDS = 2
 /** Characters of context on each side of a match. */
 const CONTEXT = 40
+/** Stands for the hyphen and the line break in a word that a line end divides. */
+const DIVIDED = '\ufffe'
 
 /** Runs `read` with the page's text page and its number of characters. */
 function withText<T>(
@@ -142,26 +146,49 @@ export function search(
   return withText(host, id, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
     if (!n) return hits
+    const add = (start: number, count: number) => {
+      const from = Math.max(0, start - CONTEXT)
+      const to = Math.min(n, start + count + CONTEXT)
+      const context = readText(host, textPage, from, to - from)
+      hits.push({
+        start,
+        count,
+        rects: rangeRects(host, textPage, geo, start, count),
+        context: context.replaceAll(DIVIDED, '').replace(/\s+/g, ' ')
+      })
+    }
     const find = mem.withUtf16(query, ptr => m.FPDFText_FindStart(textPage, ptr, flags, 0))
     if (!find) return hits
     try {
       while (hits.length < MAX_HITS && m.FPDFText_FindNext(find)) {
-        const start = m.FPDFText_GetSchResultIndex(find)
-        const count = m.FPDFText_GetSchCount(find)
-        const from = Math.max(0, start - CONTEXT)
-        const to = Math.min(n, start + count + CONTEXT)
-        hits.push({
-          start,
-          count,
-          rects: rangeRects(host, textPage, geo, start, count),
-          context: readText(host, textPage, from, to - from).replace(/\s+/g, ' ')
-        })
+        add(m.FPDFText_GetSchResultIndex(find), m.FPDFText_GetSchCount(find))
       }
     } finally {
       m.FPDFText_FindClose(find)
     }
-    return hits
+    const divided = findDivided(readText(host, textPage, 0, n), query, flags)
+    for (const [start, count] of divided) if (hits.length < MAX_HITS) add(start, count)
+    return divided.length ? hits.sort((a, b) => a.start - b.start) : hits
   })
+}
+
+/** Matches that a line end divides within a word: PDFium passes over them. */
+function findDivided(text: string, query: string, flags: number): [start: number, count: number][] {
+  const found: [number, number][] = []
+  const fold = (part: string) => (flags & MATCH_CASE ? part : part.toLowerCase())
+  const wanted = fold(query)
+  const { length } = query
+  for (let at = text.indexOf(DIVIDED); at >= 0; at = text.indexOf(DIVIDED, at + 1)) {
+    const from = Math.max(0, at - length)
+    const before = text.slice(from, at)
+    const around = fold(before + text.slice(at + 1, at + 1 + length))
+    const start = around.indexOf(wanted, Math.max(0, before.length - length + 1))
+    const end = start + length
+    if (start < 0 || start >= before.length || end <= before.length) continue
+    const isPart = /[\p{L}\p{N}]/u.test(`${around[start - 1] ?? ''}${around[end] ?? ''}`)
+    if (!(flags & WHOLE_WORDS && isPart)) found.push([from + start, length + 1])
+  }
+  return found
 }
 
 export function webLinks(host: EngineHost, id: string, page: number): WebLink[] {
