@@ -5,8 +5,7 @@ import { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { newPdf } from './new-pdf'
 import { copyPages } from './page-copier'
-import { moveLabels } from './page-labels'
-import { editPages, insertPages, pageNumbers } from './page-order'
+import { editPages, pageNumbers } from './page-order'
 import { pageRefs } from './page-tree'
 import type { Ref } from './pdf-syntax'
 import { SavedFile } from './saved-file'
@@ -75,7 +74,7 @@ export function importPages(
     throw new Error('Vellumora could not copy pages from that PDF.')
   const names = fieldNames(openDocument(host, id).file)
   editPages(host, id, (all, file) =>
-    insertPages(file, all, at, copyPages(source.file, file, listed, names))
+    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, names))
   )
   return listed.length
 }
@@ -103,8 +102,6 @@ export function duplicatePages(host: EngineHost, id: string, pages: number[]): t
   editPages(host, id, (all, file) => {
     const listed = sorted.map(page => source.pages[page])
     const copies = copyPages(source.file, file, listed, names, true)
-    const length = all.length + copies.length
-    moveLabels(file, length, start => start + sorted.filter(page => page < start).length)
     let next = 0
     return all.flatMap((own, page) => {
       const first = next

@@ -1,28 +1,29 @@
 // Page labels ("i, ii, 1, 2") are counted from the page that a section begins with.
-import type { EditedFile } from './edited-file'
-import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { dictionary, type EditedFile } from './edited-file'
+import { type PdfValue, Ref } from './pdf-syntax'
 
-/**
- * Lets sections stay with their pages: `move` says where the page is now that a section began with, or
- * the next one that is left. `count` is the new number of pages.
- */
-export function moveLabels(file: EditedFile, count: number, move: (page: number) => number): void {
+/** Lets sections stay with the pages that they begin with, unless the pages are in another order now. */
+export function moveLabels(file: EditedFile, before: Ref[], after: Ref[]): void {
   const root = file.trailer.get('Root') as Ref
   const catalog = file.dict(root)
   const tree = catalog.get('PageLabels')
   if (!tree) return
-  const sections = sectionsOf(file, tree).map(({ start, label }) => ({
+  const places = new Map(after.map(({ num }, place) => [num, place]))
+  const left = before.flatMap(({ num }, page) => {
+    const place = places.get(num)
+    return place === undefined ? [] : [{ page, place }]
+  })
+  if (left.some(({ place }, i) => i && place < left[i - 1].place)) return
+  const sections = sectionsOf(file, tree).flatMap(({ start, label }) => {
     // The first section also holds what is put in front of it.
-    start: start && move(start),
-    label
-  }))
+    const place = start ? left.find(({ page }) => page >= start)?.place : 0
+    return place === undefined ? [] : [{ place, label }]
+  })
   // Of sections that begin with the same page, all but the last have lost theirs.
-  const left = sections.filter(({ start }, i) => start < count && start !== sections[i + 1]?.start)
-  const labels: PdfDict = new Map([
-    ['Nums', left.flatMap(({ start, label }) => [String(start), label])]
-  ])
-  if (tree instanceof Ref) file.set(tree.num, labels)
-  else file.set(root.num, new Map(catalog).set('PageLabels', labels))
+  const kept = sections.filter(({ place }, i) => place !== sections[i + 1]?.place)
+  const Nums = kept.flatMap(({ place, label }) => [String(place), label])
+  if (tree instanceof Ref) file.set(tree.num, dictionary({ Nums }))
+  else file.set(root.num, new Map(catalog).set('PageLabels', dictionary({ Nums })))
 }
 
 function sectionsOf(

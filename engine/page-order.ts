@@ -20,9 +20,12 @@ export function editPages(
   change: (pages: Ref[], file: EditedFile, readable: () => EditedFile) => Ref[]
 ): void {
   const numbers = pageNumbers(host, id)
-  editDocument(host, id, (file, readable) =>
-    setPages(file, change(pagesOf(file, numbers), file, readable))
-  )
+  editDocument(host, id, (file, readable) => {
+    const before = pagesOf(file, numbers)
+    const after = change(before, file, readable)
+    setPages(file, after)
+    moveLabels(file, before, after)
+  })
 }
 
 export function deletePages(host: EngineHost, id: string, pages: number[]): true {
@@ -39,14 +42,6 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
     removeFields(file, gone)
     // Links and bookmarks may still lead there.
     for (const { num } of gone) file.set(num, 'null')
-    const before = all.map((_, page) => (listed.has(page) ? 1 : 0) as number)
-    let deleted = 0
-    const places = before.map((one, page) => {
-      const place = page - deleted
-      deleted += one
-      return place
-    })
-    moveLabels(file, left.length, start => places[start] ?? left.length)
     return left
   })
   return true
@@ -92,15 +87,7 @@ export function insertBlank(
     const blank = dictionary({ MediaBox: box, Resources: new Map() })
     const page = pageCompleter(file)(blank)
     const added = Array.from({ length: count }, () => file.add(page))
-    return insertPages(file, pages, at, added)
+    return pages.toSpliced(Math.max(0, at), 0, ...added)
   })
   return true
-}
-
-/** The list of pages with these before the page `at`, or at the end. */
-export function insertPages(file: EditedFile, pages: Ref[], at: number, added: Ref[]): Ref[] {
-  const place = Math.min(Math.max(0, at), pages.length)
-  const move = (start: number) => (start < place ? start : start + added.length)
-  moveLabels(file, pages.length + added.length, move)
-  return pages.toSpliced(place, 0, ...added)
 }

@@ -1,7 +1,6 @@
 // One page becomes several: tiles of a large sheet, or the two halves of a scanned spread.
 import type { EngineHost } from './host'
 import { boxEntry, pageRectToPdf } from './page-boxes'
-import { moveLabels } from './page-labels'
 import { grayAt, smallPicture } from './page-measures'
 import { editPages } from './page-order'
 import { splitAnnots } from './split-annots'
@@ -80,10 +79,7 @@ function split(
       count += parts.length
       return parts.map(part => part.page)
     })
-    const left = lists.flat()
-    const starts = new Map(left.map((page, place) => [page, place]))
-    moveLabels(file, left.length, start => starts.get(all[start]) ?? left.length)
-    return left
+    return lists.flat()
   })
   return count
 }

@@ -172,6 +172,32 @@ test('sheets hold several pages, booklets in folding order', async () => {
   assert.deepEqual(sides(true), ['A', 'B', 'C', 'ED'])
 })
 
+const LABELS: [string, Change, string][] = [
+  ['deleting', h => OPS.deletePages(h, 'a', [1, 2]), 'i 1 2'],
+  ['deleting a section', h => OPS.deletePages(h, 'a', [0, 1, 2]), '1 2'],
+  ['inserting', h => OPS.insertBlank(h, 'a', 3, 9, 9), 'i ii iii iv 1 2'],
+  ['inserting in front', h => OPS.insertBlank(h, 'a', 0, 9, 9), 'i ii iii iv 1 2'],
+  ['duplicating', h => OPS.duplicatePages(h, 'a', [3]), 'i ii iii 1 2 3'],
+  ['moving', h => OPS.movePages(h, 'a', [4], 0), 'i ii iii 1 2']
+]
+
+for (const [name, change, labels] of LABELS)
+  test(`${name} gives the page labels ${labels}`, async () => {
+    const sections = { Nums: [0, { S: 'r' }, 3, { S: 'D' }] as never }
+    const file = await makePdf([{}, {}, {}, {}, {}], ({ context, catalog }) =>
+      catalog.set(PDFName.of('PageLabels'), context.obj(sections))
+    )
+    host.open('a', file)
+    change(host)
+    assert.equal(
+      host
+        .info('a')
+        .pages.map(({ label }) => label)
+        .join(' '),
+      labels
+    )
+  })
+
 test('sheets show comments and answers as they are displayed', async () => {
   const file = await makePdf([{ size: [200, 100], rotate: 90 }], doc => {
     const [page] = doc.getPages()
