@@ -2,7 +2,7 @@
 import { usedNames } from './content-names'
 import { type OwnContent, ownContent } from './content-owners'
 import { type EditedFile, plainName } from './edited-file'
-import { type PdfValue, Ref, toText } from './pdf-syntax'
+import { type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
 
 /**
@@ -16,8 +16,12 @@ export function forgetSummaries(file: EditedFile): void {
   const metadata = file.stream(catalog.get('Metadata'))
   const text = metadata ? toText(file.decoded(metadata)) : ''
   const rest = text.replace(/<(\w+:Thumbnails)\b[\s\S]*?<\/\1>/g, '')
-  if (metadata && rest !== text)
-    catalog.set('Metadata', file.addPacked(file.dict(metadata.value), rest))
+  if (metadata && rest !== text) {
+    // Other programs look for it in the plain file.
+    const entries = new Map(file.dict(metadata.value)).set('Length', String(rest.length))
+    for (const key of ['Filter', 'DecodeParms']) entries.delete(key)
+    catalog.set('Metadata', file.add(entries, toBytes(rest)))
+  }
   file.set(root.num, catalog)
 }
 

@@ -36,7 +36,8 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   forgetGlyphs(file, redactor.glyphs)
   host.reload(
     id,
-    isEncrypted ? writeEncrypted(host, id, file) : withoutRemains(host, file.finish())
+    isEncrypted ? writeEncrypted(host, id, file) : withoutRemains(host, file.finish()),
+    true
   )
   return true
 }
