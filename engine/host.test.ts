@@ -100,6 +100,28 @@ test('what is no PDF is refused, and what was open stays open', async () => {
   assert.equal(host.hasSnapshot('doc', first), true)
 })
 
+test('a document too large to be loaded twice is exchanged all the same, and never lost', async () => {
+  const file = (text: string) => makePdf([{ text: [text] }])
+  host.open('doc', await file('One'))
+  const one = host.snapshot('doc')
+  const { memoryManager: heap } = host.e
+  const { malloc } = heap
+  // No room beside a document.
+  heap.malloc = size => {
+    if (size > 500 && host.docs.has('doc')) throw new Error(`Failed to allocate ${size} bytes`)
+    return malloc.call(heap, size)
+  }
+  try {
+    host.replace('doc', await file('Two'))
+    assert.throws(() => host.replace('doc', new Uint8Array(600)), { code: 'format' })
+  } finally {
+    heap.malloc = malloc
+  }
+  assert.equal(textOf('doc'), 'Two')
+  host.restore('doc', one)
+  assert.equal(textOf('doc'), 'One')
+})
+
 test('snapshots bring back every state, in any order', async () => {
   const file = (text: string) => makePdf([{ text: [text] }])
   host.open('doc', await file('One'))

@@ -272,8 +272,37 @@ export class EngineHost {
     known?: PageReading
   ): DocState {
     const { snaps, snapBytes, nextSnap } = this.st(id)
-    const state = this.adopt(id, this.load(bytes, password, known))
-    return Object.assign(state, { snaps, snapBytes, nextSnap })
+    const kept = { snaps, snapBytes, nextSnap }
+    const file = this.hasRoom(bytes.byteLength)
+      ? this.load(bytes, password, known)
+      : this.loadInPlace(id, bytes, password, kept)
+    return Object.assign(this.adopt(id, file), kept)
+  }
+
+  /** Whether the engine's memory holds a file of this size beside what is open. */
+  private hasRoom(size: number): boolean {
+    const { memoryManager: heap } = this.e
+    const ptr = attempt(() => heap.malloc(size))
+    if (ptr) heap.free(ptr)
+    return ptr !== undefined
+  }
+
+  /** Loads a file after closing the document, which is opened again if that fails. */
+  private loadInPlace(
+    id: string,
+    bytes: Uint8Array | ArrayBuffer,
+    password: string,
+    kept: Pick<DocState, 'snaps' | 'snapBytes' | 'nextSnap'>
+  ): LoadedFile {
+    const before = this.written(id)
+    const { size, compact, pw } = this.peek(id)
+    this.close(id)
+    try {
+      return this.load(bytes, password)
+    } catch (error) {
+      Object.assign(this.adopt(id, this.load(before, pw)), { ...kept, size, compact })
+      throw error
+    }
   }
 
   close(id: string): void {
