@@ -2,12 +2,23 @@
 import { OBJECT } from './content-types'
 import type { EngineHost } from './host'
 import type { PageContext } from './layer'
+import { type Matrix, multiply } from './matrix'
+import { isClipped } from './object-clips'
 import { fillOf, strokeOf } from './object-reading'
 
 export type LoadedPage = Pick<
   PageContext,
   'docPtr' | 'pageIdx' | 'pagePtr' | 'textPagePtr' | 'getTextPage'
->
+> & { edits?: PageEdits }
+
+/** What is done to a page's objects and can't be read from them afterwards. */
+export interface PageEdits {
+  moved: Map<number, { matrix: Matrix; wasClipped: boolean }>
+  /** New text and paths, and the objects whose place and settings they take: others, or themselves. */
+  redrawn: Map<number, number>
+  /** Objects that live on until the edit is complete, so that no new one can be taken for them. */
+  removed: number[]
+}
 
 /** PDFium's handles of all objects of the page, in order. */
 export function objectsOf({ m }: EngineHost, { pagePtr }: LoadedPage): number[] {
@@ -23,8 +34,40 @@ export function objectsAt(host: EngineHost, page: LoadedPage, ks: Iterable<numbe
 }
 
 /** Takes an object off the page for good. */
-export function removeObject({ m }: EngineHost, { pagePtr }: LoadedPage, object: number): void {
-  if (m.FPDFPage_RemoveObject(pagePtr, object)) m.FPDFPageObj_Destroy(object)
+export function removeObject(
+  { m }: EngineHost,
+  { pagePtr, edits }: LoadedPage,
+  object: number
+): void {
+  if (!m.FPDFPage_RemoveObject(pagePtr, object)) return
+  if (edits) edits.removed.push(object)
+  else m.FPDFPageObj_Destroy(object)
+}
+
+/** Moves an object in PDF space. */
+export function moveObject(
+  host: EngineHost,
+  { edits }: LoadedPage,
+  object: number,
+  matrix: Matrix
+): void {
+  const before = edits?.moved.get(object)
+  edits?.moved.set(object, {
+    matrix: before ? multiply(before.matrix, matrix) : matrix,
+    wasClipped: before?.wasClipped ?? isClipped(host, object)
+  })
+  host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_TransformF(object, ptr))
+}
+
+/** Exchanges the characters of a text object on the page. */
+export function changeText(
+  { m, mem }: EngineHost,
+  { edits }: LoadedPage,
+  object: number,
+  text: string
+): void {
+  mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
+  edits?.redrawn.set(object, object)
 }
 
 /** Drops the page's text, so that the next request reads it from the objects as they are now. */

@@ -1,6 +1,8 @@
 // The marked-content marks of page objects: names with a few parameters.
+import { hexString } from './content-scanner'
 import type { ArtifactMark, ObjectMark } from './content-types'
 import type { EngineHost } from './host'
+import { toText } from './pdf-syntax'
 
 export const ARTIFACT = 'Artifact'
 
@@ -20,10 +22,34 @@ export function nameOf({ m, mem }: EngineHost, mark: number): string {
 
 const TEXT_PARAM = 3
 
-/** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
-function paramOf({ m, mem }: EngineHost, mark: number, key: string): string | undefined {
-  if (m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
-  const bytes = mem.with(4, needed => {
+const NUMBER_PARAM = 2
+
+/** The words that open a mark in page content. */
+export function markWords(host: EngineHost, mark: number): string {
+  const { m, mem } = host
+  const params = Array.from({ length: m.FPDFPageObjMark_CountParams(mark) }, (_, i) => {
+    const key = mem.with(4, needed =>
+      mem.readUtf16((ptr, size) =>
+        m.FPDFPageObjMark_GetParamKey(mark, i, ptr, size, needed) ? mem.u32(needed) : 0
+      )
+    )
+    const isNumber = m.FPDFPageObjMark_GetParamValueType(mark, key) === NUMBER_PARAM
+    const number = () =>
+      mem.with(4, ptr => (m.FPDFPageObjMark_GetParamIntValue(mark, key, ptr) ? mem.i32(ptr) : 0))
+    return `${nameWord(key)} ${isNumber ? number() : hexString(toText(bytesOf(host, mark, key)))}`
+  })
+  const name = nameWord(nameOf(host, mark))
+  return params.length ? `${name} <<${params.join(' ')}>> BDC` : `${name} BMC`
+}
+
+/** A name as PDF writes it. */
+function nameWord(name: string): string {
+  const code = (char: string) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`
+  return `/${toText(new TextEncoder().encode(name)).replace(/[^!-~]|[#()<>[\]{}/%]/g, code)}`
+}
+
+function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array {
+  return mem.with(4, needed => {
     if (!m.FPDFPageObjMark_GetParamBlobValue(mark, key, 0, 0, needed)) return new Uint8Array()
     const size = mem.u32(needed)
     return mem.with(size, ptr => {
@@ -31,6 +57,12 @@ function paramOf({ m, mem }: EngineHost, mark: number, key: string): string | un
       return mem.read(ptr, size)
     })
   })
+}
+
+/** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
+function paramOf(host: EngineHost, mark: number, key: string): string | undefined {
+  if (host.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
+  const bytes = bytesOf(host, mark, key)
   const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
   return new TextDecoder(encoding).decode(bytes)
 }

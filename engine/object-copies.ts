@@ -1,20 +1,16 @@
-// Copies of page objects, on the same page or on others.
+// Copies of page objects, on the same page or on others, in the words that draw the originals.
+import { ContentRewriter, UNCHANGED } from './content-rewriting'
+import { transform } from './content-settings'
 import { OBJECT } from './content-types'
+import { dictionary } from './edited-file'
 import { pageToPdf } from './geometry'
 import type { EngineHost } from './host'
-import { drawWithMasks, isSeeThrough, jpegOf, setPicture } from './images'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
-import {
-  drawModeOf,
-  fillOf,
-  fontSizeOf,
-  matrixOf,
-  strokeOf,
-  strokeWidthOf,
-  textOf
-} from './object-reading'
-import { editPage } from './page-edit'
-import { addPoints, pathPoints, readPoints } from './path-points'
+import type { Matrix } from './matrix'
+import { matches } from './object-changes'
+import { matrixOf } from './object-reading'
+import type { PageDrawing } from './page-drawing'
+import { addToPage, withPage, writerFor } from './page-edit'
 
 /** Copies objects onto a page, moved by page-space points; answers where the copies are. */
 export function duplicateObjects(
@@ -26,178 +22,94 @@ export function duplicateObjects(
   dx: number,
   dy: number
 ): { made: number[]; skipped: number } {
-  const { m, mem } = host
   const geo = host.geo(id, target)
   const [ox, oy] = pageToPdf(geo, 0, 0)
   const [px, py] = pageToPdf(geo, dx, dy)
-  const sorted = [...new Set(ks)].sort((a, b) => a - b)
-  const duplicate = (page: LoadedPage, from: LoadedPage) => {
-    const all = objectsOf(host, from)
-    const copies = sorted
-      .filter(k => all[k] !== undefined)
-      .map(k => copyObject(host, from, all[k]) || objectAsForm(host, from, k))
-    const ready = copies.filter(copy => copy !== 0)
-    const made = mem.withF32([1, 0, 0, 1, px - ox, py - oy], ptr =>
-      ready.map(copy => {
-        m.FPDFPageObj_TransformF(copy, ptr)
-        m.FPDFPage_InsertObject(page.pagePtr, copy)
-        return m.FPDFPage_CountObjects(page.pagePtr) - 1
-      })
+  const matrix: Matrix = [1, 0, 0, 1, px - ox, py - oy]
+  const first = withPage(host, id, target, page => objectsOf(host, page).length)
+  return withPage(host, id, source, from => {
+    const objects = objectsOf(host, from)
+    const present = [...new Set(ks)].sort((a, b) => a - b).filter(k => objects[k] !== undefined)
+    const writer = present.length ? writerFor(host, id) : null
+    const copied = writer?.copy(source, target, drawing =>
+      wordsFor(host, from, drawing, present, matrix)
     )
-    return { made, skipped: copies.length - ready.length }
-  }
-  return editPage(host, id, target, duplicate, source)
+    const made = copied
+      ? present
+      : present.filter(k => addAsForm(host, id, target, from, k, matrix))
+    return { made: made.map((_, i) => first + i), skipped: present.length - made.length }
+  })
 }
 
-/** A new object that looks like this one; 0 when only a form object can show it. */
-function copyObject(host: EngineHost, page: LoadedPage, object: number): number {
-  const { m, mem } = host
-  if (isClipped(host, object)) return 0
-  const type = m.FPDFPageObj_GetType(object)
-  const copy =
-    type === OBJECT.text
-      ? copyText(host, page, object)
-      : type === OBJECT.image
-        ? copyPicture(host, page, object)
-        : type === OBJECT.path
-          ? copyPath(host, object)
-          : 0
-  if (!copy) return 0
-  mem.withF32(matrixOf(host, object), ptr => m.FPDFPageObj_SetMatrix(copy, ptr))
-  // Text in odd encodings or with spread letters comes out otherwise.
-  if (type !== OBJECT.text || sameBounds(host, object, copy)) return copy
-  m.FPDFPageObj_Destroy(copy)
-  return 0
+/** Words that draw these objects of a page once more; null when the content can't be taken apart. */
+function wordsFor(
+  host: EngineHost,
+  page: LoadedPage,
+  drawing: PageDrawing,
+  ks: number[],
+  matrix: Matrix
+): string[] | null {
+  const { content } = drawing
+  const isLost = ks.some(k => content.parts[k]?.state.clippedByText)
+  if (isLost || !matches(host, page, content.parts)) return null
+  const objects = objectsOf(host, page)
+  const rewriter = new ContentRewriter(content, {
+    ...UNCHANGED,
+    originOf: k => matrixOf(host, objects[k]).slice(4) as [number, number]
+  })
+  return ks.map(k => {
+    const words = rewriter.alone(k, [])
+    const isShading = content.parts[k].type === OBJECT.shading
+    return `q ${transform(matrix)} ${isShading ? asForm(drawing, words) : words} Q`
+  })
 }
 
-type Bounds = [left: number, bottom: number, right: number, top: number]
-
-function boundsOf({ m, mem }: EngineHost, object: number): Bounds | null {
-  return mem.with(16, ptr =>
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-      ? [mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3)]
-      : null
-  )
+/** A shading fills all that its clip leaves free, so its copy is closed off in a form. */
+function asForm(drawing: PageDrawing, words: string): string {
+  const form = dictionary({
+    Type: '/XObject',
+    Subtype: '/Form',
+    BBox: drawing.entry('MediaBox') ?? ['0', '0', '612', '792'],
+    Resources: new Map(drawing.resources)
+  })
+  return `${drawing.add('XObject', drawing.file.addPacked(form, words))} Do`
 }
 
-function sameBounds(host: EngineHost, a: number, b: number): boolean {
-  const bounds = boundsOf(host, b)
-  return !!bounds && !!boundsOf(host, a)?.every((side, i) => Math.abs(side - bounds[i]) < 0.5)
-}
-
-/** Whether a clip path cuts something off the object. New objects can't have one. */
-function isClipped(host: EngineHost, object: number): boolean {
-  const { m } = host
-  const clip = m.FPDFPageObj_GetClipPath(object)
-  const bounds = boundsOf(host, object)
-  if (!bounds) return false
-  for (let path = m.FPDFClipPath_CountPaths(clip) - 1; path >= 0; path--) {
-    const points = readPoints(host, m.FPDFClipPath_CountPathSegments(clip, path), i =>
-      m.FPDFClipPath_GetPathSegment(clip, path, i)
-    )
-    const xs = points.map(point => point.x)
-    const ys = points.map(point => point.y)
-    const square = points.every(
-      ({ x, y }) =>
-        (x === Math.min(...xs) || x === Math.max(...xs)) &&
-        (y === Math.min(...ys) || y === Math.max(...ys))
-    )
-    const [left, bottom, right, top] = bounds
-    const inside =
-      Math.min(...xs) <= left + 0.5 &&
-      Math.max(...xs) >= right - 0.5 &&
-      Math.min(...ys) <= bottom + 0.5 &&
-      Math.max(...ys) >= top - 0.5
-    if (!square || !inside) return true
-  }
-  return false
-}
-
-function copyText(host: EngineHost, page: LoadedPage, object: number): number {
-  const { m, mem } = host
-  const font = m.FPDFTextObj_GetFont(object)
-  const size = fontSizeOf(host, object, 12)
-  const copy = font ? m.FPDFPageObj_CreateTextObj(page.docPtr, font, size) : 0
-  if (!copy) return 0
-  mem.withUtf16(textOf(host, page, object), ptr => m.FPDFText_SetText(copy, ptr))
-  m.FPDFTextObj_SetTextRenderMode(copy, m.FPDFTextObj_GetTextRenderMode(object))
-  copyObjectStyle(host, object, copy)
-  return copy
-}
-
-function copyPicture(host: EngineHost, page: LoadedPage, object: number): number {
-  const { m } = host
-  const copy = m.FPDFPageObj_NewImageObj(page.docPtr)
-  const masked = isSeeThrough(host, page, object)
-  const jpeg = masked ? null : jpegOf(host, object)
-  if (jpeg) setPicture(host, copy, jpeg, 'image/jpeg')
-  else {
-    const bitmap = masked ? drawWithMasks(host, page, object) : m.FPDFImageObj_GetBitmap(object)
-    const set = bitmap && m.FPDFImageObj_SetBitmap(0, 0, copy, bitmap)
-    if (bitmap) m.FPDFBitmap_Destroy(bitmap)
-    if (!set) {
-      m.FPDFPageObj_Destroy(copy)
-      return 0
-    }
-  }
-  const fill = fillOf(host, object)
-  if (fill && fill[3] < 255) m.FPDFPageObj_SetFillColor(copy, ...fill)
-  return copy
-}
-
-function copyPath(host: EngineHost, object: number): number {
-  const copy = addPoints(host, 0, pathPoints(host, object))
-  if (!copy) return 0
-  const mode = drawModeOf(host, object)
-  if (mode) host.m.FPDFPath_SetDrawMode(copy, mode.fill, mode.stroke)
-  copyObjectStyle(host, object, copy)
-  return copy
-}
-
-/** Gives an object the colours and line style of another. */
-function copyObjectStyle(host: EngineHost, from: number, to: number): void {
-  const { m, mem } = host
-  const fill = fillOf(host, from)
-  if (fill) m.FPDFPageObj_SetFillColor(to, ...fill)
-  const stroke = strokeOf(host, from)
-  if (stroke) m.FPDFPageObj_SetStrokeColor(to, ...stroke)
-  const width = strokeWidthOf(host, from)
-  if (width) m.FPDFPageObj_SetStrokeWidth(to, width)
-  const cap = m.FPDFPageObj_GetLineCap(from)
-  if (cap > 0) m.FPDFPageObj_SetLineCap(to, cap)
-  const join = m.FPDFPageObj_GetLineJoin(from)
-  if (join > 0) m.FPDFPageObj_SetLineJoin(to, join)
-  const dashes = m.FPDFPageObj_GetDashCount(from)
-  if (dashes > 0)
-    mem.with((dashes + 1) * 4, ptr => {
-      const phase = ptr + dashes * 4
-      if (m.FPDFPageObj_GetDashArray(from, ptr, dashes) && m.FPDFPageObj_GetDashPhase(from, phase))
-        m.FPDFPageObj_SetDashArray(to, ptr, dashes, mem.f32(phase))
-    })
-}
-
-/** A form object that shows one object of a page where it was; 0 when it can't be made. */
-function objectAsForm(host: EngineHost, from: LoadedPage, k: number): number {
+/** Adds a form that shows one object of a page, as PDFium writes it; false when it can't be made. */
+function addAsForm(
+  host: EngineHost,
+  id: string,
+  target: number,
+  from: LoadedPage,
+  k: number,
+  matrix: Matrix
+): boolean {
   const { m, mem } = host
   const single = m.FPDF_CreateNewDocument()
-  let xobject = 0
   try {
-    const copied = mem.with(4, ptr => {
-      m.pdfium.HEAP32[ptr >> 2] = from.pageIdx
-      return m.FPDF_ImportPagesByIndex(single, from.docPtr, ptr, 1, 0)
-    })
-    if (!copied) return 0
+    const isCopied = mem.withI32([from.pageIdx], ptr =>
+      m.FPDF_ImportPagesByIndex(single, from.docPtr, ptr, 1, 0)
+    )
+    if (!isCopied) return false
     const pagePtr = m.FPDF_LoadPage(single, 0)
     const copy = { pagePtr } as LoadedPage
     const all = objectsOf(host, copy)
     for (const object of all.toReversed()) if (object !== all[k]) removeObject(host, copy, object)
-    const written = m.FPDFPage_GenerateContent(pagePtr)
+    const isWritten = m.FPDFPage_GenerateContent(pagePtr)
     m.FPDF_ClosePage(pagePtr)
-    if (!written) return 0
-    xobject = m.FPDF_NewXObjectFromPage(from.docPtr, single, 0)
-    return xobject ? m.FPDF_NewFormObjectFromXObject(xobject) : 0
+    return (
+      isWritten &&
+      addToPage(host, id, target, {}, inserter => {
+        const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, single, 0)
+        const form = xobject && m.FPDF_NewFormObjectFromXObject(xobject)
+        if (xobject) m.FPDF_CloseXObject(xobject)
+        if (!form) return false
+        mem.withF32(matrix, ptr => m.FPDFPageObj_TransformF(form, ptr))
+        inserter.add(form)
+        return true
+      })
+    )
   } finally {
-    if (xobject) m.FPDF_CloseXObject(xobject)
     m.FPDF_CloseDocument(single)
   }
 }

@@ -2,7 +2,7 @@
 import { OBJECT, type PathStyle } from './content-types'
 import { pageToPdf, parseHexColor } from './geometry'
 import type { EngineHost } from './host'
-import { type LoadedPage, objectsAt, objectsOf, removeObject } from './loaded-page'
+import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from './loaded-page'
 import { invert, type Matrix, multiply } from './matrix'
 import { drawModeOf, fillOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
 import { editPage } from './page-edit'
@@ -44,9 +44,7 @@ export function transformObjects(
   const toPdf = pageMatrix(host.geo(id, page))
   const pdfMatrix = multiply(multiply(invert(toPdf), matrix), toPdf)
   editPage(host, id, page, ctx => {
-    host.mem.withF32(pdfMatrix, ptr => {
-      for (const object of objectsAt(host, ctx, ks)) host.m.FPDFPageObj_TransformF(object, ptr)
-    })
+    for (const object of objectsAt(host, ctx, ks)) moveObject(host, ctx, object, pdfMatrix)
   })
   return true
 }

@@ -15,41 +15,50 @@ export function withPage<T>(
   use: (ctx: PageContext) => T
 ): T {
   host.page(id, page)
-  const held = host.st(id).hold.get(page)
-  return held ? use(held) : host.ctx(id).borrowPage(page, use)
+  if (waitingWriter(host, id)?.hasChanged(page)) host.st(id)
+  const state = host.peek(id)
+  const { settle } = state
+  // Changes of other pages can wait on. They mustn't come into the document while this page is in use.
+  state.settle = undefined
+  try {
+    const held = state.hold.get(page)
+    return held ? use(held) : host.e.cache.getContext(id)!.borrowPage(page, use)
+  } finally {
+    state.settle ??= settle
+  }
 }
 
-/**
- * Changes a page's objects and writes its content. A failed change leaves no trace. The `source` page,
- * if one is given, is loaded beside it, in the same PDFium document.
- */
+/** Changes a page's objects and writes its content. A failed change leaves no trace. */
 export function editPage<T>(
   host: EngineHost,
   id: string,
   page: number,
-  edit: (page: LoadedPage, source: LoadedPage) => T,
-  source = page
+  edit: (page: LoadedPage) => T
 ): T {
   host.page(id, page)
-  host.page(id, source)
-  // A page that changes waiting for their place have touched must be read again first.
-  if ([page, source].some(one => waitingWriter(host, id)?.hasChanged(one))) host.st(id)
-  const writer = host.peek(id).hold.has(page) ? null : writerFor(host, id)
-  if (writer) return writer.edit(page, source, edit)
+  if (waitingWriter(host, id)?.hasAdditions(page)) host.st(id)
+  const writer = writerFor(host, id)
+  if (writer) {
+    const shown = writer.hasChanged(page)
+      ? undefined
+      : withPage(host, id, page, ctx => host.m.FPDFPage_CountObjects(ctx.pagePtr))
+    const done = writer.edit(page, edit, shown)
+    if (done) return done.result
+    // The file contradicts itself: let PDFium write it as it has understood it.
+    host.reload(id, host.write(host.docPtr(id)))
+    return writerFor(host, id)!.edit(page, edit)!.result
+  }
   return withPage(host, id, page, ctx => {
-    const change = (beside: LoadedPage) => {
-      try {
-        return edit(ctx, beside)
-      } catch (error) {
-        // The next change would write what this one left half done: let the page be read again.
-        if (!host.st(id).hold.has(page)) ctx.disposeImmediate()
-        throw error
-      }
+    try {
+      const result = edit(ctx)
+      writeContent(host, ctx)
+      resetTextPage(host, ctx)
+      return result
+    } catch (error) {
+      // The next change would write what this one left half done: let the page be read again.
+      if (!host.peek(id).hold.has(page)) ctx.disposeImmediate()
+      throw error
     }
-    const result = source === page ? change(ctx) : withPage(host, id, source, change)
-    writeContent(host, ctx)
-    resetTextPage(host, ctx)
-    return result
   })
 }
 
@@ -68,20 +77,17 @@ export function addToPage<T>(
     : editPage(host, id, page, loaded => draw(new Inserter(host, loaded, placement)))
 }
 
-/** In larger files, writing one page anew costs less than another copy of the file. */
-const MAX_FILE = 200_000_000
+/** The engine's memory must hold such a file twice. */
+const MAX_FILE = 500_000_000
 
-/**
- * Whether PDFium has to change the document in its place: what it encrypts, and signed files, which keep
- * their first version in front.
- */
+/** Whether PDFium has to change the document in its place: only it can encrypt what is new. */
 export function isChangedInPlace(host: EngineHost, id: string): boolean {
   const { docPtr } = host.e.cache.getContext(id)!
-  const { size } = host.peek(id)
-  return size > MAX_FILE || !!host.m.EPDF_IsEncrypted(docPtr) || host.signedCount(docPtr) > 0
+  return host.peek(id).size > MAX_FILE || !!host.m.EPDF_IsEncrypted(docPtr)
 }
 
-function writerFor(host: EngineHost, id: string): ContentWriter | null {
+/** What puts changes into the document; null when PDFium has to. */
+export function writerFor(host: EngineHost, id: string): ContentWriter | null {
   const waiting = waitingWriter(host, id)
   if (waiting) return waiting
   return isChangedInPlace(host, id) ? null : ContentWriter.start(host, id)

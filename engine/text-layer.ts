@@ -4,7 +4,7 @@ import { loadCodedFont } from './coded-fonts'
 import { OBJECT, type OcrWord } from './content-types'
 import { inDisplayOrder } from './display-order'
 import type { EngineHost } from './host'
-import { objectsOf, removeObject } from './loaded-page'
+import { changeText, objectsOf, removeObject } from './loaded-page'
 import { boxOf, textOf } from './object-reading'
 import { addToPage, editPage, withPage } from './page-edit'
 import { placeText } from './placing'
@@ -90,7 +90,7 @@ export function replaceWord(
   oldText: string,
   newText: string
 ): number {
-  const { m, mem } = host
+  const { m } = host
   const geo = host.geo(id, page)
   const found = withPage(host, id, page, ctx => {
     const objects = objectsOf(host, ctx)
@@ -110,7 +110,7 @@ export function replaceWord(
   editPage(host, id, page, ctx => {
     const object = objectsOf(host, ctx)[found.k]
     if (found.text === null) removeObject(host, ctx, object)
-    else mem.withUtf16(found.text, ptr => m.FPDFText_SetText(object, ptr))
+    else changeText(host, ctx, object, found.text)
   })
   if (found.text === null) addOcrText(host, id, page, [{ ...rect, text: newText }])
   return 1
