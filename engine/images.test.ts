@@ -3,7 +3,9 @@ import { after, test } from 'node:test'
 import { type Color, rgb } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { makeJpeg, makePng } from '../tests/picture-files'
+import { apply } from './matrix'
 import { OPS } from './ops'
+import { uprightMatrix } from './photo-orientation'
 import { openHost } from './testing'
 import type { Rect } from './types'
 
@@ -39,6 +41,29 @@ for (const rotate of [0, 90, 180, 270])
     assert.deepEqual(colorsAt(0, [60, 35], [60, 65], [145, 50], [175, 50]), [RED, BLUE, RED, BLUE])
     assert.deepEqual(rounded(objects()[1].box), [140, 10, 40, 80])
   })
+
+test('a photo taken on its side is put upright', async () => {
+  host.open('doc', await makePdf([{}]))
+  const jpeg = makeJpeg(20, 10)
+  // Its top is at the right: orientation 6, in a TIFF file with one entry.
+  const facts = [
+    ...Buffer.from('Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0')
+  ]
+  const photo = new Uint8Array([
+    0xff,
+    0xd8,
+    0xff,
+    0xe1,
+    0,
+    facts.length + 2,
+    ...facts,
+    ...jpeg.subarray(2)
+  ])
+  assert.deepEqual(apply(uprightMatrix(photo), 0, 1), [1, 1])
+  OPS.addImage(host, 'doc', 0, { data: photo, mime: JPEG, rect: { x: 50, y: 50, w: 10, h: 20 } })
+  assert.equal(Math.round(OPS.imageList(host, 'doc')[0].ppi), 72)
+  assert.deepEqual(apply(uprightMatrix(jpeg), 0, 1), [0, 1])
+})
 
 const BROKEN: [string, Uint8Array, string][] = [
   ['a PNG', FLAG.subarray(0, 40), PNG],

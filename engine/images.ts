@@ -2,15 +2,18 @@
 import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
 import type { EngineHost } from './host'
 import { type LoadedPage, objectsAt, objectsOf } from './loaded-page'
+import { multiply } from './matrix'
 import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
 import { addToPage, editPage, withPage } from './page-edit'
+import { uprightMatrix } from './photo-orientation'
 import { alphaOf, frameMatrix } from './placing'
 
 type Bytes = Uint8Array | ArrayBuffer
 
 export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
   const { m, mem } = host
-  const matrix = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
+  const frame = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
+  const matrix = multiply(uprightMatrix(new Uint8Array(spec.data)), frame)
   addToPage(host, id, page, spec, inserter => {
     const image = newPicture(host, inserter.docPtr, spec.data, spec.mime)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
@@ -60,6 +63,8 @@ export function replaceImage(
     if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image)
       throw new Error('That is not a picture.')
     exchangePicture(host, ctx, image, bytes, mime)
+    const matrix = multiply(uprightMatrix(new Uint8Array(bytes)), matrixOf(host, image))
+    host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_SetMatrix(image, ptr))
   })
   return true
 }

@@ -69,6 +69,7 @@ export function overlayPdf(
 ): number {
   const { m } = host
   host.peek(id)
+  for (const page of pages) host.page(id, page)
   const source = tempDoc(host, spec.data, spec.password)
   try {
     const count = m.FPDF_GetPageCount(source.docPtr)
