@@ -76,7 +76,6 @@ for (const [name, data, mime] of BROKEN)
     host.open('doc', await makePdf([{ text: ['Text'] }]))
     const rect = { x: 0, y: 0, w: 20, h: 10 }
     OPS.addImage(host, 'doc', 0, { data: FLAG, mime: PNG, rect })
-    reopen()
     const message = 'Vellumora could not read that picture.'
     assert.throws(() => OPS.addImage(host, 'doc', 0, { data, mime, rect }), { message })
     assert.throws(() => OPS.replaceImage(host, 'doc', 0, 1, data, mime), { message })
@@ -91,7 +90,6 @@ test('a new picture fills the place of the old one', async () => {
   host.open('doc', await makePdf([{ text: ['Text'] }]))
   const rect = { x: 20, y: 30, w: 80, h: 40 }
   OPS.addImage(host, 'doc', 0, { data: makeJpeg(50, 50), mime: JPEG, rect })
-  reopen()
   OPS.replaceImage(host, 'doc', 0, 1, FLAG, PNG)
   reopen()
   assert.deepEqual(

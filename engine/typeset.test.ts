@@ -108,7 +108,6 @@ for (const rotate of [0, 90, 180, 270])
 test('words get the first font that has all their letters', async () => {
   host.open('doc', await makePdf([{}]))
   OPS.addText(host, 'doc', 0, { font: 'Hebrew', size: 10, lines: [{ text: 'שלום', x: 50, y: 50 }] })
-  reopen()
   const set = (spec: Partial<TypesetSpec>) => {
     const { original, installed, substituted, words } = OPS.typeset(host, 'doc', 0, {
       ...COURIER,
