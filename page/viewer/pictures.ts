@@ -102,7 +102,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   }
   old?.bmp.close()
   doc.bitmaps.set(page, { bmp: onCanvas(bmp), w, h, scale, ver, hide })
-  trimBitmaps(doc, vc)
+  if (doc.bitmaps.size > MOST_KEPT) trimBitmaps(doc, vc, KEPT)
   vc.emitPage(page)
   if (isPreview && !fliesPast) drawAgain()
 }
@@ -147,16 +147,15 @@ export async function drawEarly(doc: Doc): Promise<void> {
   ctl(doc)?.emitPage(page)
 }
 
-/** Frees pictures of pages out of view, farthest from the current page first. */
-export function trimBitmaps(doc: Doc, vc: ViewerCtl): void {
-  if (doc.bitmaps.size <= MOST_KEPT) return
+/** Frees pictures of pages out of view, farthest from the current page first, until `kept` remain. */
+export function trimBitmaps(doc: Doc, vc: ViewerCtl, kept: number): void {
   const { page } = doc.view
   const shown = new Set(vc.visible)
   const far = [...doc.bitmaps.keys()]
     .filter(i => !shown.has(i))
     .sort((a, b) => Math.abs(b - page) - Math.abs(a - page))
   for (const i of far) {
-    if (doc.bitmaps.size <= KEPT) break
+    if (doc.bitmaps.size <= kept) break
     doc.bitmaps.get(i)?.bmp.close()
     doc.bitmaps.delete(i)
   }

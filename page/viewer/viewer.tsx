@@ -1,14 +1,14 @@
 // One document in a scrolling area: its pages as far as they are in view, and where it scrolls to.
 import './viewer.css'
 import type { VNode } from 'preact'
-import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../core/app'
 import type { Doc } from '../core/doc'
 import { currentTool } from '../core/tools'
 import { controllers, scrollHooks, ViewerCtl, viewKey } from './controller'
 import { computeLayout, isContinuous, pagesBetween, toShown } from './layout'
 import { PageView } from './page-view'
-import { drawAhead } from './pictures'
+import { drawAhead, trimBitmaps } from './pictures'
 import { listenToPointer, type PointerState } from './pointer'
 import './select-tool'
 import { TALLEST } from './tall-view'
@@ -16,6 +16,8 @@ import { TALLEST } from './tall-view'
 /** How far above and below the view pages are drawn, in viewport heights. */
 const BAND = 0.6
 const NUMBER_MS = 900
+/** A document that has been out of sight for so long keeps only the pictures that it shows next. */
+const BACKGROUND_MS = 10_000
 
 /** `active`: the document is the window's active one, so that the Space bar pans it. */
 export function Viewer({ doc, active }: { doc: Doc; active: boolean }) {
@@ -155,6 +157,15 @@ function View(props: { doc: Doc; active: boolean }) {
       Object.assign(scroll.current, { top, drawnAhead: vc.visible })
     }
   })
+
+  useEffect(() => {
+    if (props.active) {
+      drawAhead(vc, true)
+      return
+    }
+    const timer = setTimeout(trimBitmaps, BACKGROUND_MS, doc, vc, 0)
+    return () => clearTimeout(timer)
+  }, [props.active])
 
   const tool = currentTool()
   const classes = ['viewer', pointer.space ? 'tool-hand' : tool?.cls, pointer.panning && 'panning']
