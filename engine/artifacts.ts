@@ -1,7 +1,8 @@
 // Page marks in a document: headers, watermarks and the like, found by the artifact marks they carry.
-
+import type { ObjectMark } from './content-types'
 import type { EngineHost } from './host'
 import { objectsOf, removeObject } from './loaded-page'
+import { MarkNames } from './mark-names'
 import { artifactsOf } from './marks'
 import { editPage, withPage } from './page-edit'
 
@@ -17,13 +18,10 @@ export function removeArtifacts(
   subtypes: string[]
 ): number {
   let removed = 0
-  for (const page of pages) {
-    const marked = withPage(host, id, page, ctx =>
-      objectsOf(host, ctx).flatMap((object, k) =>
-        artifactsOf(host, object).some(({ sub }) => sub !== undefined && subtypes.includes(sub))
-          ? [k]
-          : []
-      )
+  const names = new MarkNames(host, id)
+  for (const page of new Set(pages)) {
+    const marked = artifactsOn(host, id, page, names).flatMap((marks, k) =>
+      marks.some(({ sub }) => sub !== undefined && subtypes.includes(sub)) ? [k] : []
     )
     // Pages without such marks keep their content as it was written.
     if (!marked.length) continue
@@ -36,12 +34,19 @@ export function removeArtifacts(
   return removed
 }
 
-function* artifactsIn(host: EngineHost, id: string, pageLimit: number) {
-  const count = Math.min(host.st(id).pages.length, pageLimit)
-  for (let page = 0; page < count; page++)
-    yield* withPage(host, id, page, ctx =>
-      objectsOf(host, ctx).flatMap(object => artifactsOf(host, object))
+/** The artifact marks of each object of a page. */
+function artifactsOn(host: EngineHost, id: string, page: number, names: MarkNames): ObjectMark[][] {
+  return withPage(host, id, page, ctx =>
+    objectsOf(host, ctx).map((object, k) =>
+      artifactsOf(host, object, (mark, key) => names.find(page, k, mark, key))
     )
+  )
+}
+
+function* artifactsIn(host: EngineHost, id: string, pageLimit: number) {
+  const names = new MarkNames(host, id)
+  const count = Math.min(host.peek(id).pages.length, pageLimit)
+  for (let page = 0; page < count; page++) yield* artifactsOn(host, id, page, names).flat()
 }
 
 /** The settings that the first such page mark was made with. */

@@ -3,6 +3,7 @@
 import { ChangedPage } from './changed-page'
 import { stateBalance } from './content-stream'
 import type { Placement } from './content-types'
+import { editDocument, readableFile } from './document-edit'
 import { isActive } from './drawing'
 import { EditedFile, named } from './edited-file'
 import { forgetFonts } from './fonts'
@@ -51,7 +52,7 @@ export class ContentWriter {
    * document, so that a run of them costs one new file.
    */
   static start(host: EngineHost, id: string): ContentWriter {
-    const file = new EditedFile(host, new SavedFile(host.written(id)))
+    const file = new EditedFile(host, readableFile(host, id))
     const writer = new ContentWriter(host, id, file)
     const state = host.peek(id)
     waiting.set(state, writer)
@@ -215,7 +216,7 @@ export class ContentWriter {
     })
     if (this.pages.size) this.addContents()
     if (!file.changed.size) return
-    host.reload(id, file.finish(), true)
+    editDocument(host, id, document => takeOver(file, document), true)
     for (const { page, ks } of hidden) {
       const objects = objectsOf(host, holdPage(host, id, page))
       for (const k of ks) if (objects[k]) host.m.FPDFPageObj_SetIsActive(objects[k], false)
@@ -251,5 +252,23 @@ export class ContentWriter {
     for (const [kind, entries] of added)
       merged.set(kind, new Map([...file.dict(merged.get(kind)), ...entries]))
     return merged
+  }
+}
+
+/** Takes the changes over into the document. It may be encrypted, when only new objects can have texts. */
+function takeOver(file: EditedFile, document: EditedFile): void {
+  const places = new Map<number, Ref>()
+  for (const num of file.changed.keys()) if (num >= file.size) places.set(num, document.add('null'))
+  const isEncrypted = document.trailer.has('Encrypt')
+  const copy = (value: PdfValue, isNew: boolean): PdfValue => {
+    if (value instanceof Ref) return places.get(value.num) ?? value
+    if (Array.isArray(value)) return value.map(item => copy(item, isNew))
+    if (value instanceof Map)
+      return new Map(Array.from(value, ([key, item]) => [key, copy(item, isNew)]))
+    return isEncrypted && !isNew && /^[(<]/.test(value) ? document.add(value) : value
+  }
+  for (const [num, { value, data }] of file.changed) {
+    const place = places.get(num)
+    document.set(place?.num ?? num, copy(value, !!place), data)
   }
 }

@@ -146,8 +146,19 @@ export function markArtifact(
   if (spec) setText(host, docPtr, object, mark, 'TCSpec', spec)
 }
 
-/** The object's marks that declare it an artifact. */
-export function artifactsOf(host: EngineHost, object: number): ObjectMark[] {
+const NAME_PARAM = 4
+
+/** The object's marks that declare it an artifact; `find` looks up names, by the mark's index. */
+export function artifactsOf(
+  host: EngineHost,
+  object: number,
+  find: (mark: number, key: string) => string | undefined
+): ObjectMark[] {
   if (host.m.FPDFPageObj_CountMarks(object) < 1) return []
-  return readMarks(host, object).filter(({ name }) => name === ARTIFACT)
+  const handles = marksOf(host, object)
+  return readMarks(host, object).flatMap((mark, i) => {
+    if (mark.name !== ARTIFACT) return []
+    const isName = host.m.FPDFPageObjMark_GetParamValueType(handles[i], 'Subtype') === NAME_PARAM
+    return isName ? { ...mark, sub: find(i, 'Subtype') } : mark
+  })
 }

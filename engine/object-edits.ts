@@ -119,6 +119,12 @@ export function setPathStyle(
           m.FPDFPageObj_SetStrokeWidth(path, 1)
       }
       if (style.width !== undefined) m.FPDFPageObj_SetStrokeWidth(path, style.width)
+      if (!mode.fill && !mode.stroke) {
+        // A path that isn't painted at all would be gone from the page, and couldn't get a colour again.
+        const [r, g, b] = strokeOf(host, path) ?? [0, 0, 0]
+        m.FPDFPageObj_SetStrokeColor(path, r, g, b, 0)
+        mode.stroke = true
+      }
       m.FPDFPath_SetDrawMode(path, mode.fill, mode.stroke)
       // A new draw mode alone doesn't count as a change that has to be written.
       mem.withF32([1, 0, 0, 1, 0, 0], ptr => m.FPDFPageObj_TransformF(path, ptr))

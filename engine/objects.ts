@@ -49,7 +49,7 @@ export function objects(
   page: number,
   withSegments = false
 ): PageObject[] {
-  if (!host.st(id).pages[page]) return []
+  if (!host.peek(id).pages[page]) return []
   const geo = host.geo(id, page)
   const fonts = new Map<number, FontFacts>()
   const fontFacts = (font: number): FontFacts => {
@@ -146,7 +146,8 @@ function readPath(host: EngineHost, path: number): Partial<PageObject> {
   return {
     ...(stroke && { stroke: hexColor(stroke) }),
     strokeW: strokeWidthOf(host, path),
-    ...(mode && { filled: mode.fill !== 0, stroked: mode.stroke })
+    // A path without fill and stroke is kept as one with an invisible stroke.
+    ...(mode && { filled: mode.fill !== 0, stroked: mode.stroke && stroke?.[3] !== 0 })
   }
 }
 
@@ -198,7 +199,7 @@ const NAME_BYTES = 256
 
 /** Bold, italic and colour of every character of the page's text. */
 export function charStyles(host: EngineHost, id: string, page: number): CharStyles {
-  if (!host.st(id).pages[page]) return { style: new Uint8Array(), color: new Uint32Array() }
+  if (!host.peek(id).pages[page]) return { style: new Uint8Array(), color: new Uint32Array() }
   const { m, mem } = host
   return withPage(host, id, page, ctx => {
     const text = ctx.getTextPage()

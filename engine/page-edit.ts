@@ -80,15 +80,9 @@ export function addToPage<T>(
 /** The engine's memory must hold such a file twice. */
 const MAX_FILE = 500_000_000
 
-/** Whether PDFium has to change the document in its place: only it can encrypt what is new. */
-export function isChangedInPlace(host: EngineHost, id: string): boolean {
-  const { docPtr } = host.e.cache.getContext(id)!
-  return host.peek(id).size > MAX_FILE || !!host.m.EPDF_IsEncrypted(docPtr)
-}
-
-/** What puts changes into the document; null when PDFium has to. */
+/** What puts changes into the document; null when PDFium has to change it in its place. */
 export function writerFor(host: EngineHost, id: string): ContentWriter | null {
   const waiting = waitingWriter(host, id)
   if (waiting) return waiting
-  return isChangedInPlace(host, id) ? null : ContentWriter.start(host, id)
+  return host.peek(id).size > MAX_FILE ? null : ContentWriter.start(host, id)
 }

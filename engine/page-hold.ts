@@ -13,7 +13,7 @@ export function holdPage(host: EngineHost, id: string, page: number): PageContex
 
 /** Shows every hidden object of the page again and lets the page go. */
 export function releaseHold(host: EngineHost, id: string, page: number): void {
-  const { hold } = host.st(id)
+  const { hold } = host.peek(id)
   const ctx = hold.get(page)
   if (!ctx) return
   for (const object of objectsOf(host, ctx)) host.m.FPDFPageObj_SetIsActive(object, true)

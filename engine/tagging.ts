@@ -8,7 +8,7 @@ import { editPage, withPage } from './page-edit'
 
 /** Which structure element each object of a page belongs to. */
 export function mcidsOf(host: EngineHost, id: string, page: number): McidItem[] {
-  if (!host.st(id).pages[page]) return []
+  if (!host.peek(id).pages[page]) return []
   const geo = host.geo(id, page)
   return withPage(host, id, page, ctx =>
     objectsOf(host, ctx).map((object, k) => {
