@@ -45,8 +45,10 @@ const doc = {
   id: 'a',
   view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
   pages: [
-    { w: 612, h: 792 },
-    { w: 612, h: 792 }
+    { w: 612, h: 792, rot: 0 },
+    { w: 612, h: 792, rot: 0 },
+    { w: 400, h: 600, rot: 0, cropBox: { left: 100, bottom: 100, right: 500, top: 700 } },
+    { w: 600, h: 400, rot: 1, cropBox: { left: 100, bottom: 100, right: 500, top: 700 } }
   ],
   text: async () => ({
     n: 12,
@@ -68,11 +70,18 @@ test('a link to a place scrolls there', async () => {
   })
   await followLink(doc, vc, to(1, 1, [0, 700, 0]))
   await followLink(doc, vc, to(1, 2, []))
+  await followLink(doc, vc, to(1, 3, [600]))
+  // A cropped page, and one that stands on its side.
+  await followLink(doc, vc, to(2, 1, [0, 500, 0]))
+  await followLink(doc, vc, to(3, 1, [150, 500, 0]))
   // Past the last page.
   await followLink(doc, vc, to(7, 1, [0, 700, 0]))
   assert.deepEqual(scrolls, [
     [1, 92, true],
-    [1, 0, true]
+    [1, 0, true],
+    [1, 192, true],
+    [2, 200, true],
+    [3, 50, true]
   ])
 })
 

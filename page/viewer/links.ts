@@ -1,10 +1,10 @@
 // Following links, bookmarks and named places.
-import type { Destination, LinkTarget, Rect } from '../../engine/types'
+import type { Destination, LinkTarget, PageInfo, Rect } from '../../engine/types'
 import { hostOf, linkMismatch, shownHost } from '../comments/link-check'
 import { app } from '../core/app'
 import type { Doc } from '../core/doc'
 import { box, hasBox } from '../core/text-geometry'
-import { inRect } from '../core/util'
+import { clamp, inRect } from '../core/util'
 import { velm } from '../core/velm'
 import type { ViewerCtl } from './controller'
 import { rememberView } from './history'
@@ -12,8 +12,14 @@ import { rememberView } from './history'
 /** A link on a page also says where it stands, so that its words can be compared with its address. */
 export type FollowedLink = LinkTarget & { page?: number; __rect?: Rect }
 
-/** A destination that names a point, as PDF's "XYZ" does. */
-const POINT = 1
+/** Where the left edge and the top stand among a destination's numbers, by its kind of zoom. */
+const PLACES: Record<number, [left: number | null, top: number | null]> = {
+  1: [0, 1], // a point
+  3: [null, 0], // fit the width
+  4: [0, null], // fit the height
+  5: [0, 3], // fit a rectangle
+  7: [null, 0] // fit the width of what is on the page
+}
 const GO_TO = 1
 const WEB_ADDRESS = 3
 const LAUNCH = 4
@@ -45,17 +51,29 @@ export async function followLink(
 }
 
 function goTo(doc: Doc, vc: ViewerCtl | null | undefined, destination: Destination): void {
-  const { pageIndex: page, zoom, view } = destination
+  const { pageIndex: page } = destination
   // A damaged file may name a page that it doesn't have.
   if (!doc.pages[page]) return
-  const top = zoom?.mode === POINT ? view?.[1] : undefined
-  const y = typeof top === 'number' ? Math.max(0, doc.pages[page].h - top) : 0
+  const y = downTo(doc.pages[page], destination)
   rememberView(doc)
   if (vc) vc.scrollToPage(page, y, true)
   else {
     doc.scrollTo = { page, y, smooth: true }
     doc.touch()
   }
+}
+
+/** How far below the page's top a destination lies; its numbers are in the file's own space. */
+function downTo(page: PageInfo, { zoom, view = [] }: Destination): number {
+  const { h, rot, mediaBox, cropBox = mediaBox } = page
+  const [leftAt, topAt] = PLACES[zoom?.mode] ?? []
+  const left = view[leftAt ?? -1]
+  const top = view[topAt ?? -1]
+  const start = rot % 2 ? left : top
+  if (typeof start !== 'number') return 0
+  const edge = rot % 2 ? 'left' : 'bottom'
+  const fromEdge = start - Math.max(cropBox?.[edge] ?? 0, mediaBox?.[edge] ?? 0)
+  return clamp(rot === 0 || rot === 3 ? h - fromEdge : fromEdge, 0, h)
 }
 
 async function openAddress(doc: Doc, target: FollowedLink, address: string): Promise<void> {

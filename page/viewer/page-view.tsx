@@ -32,7 +32,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const { rot } = vc.lay
   const holder = useRef<HTMLDivElement>(null)
   const painted = useRef<unknown>(null)
-  const mounted = useRef(false)
+  const drawnAt = useRef<number | null>(null)
   const [, setDrawing] = useState(0)
 
   /** Shows the newest picture, when that is another one than before. */
@@ -52,11 +52,11 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const hide = !!doc.hideAnnots
   useLayoutEffect(() => {
     paint()
-    const isNew = !mounted.current
-    mounted.current = true
+    const zooms = drawnAt.current !== null && drawnAt.current !== scale
+    drawnAt.current = scale
     if (hasFreshPicture(doc, page, ppp)) return
-    // A page that has just come into view is in no zoom gesture.
-    if (isNew || !doc.bitmaps.has(page)) {
+    // Edits show at once, and so does a page that has just come into view.
+    if (!zooms || !doc.bitmaps.has(page)) {
       requestPicture(vc, page)
       return
     }
