@@ -40,7 +40,7 @@ const DEAD = 'The PDF engine stopped working on this document. Close it and open
 
 /**
  * Requests that end by themselves on every sound file. Damaged ones can keep the engine busy for
- * ever, so it is stopped after this much work on one of them.
+ * ever, so it is stopped after this much work on one page of them.
  */
 const LIMIT_SECONDS = 20
 const LIMITED: ReadonlySet<string> = new Set([
@@ -53,7 +53,15 @@ const LIMITED: ReadonlySet<string> = new Set([
   'renderAnnots',
   'annots',
   'pageText',
+  'extractText',
+  'search',
+  'textRects',
+  'textRange',
   'webLinks',
+  'objects',
+  'pageFields',
+  'needsOcr',
+  'structTree',
   'bookmarks'
 ])
 
@@ -71,6 +79,10 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
   const page = args[1]
   if (!LIMITED.has(op) || typeof page !== 'number') return null
   return `${DRAWING.has(op) ? 'draw' : op} ${page}`
+}
+
+function limitOf({ args: [, pages] = [] }: EngineRequest): number {
+  return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
 let pdfium: Promise<WebAssembly.Module> | undefined
@@ -237,9 +249,9 @@ export class Engine {
       if (waiting.request.id !== oldest) {
         oldest = waiting.request.id
         seconds = 0
-      } else if (++seconds >= LIMIT_SECONDS && LIMITED.has(waiting.request.op)) {
+      } else if (++seconds >= limitOf(waiting.request) && LIMITED.has(waiting.request.op)) {
         this.worker.terminate()
-        this.#endedBy(waiting.request, `it worked for ${LIMIT_SECONDS} seconds without an end`)
+        this.#endedBy(waiting.request, `it worked for ${seconds} seconds without an end`)
       }
     }, 1000)
   }
