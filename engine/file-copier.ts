@@ -2,7 +2,7 @@
 import { CopiedLayers } from './copied-layers'
 import { CopiedLinks } from './copied-links'
 import type { EditedFile } from './edited-file'
-import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
 
 const NOTHING = 'null'
@@ -35,7 +35,9 @@ export class FileCopier {
     readonly from: EditedFile,
     readonly to: EditedFile,
     /** Both files are the same document: what can be shared stays where it is. */
-    readonly beside = false
+    readonly beside = false,
+    /** Streams that were copied before, by what they hold: the same font or picture is stored once. */
+    private readonly streams = new Map<string, Ref>()
   ) {
     this.links = new CopiedLinks(from)
     this.layers = new CopiedLayers(from, to)
@@ -102,11 +104,15 @@ export class FileCopier {
     if (this.beside && (isOther || shared || isCommon(object))) return ref
     if (isOther) return NOTHING
     const copies = shared || isCommon(object) ? this.shared : this.own
-    const isLayer = typeOf(object.value) === '/OCG'
-    const known = copies.get(ref.num) ?? (isLayer && this.layers.find(ref))
+    const known = copies.get(ref.num)
     if (known) return known
-    const copy = this.to.add(NOTHING)
+    const isLayer = typeOf(object.value) === '/OCG'
+    const content = copies === this.shared ? contentOf(object) : undefined
+    const same = isLayer ? this.layers.find(ref) : content && this.streams.get(content)
+    const copy = same || this.to.add(NOTHING)
     copies.set(ref.num, copy)
+    if (same) return same
+    if (content) this.streams.set(content, copy)
     if (isLayer) this.layers.add(ref, copy)
     this.waiting.push(() => this.writeObject(copy, object, copies === this.shared))
     return copy
@@ -117,6 +123,19 @@ export class FileCopier {
     if (data && copy instanceof Map) copy.set('Length', String(data.length))
     this.to.set(num, copy, data)
   }
+}
+
+/** What tells a stream from others; nothing for one that refers to other objects. */
+function contentOf({ value, data }: SavedObject): string | undefined {
+  if (!data || !(value instanceof Map)) return undefined
+  const entries = writeValue(new Map(value).set('Length', String(data.length)))
+  if (/ \d+ R\b/.test(entries)) return undefined
+  let [a, b] = [0, 0]
+  for (const byte of data) {
+    a = Math.imul(a ^ byte, 16777619)
+    b = Math.imul(b + byte, 0x5bd1e995) ^ (b >>> 15)
+  }
+  return `${entries} ${a} ${b}`
 }
 
 function typeOf(value: PdfValue): PdfValue | undefined {

@@ -12,18 +12,23 @@ const TIES = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots']
 /** What makes up the picture of a signature. */
 const LOOKS = new Set(['Type', 'Subtype', 'Rect', 'AP', 'F', 'NM', 'M'])
 
-/**
- * Copies of these pages for `setPages`. `names` are the fields that the document has already. When both
- * files are the same document, `beside` says so.
- */
+/** What a document has already. Copying pages adds what they bring. */
+export interface PresentParts {
+  /** The names of its fields. */
+  fields: Set<string>
+  /** Streams that came with other pages, by what they hold. */
+  streams?: Map<string, Ref>
+}
+
+/** Copies of these pages for `setPages`. When both files are the same document, `beside` says so. */
 export function copyPages(
   from: EditedFile,
   to: EditedFile,
   pages: Ref[],
-  names: Set<string>,
+  present: PresentParts = { fields: new Set() },
   beside = false
 ): Ref[] {
-  const copier = new PageCopier(from, to, names, beside)
+  const copier = new PageCopier(from, to, present, beside)
   const copies = runsOf(pages).flatMap(run => copier.copyRun(run))
   copier.finish()
   return copies
@@ -54,11 +59,11 @@ class PageCopier {
   constructor(
     private readonly from: EditedFile,
     to: EditedFile,
-    names: Set<string>,
+    { fields, streams }: PresentParts,
     private readonly beside: boolean
   ) {
-    this.copier = new FileCopier(from, to, beside)
-    this.fields = new CopiedFields(this.copier, names)
+    this.copier = new FileCopier(from, to, beside, streams)
+    this.fields = new CopiedFields(this.copier, fields)
     this.tags = new CopiedTags(this.copier, !hasPages(to))
     this.inherited = inheritance(from)
     this.complete = pageCompleter(to)

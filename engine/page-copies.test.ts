@@ -68,6 +68,23 @@ test('imported pages keep their answers, links and hidden layers', async () => {
   })
 })
 
+test('copies of one form share their pictures, but not their answers', async () => {
+  const file = await makePdf([{}], async doc => {
+    const noise = Uint8Array.from({ length: 30_000 }, (_, i) => (i * 7919) >> 3)
+    const size = { Width: 100, Height: 100, ColorSpace: 'DeviceRGB', BitsPerComponent: 8 }
+    const picture = doc.context.stream(noise, { Type: 'XObject', Subtype: 'Image', ...size })
+    const [page] = doc.getPages()
+    page.node.normalize()
+    page.node.setXObject(PDFName.of('P'), doc.context.register(picture))
+    doc.getForm().createTextField('f').addToPage(page)
+  })
+  host.open('a', await makePdf([{}]))
+  for (let copy = 0; copy < 5; copy++) OPS.importPages(host, 'a', file, copy)
+  const bytes = host.save('a')
+  assert.ok(bytes.length < 80_000, String(bytes.length))
+  assert.equal(new Set(seen(bytes).fields).size, 5)
+})
+
 test('so do copies beside the pages, and in new PDFs', async () => {
   host.open('a', await form('Ann'))
   const copy = OPS.extractPages(host, 'a', [1, 0])

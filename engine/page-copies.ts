@@ -4,7 +4,7 @@ import { readableFile } from './document-edit'
 import { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { newPdf } from './new-pdf'
-import { copyPages } from './page-copier'
+import { copyPages, type PresentParts } from './page-copier'
 import { editPages, pageNumbers } from './page-order'
 import { pageRefs } from './page-tree'
 import type { Ref } from './pdf-syntax'
@@ -58,6 +58,32 @@ function openSource(host: EngineHost, data: Bytes, password: string): Source {
   }
 }
 
+/** By the files that have them: a long document may be put together of many copies of one form. */
+const parts = new WeakMap<Uint8Array, PresentParts>()
+
+/** Changes the list of pages with what is known of the document's parts. */
+function addCopies(
+  host: EngineHost,
+  id: string,
+  change: (all: Ref[], file: EditedFile, present: PresentParts) => Ref[]
+): void {
+  const bytes = host.written(id)
+  const present = parts.get(bytes) ?? {
+    fields: fieldNames(openDocument(host, id).file),
+    streams: new Map()
+  }
+  // A change that fails leaves it telling of copies that don't exist.
+  parts.delete(bytes)
+  let isEncrypted = false
+  editPages(host, id, (all, file) => {
+    isEncrypted = file.trailer.has('Encrypt')
+    return change(all, file, present)
+  })
+  const { current } = host.peek(id)
+  // Encrypted objects get other numbers than they were given.
+  if (current && !isEncrypted) parts.set(current, present)
+}
+
 /** Copies pages of another PDF in before the page `at`, all of them unless some are listed. */
 export function importPages(
   host: EngineHost,
@@ -72,9 +98,8 @@ export function importPages(
   const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
   if (!(at >= 0 && at <= length) || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
-  const names = fieldNames(openDocument(host, id).file)
-  editPages(host, id, (all, file) =>
-    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, names))
+  addCopies(host, id, (all, file, present) =>
+    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
   )
   return listed.length
 }
@@ -89,7 +114,7 @@ export function extractPages(
   const listed = pages.map(page => all[page])
   if (!listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy those pages.')
-  return newPdf(host, file, to => copyPages(file, to, listed, new Set()))
+  return newPdf(host, file, to => copyPages(file, to, listed))
 }
 
 /** Puts a copy of each page right after it; a page listed twice is copied twice. */
@@ -98,10 +123,9 @@ export function duplicatePages(host: EngineHost, id: string, pages: number[]): t
   if (!pages.length) return true
   const sorted = pages.toSorted((a, b) => a - b)
   const source = openDocument(host, id)
-  const names = fieldNames(source.file)
-  editPages(host, id, (all, file) => {
+  addCopies(host, id, (all, file, present) => {
     const listed = sorted.map(page => source.pages[page])
-    const copies = copyPages(source.file, file, listed, names, true)
+    const copies = copyPages(source.file, file, listed, present, true)
     let next = 0
     return all.flatMap((own, page) => {
       const first = next
