@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { SearchHit } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc, SearchState } from '../core/doc'
+import { EngineError } from '../core/engine-client'
 import { clearSearch, hitAt, nextHit, runSearch } from './search'
 import { contextOf, matchSummary, patternOf } from './search-places'
 
@@ -47,6 +48,20 @@ test('a search starts at the page being read and keeps its first hit there', asy
   assert.equal(hitAt(doc, doc.search!.index)?.page, 3)
   assert.equal(doc.search?.total, 6)
   assert.ok(doc.search?.done && !doc.search.running)
+})
+
+test('a page is searched again when the engine had to start anew', async () => {
+  const { doc, asked } = docWith([1, 2])
+  const { call } = doc.engine
+  doc.inTurn = async task => {
+    doc.engine.call = call
+    return task()
+  }
+  doc.engine.call = async () => {
+    throw new EngineError('The PDF engine stopped', 'crash')
+  }
+  await runSearch(doc, 'words')
+  assert.deepEqual([asked, doc.search?.total], [[0, 1], 3])
 })
 
 test('the hit that was chosen during a search stays chosen', async () => {

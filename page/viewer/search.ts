@@ -2,6 +2,7 @@
 import type { Rect, SearchHit } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc, SearchState } from '../core/doc'
+import type { EngineError } from '../core/engine-client'
 import { ctl, type ViewerCtl } from './controller'
 import { rememberView } from './history'
 
@@ -63,8 +64,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   for (let step = 0; step < doc.count; step++) {
     const page = (start + step) % doc.count
     if (stopped()) return
-    // A page that can't be searched doesn't end the search.
-    const hits = await doc.engine.call('search', doc.id, page, query, flags).catch(() => [])
+    const hits = await searchPage(doc, page, query, flags)
     if (stopped()) return
     if (hits.length) {
       if (page < start) {
@@ -88,6 +88,24 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   if (state.index < 0 && total) state.index = 0
   doc.touch()
   app.notify()
+}
+
+/** A page that can't be searched has no hits, and doesn't end the search. */
+async function searchPage(
+  doc: Doc,
+  page: number,
+  query: string,
+  flags: number
+): Promise<SearchHit[]> {
+  const ask = () => doc.engine.call('search', doc.id, page, query, flags)
+  try {
+    return await ask()
+  } catch (failure) {
+    if ((failure as EngineError).code !== 'crash') return []
+    // The engine starts anew, in turn.
+    await doc.inTurn(async () => {})
+    return ask().catch(() => [])
+  }
 }
 
 /** Stops the document's search and forgets what it found. */
