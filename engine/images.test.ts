@@ -61,7 +61,12 @@ test('a photo taken on its side is put upright', async () => {
   ])
   assert.deepEqual(apply(uprightMatrix(photo), 0, 1), [1, 1])
   OPS.addImage(host, 'doc', 0, { data: photo, mime: JPEG, rect: { x: 50, y: 50, w: 10, h: 20 } })
-  assert.equal(Math.round(OPS.imageList(host, 'doc')[0].ppi), 72)
+  const ppi = () => Math.round(OPS.imageList(host, 'doc')[0].ppi)
+  assert.equal(ppi(), 72)
+  OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG)
+  OPS.replaceImage(host, 'doc', 0, 0, photo, JPEG)
+  // Turned once more: a picture that is replaced keeps its place.
+  assert.equal(ppi(), 144)
   assert.deepEqual(apply(uprightMatrix(jpeg), 0, 1), [0, 1])
 })
 

@@ -1,8 +1,8 @@
 // Pictures on a page: adding, replacing, reading, listing and recompressing them.
 import { type AddImageSpec, type ImageInfo, type ImagePixels, OBJECT } from './content-types'
 import type { EngineHost } from './host'
-import { type LoadedPage, objectsAt, objectsOf } from './loaded-page'
-import { multiply } from './matrix'
+import { type LoadedPage, moveObject, objectsAt, objectsOf } from './loaded-page'
+import { IDENTITY, invert, multiply } from './matrix'
 import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from './object-reading'
 import { addToPage, editPage, withPage } from './page-edit'
 import { uprightMatrix } from './photo-orientation'
@@ -63,15 +63,17 @@ export function replaceImage(
     if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image)
       throw new Error('That is not a picture.')
     exchangePicture(host, ctx, image, bytes, mime)
-    const matrix = multiply(uprightMatrix(new Uint8Array(bytes)), matrixOf(host, image))
-    host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_SetMatrix(image, ptr))
+    const turn = uprightMatrix(new Uint8Array(bytes))
+    if (turn === IDENTITY) return
+    const place = matrixOf(host, image)
+    moveObject(host, ctx, image, multiply(invert(place), multiply(turn, place)))
   })
   return true
 }
 
 export function exchangePicture(
   host: EngineHost,
-  { docPtr }: LoadedPage,
+  { docPtr, edits }: LoadedPage,
   image: number,
   bytes: Bytes,
   mime: string
@@ -79,6 +81,7 @@ export function exchangePicture(
   // Bytes that are no picture would leave the old one in place without a word, so try them first.
   host.m.FPDFPageObj_Destroy(newPicture(host, docPtr, bytes, mime))
   setPicture(host, image, bytes, mime)
+  edits?.redrawn.set(image, image)
 }
 
 /** A picture's own pixels, whatever its place and opacity on the page. */
