@@ -360,19 +360,6 @@ export class EngineHost {
     state.hold.clear()
   }
 
-  /** Reads the pages again after any change of their number, order, rotation or boxes. */
-  pagesChanged(id: string): void {
-    const state = this.st(id)
-    this.releaseHeld(state)
-    const ctx = this.ctx(id)
-    ctx.pageCache.forceReleaseAll()
-    const pageCount = this.m.FPDF_GetPageCount(ctx.docPtr)
-    const read = noPages()
-    readPages(this.m, this.mem, ctx.docPtr, read, pageCount)
-    Object.assign(state.obj, { pages: read.records, pageCount })
-    Object.assign(state, { pages: read.pages, geo: read.geo })
-  }
-
   // Information
 
   info(id: string): DocInfo {
