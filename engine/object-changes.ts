@@ -139,7 +139,9 @@ export function watchObjects(
 function changeOf(host: EngineHost, before: Look, now: Look, part: ContentPart): PartChange {
   const change: PartChange = {}
   const settings: PartChange['settings'] = []
-  if (part.type !== OBJECT.form && part.type !== OBJECT.shading) {
+  // Drawings may use the colours around them, if there are any.
+  const hasColors = part.type === OBJECT.form ? before.fill !== null : part.type !== OBJECT.shading
+  if (hasColors) {
     if (isOtherColor(before.fill, now.fill))
       settings.push({ words: colorWords(now.fill!, 'g', 'rg'), names: FILL })
     if (isOtherColor(before.stroke, now.stroke))

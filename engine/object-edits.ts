@@ -180,7 +180,9 @@ export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
   const { m } = host
   return objectsOf(host, ctx).flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)
-    const isPainted = type === OBJECT.text || type === OBJECT.path || isStencil(host, ctx, object)
+    // A placed drawing may use the colours that are set where it is placed.
+    const isPainted =
+      [OBJECT.text, OBJECT.path, OBJECT.form].includes(type as 1) || isStencil(host, ctx, object)
     const grayed = (color: Rgba | null, set: typeof m.FPDFPageObj_SetFillColor) => {
       if (!color) return []
       const [r, g, b, alpha] = color
