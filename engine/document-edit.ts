@@ -2,7 +2,7 @@
 import { dictionary, EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
-import { SavedFile, type SavedObject, writeObjects } from './saved-file'
+import { openSaved, SavedFile, type SavedObject, writeObjects } from './saved-file'
 import { tempDoc } from './temp-doc'
 
 /**
@@ -17,7 +17,7 @@ export function editDocument<T>(
   change: (file: EditedFile, readable: () => EditedFile) => T,
   samePages = false
 ): T {
-  const file = new SavedFile(host.written(id))
+  const file = openSaved(host.written(id))
   if (!file.trailer.has('Encrypt')) {
     const edited = new EditedFile(host, file)
     const result = change(edited, () => edited)
@@ -56,12 +56,22 @@ function exchange(
   if (bytes.length > 2 * state.compact + SPARE) state.current = undefined
 }
 
-/**
- * Changes the dictionary that these entries lead to from the document's catalog. It stays in its object,
- * whose texts are encrypted for that object alone; a missing one is made.
- */
+/** Changes the dictionary that these entries lead to from the document's catalog; see `changeDict`. */
 export function changeCatalog(
   file: EditedFile,
+  path: string[],
+  change: (dict: PdfDict) => void
+): void {
+  changeDict(file, file.trailer.get('Root'), path, change)
+}
+
+/**
+ * Changes the dictionary that these entries lead to. It stays in its object, whose texts are encrypted for
+ * that object alone; a missing one is made.
+ */
+export function changeDict(
+  file: EditedFile,
+  start: PdfValue | undefined,
   path: string[],
   change: (dict: PdfDict) => void
 ): void {
@@ -75,7 +85,7 @@ export function changeCatalog(
     else dict.set(key, write(dict.get(key), rest))
     return dict
   }
-  write(file.trailer.get('Root'), path)
+  write(start, path)
 }
 
 /** PDFium's flag for writing a file without its encryption. */
@@ -83,7 +93,7 @@ const NO_SECURITY = 3
 
 /** The document's objects with all texts and data readable, to be copied from. */
 export function readableFile(host: EngineHost, id: string): SavedFile {
-  const file = new SavedFile(host.written(id))
+  const file = openSaved(host.written(id))
   if (!file.trailer.has('Encrypt')) return file
   return new SavedFile(host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
 }

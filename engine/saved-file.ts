@@ -248,27 +248,35 @@ function unpacked(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
   return unpredicted(plain, Math.ceil((bits * columns) / 8), Math.ceil(bits / 8))
 }
 
+/** How PNG's filters guess a byte from those before and above it. */
+const GUESSES: ((left: number, up: number, corner: number) => number)[] = [
+  () => 0,
+  left => left,
+  (_, up) => up,
+  (left, up) => (left + up) >> 1,
+  (left, up, corner) => {
+    const a = Math.abs(up - corner)
+    const b = Math.abs(left - corner)
+    const c = Math.abs(left + up - 2 * corner)
+    return a <= b && a <= c ? left : b <= c ? up : corner
+  }
+]
+
 /** Undoes the filters that PNG has for rows of bytes. */
 function unpredicted(rows: Uint8Array, width: number, pixel: number): Uint8Array {
   const count = Math.floor(rows.length / (width + 1))
   const out = new Uint8Array(count * width)
   for (let row = 0; row < count; row++) {
-    const filter = rows[row * (width + 1)]
+    const guess = GUESSES[rows[row * (width + 1)]] ?? GUESSES[0]
     const at = row * width
     for (let i = 0; i < width; i++) {
       const left = i >= pixel ? out[at + i - pixel] : 0
       const up = row ? out[at + i - width] : 0
       const corner = row && i >= pixel ? out[at + i - width - pixel] : 0
-      const guess = [0, left, up, (left + up) >> 1, nearest(left, up, corner)][filter] ?? 0
-      out[at + i] = rows[row * (width + 1) + 1 + i] + guess
+      out[at + i] = rows[row * (width + 1) + 1 + i] + guess(left, up, corner)
     }
   }
   return out
-}
-
-function nearest(left: number, up: number, corner: number): number {
-  const [a, b, c] = [left, up, corner].map(value => Math.abs(left + up - corner - value))
-  return a <= b && a <= c ? left : b <= c ? up : corner
 }
 
 /** Appends objects, the table of their places and the trailer to the beginning of a file. */
@@ -308,10 +316,19 @@ export function writeObjects(
   return file
 }
 
+const opened = new WeakMap<Uint8Array, SavedFile>()
+
+/** A file that several steps read: its table is read once. */
+export function openSaved(bytes: Uint8Array): SavedFile {
+  const file = opened.get(bytes) ?? new SavedFile(bytes)
+  opened.set(bytes, file)
+  return file
+}
+
 /** Whether a file's objects can be found as it says. */
 export function isReadable(bytes: Uint8Array): boolean {
   try {
-    return !!new SavedFile(bytes)
+    return !!openSaved(bytes)
   } catch {
     return false
   }
