@@ -21,7 +21,7 @@ export function setBookmarks(host: EngineHost, id: string, tree: BookmarkNode[])
   const nodes = inOrder(bookmarks(host, id))
   const pages = pageNumbers(host, id)
   const write = (file: EditedFile) => {
-    const refs = itemsOf(file)
+    const refs = outlineItems(file)
     const present =
       refs.length === nodes.length ? refs.map((ref, i) => ({ node: nodes[i], ref })) : []
     const writer = new BookmarkWriter(file, pages, pairUp(inOrder(tree), present))
@@ -41,7 +41,7 @@ function outlineOf(file: EditedFile): PdfValue | undefined {
 }
 
 /** The objects of the present bookmarks, in the same order as they are read. */
-function itemsOf(file: EditedFile): Ref[] {
+export function outlineItems(file: EditedFile): Ref[] {
   const items: Ref[] = []
   const seen = new Set<number>()
   const visit = (first: PdfValue | undefined) => {

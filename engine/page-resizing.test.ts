@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { PDFName } from '@cantoo/pdf-lib'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import type { NewAnnot } from './annotations'
 import { OPS } from './ops'
 import { openHost } from './testing'
-import type { FieldWidget } from './types'
+import type { FieldWidget, LinkTarget } from './types'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -59,6 +59,26 @@ test('comments and fields are scaled with their page', async () => {
     assert.equal(ink.strokeWidth, 2)
     assert.deepEqual([text.rect, text.fontSize], [half, 6])
   }
+})
+
+test('links, bookmarks and named places lead to the same spot', async () => {
+  const file = await makePdf([{ size: [600, 800] }], ({ context, catalog }) => {
+    const page = catalog.Pages().Kids().get(0)
+    const names = context.register(context.obj({ Names: [PDFString.of('n'), [page, 'FitH', 600]] }))
+    catalog.set(PDFName.of('Names'), context.obj({ Dests: names }))
+  })
+  host.open('a', file)
+  const destination = (y: number): LinkTarget => ({
+    type: 'destination',
+    destination: { pageIndex: 0, zoom: { mode: 1, params: { x: 0, y, zoom: 0 } }, view: [0, y, 0] }
+  })
+  OPS.setBookmarks(host, 'a', [{ title: 'b', target: destination(600), children: [] }])
+  OPS.createAnnot(host, 'a', 0, { rect, type: 2, target: destination(400) } as NewAnnot)
+  OPS.resizePages(host, 'a', [0], 300, 400)
+  assert.deepEqual(OPS.bookmarks(host, 'a')[0].target, destination(300))
+  assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, y: 300 }])
+  const { target } = OPS.annots(host, 'a', 0)[0]
+  assert.equal(target?.type === 'destination' && target.destination.view[1], 200)
 })
 
 test('patterns keep their places in the drawing, and what was cut off stays hidden', async () => {

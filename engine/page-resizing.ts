@@ -6,6 +6,7 @@ import type { EditedFile } from './edited-file'
 import type { EngineHost } from './host'
 import { IDENTITY, type Matrix, multiply } from './matrix'
 import { movedAnnot, movedPoints } from './moved-annots'
+import { movePlaces } from './moved-places'
 import { pageNumbers } from './page-order'
 import { inheritance, pageRefs } from './page-tree'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
@@ -27,7 +28,10 @@ export function resizePages(
   editDocument(host, id, (file, readable) => {
     const refs = pageRefs(file, numbers)
     const resizer = new PageResizer(file, readable())
-    for (const page of new Set(pages)) resizer.resize(refs[page], geo[page], width, height, fit)
+    const matrices = new Map<number, Matrix>()
+    for (const page of new Set(pages))
+      matrices.set(refs[page].num, resizer.resize(refs[page], geo[page], width, height, fit))
+    movePlaces(file, refs, matrices)
   })
   return true
 }
@@ -59,7 +63,8 @@ class PageResizer {
     this.inherited = inheritance(file)
   }
 
-  resize(page: Ref, geo: PageGeometry, width: number, height: number, fit: boolean): void {
+  /** Answers how the content has moved. */
+  resize(page: Ref, geo: PageGeometry, width: number, height: number, fit: boolean): Matrix {
     const { file } = this
     const [w, h] = geo.rot & 1 ? [height, width] : [width, height]
     const [shownW, shownH] = geo.rot & 1 ? [geo.h, geo.w] : [geo.w, geo.h]
@@ -91,6 +96,7 @@ class PageResizer {
         )
       )
     file.set(page.num, own)
+    return matrix
   }
 
   /** The page's content between what sets its place and what brings the old one back. */
