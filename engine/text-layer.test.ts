@@ -44,7 +44,9 @@ test('words are laid over a scan once there is a font for them', () => {
 
 test('a word is corrected where it stands', async () => {
   host.open('doc', await makePdf([{ text: ['A printed word'] }]))
-  OPS.addOcrText(host, 'doc', 0, [word('one', 50), word('tow', 100), word('three', 150)])
+  // Neither the place nor the height tells PDFium the order of these.
+  const three = { ...word('three', 20), y: 90 }
+  OPS.addOcrText(host, 'doc', 0, [word('one', 50), word('tow', 100), three])
   const replace = (x: number, from: string, to: string) =>
     OPS.replaceWord(host, 'doc', 0, word('', x), from, to)
   assert.deepEqual([replace(300, 'tow', 'two'), replace(100, 'one', 'two')], [0, 0])

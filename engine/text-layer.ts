@@ -8,7 +8,7 @@ import { changeText, objectsOf, removeObject } from './loaded-page'
 import { boxOf, textOf } from './object-reading'
 import { addToPage, editPage, withPage } from './page-edit'
 import { placeText } from './placing'
-import type { Rect } from './types'
+import type { PageGeometry, Rect } from './types'
 
 const INVISIBLE = 3
 /** What stands for characters beyond 16 bits: the replacement character. */
@@ -24,37 +24,51 @@ export function setGlyphlessFont(bytes: Uint8Array | ArrayBuffer): void {
 
 /** Lays recognised words over the picture of a page; answers how many. */
 export function addOcrText(host: EngineHost, id: string, page: number, words: OcrWord[]): number {
-  const { m, mem } = host
   const geo = host.geo(id, page)
-  const set = words
+  const set = readable(words)
+  if (!set.length) return 0
+  return addToPage(host, id, page, {}, inserter => {
+    makeWords(host, geo, inserter.docPtr, set, object => inserter.add(object))
+    return inserter.count
+  })
+}
+
+function readable(words: OcrWord[]): OcrWord[] {
+  if (!glyphless) throw new Error('The text-layer font is missing.')
+  return words
     .map(word => ({ ...word, text: inDisplayOrder(word.text.replace(/\s+/g, '')) }))
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
-  if (!glyphless) throw new Error('The text-layer font is missing.')
-  if (!set.length) return 0
-  const layerFont = glyphless
-  return addToPage(host, id, page, {}, inserter => {
-    const font = loadLayerFont(host, inserter.docPtr, layerFont, set)
-    try {
-      for (const { text, x, y, w, h } of set) {
-        const size = Math.max(1, 0.9 * h)
-        const object = m.FPDFPageObj_CreateTextObj(inserter.docPtr, font, size)
-        if (!object) continue
-        const codes = Uint32Array.from(`${text} `, char => {
-          const code = char.codePointAt(0)!
-          return code > 0xffff ? UNKNOWN : code
-        })
-        mem.withBytes(new Uint8Array(codes.buffer), ptr =>
-          m.FPDFText_SetCharcodes(object, ptr, codes.length)
-        )
-        const sx = w / (text.length * 0.5 * size)
-        placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
-        inserter.add(object)
-      }
-      return inserter.count
-    } finally {
-      m.FPDFFont_Close(font)
+}
+
+/** Makes an invisible text object of every word. */
+function makeWords(
+  host: EngineHost,
+  geo: PageGeometry,
+  docPtr: number,
+  words: OcrWord[],
+  add: (object: number) => void
+): void {
+  const { m, mem } = host
+  const font = loadLayerFont(host, docPtr, glyphless!, words)
+  try {
+    for (const { text, x, y, w, h } of words) {
+      const size = Math.max(1, 0.9 * h)
+      const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
+      if (!object) continue
+      const codes = Uint32Array.from(`${text} `, char => {
+        const code = char.codePointAt(0)!
+        return code > 0xffff ? UNKNOWN : code
+      })
+      mem.withBytes(new Uint8Array(codes.buffer), ptr =>
+        m.FPDFText_SetCharcodes(object, ptr, codes.length)
+      )
+      const sx = w / (text.length * 0.5 * size)
+      placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
+      add(object)
     }
-  })
+  } finally {
+    m.FPDFFont_Close(font)
+  }
 }
 
 /** The layer's font in this document: all its characters are the empty glyph. */
@@ -107,12 +121,20 @@ export function replaceWord(
     return null
   })
   if (!found) return 0
+  const word = found.text === null ? readable([{ ...rect, text: newText }]) : []
   editPage(host, id, page, ctx => {
     const object = objectsOf(host, ctx)[found.k]
-    if (found.text === null) removeObject(host, ctx, object)
-    else changeText(host, ctx, object, found.text)
+    if (found.text !== null) {
+      changeText(host, ctx, object, found.text)
+      return
+    }
+    // In the same place among the others, so that the page is still read in order.
+    if (word.length)
+      makeWords(host, geo, ctx.docPtr, word, made =>
+        m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
+      )
+    removeObject(host, ctx, object)
   })
-  if (found.text === null) addOcrText(host, id, page, [{ ...rect, text: newText }])
   return 1
 }
 
