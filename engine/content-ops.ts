@@ -20,9 +20,10 @@ import { addRect } from './rectangles'
 import type { OpTable } from './table'
 import { mcidsOf, tagObjects, untagObjects } from './tagging'
 import { addText, measureText, placeGlyphs } from './text'
-import { addOcrText, dropHiddenText, needsOcr, replaceWord } from './text-layer'
+import { addOcrText, dropHiddenText, needsOcr } from './text-layer'
 import { textToOutlines } from './text-outlines'
 import { typeset } from './typeset'
+import { replaceWord } from './word-correction'
 
 export const engineContentOps = {
   objects,

@@ -4,13 +4,12 @@ import { loadCodedFont } from './coded-fonts'
 import { OBJECT, type OcrWord } from './content-types'
 import { inDisplayOrder } from './display-order'
 import type { EngineHost } from './host'
-import { changeText, objectsOf, removeObject } from './loaded-page'
-import { boxOf, textOf } from './object-reading'
+import { objectsOf, removeObject } from './loaded-page'
 import { addToPage, editPage, withPage } from './page-edit'
 import { placeText } from './placing'
-import type { PageGeometry, Rect } from './types'
+import type { PageGeometry } from './types'
 
-const INVISIBLE = 3
+export const INVISIBLE = 3
 /** What stands for characters beyond 16 bits: the replacement character. */
 const UNKNOWN = 0xfffd
 const EMPTY_GLYPH = 1
@@ -33,15 +32,16 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
   })
 }
 
-function readable(words: OcrWord[]): OcrWord[] {
+/** The words that can be laid over a page, as they are written there. */
+export function readable(words: OcrWord[]): OcrWord[] {
   if (!glyphless) throw new Error('The text-layer font is missing.')
   return words
     .map(word => ({ ...word, text: inDisplayOrder(word.text.replace(/\s+/g, '')) }))
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
 }
 
-/** Makes an invisible text object of every word. */
-function makeWords(
+/** Makes an invisible text object of every readable word. */
+export function makeWords(
   host: EngineHost,
   geo: PageGeometry,
   docPtr: number,
@@ -90,59 +90,6 @@ function loadLayerFont(
   const handle = loadCodedFont(host, docPtr, font, layerCodes)
   if (!handle) throw new Error('Vellumora could not add the text layer.')
   return handle
-}
-
-/** The smallest part of a word's box that an object must cover to be that word. */
-const MIN_COVER = 0.3
-
-/** Corrects a word in place, or writes it anew when it is invisible; answers 1 when it was found. */
-export function replaceWord(
-  host: EngineHost,
-  id: string,
-  page: number,
-  rect: Rect,
-  oldText: string,
-  newText: string
-): number {
-  const { m } = host
-  const geo = host.geo(id, page)
-  const found = withPage(host, id, page, ctx => {
-    const objects = objectsOf(host, ctx)
-    for (let k = objects.length - 1; k >= 0; k--) {
-      const object = objects[k]
-      if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
-      const box = boxOf(host, geo, object)
-      if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
-      const text = textOf(host, ctx, object)
-      const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-      if (invisible && text.trim() === oldText) return { k, text: null }
-      if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
-    }
-    return null
-  })
-  if (!found) return 0
-  const word = found.text === null ? readable([{ ...rect, text: newText }]) : []
-  editPage(host, id, page, ctx => {
-    const object = objectsOf(host, ctx)[found.k]
-    if (found.text !== null) {
-      changeText(host, ctx, object, found.text)
-      return
-    }
-    // In the same place among the others, so that the page is still read in order.
-    if (word.length)
-      makeWords(host, geo, ctx.docPtr, word, made =>
-        m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
-      )
-    removeObject(host, ctx, object)
-  })
-  return 1
-}
-
-/** The area that two rectangles share; below 0 or 0 when they don't. */
-function overlap(a: Rect, b: Rect): number {
-  const w = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
-  const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
-  return w > 0 && h > 0 ? w * h : -1
 }
 
 /** Removes the page's invisible text; answers how many objects it was. */
