@@ -46,8 +46,9 @@ export class CopiedTags {
           found.push(element)
           element = from.dict(element).get('P') ?? 'null'
         }
+    const direct = new Set(lists.flat().map(element => element instanceof Ref && element.num))
     for (const element of found) {
-      copier.write(element, this.copyElement(from.dict(element)))
+      copier.write(element, this.copyElement(from.dict(element), direct.has(element.num)))
       if (!copier.copyOf(from.dict(element).get('P'))) this.tops.push(copier.reserve(element))
     }
     return lists.map((list, i) => {
@@ -59,7 +60,8 @@ export class CopiedTags {
     })
   }
 
-  private copyElement(element: PdfDict): PdfDict {
+  /** Only an element that holds content itself is looked through for it: others may be large. */
+  private copyElement(element: PdfDict, holdsContent: boolean): PdfDict {
     const { copier, source } = this
     const copy: PdfDict = new Map()
     for (const [key, value] of element) if (!TIES.has(key)) copy.set(key, copier.copy(value))
@@ -71,6 +73,7 @@ export class CopiedTags {
     const kids = source.kidsOf(element).flatMap((kid): PdfValue[] => {
       const own = copier.copyOf(kid)
       if (own) return [own]
+      if (kid instanceof Ref && !holdsContent && !isRow) return []
       const content = source.contentOf(kid, element)
       if (content) return this.copyContent(kid, content)
       // Without its blank cells a row would have other columns.
@@ -100,7 +103,7 @@ export class CopiedTags {
 
   private copyBlank(element: Ref): Ref {
     const copy = this.copier.reserve(element)
-    this.copier.write(element, this.copyElement(this.copier.from.dict(element)))
+    this.copier.write(element, this.copyElement(this.copier.from.dict(element), false))
     return copy
   }
 

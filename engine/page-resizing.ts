@@ -83,7 +83,8 @@ class PageResizer {
     const shown = [geo.ox, geo.oy, shownW, shownH].map(decimal)
     // What a crop had hidden stays hidden.
     const clips = [sheet, matrix.map(decimal), shown].map(numbers => numbers.join(' '))
-    own.set('Contents', this.framed(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`))
+    if (own.has('Contents'))
+      own.set('Contents', this.framed(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`))
     this.movePatterns(own, matrix)
     const annots = file.list(own.get('Annots'))
     for (const annot of annots)

@@ -17,9 +17,15 @@ export function removeTags(file: EditedFile, owners: PdfValue[]): void {
   const note = (element: PdfValue | undefined) => {
     if (element instanceof Ref) concerned.set(element.num, element)
   }
+  /** Elements to which something else in the tree will go on leading. */
+  const named = new Set<number>()
   for (const owner of owners) {
     if (owner instanceof Ref) gone.add(owner.num)
-    tree.elementsOf(file.dict(owner)).forEach(note)
+    const elements = tree.elementsOf(file.dict(owner))
+    elements.forEach(note)
+    const list = tree.entryOf(file.dict(owner))
+    if (list instanceof Ref && list !== elements[0]) file.set(list.num, 'null')
+    else for (const element of elements) if (element instanceof Ref) named.add(element.num)
   }
   const isContentLeft = (kid: PdfValue, element: PdfDict) => {
     const { page, annot } = tree.contentOf(kid, element) ?? {}
@@ -41,7 +47,7 @@ export function removeTags(file: EditedFile, owners: PdfValue[]): void {
       else if (!gone.has(element.num)) {
         gone.add(element.num)
         note(dict.get('P'))
-        file.set(element.num, 'null')
+        if (named.has(element.num) || tree.root.has('IDTree')) file.set(element.num, 'null')
       }
     }
   }

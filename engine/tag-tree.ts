@@ -18,12 +18,17 @@ export class TagTree {
     this.root = file.dict(this.ref)
   }
 
+  /** How the tree lists what a page or an annotation belongs to. */
+  entryOf(owner: PdfDict): PdfValue | undefined {
+    const number = owner.get('StructParents') ?? owner.get('StructParent')
+    if (number === undefined || !this.root.size) return undefined
+    this.numbers ??= this.readNumbers()
+    return this.numbers.get(Number(this.file.resolve(number)))
+  }
+
   /** The elements that a page's content belongs to, or the one of an annotation. */
   elementsOf(owner: PdfDict): PdfValue[] {
-    const number = owner.get('StructParents') ?? owner.get('StructParent')
-    if (number === undefined || !this.root.size) return []
-    this.numbers ??= this.readNumbers()
-    const entry = this.numbers.get(Number(this.file.resolve(number)))
+    const entry = this.entryOf(owner)
     if (entry === undefined) return []
     const list = this.file.resolve(entry)
     return Array.isArray(list) ? list : [entry]
