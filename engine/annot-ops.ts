@@ -1,4 +1,5 @@
 // The operations on annotations.
+import { updateAnnot } from './annot-changes'
 import {
   getAnnotString,
   setAnnotFlags,
@@ -9,13 +10,12 @@ import {
   allComments,
   annots,
   createAnnot,
-  flattenAnnots,
   flattenPage,
   removeAnnot,
-  removeAnnots,
-  updateAnnot
+  removeAnnots
 } from './annotations'
 import { createFileAttachment, fileAttachmentData } from './file-attachment-annots'
+import { flattenAnnots } from './flattening'
 import type { OpTable } from './table'
 
 export const engineAnnotOps = {

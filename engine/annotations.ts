@@ -1,6 +1,5 @@
 // Annotations: listing, creating, changing, removing and drawing them into the page.
 // An annotation is found by its name; reading gives a name to each that has none.
-import { changeDetails } from './annot-details'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError, settled } from './layer'
@@ -23,9 +22,6 @@ const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20,
 /** Fields it can make: check box, radio button, combo box, list box, text. */
 const WRITABLE_FIELDS = new Set([2, 3, 4, 5, 6])
 
-/** Subtypes that can at least be moved: attached files, sounds, films and the like. */
-const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
-
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 
 /** Runs `use` with each annotation of a page, without loading the page. */
@@ -33,14 +29,14 @@ export function eachAnnot(
   { m }: EngineHost,
   docPtr: number,
   page: number,
-  use: (annot: number, subtype: number) => void
+  use: (annot: number, subtype: number, place: number) => void
 ): void {
   const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
   for (let i = 0; i < count; i++) {
     const annot = m.EPDFPage_GetAnnotRaw(docPtr, page, i)
     if (!annot) continue
     try {
-      use(annot, m.FPDFAnnot_GetSubtype(annot))
+      use(annot, m.FPDFAnnot_GetSubtype(annot), i)
     } finally {
       m.FPDFPage_CloseAnnot(annot)
     }
@@ -64,12 +60,25 @@ export function readFields(host: EngineHost, id: string, pages: number[]): Field
   ) as FieldWidget[]
 }
 
+/** The field of this name, if the page has it. */
+export function readField(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string,
+  session: FormSession
+): FieldWidget | undefined {
+  const isWanted = (subtype: number, annot: number) =>
+    subtype === WIDGET && host.e.getAnnotString(annot, 'NM') === name
+  return pageReader(host, id, page, isWanted).read(session)[0] as FieldWidget | undefined
+}
+
 /** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
 function pageReader(
   host: EngineHost,
   id: string,
   page: number,
-  wanted: (subtype: number) => boolean
+  wanted: (subtype: number, annot: number) => boolean
 ): { hasWidgets: boolean; read: (session?: FormSession) => Annot[] } {
   const record = host.page(id, page)
   const doc = host.doc(id)
@@ -81,7 +90,8 @@ function pageReader(
   const readAll = (form?: number): Annot[] => {
     const list: Annot[] = []
     eachAnnot(host, docPtr, page, (ptr, subtype) => {
-      const annot = wanted(subtype) && host.e.readPageAnnotation(doc, docPtr, record, ptr, form)
+      const annot =
+        wanted(subtype, ptr) && host.e.readPageAnnotation(doc, docPtr, record, ptr, form)
       if (annot) list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
     })
     return list
@@ -154,11 +164,7 @@ export function createAnnot(
   source?: StampSource | null
 ): string {
   const record = host.page(id, page)
-  const widget = annot as Partial<FieldWidget>
-  if (
-    !WRITABLE.has(annot.type) ||
-    (annot.type === WIDGET && !WRITABLE_FIELDS.has(widget.field?.type ?? 0))
-  )
+  if (!isWritable(annot))
     throw codedError(
       'Task rejected: {"code":20,"message":"can not add content of the annotation"}',
       20
@@ -167,6 +173,12 @@ export function createAnnot(
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
   const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
   return settled(host.e.createPageAnnotation(host.doc(id), record, wanted, stamp))
+}
+
+/** Whether the engine can write what the annotation says and shows. */
+export function isWritable(annot: NewAnnot): boolean {
+  const { field } = annot as Partial<FieldWidget>
+  return annot.type === WIDGET ? WRITABLE_FIELDS.has(field?.type ?? 0) : WRITABLE.has(annot.type)
 }
 
 /** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
@@ -188,26 +200,6 @@ function toBuffers({ data, appearance, ...source }: StampSource): StampSource {
 
 export function toBuffer(bytes: Uint8Array | ArrayBuffer): ArrayBuffer {
   return bytes instanceof ArrayBuffer ? bytes : new Uint8Array(bytes).buffer
-}
-
-export function updateAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
-  const record = host.page(id, page)
-  if (MOVABLE.has(annot.type)) return moveAnnot(host, id, page, annot)
-  checkColors(annot)
-  if (changeDetails(host, id, page, annot)) return true
-  settled(host.e.updatePageAnnotation(host.doc(id), record, { ...annot, pageIndex: page }))
-  return true
-}
-
-function moveAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
-  const moved = withAnnot(host, id, page, annot.id, ptr =>
-    placeAnnot(host, id, page, ptr, annot.rect)
-  )
-  if (moved === null)
-    throw codedError('Task rejected: {"code":2,"message":"annotation not found"}', 2)
-  if (!moved)
-    throw codedError('Task rejected: {"code":19,"message":"failed to move annotation"}', 19)
-  return true
 }
 
 /** Sets the rectangle in which the annotation is shown. */
@@ -240,22 +232,6 @@ export function removeAnnots(
   list: { id: string }[]
 ): true {
   for (const annot of list) removeAnnot(host, id, page, annot)
-  return true
-}
-
-export function flattenAnnots(
-  host: EngineHost,
-  id: string,
-  page: number,
-  list: { id: string }[]
-): true {
-  const record = host.page(id, page)
-  host.reloadPage(id, page)
-  for (const annot of list) {
-    const drawn = settled(host.e.flattenAnnotation(host.doc(id), record, annot))
-    // An empty field or a button that is off may have nothing to draw.
-    if (!drawn && (annot as Partial<Annot>).type === WIDGET) removeAnnot(host, id, page, annot)
-  }
   return true
 }
 

@@ -1,7 +1,8 @@
 // Making form fields and changing what they are: place, name, tips, grouping, flattening.
-import { checkColors, flattenAnnots, placeAnnot, removeAnnot, withAnnot } from './annotations'
+import { checkColors, placeAnnot, removeAnnot, withAnnot } from './annotations'
+import { changeField } from './field-changes'
 import { markTurned } from './field-drawing'
-import { FIELD, fields, findWidget, pageFields, redrawField, setField } from './fields'
+import { FIELD, findWidget, redrawField, setField } from './fields'
 import { withForm } from './form-session'
 import type { EngineHost } from './host'
 import { settled } from './layer'
@@ -34,11 +35,8 @@ export function createField(
 }
 
 export function updateField(host: EngineHost, id: string, page: number, widget: FieldWidget): true {
-  const record = host.page(id, page)
-  checkColors(widget)
-  const wanted = { ...widget, type: WIDGET, pageIndex: page }
-  settled(host.e.updatePageAnnotation(host.doc(id), record, wanted))
-  redrawField(host, id, page, widget.id)
+  host.page(id, page)
+  changeField(host, id, page, widget)
   return true
 }
 
@@ -103,18 +101,6 @@ export function setFieldShown(
   )
 }
 
-export function renameField(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: string,
-  name: string
-): true {
-  const field = findWidget(host, id, page, widget)
-  settled(host.e.renameWidgetField(host.doc(id), host.page(id, page), field, name))
-  return true
-}
-
 export function deleteField(host: EngineHost, id: string, page: number, widget: string): boolean {
   return removeAnnot(host, id, page, findWidget(host, id, page, widget))
 }
@@ -131,11 +117,5 @@ export function joinRadio(
   const a = findWidget(host, id, pageA, widgetA)
   const b = findWidget(host, id, pageB, widgetB)
   settled(host.e.shareWidgetField(host.doc(id), host.page(id, pageA), a, host.page(id, pageB), b))
-  return true
-}
-
-export function flattenFields(host: EngineHost, id: string): true {
-  const pages = new Set(fields(host, id).map(widget => widget.pageIndex))
-  for (const page of pages) flattenAnnots(host, id, page, pageFields(host, id, page))
   return true
 }

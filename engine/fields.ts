@@ -1,5 +1,5 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
-import { eachAnnot, readFields } from './annotations'
+import { eachAnnot, readField, readFields } from './annotations'
 import { standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
@@ -34,7 +34,7 @@ export function findWidget(
   page: number,
   widget: string
 ): FieldWidget {
-  const found = pageFields(host, id, page).find(field => field.id === widget)
+  const found = withForm(host, id, session => readField(host, id, page, widget, session))
   if (!found) throw new Error('That form field is no longer on the page.')
   return found
 }
@@ -153,6 +153,7 @@ function fill(
       } else if (!!m.FPDFAnnot_IsChecked(form, annot) !== value.checked) {
         pressButton(host, form, pagePtr, annot)
       }
+      keepOwnValue(host, form, annot)
       // Buttons have a picture for each state; drawing them anew would lose their look.
       if (value.kind !== 'checked' || !m.FPDFAnnot_HasKey(annot, 'AP'))
         m.EPDFAnnot_GenerateFormFieldAP(annot)
@@ -162,6 +163,15 @@ function fill(
       m.FPDFPage_CloseAnnot(annot)
     }
   })
+}
+
+/** Some programs write the value into each widget as well, where it would be drawn from. */
+function keepOwnValue({ m, mem, e }: EngineHost, form: number, annot: number): void {
+  if (!m.FPDFAnnot_HasKey(annot, 'V') || m.FPDFAnnot_HasKey(annot, 'T')) return
+  const value = mem.readUtf16((ptr, size) =>
+    m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size)
+  )
+  e.setAnnotString(annot, 'V', value)
 }
 
 /** Presses Enter on a button, which switches check boxes over and radio buttons on. */

@@ -2,15 +2,15 @@
 import {
   createField,
   deleteField,
-  flattenFields,
   joinRadio,
-  renameField,
   setFieldExtras,
   setFieldShown,
   setWidgetRect,
   updateField
 } from './field-design'
+import { renameField } from './field-names'
 import { clearForm, fields, fillByName, pageFields, redrawFields, setField } from './fields'
+import { flattenFields } from './flattening'
 import type { OpTable } from './table'
 
 export const engineFormOps = {

@@ -1,6 +1,7 @@
 // PDFium's form-fill environment, opened once for all that an operation does. Opening one reads the
 // document's whole form.
 import type { EngineHost } from './host'
+import type { PageContext } from './layer'
 
 export interface FormSession {
   /** PDFium's handle of the environment. */
@@ -14,18 +15,32 @@ export function withForm<T>(host: EngineHost, id: string, use: (session: FormSes
   const ctx = host.ctx(id)
   const info = m.PDFiumExt_OpenFormFillInfo()
   const form = m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info)
-  const onPage = <R>(page: number, visit: (pagePtr: number) => R): R =>
-    ctx.borrowPage(page, ({ pagePtr }) => {
-      m.FORM_OnAfterLoadPage(pagePtr, form)
-      try {
-        return visit(pagePtr)
-      } finally {
-        m.FORM_OnBeforeClosePage(pagePtr, form)
-      }
-    })
+  /** Loading a page takes longer than filling in a field, so the last one stays loaded. */
+  let last: PageContext | undefined
+  let busy = false
+  const close = () => {
+    if (last) m.FORM_OnBeforeClosePage(last.pagePtr, form)
+    last?.release()
+    last = undefined
+  }
+  const onPage = <R>(page: number, visit: (pagePtr: number) => R): R => {
+    if (busy) throw new Error('Only one page of a form is filled in at a time.')
+    if (last?.pageIdx !== page) {
+      close()
+      last = ctx.acquirePage(page)
+      m.FORM_OnAfterLoadPage(last.pagePtr, form)
+    }
+    busy = true
+    try {
+      return visit(last.pagePtr)
+    } finally {
+      busy = false
+    }
+  }
   try {
     return use({ form, onPage })
   } finally {
+    close()
     m.PDFiumExt_ExitFormFillEnvironment(form)
     m.PDFiumExt_CloseFormFillInfo(info)
   }

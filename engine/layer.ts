@@ -133,6 +133,13 @@ interface LayerInside {
     annot: number,
     rect: EngineRect
   ): boolean
+  setAnnotationFlags(annot: number, flags: string[]): boolean
+  getAnnotCustom(annot: number): Record<string, unknown> | undefined
+  setAnnotCustom(annot: number, data: Record<string, unknown> | null): boolean
+  setBorderStyle(annot: number, style: number, width: number): boolean
+  /** A field's colours: 0 border, 1 background. */
+  setMKColor(annot: number, kind: number, color: string): boolean
+  clearMKColor(annot: number, kind: number): boolean
   setAnnotationDefaultAppearance(
     annot: number,
     font: number,

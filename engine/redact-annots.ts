@@ -1,10 +1,13 @@
 // Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
 // would stand on the boxes.
+import { type AnnotDrawing, drawingOf } from './annot-drawings'
+import { changeCatalog } from './document-edit'
 import type { EditedFile } from './edited-file'
-import type { Matrix } from './matrix'
+import { removeFields } from './field-removal'
+import { removeTags } from './page-tags'
 import { cutStrokes, type Line } from './path-cutting'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
-import { boundsOf, common, hull, isInside, mapped, type Polygon, type Spot } from './polygons'
+import { boundsOf, common, hull, isInside, type Polygon, type Spot } from './polygons'
 
 /** Text markups and links lie over words, piece by piece. */
 const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
@@ -23,26 +26,32 @@ const ACROSS = 6
 
 /** Annotations that are no more than a sign for something else. */
 const SIGNS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
-/** Flags of annotations that aren't shown: invisible, hidden, not viewed. */
-const UNSEEN = 1 + 2 + 32
 
 export interface Removal {
   /** The annotations that stay. */
   left: PdfValue[]
   /** The structure numbers of the others. */
   tags: number[]
-  /** What these showed, as forms, with where they stand. */
-  drawings: { form: Ref; place: Matrix }[]
+  /** What these showed. */
+  drawings: AnnotDrawing[]
 }
 
 /**
  * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. What they
  * show may reach beyond the areas, so it becomes content of the page.
  */
-export function removeCovered(file: EditedFile, page: PdfDict, areas: Polygon[]): Removal {
+export function removeCovered(
+  file: EditedFile,
+  page: PdfDict,
+  areas: Polygon[],
+  turns: number
+): Removal {
   const annots = file.list(page.get('Annots'))
   const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas))
-  const drawings = covered.flatMap(annot => drawingOf(file, file.dict(annot)) ?? [])
+  const isVisible = (annot: PdfDict) => !SIGNS.has(String(annot.get('Subtype')))
+  const drawings = covered
+    .map(annot => file.dict(annot))
+    .flatMap(annot => (isVisible(annot) && drawingOf(file, annot, turns)) || [])
   const marks = annots.filter(annot => file.dict(annot).get('Subtype') === '/Redact')
   const gone = new Set([...covered, ...marks])
   const numbers = () => new Set(Array.from(gone, annot => (annot instanceof Ref ? annot.num : -1)))
@@ -59,7 +68,11 @@ export function removeCovered(file: EditedFile, page: PdfDict, areas: Polygon[])
     const parent = file.dict(annot).get('StructParent')
     return parent === undefined ? [] : [Number(file.resolve(parent))]
   })
-  removeFields(file, gone)
+  removeTags(file, [...gone])
+  removeFields(file, [...gone])
+  // The other version of a form holds all values, too.
+  if (covered.some(annot => file.dict(annot).get('Subtype') === '/Widget'))
+    changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
   // Something else may still refer to them, such as the structure tree.
   for (const annot of gone) if (annot instanceof Ref) file.set(annot.num, 'null')
   return { left: annots.filter(annot => !gone.has(annot)), tags, drawings }
@@ -67,24 +80,6 @@ export function removeCovered(file: EditedFile, page: PdfDict, areas: Polygon[])
 
 const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
   value instanceof Ref && numbers.has(value.num)
-
-/** What an annotation shows; null when that is nothing. */
-function drawingOf(file: EditedFile, annot: PdfDict): Removal['drawings'][0] | null {
-  const isSeen = !(Number(file.resolve(annot.get('F'))) & UNSEEN)
-  if (!isSeen || SIGNS.has(String(annot.get('Subtype')))) return null
-  const normal = file.dict(annot.get('AP')).get('N')
-  // Buttons have a drawing for each state.
-  const state = String(file.resolve(annot.get('AS'))).slice(1)
-  const form = file.stream(normal) ? normal : file.dict(normal).get(state)
-  const dict = file.dict(form)
-  if (!(form instanceof Ref) || !file.stream(form)) return null
-  const turned = mapped(boxOf(file.numbers(dict.get('BBox'))), file.matrix(dict.get('Matrix')))
-  const [from, to] = [boundsOf(turned), boundsOf(boxOf(file.numbers(annot.get('Rect'))))]
-  const x = (to.right - to.left) / (from.right - from.left)
-  const y = (to.top - to.bottom) / (from.top - from.bottom)
-  const place: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
-  return place.every(Number.isFinite) ? { form, place } : null
-}
 
 function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
   const subtype = String(annot.get('Subtype'))
@@ -138,32 +133,4 @@ function covers(area: Polygon, shape: Polygon): boolean {
   return (
     isEnough(coveredW, w, w < h ? ACROSS : ALONG) && isEnough(coveredH, h, w < h ? ALONG : ACROSS)
   )
-}
-
-/** Takes fields out of the form when none of their widgets is left. */
-function removeFields(file: EditedFile, gone: Set<PdfValue>): void {
-  const fields = Array.from(gone).filter(
-    (annot): annot is Ref => annot instanceof Ref && file.dict(annot).get('Subtype') === '/Widget'
-  )
-  const root = file.dict(file.trailer.get('Root'))
-  if (!fields.length || !root.has('AcroForm')) return
-  const removed = new Set<number>()
-  const form = new Map(file.dict(root.get('AcroForm')))
-  const without = (value: PdfValue | undefined) =>
-    file.list(value).filter(item => !refersTo(item, removed))
-  for (const field of fields)
-    for (let ref: PdfValue | undefined = field; ref instanceof Ref; ) {
-      removed.add(ref.num)
-      const parent: PdfValue | undefined = file.dict(ref).get('Parent')
-      file.set(ref.num, 'null')
-      if (!(parent instanceof Ref)) break
-      const kids = without(file.dict(parent).get('Kids'))
-      if (kids.length) file.set(parent.num, new Map(file.dict(parent)).set('Kids', kids))
-      ref = kids.length ? undefined : parent
-    }
-  for (const key of ['Fields', 'CO']) if (form.has(key)) form.set(key, without(form.get(key)))
-  // The other form in the file holds all values, too.
-  form.delete('XFA')
-  const catalog = file.trailer.get('Root') as Ref
-  file.set(catalog.num, new Map(root).set('AcroForm', form))
 }

@@ -7,7 +7,9 @@ import { EditedFile } from './edited-file'
 import { writeEncrypted } from './encrypted-changes'
 import { parseHexColor } from './geometry'
 import type { EngineHost } from './host'
-import { type PdfDict, Ref, toBytes } from './pdf-syntax'
+import { pageNumbers } from './page-order'
+import { pageRefs } from './page-tree'
+import { type PdfDict, type Ref, toBytes } from './pdf-syntax'
 import { hull, type Polygon, type Spot } from './polygons'
 import { removeCovered } from './redact-annots'
 import { forgetGlyphs } from './redact-glyphs'
@@ -28,8 +30,9 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   const bytes = isEncrypted ? host.save(id, { removeSecurity: true }) : host.written(id)
   const file = new EditedFile(host, new SavedFile(bytes))
   const redactor = new ContentRedactor(host, file)
+  const refs = pageRefs(file, pageNumbers(host, id))
   for (const { page, colors } of marked)
-    redactPage(redactor, host.page(id, page).objectNumber!, colors)
+    redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
   forgetSummaries(file)
   forgetWords(file, redactor.tags)
   forgetUnused(file, redactor.replaced)
@@ -61,16 +64,16 @@ function boxColors(host: EngineHost, id: string, page: number): string[] {
     )
 }
 
-function redactPage(redactor: ContentRedactor, num: number, colors: string[]): void {
+function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns: number): void {
   const { file } = redactor
-  const page = file.dict(new Ref(num))
+  const page = file.dict(ref)
   const marks = file
     .list(page.get('Annots'))
     .map(annot => file.dict(annot))
     .filter(annot => annot.get('Subtype') === '/Redact')
   const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
   const areas = boxes.flatMap(box => box.areas)
-  const { left, tags, drawings } = removeCovered(file, page, areas)
+  const { left, tags, drawings } = removeCovered(file, page, areas, turns)
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
   const drawn = drawings.map(
@@ -90,7 +93,7 @@ function redactPage(redactor: ContentRedactor, num: number, colors: string[]): v
     .set('Contents', file.addPacked(new Map(), [rest.text, ...painted].join('\n')))
     .set('Resources', rest.resources)
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
-  file.set(num, changed)
+  file.set(ref.num, changed)
 }
 
 /** The areas of a mark: its pieces, or else its rectangle. */
