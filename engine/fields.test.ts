@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { unlike } from '../tests/pictures'
 import { OPS } from './ops'
@@ -195,6 +196,55 @@ test('a field on a turned page is read as the page is displayed', async () => {
   const upright = await draw(0)
   for (const rotate of [90, 180, 270]) assert.ok(unlike(upright, await draw(rotate)) < 0.02)
 })
+
+test('fields of other programs keep their look when only their rules change', () => {
+  host.open('doc', FORM)
+  const before = OPS.render(host, 'doc', 0, { scale: 2 })
+  const locked = OPS.fields(host, 'doc').map(w => {
+    const kind = w.field.type === 3 ? 3 << 14 : 0
+    return { ...w, field: { ...w.field, flag: w.field.flag | kind | 1 } }
+  })
+  for (const field of locked) OPS.updateField(host, 'doc', field.pageIndex, field)
+  assert.deepEqual(OPS.fields(host, 'doc'), locked)
+  assert.equal(unlike(before, OPS.render(host, 'doc', 0, { scale: 2 })), 0)
+})
+
+test('options that are added leave the values of the others alone', async () => {
+  const pdf = await makePdf([{}], doc => {
+    const list = doc.getForm().createDropdown('size')
+    list.addToPage(doc.getPage(0), { x: 50, y: 700, width: 100, height: 20 })
+    const options = [['S-1', 'Small'].map(text => PDFString.of(text))]
+    list.acroField.dict.set(PDFName.of('Opt'), doc.context.obj(options))
+  })
+  host.open('doc', pdf)
+  const [size] = OPS.fields(host, 'doc')
+  const options = [option('Small'), option('Größe 漢', true)]
+  OPS.updateField(host, 'doc', 0, { ...size, field: { ...size.field, options } })
+  assert.deepEqual(OPS.fields(host, 'doc')[0].field.options, options)
+  OPS.fillByName(host, 'doc', { size: 'Small' })
+  assert.equal(storedIn('size'), 'S-1')
+})
+
+const NAMES = ['person.name', 'person.nick', 'alias', 'other.name']
+for (const name of NAMES)
+  test(`a field of a group is renamed to ${name}`, async () => {
+    const pdf = await makePdf([{}], doc => {
+      for (const own of ['name', 'age']) {
+        const field = doc.getForm().createTextField(`person.${own}`)
+        field.addToPage(doc.getPage(0), { x: 50, y: 700, width: 100, height: 20 })
+      }
+    })
+    host.open('doc', pdf)
+    const [field] = OPS.fields(host, 'doc')
+    OPS.setField(host, 'doc', 0, field.id, { kind: 'text', text: 'Ann' })
+    OPS.renameField(host, 'doc', 0, field.id, name)
+    reopen()
+    const left = OPS.fields(host, 'doc').map(w => [w.field.name, w.field.value])
+    assert.deepEqual(left, [
+      [name, 'Ann'],
+      ['person.age', '']
+    ])
+  })
 
 test('signature fields are not made here', async () => {
   host.open('doc', await makePdf([{}]))
