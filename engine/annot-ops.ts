@@ -6,14 +6,8 @@ import {
   setAnnotString,
   setAppearanceFromPdf
 } from './annot-entries'
-import {
-  allComments,
-  annots,
-  createAnnot,
-  flattenPage,
-  removeAnnot,
-  removeAnnots
-} from './annotations'
+import { removeAnnot, removeAnnots } from './annot-removal'
+import { allComments, annots, createAnnot, flattenPage } from './annotations'
 import { createFileAttachment, fileAttachmentData } from './file-attachment-annots'
 import { flattenAnnots } from './flattening'
 import type { OpTable } from './table'

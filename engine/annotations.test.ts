@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { PDFDict, PDFName } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { unlike } from '../tests/pictures'
 import type { NewAnnot } from './annotations'
@@ -321,6 +322,28 @@ test("an annotation's own data is added to what is there", async () => {
   const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.note })
   OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, custom: { measure: 'area', value: 12 } })
   assert.deepEqual(byId('doc', id)?.custom, { stamp: 'x', measure: 'area', value: 12 })
+})
+
+test('what is deleted leaves nothing in the file', async () => {
+  const pdf = await makePdf([{}], doc => {
+    const [page] = doc.getPages()
+    const common = { Type: 'Annot', Rect: [10, 10, 30, 30] }
+    const note = doc.context.register(doc.context.obj({ ...common, Subtype: 'Text', Subj: 'Told' }))
+    page.node.addAnnot(note)
+    const popup = { ...common, Subtype: 'Popup', Parent: note }
+    const window = doc.context.register(doc.context.obj(popup))
+    page.node.addAnnot(window)
+    doc.context.lookup(note, PDFDict).set(PDFName.of('Popup'), window)
+    const field = doc.getForm().createTextField('group.field')
+    field.addToPage(page, { x: 50, y: 50, width: 50, height: 20 })
+  })
+  host.open('doc', pdf)
+  const [note, , field] = OPS.annots(host, 'doc', 0)
+  assert.equal(OPS.removeAnnot(host, 'doc', 0, note), true)
+  assert.equal(OPS.removeAnnot(host, 'doc', 0, note), false)
+  OPS.deleteField(host, 'doc', 0, field.id)
+  assert.deepEqual(OPS.annots(host, 'doc', 0), [])
+  assert.doesNotMatch(Buffer.from(host.save('doc')).toString('latin1'), /Told|Popup|group/)
 })
 
 test('flattened annotations stay visible and are gone from the list', async () => {

@@ -216,25 +216,6 @@ export function placeAnnot(
   return host.e.setPageAnnoRect(host.doc(id), record, annot, stored)
 }
 
-export function removeAnnot(
-  host: EngineHost,
-  id: string,
-  page: number,
-  annot: { id: string }
-): boolean {
-  return settled(host.e.removePageAnnotation(host.doc(id), host.page(id, page), annot))
-}
-
-export function removeAnnots(
-  host: EngineHost,
-  id: string,
-  page: number,
-  list: { id: string }[]
-): true {
-  for (const annot of list) removeAnnot(host, id, page, annot)
-  return true
-}
-
 /** 0 failed, 1 flattened, 2 nothing to flatten. */
 export function flattenPage(
   host: EngineHost,

@@ -1,5 +1,6 @@
 // Making form fields and changing what they are: place, name, tips, grouping, flattening.
-import { checkColors, placeAnnot, removeAnnot, withAnnot } from './annotations'
+import { removeAnnot } from './annot-removal'
+import { checkColors, placeAnnot, withAnnot } from './annotations'
 import { changeField } from './field-changes'
 import { markTurned } from './field-drawing'
 import { FIELD, findWidget, redrawField, setField } from './fields'
