@@ -19,6 +19,7 @@ import {
 import { basename, dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { userFolder, userPath } from './this-run'
+import { isRunning } from './tools'
 
 /** A stream is written as it arrives, so that a large file is never held in memory. */
 export type Bytes = Uint8Array | AsyncIterable<Uint8Array>
@@ -147,16 +148,6 @@ export async function mendSaves(): Promise<void> {
     if (target && (await isBeginning(target, join(save, 'new'))))
       await fill(await open(target, 'w'), createReadStream(join(save, 'old')))
     await rm(save, { recursive: true, force: true })
-  }
-}
-
-function isRunning(pid: number): boolean {
-  if (pid === process.pid) return false
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

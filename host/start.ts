@@ -7,14 +7,16 @@ import { type Answer, startRuntime } from './runtime'
 import { mendSaves } from './save-file'
 import type { Start } from './single-instance'
 import { thisRun, userFolder, userPath } from './this-run'
-import { createJobWindow, createWindow } from './windows'
+import { createJobWindow, createWindow, firstWindow } from './windows'
 
-// The operations load while the browser starts.
-const answer: Answer = async (...request) => (await import('./bridge')).answer(...request)
+const operations = () => import('./bridge')
+const answer: Answer = async (...request) => (await operations()).answer(...request)
 
 export async function startWindows(start: Start): Promise<void> {
   const { show, test } = thisRun()
-  startRuntime({ profile: userPath('browser'), hidden: !show, test, answer })
+  const profile = userPath('browser')
+  await startRuntime({ profile, hidden: !show, test, answer, first: firstWindow() })
+  void operations()
   const left = await readdir(userFolder('temp'))
   await mendSaves()
   inbox.onFirstStart(start)
@@ -34,7 +36,8 @@ async function emptyTemp(names: string[]): Promise<void> {
 /** Without a profile, the window's own storage is never shared with a copy that runs beside the job. */
 export async function startJob(job: CliJob): Promise<void> {
   beginJob(job)
-  startRuntime({ hidden: true, test: thisRun().test, answer })
+  const first = { window: 1, place: { width: 1000, height: 800 }, maximized: false }
+  await startRuntime({ hidden: true, test: thisRun().test, answer, first })
   await createJobWindow()
 }
 

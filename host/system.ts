@@ -12,6 +12,8 @@ import { thisRun } from './this-run'
 import { ps, psq, runTool, startTool } from './tools'
 
 const { platform } = process
+// Asked for while the browser starts: the first answer takes a while.
+const { locale } = Intl.DateTimeFormat().resolvedOptions()
 
 async function info(): Promise<AppInfo> {
   const { packaged, portable, test, userData } = thisRun()
@@ -22,7 +24,7 @@ async function info(): Promise<AppInfo> {
     runtimeVersion: process.versions.node,
     webEngineVersion: await webEngineVersion(),
     userData,
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    locale,
     username: loginName(),
     ...userFolders(),
     test,

@@ -88,3 +88,14 @@ export async function ps(script: string, timeoutMs = 3 * 60_000): Promise<string
 
 /** A text as a literal of such a script. */
 export const psq = (text: string): string => `'${text.replaceAll("'", "''")}'`
+
+/** Whether another process has this number. */
+export function isRunning(pid: number): boolean {
+  if (!pid || pid === process.pid) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

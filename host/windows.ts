@@ -1,7 +1,7 @@
 // The document windows: making them, their place on the screen, which one is in front, closing.
 import type { HostMessages, WindowItem } from './contract'
 import { newPlace } from './place'
-import { openView, quit, tell } from './runtime'
+import { openView, quit, type RuntimeOptions, tell } from './runtime'
 import type { Place, View } from './runtime/view'
 import { changeSettings, readSettings } from './stores'
 
@@ -43,40 +43,51 @@ interface WindowBounds extends Partial<Place> {
   maximized?: boolean
 }
 
+const storedBounds = () => (readSettings().windowBounds ?? {}) as WindowBounds
+
+/** Nobody knows the screen before the browser runs. The browser keeps its first window inside it. */
+const ANY_SCREEN = { x: 0, y: 0, width: Infinity, height: Infinity }
+
+/** The window that `createWindow` makes first. It opens in its place, together with the browser. */
+export function firstWindow(): RuntimeOptions['first'] {
+  const { maximized = false, ...stored } = storedBounds()
+  return { window: 1, place: newPlace(stored, ANY_SCREEN), maximized }
+}
+
 /** Opens a document window; `at` is the screen point where a document's tab was dropped. */
 export async function createWindow(
   items: WindowItem[] = [],
   at?: { x: number; y: number }
 ): Promise<HostWindow> {
   const before = front
-  const stored = (readSettings().windowBounds ?? {}) as WindowBounds
   const window = register(items)
   windows.push(window)
   const view = await viewOf(window)
-  const area = await view.run(() => ({
-    x: 0,
-    y: 0,
-    width: screen.availWidth,
-    height: screen.availHeight
-  }))
-  const beforePlace = before && (await (await viewOf(before)).place())
-  await view.setPlace(newPlace(stored, area, at, beforePlace))
-  if (stored.maximized && !before && !at) await view.setState('maximized')
+  if (before) {
+    const area = await view.run(() => ({
+      x: 0,
+      y: 0,
+      width: screen.availWidth,
+      height: screen.availHeight
+    }))
+    const beforePlace = await (await viewOf(before)).place()
+    await view.setPlace(newPlace(storedBounds(), area, at, beforePlace))
+  }
   return window
 }
 
 /** The hidden window of a command-line job: it is in front, but no document window. */
 export async function createJobWindow(): Promise<HostWindow> {
-  const window = register([], { width: 1000, height: 800 })
+  const window = register([])
   window.closeAllowed = true
   await viewOf(window)
   return window
 }
 
-function register(items: WindowItem[], size?: { width: number; height: number }): HostWindow {
+function register(items: WindowItem[]): HostWindow {
   const window = { id: ++lastId, pending: [...items], ready: false, closeAllowed: false }
   const events = { mayClose: () => mayClose(window), closed: () => forget(window) }
-  views.set(window, openView(window.id, events, size))
+  views.set(window, openView(window.id, events))
   front = window
   return window
 }

@@ -1,12 +1,16 @@
 // The browser that draws the windows: finding it and starting it. Whatever differs between systems and
 // browsers stands here.
-import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, readFileSync, readlinkSync, rmSync, statSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { NAME } from './origin'
+import { MANIFEST_ID, NAME } from './origin'
 import { Pipe } from './pipe'
+import { cacheFolder, takeProfile } from './profile'
+import { foldTitleBar } from './title-bar'
+import type { Place } from './view'
 
 const COMMANDS = [
   'chromium',
@@ -69,52 +73,85 @@ function isSnap(path: string): boolean {
 }
 
 export interface BrowserOptions {
-  /** The folder in which the browser keeps what belongs to the windows. */
-  profile: string
+  /** The folder for what belongs to the browser's windows. Without one, it goes with this run. */
+  profile?: string
   /** No window shows. */
   hidden: boolean
   /** A test's own driver may connect, by the port that the browser writes into its profile. */
   test: boolean
   /** The port of the page server. */
   port: number
+  /** The address of the window that opens with the browser, and where it goes. */
+  address: string
+  place: Partial<Place>
+  maximized: boolean
 }
 
 export interface Browser {
+  /** The browser knows the program as an installed app, with a name and an icon of its own. */
+  installed: boolean
   executable: string
   profile: string
-  process: ChildProcess
   pipe: Pipe
+  /** Settled with what the browser has said when it has ended. */
+  ended: Promise<string>
+  kill(): void
 }
 
-/** Starts the browser without a window. */
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest()
+
+/** The browser's own id of the installed program: 32 letters from "a" to "p" for the hash's first bytes. */
+const APP_ID = sha256(sha256(MANIFEST_ID))
+  .toString('hex', 0, 16)
+  .replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)])
+
+/** Where a profile keeps the icons of an installed app. */
+const APP_FOLDER = join('Default', 'Web Applications', 'Manifest Resources', APP_ID)
+
+/** Makes the next start open an ordinary window, and have the program installed again. */
+export function forgetApp(profile: string): void {
+  rmSync(join(profile, APP_FOLDER), { recursive: true, force: true })
+}
+
+export const NO_SCREEN = 'Vellumora needs a screen to open its window on, and there is none here.'
+
+/** Starts the browser with its first window. */
 export function startBrowser(options: BrowserOptions): Browser {
   const executable = findBrowser()
   if (!executable)
     throw new Error(
       'Vellumora draws its windows with Chromium, Chrome or Edge. Please install one.'
     )
-  if (!options.hidden && !hasScreen())
-    throw new Error('Vellumora needs a screen to open its window on, and there is none here.')
-  // A snap may not look into hidden folders.
+  if (!options.hidden && !hasScreen()) throw new Error(NO_SCREEN)
+  // A snap may look neither into hidden folders nor into that for temporary files.
+  const home = join(homedir(), 'snap', 'chromium', 'common')
   const profile = isSnap(executable)
-    ? join(homedir(), 'snap', 'chromium', 'common', 'vellumora')
-    : options.profile
-  freeProfile(profile)
-  const child = spawn(executable, flags({ ...options, profile }), {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    ? takeProfile(options.profile && join(home, 'vellumora'), home)
+    : takeProfile(options.profile)
+  const icons = join(profile, APP_FOLDER)
+  const installed = existsSync(icons)
+  if (installed) foldTitleBar(profile, icons, APP_ID)
+  const child = spawn(executable, flags(options, profile, installed), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal ends the host, and the host ends the browser.
     detached: process.platform !== 'win32'
   })
-  const [, , , input, output] = child.stdio
+  const [, , errors, input, output] = child.stdio
+  let said = ''
+  errors?.on('data', text => {
+    said = (said + text).slice(-2000)
+  })
   return {
+    installed,
     executable,
     profile,
-    process: child,
-    pipe: new Pipe(input as Writable, output as Readable)
+    pipe: new Pipe(input as Writable, output as Readable),
+    ended: new Promise(resolve => child.on('close', () => resolve(said)).on('error', resolve)),
+    kill: () => child.kill('SIGKILL')
   }
 }
 
-export function hasScreen(): boolean {
+function hasScreen(): boolean {
   return process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
 }
 
@@ -127,14 +164,16 @@ export const appWindowFlags = (profile: string, address: string) => [
 
 const isRoot = () => process.getuid?.() === 0
 
-function flags({ profile, hidden, test, port }: BrowserOptions): string[] {
+function flags(options: BrowserOptions, profile: string, installed: boolean): string[] {
+  const { hidden, test, port, address, place, maximized } = options
+  const { x, y, width, height } = place
   return [
     '--remote-debugging-pipe',
     ...(test ? ['--remote-debugging-port=0'] : []),
     `--user-data-dir=${profile}`,
+    `--disk-cache-dir=${cacheFolder(profile)}`,
     `--host-resolver-rules=MAP ${NAME}:80 127.0.0.1:${port}`,
     // The windows are the program's; the browser's own doings stay out of them.
-    '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
     '--no-service-autorun',
@@ -143,7 +182,7 @@ function flags({ profile, hidden, test, port }: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-default-apps',
     '--disable-sync',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
     // Neither a page behind another window nor a hidden one may stop working.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
@@ -155,23 +194,17 @@ function flags({ profile, hidden, test, port }: BrowserOptions): string[] {
     ...(process.platform === 'linux' && !hidden && !env.WAYLAND_DISPLAY
       ? ['--ozone-platform=x11']
       : []),
-    // Chromium refuses to run as root with its sandbox; the other flag hides the warning about that.
-    ...(isRoot() ? ['--no-sandbox', '--test-type'] : [])
+    // Otherwise the window warns of the rules for the host's name.
+    '--test-type',
+    // Chromium refuses to run as root with its sandbox.
+    ...(isRoot() ? ['--no-sandbox'] : []),
+    ...(width ? [`--window-size=${width},${height}`] : []),
+    ...(x === undefined ? [] : [`--window-position=${x},${y}`]),
+    ...(maximized ? ['--start-maximized'] : []),
+    ...(hidden
+      ? [address]
+      : installed
+        ? [`--app-id=${APP_ID}`, `--app-launch-url-for-shortcuts-menu-item=${address}`]
+        : [`--app=${address}`])
   ]
-}
-
-/** Takes away the lock of a browser that was killed, or that ran under this computer's former name. */
-function freeProfile(profile: string): void {
-  if (process.platform === 'win32') return
-  const lock = join(profile, 'SingletonLock')
-  try {
-    const pid = Number(readlinkSync(lock).split('-').at(-1))
-    try {
-      process.kill(pid, 0)
-    } catch {
-      rmSync(lock)
-    }
-  } catch {
-    // No lock.
-  }
 }

@@ -1,18 +1,17 @@
 // The runtime: the browser that draws the windows and the server that their pages talk to. The rest of
 // the host sees windows, pages and messages only.
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPEvents } from 'puppeteer-core'
-import { appWindowFlags, type Browser, startBrowser } from './browser'
-import { ORIGIN } from './origin'
-import { APP_ID } from './pages'
+import { appWindowFlags, type Browser, forgetApp, NO_SCREEN, startBrowser } from './browser'
+import { MANIFEST_ID, ORIGIN } from './origin'
 import type { Session } from './pipe'
+import { removeOldCaches } from './profile'
 import { type Answer, PageServer } from './server'
-import { View, type ViewEvents } from './view'
+import { type Place, View, type ViewEvents } from './view'
 
 export type { Answer }
 
@@ -24,6 +23,8 @@ export interface RuntimeOptions {
   /** Automation: a driver may connect, and the pages' warnings are echoed. */
   test: boolean
   answer: Answer
+  /** The window that opens together with the browser: that is much faster than one after the other. */
+  first: { window: number; place: Partial<Place>; maximized: boolean }
 }
 
 interface Runtime {
@@ -33,26 +34,24 @@ interface Runtime {
   /** Steers the browser as a whole. */
   steer: Session
   version: string
-  /** Whether the browser knows the program as an installed app; a hidden one needn't. */
-  installed: Promise<boolean>
-  /** Whoever waits for the page at an address to appear. */
-  expected: Map<string, (targetId: string) => void>
+  pages: Pages
 }
 
 const PAGE = `${ORIGIN}/bundle/index.html?window=`
-const MANIFEST_ID = `${ORIGIN}/${APP_ID}`
 
 let starting: Promise<Runtime> | undefined
 /** The code with which the host is ending; it ends together with its browser. */
 let exitCode: number | undefined
 
-/** Starts the browser at once and comes back without waiting for it: the first window does that. */
-export function startRuntime(options: RuntimeOptions): void {
-  starting = start(options)
+/** Starts the browser and comes back at once: what else there is to do fits into the time it takes. */
+export async function startRuntime(options: RuntimeOptions): Promise<void> {
+  const server = new PageServer(options.answer)
+  starting = start(options, server, await server.listen())
   starting.catch(error => {
     console.error(error.message)
     process.exit(1)
   })
+  server.prepare()
 }
 
 function running(): Promise<Runtime> {
@@ -60,35 +59,36 @@ function running(): Promise<Runtime> {
   return starting
 }
 
-async function start(options: RuntimeOptions): Promise<Runtime> {
-  const server = new PageServer(options.answer)
-  const port = await server.listen()
-  const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'vellumora-cli-'))
-  if (!options.profile)
-    process.on('exit', () => rmSync(profile, { recursive: true, force: true, maxRetries: 3 }))
+async function start(options: RuntimeOptions, server: PageServer, port: number): Promise<Runtime> {
+  const address = PAGE + options.first.window
   for (let attempt = 1; ; attempt++) {
-    const browser = startBrowser({ ...options, profile, port })
+    const browser = startBrowser({ ...options, ...options.first, port, address })
     const steer = browser.pipe.session()
-    try {
-      const expected: Runtime['expected'] = new Map()
-      const prepared = Promise.all([letIn(steer, server.key), watchPages(steer, expected)])
-      const installed = options.hidden ? Promise.resolve(false) : install(steer, browser, prepared)
-      // A window that opened before the browser has the key would be turned away.
-      const [{ product }] = await Promise.all([steer.send('Browser.getVersion'), prepared])
-      browser.process.on('exit', () => process.exit(exitCode ?? 1))
-      const version = product.replace(/^.*\//, '')
-      return { options, server, browser, steer, version, installed, expected }
-    } catch {
-      // The browser of a run that was killed may need a moment to end and to let go of the profile.
-      if (attempt === 10)
-        throw new Error('Vellumora could not start the browser that draws its windows.')
-      await wait(300)
+    server.opened = giveKey(steer, server.key)
+    const pages = new Pages(steer)
+    const [version] = await Promise.race([
+      Promise.all([browserVersion(steer), server.opened, pages.at(address), pages.watch()]),
+      browser.ended.then(() => [])
+    ]).catch(() => [])
+    if (version) {
+      browser.ended.then(() => process.exit(exitCode ?? 1))
+      return { options, server, browser, steer, version, pages }
     }
+    if (/\$DISPLAY/.test(await browser.ended)) throw new Error(NO_SCREEN)
+    if (attempt === 3)
+      throw new Error('Vellumora could not start the browser that draws its windows.')
+    // It ends at once when it doesn't know the program any more.
+    forgetApp(browser.profile)
   }
 }
 
+async function browserVersion(steer: Session): Promise<string> {
+  const { product } = await steer.send('Browser.getVersion')
+  return product.replace(/^.*\//, '')
+}
+
 /** Gives the browser the key to the page server, and the program's pages their rights. */
-async function letIn(steer: Session, key: string): Promise<void> {
+async function giveKey(steer: Session, key: string): Promise<void> {
   const cookie = { name: 'key', value: key, url: ORIGIN, httpOnly: true }
   await Promise.all([
     steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
@@ -101,19 +101,27 @@ async function letIn(steer: Session, key: string): Promise<void> {
   ])
 }
 
-/** Makes the program an app of the browser's, with a name and an icon of its own. */
-async function install(steer: Session, browser: Browser, prepared: Promise<unknown>) {
+/** What can wait until the first window has shown its first page. */
+async function settle(runtime: Runtime): Promise<void> {
+  await wait(5000)
+  removeOldCaches(runtime.browser.profile)
+  if (!runtime.options.hidden && !runtime.browser.installed) await install(runtime)
+}
+
+/**
+ * Makes the program an app of the browser's, with a name and an icon of its own, from the next window
+ * on. Only the very first start does it.
+ */
+async function install({ steer, browser }: Runtime): Promise<void> {
   const manifestId = MANIFEST_ID
   try {
-    if (await steer.send('PWA.getOsAppState', { manifestId }).catch(() => null)) return true
-    await prepared
     await steer.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${ORIGIN}/install` })
     // Otherwise it opens as a tab.
     await steer.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
+    browser.installed = true
     await mendLaunchers(browser.profile)
-    return true
   } catch {
-    return false
+    // The windows look nearly the same without it.
   }
 }
 
@@ -138,39 +146,49 @@ async function mendLaunchers(profile: string): Promise<void> {
   }
 }
 
-/** Hands each new page to whoever expects it, and closes those that nobody does. */
-async function watchPages(steer: Session, expected: Runtime['expected']): Promise<void> {
-  const known = new Set<string>()
-  const look = ({ targetInfo }: CDPEvents['Target.targetCreated' | 'Target.targetInfoChanged']) => {
-    const { targetId, type, url } = targetInfo
-    if (type !== 'page' || known.has(targetId)) return
-    const take = expected.get(url)
-    if (take) {
-      known.add(targetId)
-      expected.delete(url)
-      take(targetId)
-    } else if (/^https?:/.test(url) && !url.startsWith(PAGE) && !url.endsWith('/install'))
-      void steer.send('Target.closeTarget', { targetId }).catch(() => {})
+/** The program's pages by their addresses. Whatever else the browser opens is closed. */
+class Pages {
+  #steer: Session
+  #there = new Map<string, string>()
+  #awaited = new Map<string, (targetId: string) => void>()
+
+  constructor(steer: Session) {
+    this.#steer = steer
   }
-  steer.on('Target.targetCreated', look)
-  steer.on('Target.targetInfoChanged', look)
-  await steer.send('Target.setDiscoverTargets', { discover: true })
+
+  /** The page at an address, once it is there. */
+  async at(url: string): Promise<string> {
+    return this.#there.get(url) ?? new Promise(resolve => this.#awaited.set(url, resolve))
+  }
+
+  async watch(): Promise<void> {
+    const look = ({
+      targetInfo: { targetId, type, url }
+    }: CDPEvents['Target.targetCreated' | 'Target.targetInfoChanged']) => {
+      if (type !== 'page') return
+      if (url.startsWith(PAGE)) {
+        this.#there.set(url, targetId)
+        this.#awaited.get(url)?.(targetId)
+      } else if (/^https?:/.test(url) && !url.endsWith('/install'))
+        void this.#steer.send('Target.closeTarget', { targetId }).catch(() => {})
+    }
+    this.#steer.on('Target.targetCreated', look)
+    this.#steer.on('Target.targetInfoChanged', look)
+    await this.#steer.send('Target.setDiscoverTargets', { discover: true })
+  }
 }
 
 /** Opens a window with a page of its own; the page knows itself by the window's number. */
-export async function openView(
-  window: number,
-  events: ViewEvents,
-  size?: { width: number; height: number }
-): Promise<View> {
-  const { options, browser, steer, installed, expected } = await running()
+export async function openView(window: number, events: ViewEvents): Promise<View> {
+  const runtime = await running()
+  const { options, browser, steer, pages } = runtime
   const url = PAGE + window
-  const opened = new Promise<string>(resolve => expected.set(url, resolve))
-  if (options.hidden) await steer.send('Target.createTarget', { url, newWindow: true, ...size })
-  else if (await installed) await steer.send('PWA.launch', { manifestId: MANIFEST_ID, url })
+  if (window === options.first.window) void settle(runtime)
+  else if (options.hidden) await steer.send('Target.createTarget', { url, newWindow: true })
+  else if (browser.installed) await steer.send('PWA.launch', { manifestId: MANIFEST_ID, url })
   else spawn(browser.executable, appWindowFlags(browser.profile, url), { stdio: 'ignore' }).unref()
 
-  const targetId = await opened
+  const targetId = await pages.at(url)
   const { sessionId } = await steer.send('Target.attachToTarget', { targetId, flatten: true })
   const page = browser.pipe.session(sessionId)
   // The browser asks before closing only a page that somebody has used. This counts as use.
@@ -220,7 +238,7 @@ export async function quit(code = 0): Promise<void> {
     void steer.send('Browser.close').catch(() => {})
     // Its exit ends the host.
     await wait(3000)
-    browser.process.kill('SIGKILL')
+    browser.kill()
   }
   process.exit(code)
 }

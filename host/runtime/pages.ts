@@ -2,12 +2,10 @@
 import { readFile } from 'node:fs/promises'
 import { addressedFile } from '../addresses'
 import { readSettings } from '../stores'
-
-/** The program's name among the browser's installed web apps. */
-export const APP_ID = 'vellumora'
+import { MANIFEST_ID } from './origin'
 
 export const MANIFEST = JSON.stringify({
-  id: `/${APP_ID}`,
+  id: MANIFEST_ID,
   name: 'Vellumora',
   start_url: '/bundle/index.html',
   scope: '/',

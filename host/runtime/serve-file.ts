@@ -75,9 +75,8 @@ export async function sendFile(
   response.setHeader('x-content-type-options', 'nosniff')
   response.setHeader('accept-ranges', 'bytes')
   response.setHeader('etag', etag)
-  // A chunk's name changes with its content. Of all others the browser asks whether they are new.
-  const isForever = isProgram && path.startsWith('chunks/')
-  response.setHeader('cache-control', isForever ? 'max-age=31536000, immutable' : 'no-cache')
+  // The browser has a cache for each build of the program. Of other files it asks whether they are new.
+  response.setHeader('cache-control', isProgram ? 'max-age=31536000, immutable' : 'no-cache')
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304).end()
     return

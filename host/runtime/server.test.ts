@@ -46,6 +46,7 @@ async function ask({ path, headers = {}, method, body }: Question) {
 }
 
 const FILE = '/data/a.txt'
+const PAGE = '/bundle/index.html'
 const CALL = { path: '/bytes/a?window=1', method: 'POST', body: 'abc' }
 const OWN = { origin: 'http://vellumora.localhost' }
 const ANSWERS: [string, Question, number][] = [
@@ -61,6 +62,8 @@ const ANSWERS: [string, Question, number][] = [
   ['a request that names no origin', CALL, 403],
   ['a request of another page', { ...CALL, headers: { origin: 'https://example.com' } }, 403],
   ['the manifest, without the key', { path: '/app.webmanifest', headers: { cookie: '' } }, 200],
+  ['the first page, before the browser has the key', { path: PAGE, headers: { cookie: '' } }, 200],
+  ['the first page, under another name', { path: PAGE, headers: { host: 'a.b' } }, 403],
   ['the manifest, under another name', { path: '/app.webmanifest', headers: { host: 'a.b' } }, 403],
   [
     'a way out of the open folder',

@@ -2,8 +2,9 @@
 // and write the user's files. It serves the program's own addresses and carries the bridge.
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createRequire } from 'node:module'
 import type { AddressInfo, Socket } from 'node:net'
-import type { WebSocket } from 'ws'
+import type { WebSocket, WebSocketServer } from 'ws'
 import { BROKEN, collect, putBackBytes, Transfers, takeOutBytes } from './bytes'
 import { NAME, ORIGIN } from './origin'
 import { firstPage, INSTALL_PAGE, MANIFEST } from './pages'
@@ -24,6 +25,9 @@ interface Question {
 const STREAMED = new Set(['writeFile', 'tempFile'])
 const LONGEST_MESSAGE = 2 ** 29
 
+// As an ES module, the package for WebSockets takes ten times as long to load.
+const require = createRequire(import.meta.url)
+
 export class PageServer {
   /** The key of this run. The browser gets it as a cookie through its pipe. */
   readonly key = randomBytes(32).toString('hex')
@@ -33,6 +37,9 @@ export class PageServer {
   /** Messages for pages that haven't connected yet. */
   #unsent = new Map<number, string[]>()
   #transfers = new Transfers()
+  #connections?: WebSocketServer
+  /** Settled when the browser has the key. Until then, windows wait for their page. */
+  opened = Promise.resolve()
 
   constructor(answer: Answer) {
     this.#answer = answer
@@ -45,7 +52,7 @@ export class PageServer {
     // Saving a large file takes as long as it takes.
     this.#server.requestTimeout = 0
     this.#server.on('upgrade', (request, socket, head) => {
-      this.#connect(request, socket as Socket, head).catch(() => socket.destroy())
+      this.#connect(request, socket as Socket, head)
     })
   }
 
@@ -58,6 +65,16 @@ export class PageServer {
         .unref()
         .listen(0, '127.0.0.1', () => resolve((this.#server.address() as AddressInfo).port))
     })
+  }
+
+  /** Loads what the first page needs. There is time while the browser starts. */
+  prepare(): WebSocketServer {
+    this.#connections ??= new (require('ws') as typeof import('ws')).WebSocketServer({
+      noServer: true,
+      perMessageDeflate: false,
+      maxPayload: LONGEST_MESSAGE
+    })
+    return this.#connections
   }
 
   /** Tells a window's page something, at the latest when it connects. */
@@ -81,11 +98,13 @@ export class PageServer {
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? '/', ORIGIN)
-    // The browser fetches these two without its cookies, to show the window's name and icon.
-    const open = pathname === '/app.webmanifest' || /^\/bundle\/img\/icon[^/%]*$/.test(pathname)
-    if (!this.#isOwnPage(request, false) && !(open && request.headers.host === NAME))
-      // The first window may be faster than the key that is on its way to the browser: it asks again.
-      return void response.writeHead(403, { refresh: '0' }).end()
+    // The browser fetches the first two without its cookies, to show the window's name and icon, and
+    // the first window asks for its page before the browser has the key. None of them tells anything.
+    const isForAll =
+      /^\/(app\.webmanifest|bundle\/img\/icon[^/%]*|bundle\/index\.html)$/.test(pathname) &&
+      request.headers.host === NAME &&
+      request.method === 'GET'
+    if (!isForAll && !this.#isOwnPage(request, false)) return void response.writeHead(403).end()
 
     const [, place, ...steps] = pathname.split('/')
     const path = steps.join('/')
@@ -98,19 +117,15 @@ export class PageServer {
     else if (pathname === '/app.webmanifest')
       response.setHeader('content-type', 'application/manifest+json').end(MANIFEST)
     else if (pathname === '/install') sendPage(response, INSTALL_PAGE)
-    else if (pathname === '/bundle/index.html') sendPage(response, await firstPage())
-    else await sendFile(place, path, request, response)
+    else if (pathname === '/bundle/index.html') {
+      await this.opened
+      sendPage(response, await firstPage())
+    } else await sendFile(place, path, request, response)
   }
 
-  async #connect(request: IncomingMessage, socket: Socket, head: Buffer): Promise<void> {
+  #connect(request: IncomingMessage, socket: Socket, head: Buffer): void {
     if (!this.#isOwnPage(request, true)) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
-    const { WebSocketServer } = await import('ws')
-    const sockets = new WebSocketServer({
-      noServer: true,
-      perMessageDeflate: false,
-      maxPayload: LONGEST_MESSAGE
-    })
-    sockets.handleUpgrade(request, socket, head, page => {
+    this.prepare().handleUpgrade(request, socket, head, page => {
       const window = Number(new URL(request.url ?? '/', ORIGIN).searchParams.get('window'))
       this.#sockets.set(window, page)
       page.on('close', () => {

@@ -1,0 +1,81 @@
+// The folder in which the browser keeps what belongs to the windows. One run at a time has it.
+import { execFileSync } from 'node:child_process'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { addressedFile } from '../addresses'
+import { isRunning } from '../tools'
+
+/**
+ * Gives this run the folder. When it wants none, or another run has it, it gets a new one in `parent`
+ * that goes with it.
+ */
+export function takeProfile(wanted?: string, parent = tmpdir()): string {
+  const owner = wanted && join(wanted, 'host.pid')
+  if (!owner || isRunning(readNumber(owner))) {
+    const own = mkdtempSync(join(parent, 'vellumora-cli-'))
+    process.on('exit', () => rmSync(own, { recursive: true, force: true, maxRetries: 3 }))
+    return own
+  }
+  mkdirSync(wanted, { recursive: true, mode: 0o700 })
+  writeFileSync(owner, String(process.pid))
+  process.on('exit', () => rmSync(owner, { force: true }))
+  endLeftBrowser(wanted)
+  return wanted
+}
+
+function readNumber(file: string): number {
+  try {
+    return Number(readFileSync(file, 'utf8'))
+  } catch {
+    return 0
+  }
+}
+
+/** Ends the browser of a run that was killed, and takes away its lock or that of a former computer. */
+function endLeftBrowser(profile: string): void {
+  if (process.platform === 'win32') return
+  const lock = join(profile, 'SingletonLock')
+  let pid = 0
+  try {
+    pid = Number(readlinkSync(lock).split('-').at(-1))
+  } catch {
+    return
+  }
+  // By now, the number may be another program's.
+  if (isRunning(pid) && commandOf(pid).includes(`--user-data-dir=${profile}`))
+    process.kill(pid, 'SIGKILL')
+  rmSync(lock, { force: true })
+}
+
+function commandOf(pid: number): string {
+  try {
+    return execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
+  } catch {
+    return ''
+  }
+}
+
+/** The browser's cache for this build of the program: it never needs to ask whether files are new. */
+export function cacheFolder(profile: string): string {
+  const page = addressedFile('bundle', 'index.html')
+  return join(profile, `cache-${page && Math.round(statSync(page).mtimeMs)}`)
+}
+
+/** Removes the caches of former builds. */
+export function removeOldCaches(profile: string): void {
+  const current = cacheFolder(profile)
+  for (const name of readdirSync(profile)) {
+    const folder = join(profile, name)
+    if (name.startsWith('cache-') && folder !== current) rmSync(folder, { recursive: true })
+  }
+}
