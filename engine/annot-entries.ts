@@ -1,5 +1,5 @@
 // Single entries of an annotation, found by its name.
-import { toBuffer, withAnnot } from './annotations'
+import { withAnnot } from './annotations'
 import type { EngineHost } from './host'
 
 export function getAnnotString(
@@ -31,16 +31,4 @@ export function setAnnotFlags(
   flags: number
 ): boolean {
   return withAnnot(host, id, page, annot, ptr => host.m.FPDFAnnot_SetFlags(ptr, flags)) ?? false
-}
-
-/** Replaces an annotation's appearance by the first page of another PDF. */
-export function setAppearanceFromPdf(
-  host: EngineHost,
-  id: string,
-  page: number,
-  annot: string,
-  pdf: Uint8Array | ArrayBuffer
-): boolean {
-  const replace = (ptr: number) => host.e.setAppearanceFromPdf(host.docPtr(id), ptr, toBuffer(pdf))
-  return withAnnot(host, id, page, annot, replace) ?? false
 }

@@ -1,11 +1,7 @@
 // The operations on annotations.
+import { setAppearanceFromPdf } from './annot-appearance'
 import { updateAnnot } from './annot-changes'
-import {
-  getAnnotString,
-  setAnnotFlags,
-  setAnnotString,
-  setAppearanceFromPdf
-} from './annot-entries'
+import { getAnnotString, setAnnotFlags, setAnnotString } from './annot-entries'
 import { removeAnnot, removeAnnots } from './annot-removal'
 import { allComments, annots, createAnnot, flattenPage } from './annotations'
 import { createFileAttachment, fileAttachmentData } from './file-attachment-annots'

@@ -235,6 +235,26 @@ test('a stamp keeps its picture when its comment changes', async () => {
   assert.equal(unlike(before, after), 0)
 })
 
+for (const rotate of [0, 90])
+  test(`a drawing keeps its pictures on a page turned by ${rotate} degrees`, async () => {
+    host.open('picture', await makePdf([{ size: [80, 40] }]))
+    OPS.createAnnot(
+      host,
+      'picture',
+      0,
+      { ...STAMP, rect: rect(0, 0, 80, 40) },
+      { imageData: PICTURE }
+    )
+    OPS.flattenPage(host, 'picture', 0)
+    host.open('doc', await makePdf([{ rotate }]))
+    const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle, rect: rect(300, 60, 80, 40) })
+    assert.equal(OPS.setAppearanceFromPdf(host, 'doc', 0, id, host.save('picture')), true)
+    host.open('doc', host.save('doc'))
+    const area = { x: 300, y: 60, w: 80, h: 40 }
+    const shown = OPS.render(host, 'doc', 0, { scale: 1, annots: true, rect: area })
+    assert.ok(unlike(OPS.render(host, 'picture', 0, { scale: 1 }), shown) < 0.1)
+  })
+
 test("another program's drawing stays until its looks are changed", async () => {
   host.open('doc', await makePdf([{}]))
   const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
