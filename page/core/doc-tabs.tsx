@@ -2,7 +2,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from './app'
 import { can, run } from './commands'
-import { Icon, IconButton, type MenuItem } from './controls'
+import { Icon, IconButton, type MenuItem, StripEnds, scrollAcross } from './controls'
 import type { Doc } from './doc'
 import { velm } from './velm'
 import './doc-tabs.css'
@@ -13,72 +13,78 @@ export function DocTabs() {
   /** Index of the tab being dragged. */
   const [dragged, setDragged] = useState<number | null>(null)
   const row = useRef<HTMLDivElement>(null)
-  // Only when another one comes forward: the user may be looking through the tabs.
-  useLayoutEffect(
-    () =>
-      row.current
-        ?.querySelector('[aria-selected="true"]')
-        ?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
-    [app.doc]
-  )
-  if (!app.docs.length) return null
+  const any = app.docs.length > 0
+  // Only when another one comes forward or the room changes: the user may be looking through the tabs.
+  useLayoutEffect(() => {
+    if (!row.current) return
+    const showActive = () =>
+      row.current?.querySelector('.on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const observer = new ResizeObserver(showActive)
+    observer.observe(row.current)
+    return () => observer.disconnect()
+  }, [app.doc, any])
+  if (!any) return null
   return (
     <div class="doc-tabs">
-      <div
-        ref={row}
-        class="doc-tabs-row"
-        role="tablist"
-        aria-label="Open documents"
-        onWheel={scrollSideways}
-      >
-        {app.docs.map((doc, at) => (
-          // biome-ignore lint/a11y/noStaticElementInteractions: the tab inside takes the keys
-          <div
-            key={doc.id}
-            class={`doc-tab ${at === app.active ? 'on' : ''} ${at === dragged ? 'dragged' : ''}`}
-            role="presentation"
-            title={doc.path ?? doc.name}
-            draggable
-            onMouseDown={event => pressTab(event, doc)}
-            onContextMenu={event => {
-              event.preventDefault()
-              docTabMenu(doc, event.clientX, event.clientY)
-            }}
-            onDragStart={event => {
-              setDragged(at)
-              event.dataTransfer?.setData(DRAG_TYPE, String(at))
-            }}
-            onDragOver={event => dragged !== null && event.preventDefault()}
-            onDrop={event => {
-              if (dragged === null) return
-              event.preventDefault()
-              moveTab(dragged, at)
-              setDragged(null)
-            }}
-            onDragEnd={() => setDragged(null)}
-          >
-            <button
-              type="button"
-              class="doc-tab-name"
-              role="tab"
-              aria-selected={at === app.active}
-              tabIndex={at === app.active ? 0 : -1}
-              onClick={() => app.active !== at && app.setActive(at)}
-              onKeyDown={stepTab}
+      <div class="doc-tabs-place">
+        <div
+          ref={row}
+          class="doc-tabs-row"
+          role="tablist"
+          aria-label="Open documents"
+          onWheel={scrollAcross}
+        >
+          {app.docs.map((doc, at) => (
+            // biome-ignore lint/a11y/noStaticElementInteractions: the tab inside takes the keys
+            <div
+              key={doc.id}
+              class={`doc-tab ${at === app.active ? 'on' : ''} ${at === dragged ? 'dragged' : ''}`}
+              role="presentation"
+              draggable
+              onMouseDown={event => pressTab(event, doc)}
+              onContextMenu={event => {
+                event.preventDefault()
+                docTabMenu(doc, event.clientX, event.clientY)
+              }}
+              onDragStart={event => {
+                setDragged(at)
+                event.dataTransfer?.setData(DRAG_TYPE, String(at))
+              }}
+              onDragOver={event => dragged !== null && event.preventDefault()}
+              onDrop={event => {
+                if (dragged === null) return
+                event.preventDefault()
+                moveTab(dragged, at)
+                setDragged(null)
+              }}
+              onDragEnd={() => setDragged(null)}
             >
-              <Icon name="file-text" size={14} />
-              <span>{doc.name}</span>
-              {doc.dirty && <i title="Not saved" role="img" aria-label="Not saved" />}
-            </button>
-            <IconButton
-              class="doc-tab-close"
-              icon="x"
-              size={12}
-              label={`Close ${doc.name}`}
-              onClick={() => close(doc)}
-            />
-          </div>
-        ))}
+              <button
+                type="button"
+                class="doc-tab-name"
+                role="tab"
+                title={doc.path ?? doc.name}
+                aria-selected={at === app.active}
+                tabIndex={at === app.active ? 0 : -1}
+                onClick={() => app.active !== at && app.setActive(at)}
+                onKeyDown={event => tabKey(event, doc)}
+              >
+                <Icon name="file-text" size={14} />
+                <span>{doc.name}</span>
+                {doc.dirty && <i title="Not saved" role="img" aria-label="Not saved" />}
+              </button>
+              <IconButton
+                class="doc-tab-close"
+                icon="x"
+                size={12}
+                label={`Close ${doc.name}`}
+                tabIndex={at === app.active ? 0 : -1}
+                onClick={event => (event.detail ? close(doc) : closeWithKeyboard(doc))}
+              />
+            </div>
+          ))}
+        </div>
+        <StripEnds strip={row} drawn={app.docs.length} />
       </div>
       <IconButton
         class="doc-tab-add"
@@ -101,19 +107,25 @@ function pressTab(event: MouseEvent, doc: Doc) {
   } else if (event.button === 0 && !onClose && app.doc !== doc) app.setActive(app.docs.indexOf(doc))
 }
 
-function scrollSideways(event: WheelEvent) {
-  const row = event.currentTarget as Element
-  row.scrollLeft += event.deltaY
+function tabKey(event: KeyboardEvent, doc: Doc) {
+  const { active, docs } = app
+  const to = { ArrowRight: active + 1, ArrowLeft: active - 1, Home: 0, End: -1 }[event.key]
+  if (to !== undefined) {
+    const tabs = (event.currentTarget as Element).closest('.doc-tabs-row')
+    const next = (to + docs.length) % docs.length
+    app.setActive(next)
+    tabs?.querySelectorAll<HTMLElement>('[role=tab]')[next]?.focus()
+  } else if (event.key === 'Delete') void closeWithKeyboard(doc)
+  else return
+  event.preventDefault()
 }
 
-function stepTab(event: KeyboardEvent) {
-  const step = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0
-  if (!step) return
-  event.preventDefault()
-  const tabs = (event.currentTarget as Element).closest('.doc-tabs-row')
-  const next = (app.active + step + app.docs.length) % app.docs.length
-  app.setActive(next)
-  tabs?.querySelectorAll<HTMLElement>('[role=tab]')[next]?.focus()
+/** Closes a document whose tab has the focus, which then goes on to the next one. */
+async function closeWithKeyboard(doc: Doc) {
+  if (!(await close(doc))) return
+  app.now()
+  // After the redraw.
+  setTimeout(() => document.querySelector<HTMLElement>('.doc-tab.on [role="tab"]')?.focus())
 }
 
 async function close(doc: Doc): Promise<boolean> {

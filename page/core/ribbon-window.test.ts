@@ -47,7 +47,7 @@ test('groups fold in a narrow window, stay in reach, and open again in a wide on
   await eventually(openGroups, 8)
   await page.setViewport({ width: 760, height: 700 })
   await eventually(openGroups, 1)
-  await page.click('.ribbon-scroll-right')
+  await page.click('.strip-end-right')
   const lastInView = () =>
     page.$$eval('.ribbon-group', groups => groups.at(-1)!.getBoundingClientRect().right <= 761)
   await eventually(lastInView, true)

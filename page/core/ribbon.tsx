@@ -1,9 +1,18 @@
 // The band of command buttons under the title bar: a strip of tabs, and the groups of the chosen one.
-import type { RefObject } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from './app'
 import { cmd, run } from './commands'
-import { Icon, type MenuItem, marks, RibbonColumn, RibbonGroup, startRibbonPass } from './controls'
+import {
+  Icon,
+  type MenuItem,
+  marks,
+  RibbonColumn,
+  RibbonGroup,
+  StripEnds,
+  scrollAcross,
+  startRibbonPass,
+  useFocusReturn
+} from './controls'
 import { FormatTab, formatTitle } from './format-tab'
 import { keyTipsOn, moveKeyTips } from './key-tips'
 import {
@@ -130,11 +139,6 @@ export function Ribbon() {
   )
 }
 
-/** For mice whose wheel turns only up and down. */
-function scrollAcross(event: WheelEvent) {
-  ;(event.currentTarget as Element).scrollLeft += event.deltaY
-}
-
 interface TabListProps {
   tab: string
   onChoose: (id: string) => void
@@ -153,11 +157,11 @@ function TabList({ tab, onChoose, onToggle }: TabListProps) {
   }, [tab])
 
   const moved = (event: KeyboardEvent) => {
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
+    const at = tabs.findIndex(([id]) => id === tab)
+    const to = { ArrowRight: at + 1, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key]
     const list = event.currentTarget as HTMLElement
-    if (step) {
-      const at = tabs.findIndex(([id]) => id === tab) + step + tabs.length
-      const next = list.children[at % tabs.length] as HTMLElement
+    if (to !== undefined) {
+      const next = list.children[(to + tabs.length) % tabs.length] as HTMLElement
       next.focus()
       next.click()
     } else if (event.key === 'ArrowDown')
@@ -231,7 +235,8 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
   const { simple = false, uiScale = 1, uiLang = 'en' } = app.settings
   const drawnFor = [width, tab, formatTitle(), simple, uiScale, uiLang].join('|')
   const { body, folded } = useFolding(drawnFor)
-  const [hidden, look] = useHiddenEnds(body, folded)
+  // Closing it for one command must not leave the keyboard nowhere.
+  useFocusReturn()
   useLayoutEffect(moveKeyTips, [folded, tab])
   startRibbonPass(folded)
   return (
@@ -242,7 +247,6 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
         aria-label={tabsNow().find(([id]) => id === tab)?.[1] ?? formatTitle()}
         key={tab}
         ref={body}
-        onScroll={look}
         onWheel={scrollAcross}
       >
         {tab === 'format' ? (
@@ -251,50 +255,8 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
           (simple ? SIMPLE_RIBBON : FULL_RIBBON)[tab]?.map(drawGroup)
         )}
       </div>
-      {hidden.left && <ScrollButton body={body} direction={-1} />}
-      {hidden.right && <ScrollButton body={body} direction={1} />}
+      <StripEnds strip={body} drawn={folded} />
     </>
-  )
-}
-
-/** Whether groups lie beyond the body's ends: the first group never folds, however wide it is. */
-function useHiddenEnds(body: RefObject<HTMLElement | null>, folded: Set<number>) {
-  const [hidden, setHidden] = useState({ left: false, right: false })
-  const look = () => {
-    const { scrollLeft, scrollWidth, clientWidth } = body.current!
-    const left = scrollLeft > 1
-    const right = scrollLeft + clientWidth < scrollWidth - 1
-    if (left !== hidden.left || right !== hidden.right) setHidden({ left, right })
-  }
-  useLayoutEffect(look, [folded])
-  return [hidden, look] as const
-}
-
-/** For the mouse only: the keyboard's focus scrolls the groups by itself. */
-function ScrollButton({
-  body,
-  direction
-}: {
-  body: RefObject<HTMLElement | null>
-  direction: 1 | -1
-}) {
-  const scroll = () => {
-    const { current: el } = body
-    el?.scrollBy({ left: direction * 0.8 * el.clientWidth, behavior: 'smooth' })
-  }
-  return (
-    <button
-      type="button"
-      class={`ribbon-scroll ribbon-scroll-${direction > 0 ? 'right' : 'left'}`}
-      aria-hidden="true"
-      tabIndex={-1}
-      onClick={event => {
-        event.stopPropagation()
-        scroll()
-      }}
-    >
-      <Icon name={direction > 0 ? 'chevron-right' : 'chevron-left'} />
-    </button>
   )
 }
 

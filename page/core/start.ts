@@ -2,6 +2,7 @@
 import { h, render } from 'preact'
 import type { WindowItem } from '../../host/contract'
 import { app } from './app'
+import { installBars } from './bars'
 import { bindKeys, enrichCommands, run } from './commands'
 import { errorText, isQuiet } from './errors'
 import { closeWindow, openMovedDoc } from './files'
@@ -38,6 +39,7 @@ export async function startApp(): Promise<void> {
     app.notify()
   })
   render(h(AppWindow, null), document.getElementById('app')!)
+  installBars()
   installKeys()
   velm.onUiAction(({ action }) => run(action))
   await opened

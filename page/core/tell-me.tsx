@@ -11,6 +11,8 @@ export function TellMe() {
   const [marked, setMarked] = useState(0)
   const [open, setOpen] = useState(false)
   const listId = useId()
+  /** What had the focus before the box. */
+  const before = useRef<EventTarget | null>(null)
   const found = searchCommands(text)
   const shown = open && text !== ''
 
@@ -21,11 +23,15 @@ export function TellMe() {
     }
   }, [])
 
-  const choose = (row: CommandDef | undefined) => {
-    if (!row || !can(row.id)) return
+  const leave = () => {
     setText('')
     setOpen(false)
     box.current?.blur()
+    if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true })
+  }
+  const choose = (row: CommandDef | undefined) => {
+    if (!row || !can(row.id)) return
+    leave()
     void run(row.id)
   }
   const pressed = (event: KeyboardEvent) => {
@@ -33,10 +39,8 @@ export function TellMe() {
     if (event.key === 'ArrowDown') setMarked(Math.min(marked + 1, found.length - 1))
     else if (event.key === 'ArrowUp') setMarked(Math.max(marked - 1, 0))
     else if (event.key === 'Enter') choose(found[marked])
-    else if (event.key === 'Escape') {
-      setText('')
-      box.current?.blur()
-    } else return
+    else if (event.key === 'Escape') leave()
+    else return
     event.preventDefault()
     event.stopPropagation()
   }
@@ -60,11 +64,14 @@ export function TellMe() {
           setMarked(0)
           setOpen(true)
         }}
-        onFocus={() => setOpen(true)}
+        onFocus={event => {
+          before.current = event.relatedTarget
+          setOpen(true)
+        }}
         onBlur={() => setTimeout(() => setOpen(false), 150)}
         onKeyDown={pressed}
       />
-      {shown && (
+      {shown && found.length > 0 && (
         <div class="tell-me-list" role="listbox" id={listId} aria-label="Commands">
           {found.map((row, at) => (
             <Result
@@ -75,8 +82,12 @@ export function TellMe() {
               onChoose={() => choose(row)}
             />
           ))}
-          {found.length === 0 && <p>No commands match “{text}”. Try other words, or open Help.</p>}
         </div>
+      )}
+      {shown && found.length === 0 && (
+        <p class="tell-me-list tell-me-nothing" role="status">
+          No commands match “{text}”. Try other words, or open Help.
+        </p>
       )}
     </div>
   )

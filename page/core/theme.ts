@@ -49,3 +49,11 @@ function tellHost<Name extends keyof WindowCommands>(
   // The window stays usable when the host can't do it.
   velm.win(name, value).catch(() => told.delete(name))
 }
+
+/** Whether the user asked the program or the system for less motion. */
+export function wantsCalm(): boolean {
+  return (
+    'calm' in document.documentElement.dataset ||
+    matchMedia('(prefers-reduced-motion: reduce)').matches
+  )
+}

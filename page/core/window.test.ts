@@ -1,6 +1,6 @@
 // The window as people use it: in the real program, with mouse and keyboard.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -136,4 +136,46 @@ test('a page number that is too high leads to the last page', async () => {
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => window.__vellumora.doc?.view.page === 11)
   await page.waitForSelector('.thumb.on[aria-label="Page 12"]')
+})
+
+const scrolled = () => page.$eval('.doc-column:not([hidden]) .viewer', viewer => viewer.scrollTop)
+
+test('a click on a button leaves the keyboard with the pages', async () => {
+  for (const button of ['[data-cmd="tool-hand"]', '.doc-tab', '.pane-rail-button']) {
+    await page.click(button)
+    const before = await scrolled()
+    await page.keyboard.press('PageUp')
+    await page.waitForFunction(
+      before => document.querySelector('.doc-column:not([hidden]) .viewer')!.scrollTop !== before,
+      { timeout: 5000 },
+      before
+    )
+  }
+})
+
+test('a click that closes a menu keeps the focus that it gives', async () => {
+  await page.click('.status-percent')
+  await page.waitForSelector('.menu')
+  await page.click('.status-page')
+  await page.waitForFunction(() => !document.querySelector('.menu'))
+  assert.equal(await focused(), 'Page number')
+})
+
+test('the tab of the active document is in view, and the focus goes on when it closes', async () => {
+  const copies = Array.from({ length: 12 }, (_, at) => join(folder, `copy ${at}.pdf`))
+  for (const copy of copies) copyFileSync(file, copy)
+  await page.evaluate(async paths => {
+    for (const path of paths) await window.__vellumora.openPath(path)
+  }, copies)
+  await shows('copy 11.pdf', '.window-title')
+  await page.waitForFunction(() => {
+    const { right } = document.querySelector('.doc-tab.on')!.getBoundingClientRect()
+    return right <= document.querySelector('.doc-tabs-row')!.getBoundingClientRect().right + 1
+  })
+  await page.focus('.doc-tab.on [role="tab"]')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Delete')
+  await page.waitForFunction(() => window.__vellumora.docs.length === 12)
+  await page.waitForFunction(() => document.activeElement?.textContent === 'copy 1.pdf')
 })

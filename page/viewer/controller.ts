@@ -3,6 +3,7 @@
 import type { Annot, Point, Rect } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc } from '../core/doc'
+import { wantsCalm } from '../core/theme'
 import { clamp, fromE, normRect, PX, UNIT_PT } from '../core/util'
 import {
   fromShown,
@@ -336,12 +337,4 @@ export function gridStep(): number {
   if (step > 0) return step
   if (units === 'cm' || units === 'mm') return 5 * UNIT_PT.mm
   return units === 'pt' ? 12 : 18
-}
-
-/** Whether the user asked the program or the system for less motion. */
-export function wantsCalm(): boolean {
-  return (
-    'calm' in document.documentElement.dataset ||
-    matchMedia('(prefers-reduced-motion: reduce)').matches
-  )
 }

@@ -41,6 +41,8 @@ export interface IconButtonProps extends Marked {
   on?: boolean
   disabled?: boolean
   size?: number
+  /** -1 for a button that the Tab key passes over. */
+  tabIndex?: number
   /** A class of the caller's for another size. */
   class?: string
   /** Drawn over the icon, such as a badge. */
@@ -56,6 +58,7 @@ export function IconButton(props: IconButtonProps) {
       aria-label={label}
       aria-pressed={on}
       disabled={disabled}
+      tabIndex={props.tabIndex}
       onClick={onClick}
       onContextMenu={props.onContextMenu}
       {...marks(label, props)}

@@ -4,20 +4,28 @@ import { useEffect, useState } from 'preact/hooks'
 const FOCUSABLE =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])'
 
-/** Gives the focus back, when the component goes, to what had it when the component came. */
+/**
+ * Gives the focus back, when the component goes, to what had it when the component came. A focus that
+ * the user has put elsewhere meanwhile stays there.
+ */
 export function useFocusReturn(): void {
   const [before] = useState(() => globalThis.document?.activeElement)
   useEffect(
-    () => () => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-      // What had the focus may lie under a dialog that opened in the same moment.
-      setTimeout(() => {
+    () => () =>
+      // Once the component's elements have gone, and the focus with them.
+      queueMicrotask(() => {
+        if (hasFocus()) return
+        if (before instanceof HTMLElement) before.focus({ preventScroll: true })
+        // What had the focus may lie under a dialog that opened in the same moment.
         const dialog = [...document.querySelectorAll<HTMLElement>('.modal')].at(-1)
-        if (dialog) focusFirst(dialog, 'button:enabled')
-      })
-    },
+        if (dialog && !hasFocus()) focusFirst(dialog, 'button:enabled')
+      }),
     [before]
   )
+}
+
+function hasFocus(): boolean {
+  return document.activeElement !== null && document.activeElement !== document.body
 }
 
 /** Tab and Shift+Tab go round inside the element that listens with this. */

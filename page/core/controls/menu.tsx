@@ -62,7 +62,10 @@ function Menu({ x, y, items }: OpenMenu) {
     if (list.current) moveIntoWindow(list.current, x, y)
   })
   useEffect(() => {
+    // Who came with the keyboard goes on with it from the first row.
+    const byKeyboard = document.activeElement?.matches('button:focus-visible')
     list.current?.focus({ preventScroll: true })
+    if (byKeyboard) stepFocus(list.current, 1)
     const pressed = (event: Event) => {
       const target = event.target as Node
       if (!list.current?.contains(target) && !subList.current?.contains(target)) close()
@@ -88,7 +91,8 @@ function Menu({ x, y, items }: OpenMenu) {
   }
   const choose = (item: MenuItem) => {
     if (item.sub) return
-    close()
+    app.menu = null
+    app.now()
     // After the redraw has given the focus back, so that what runs can take it.
     setTimeout(() => item.run?.())
   }

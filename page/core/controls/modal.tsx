@@ -49,13 +49,13 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
         ref={box}
         onKeyDown={keepFocusInside}
       >
-        <header class="modal-header">
+        <div class="modal-header">
           {icon && <Icon name={icon} size={18} />}
           <h2 id={titleId}>{title}</h2>
           <IconButton icon="x" label="Close" onClick={() => onClose()} />
-        </header>
+        </div>
         <div class="modal-body">{children}</div>
-        {footer && <footer class="modal-footer">{footer}</footer>}
+        {footer && <div class="modal-footer">{footer}</div>}
       </div>
     </div>
   )

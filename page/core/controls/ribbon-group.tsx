@@ -1,8 +1,15 @@
 // A labelled group of ribbon buttons, which folds into one button when the window is narrow.
-import { type ComponentChildren, isValidElement, toChildArray, type VNode } from 'preact'
-import { useEffect, useRef, useState } from 'preact/hooks'
+import {
+  type ComponentChildren,
+  isValidElement,
+  type RefObject,
+  toChildArray,
+  type VNode
+} from 'preact'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { IconName } from '../icons'
 import { onEscape } from './escape'
+import { useFocusReturn } from './focus'
 import { BigButton } from './ribbon-button'
 import './ribbon-group.css'
 
@@ -52,58 +59,69 @@ function GroupBody({ label, children }: RibbonGroupProps) {
 
 function FoldedGroup({ label, children }: RibbonGroupProps) {
   const group = useRef<HTMLElement>(null)
-  const [left, setLeft] = useState<number | null>(null)
-  const open = left !== null
-
-  useEffect(() => {
-    if (!open) return
-    const fly = group.current?.querySelector('.ribbon-fly')
-    fly?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })
-    const close = () => setLeft(null)
-    const pressed = (event: Event) => {
-      if (!group.current?.contains(event.target as Node)) close()
-    }
-    // A tick later: the press that opened the fly-out must not close it.
-    const timer = setTimeout(() => window.addEventListener('mousedown', pressed, true))
-    const release = onEscape(() => {
-      close()
-      group.current?.querySelector('button')?.focus()
-    })
-    return () => {
-      clearTimeout(timer)
-      window.removeEventListener('mousedown', pressed, true)
-      release()
-    }
-  }, [open])
-
-  const toggle = (event: MouseEvent) => {
-    const box = (event.currentTarget as Element).getBoundingClientRect()
-    setLeft(open ? null : Math.max(4, Math.min(box.left, window.innerWidth - 420)))
-  }
-  const clicked = (event: MouseEvent) => {
-    const target = event.target as Element
-    if (target.closest('button') && !target.closest('select, input'))
-      setTimeout(() => setLeft(null))
-  }
-  const top = (group.current?.querySelector('button')?.getBoundingClientRect().bottom ?? 0) + 2
+  const [open, setOpen] = useState(false)
   return (
     <section class="ribbon-group ribbon-group-folded" aria-label={label} ref={group}>
       <div class="ribbon-group-items">
         <BigButton
           icon={firstIcon(children) ?? 'ellipsis'}
           label={label}
-          onClick={toggle}
+          onClick={() => setOpen(!open)}
           expanded={open}
         />
       </div>
       {open && (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: clicks rise here from real buttons
-        // biome-ignore lint/a11y/noStaticElementInteractions: as above
-        <div class="ribbon-fly" style={{ left: `${left}px`, top: `${top}px` }} onClick={clicked}>
-          <GroupBody label={label}>{children}</GroupBody>
-        </div>
+        <FlyOut group={group} label={label} onClose={() => setOpen(false)}>
+          {children}
+        </FlyOut>
       )}
     </section>
+  )
+}
+
+interface FlyOutProps extends RibbonGroupProps {
+  group: RefObject<HTMLElement | null>
+  onClose: () => void
+}
+
+/** What a folded group holds, under its button. */
+function FlyOut({ group, label, onClose, children }: FlyOutProps) {
+  const fly = useRef<HTMLDivElement>(null)
+  useFocusReturn()
+
+  useLayoutEffect(() => {
+    const el = fly.current!
+    const button = group.current!.querySelector('button')!.getBoundingClientRect()
+    const right = window.innerWidth - Math.max(420, el.offsetWidth + 4)
+    el.style.left = `${Math.max(4, Math.min(button.left, right))}px`
+    el.style.top = `${button.bottom + 2}px`
+  }, [group])
+
+  useEffect(() => {
+    fly.current?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })
+    const pressed = (event: Event) => {
+      if (!group.current?.contains(event.target as Node)) onClose()
+    }
+    // A tick later: the press that opened the fly-out must not close it.
+    const timer = setTimeout(() => window.addEventListener('mousedown', pressed, true))
+    const release = onEscape(onClose)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('mousedown', pressed, true)
+      release()
+    }
+  }, [])
+
+  const clicked = (event: MouseEvent) => {
+    const target = event.target as Element
+    if (target.closest('button') && !target.closest('select, input')) setTimeout(onClose)
+  }
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: clicks rise here from real buttons
+    // biome-ignore lint/a11y/noStaticElementInteractions: as above
+    <div class="ribbon-fly" ref={fly} onClick={clicked}>
+      <GroupBody label={label}>{children}</GroupBody>
+    </div>
   )
 }
 
