@@ -28,6 +28,7 @@ export function applyTheme(settings: Settings): void {
     'data-touch',
     touch === 'on' || (touch === 'auto' && matchMedia('(pointer: coarse)').matches)
   )
+  root.style.setProperty('--ui-scale', String(uiScale))
   root.style.setProperty('--page-paper', pageColors?.paper ?? '#000000')
   root.style.setProperty('--page-ink', pageColors?.ink ?? '#ffffff')
 
