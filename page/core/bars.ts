@@ -11,6 +11,7 @@ export function installBars(): void {
   window.addEventListener('mousedown', rememberFocus, true)
   // Before the button does its work, which may need the focus.
   window.addEventListener('click', returnFocus, true)
+  window.addEventListener('dragend', returnFocus, true)
   window.addEventListener('keydown', step)
 }
 
@@ -20,10 +21,11 @@ function rememberFocus(event: MouseEvent): void {
   if (event.button && (event.target as Element).closest(BARS)) event.preventDefault()
 }
 
-function returnFocus({ detail }: MouseEvent): void {
+function returnFocus({ type, detail }: MouseEvent): void {
   const pressed = document.activeElement
   // The keyboard's own clicks have no count.
-  if (!detail || !pressed?.matches('button, [type="range"]') || !pressed.closest(BARS)) return
+  if (type === 'click' && !detail) return
+  if (!pressed?.matches('button, [type="range"]') || !pressed.closest(BARS)) return
   ;(pressed as HTMLElement).blur()
   if (before instanceof HTMLElement && !before.closest(BARS)) before.focus({ preventScroll: true })
 }
