@@ -1,6 +1,7 @@
 // The header row that every side pane shows.
 import type { ComponentChildren } from 'preact'
 import { app } from '../core/app'
+import { useFocusReturn } from '../core/controls'
 
 export interface PaneHeaderProps {
   title: string
@@ -9,6 +10,8 @@ export interface PaneHeaderProps {
 }
 
 export function PaneHeader({ title, children }: PaneHeaderProps) {
+  // A pane that closes gives the keyboard back to the button that opened it.
+  useFocusReturn()
   return (
     <header class="pane-header">
       <h2>{title}</h2>
