@@ -138,7 +138,8 @@ export function keyTipKey(event: KeyboardEvent): boolean {
     return true
   }
   if (key === 'Alt' || key === 'Shift' || key === 'Control') return true
-  if (key.length !== 1) {
+  // A shortcut is none of the keys that show.
+  if (key.length !== 1 || event.ctrlKey || event.metaKey) {
     hideKeyTips()
     return false
   }

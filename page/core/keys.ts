@@ -148,8 +148,10 @@ const EDITING_KEYS = /^([acvxyz]|Arrow.*|Backspace|Delete|Home|End|Enter|Insert)
  * Whether the browser below the window would do something of its own with the key: load the page
  * again, search in it, print it, show its history.
  */
-function isBrowserKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  if (/^F\d+$/.test(key)) return !(altKey && key === 'F4')
+function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  // Those that close the window and open the menu of what has the focus.
+  if ((altKey && key === 'F4') || (shiftKey && key === 'F10')) return false
+  if (/^F\d+$/.test(key)) return true
   if (altKey) return /^(Arrow(Left|Right)|Home)$/.test(key)
   return (ctrlKey || metaKey) && !EDITING_KEYS.test(key)
 }

@@ -67,6 +67,16 @@ test('Alt and three keys reach a command in a folded group', async () => {
   assert.equal(await page.$('.key-tip'), null)
 })
 
+test('a shortcut works while the letters show, and ends them', async () => {
+  await page.keyboard.press('Alt')
+  await eventually(async () => !!(await page.$('.key-tip')), true)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('1')
+  await page.keyboard.up('Control')
+  await eventually(() => page.evaluate('__vellumora.doc.view.zoom'), 1)
+  assert.equal(await page.$('.key-tip'), null)
+})
+
 test('a collapsed ribbon opens for one command', async () => {
   await page.setViewport({ width: 1400, height: 700 })
   await page.click('.ribbon-fold')

@@ -39,7 +39,8 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
     return onEscape(() => close.current())
   }, [])
   return (
-    <div class="modal-cover">
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog does nothing
+    <div class="modal-cover" onMouseDown={keepFocusHere}>
       <div
         class={`modal ${size ? `modal-${size}` : ''}`}
         role="dialog"
@@ -59,4 +60,9 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
       </div>
     </div>
   )
+}
+
+/** A press beside a dialog must not take the focus out of it. */
+function keepFocusHere(event: MouseEvent) {
+  if (event.target === event.currentTarget) event.preventDefault()
 }
