@@ -1,6 +1,6 @@
 // Changing annotations. What doesn't concern how one is drawn is written alone: drawing it anew would cost
 // the annotations of other programs their look: fonts, colours and shapes that the engine can't draw.
-import { checkColors, isWritable, placeAnnot, withAnnot } from './annotations'
+import { checkColors, drawnInFull, isWritable, placeAnnot, withAnnot } from './annotations'
 import { changeField } from './field-changes'
 import type { EngineHost } from './host'
 import { layerError, settled } from './layer'
@@ -59,8 +59,10 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   // What stays needn't be writable: dates of other time zones, links to other files.
   for (const key of ['created', 'modified', 'target'] as const)
     if (current && same(current[key], annot[key])) delete wanted[key]
-  if (!current || !changeDetails(host, id, page, current, annot, wanted))
-    settled(host.e.updatePageAnnotation(doc, record, wanted))
+  if (current && changeDetails(host, id, page, current, annot, wanted)) return true
+  drawnInFull(host, id, page, wanted, drawn =>
+    settled(host.e.updatePageAnnotation(doc, record, drawn))
+  )
   return true
 }
 

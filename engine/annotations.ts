@@ -1,5 +1,6 @@
 // Annotations: listing, creating, changing, removing and drawing them into the page.
 // An annotation is found by its name; reading gives a name to each that has none.
+import { isForeign, writeForeignText } from './foreign-text'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError, settled } from './layer'
@@ -7,6 +8,7 @@ import { storedRect } from './layer-annots'
 import type { Annot, EngineRect, FieldWidget, StampSource } from './types'
 
 const LINK = 2
+const TEXT_BOX = 3
 const STAMP = 13
 const POPUP = 16
 const WIDGET = 20
@@ -16,6 +18,9 @@ const RADIO = 3
 const LIST = 5
 
 const NO_ROTATE = 16
+
+/** The size of text in boxes that don't say it. */
+const BOX_TEXT = 12
 
 /** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
 const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
@@ -172,7 +177,33 @@ export function createAnnot(
   checkColors(annot)
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
   const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
-  return settled(host.e.createPageAnnotation(host.doc(id), record, wanted, stamp))
+  return drawnInFull(host, id, page, wanted, drawn =>
+    settled(host.e.createPageAnnotation(host.doc(id), record, drawn, stamp))
+  )
+}
+
+/** Runs `draw`, which draws an annotation. It can't write every text; then the box gets it afterwards. */
+export function drawnInFull<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: Annot,
+  draw: (annot: Annot) => T
+): T {
+  const { contents = '', textAlign, verticalAlign } = annot
+  if (annot.type !== TEXT_BOX || !isForeign(contents)) return draw(annot)
+  const result = draw({ ...annot, contents: 'x' })
+  withAnnot(host, id, page, annot.id, ptr => {
+    host.e.setAnnotString(ptr, 'Contents', contents)
+    writeForeignText(host, host.docPtr(id), ptr, {
+      text: contents,
+      size: annot.fontSize || BOX_TEXT,
+      align: textAlign,
+      vertical: verticalAlign,
+      wraps: true
+    })
+  })
+  return result
 }
 
 /** Whether the engine can write what the annotation says and shows. */

@@ -1,6 +1,6 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
 import { eachAnnot, readField, readFields } from './annotations'
-import { standUpright } from './field-drawing'
+import { finishDrawing, placesOf, standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 import type { EngineHost } from './host'
 import { codedError } from './layer'
@@ -131,47 +131,70 @@ function fill(
       // A combo box gives up its choice only when a key is pressed.
       if (widget.field.type === FIELD.COMBO && m.FORM_OnChar(form, pagePtr, LETTER, 0))
         m.FORM_SelectAllText(form, pagePtr)
-      mem.withUtf16(text, ptr => m.FORM_ReplaceSelection(form, pagePtr, ptr))
+      const others = text.match(OTHERS)
+      const typed = others ? text.replace(OTHERS, STAND_IN) : text
+      mem.withUtf16(typed, ptr => m.FORM_ReplaceSelection(form, pagePtr, ptr))
       m.FORM_ForceToKillFocus(form)
+      if (!others) return
+      const stored = rawValue(host, form, annot).replaceAll(STAND_IN, () => others.shift() ?? '')
+      mem.withUtf16(stored.replace(HALF, ''), ptr =>
+        m.EPDFAnnot_SetFormFieldValue(form, annot, ptr)
+      )
     }
     const select = (index: number, on: boolean) => {
       focus()
       if (!m.FORM_SetIndexSelected(form, pagePtr, index, on))
         throw refusal(27, 'failed to set index selected')
       m.FORM_ForceToKillFocus(form)
+      const label = widget.field.options?.[index]?.label ?? ''
+      if (on && widget.field.type === FIELD.COMBO && /[\ud800-\udfff]/.test(label))
+        mem.withUtf16(label, ptr => m.EPDFAnnot_SetFormFieldValue(form, annot, ptr))
     }
-    const putBack = standUpright(host, annot)
+    // PDFium draws all places of the field on the page.
+    const places = value.kind === 'checked' ? [annot] : placesOf(host, form, pagePtr, annot)
+    const putBack = places.map(place => standUpright(host, place))
     try {
       if (value.kind === 'text') {
         if (again) type(value.text ? '' : ' ')
         type(value.text)
       } else if (value.kind === 'selection') {
         const { index, isSelected } = value
-        if (again && widget.field.type === FIELD.COMBO) select(index ? 0 : 1, true)
+        const isCombo = widget.field.type === FIELD.COMBO
+        if (again && isCombo && widget.field.options?.length === 1) type('')
+        else if (again && isCombo) select(index ? 0 : 1, true)
         else if (again) select(index, !isSelected)
         select(index, isSelected)
       } else if (!!m.FPDFAnnot_IsChecked(form, annot) !== value.checked) {
         pressButton(host, form, pagePtr, annot)
       }
       keepOwnValue(host, form, annot)
-      // Buttons have a picture for each state; drawing them anew would lose their look.
-      if (value.kind !== 'checked' || !m.FPDFAnnot_HasKey(annot, 'AP'))
-        m.EPDFAnnot_GenerateFormFieldAP(annot)
+      for (const place of places) finishDrawing(host, session.docPtr, form, place, widget.field)
     } finally {
       m.FORM_ForceToKillFocus(form)
-      putBack()
-      m.FPDFPage_CloseAnnot(annot)
+      for (const put of putBack) put()
+      for (const place of places) m.FPDFPage_CloseAnnot(place)
     }
   })
 }
 
+/**
+ * PDFium takes fonts that the file lacks for characters like these, and loses emoji. It gets another character
+ * in place of each half of them, and is told the value when it has shortened the text to what fits.
+ */
+const OTHERS = /[^\0-\x7e\xa0-\xff€]|¤/g
+const STAND_IN = '¤'
+/** The first half of an emoji whose second half didn't fit. */
+const HALF = /[\ud800-\udbff]$/
+
+function rawValue({ m, mem }: EngineHost, form: number, annot: number): string {
+  return mem.readUtf16((ptr, size) => m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size))
+}
+
 /** Some programs write the value into each widget as well, where it would be drawn from. */
-function keepOwnValue({ m, mem, e }: EngineHost, form: number, annot: number): void {
+function keepOwnValue(host: EngineHost, form: number, annot: number): void {
+  const { m, e } = host
   if (!m.FPDFAnnot_HasKey(annot, 'V') || m.FPDFAnnot_HasKey(annot, 'T')) return
-  const value = mem.readUtf16((ptr, size) =>
-    m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size)
-  )
-  e.setAnnotString(annot, 'V', value)
+  e.setAnnotString(annot, 'V', rawValue(host, form, annot))
 }
 
 /** Presses Enter on a button, which switches check boxes over and radio buttons on. */
@@ -261,7 +284,7 @@ function fillAll(
     return values ? [{ widget, values }] : []
   })
   if (!wanted.length) return 0
-  const typed = wanted.filter(({ values }) => values[0]?.kind === 'text').map(row => row.widget)
+  const typed = wanted.filter(row => anew || row.values[0]?.kind === 'text').map(row => row.widget)
   /** The pages on which a field has been drawn with its new value. */
   const drawn = new Map<string, Set<number>>()
   const fillOne = (session: FormSession, widget: FieldWidget, values: FormFieldValue[]) => {

@@ -102,10 +102,9 @@ function correctInk(layer: EngineLayer): void {
  * drawn as a callout whose line lies outside of it.
  */
 function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
-  const concerned = ({ type, intent, strokeColor, strokeWidth, fontColor }: Annot) =>
+  const concerned = ({ type, intent, strokeColor, fontColor }: Annot) =>
     type === TEXT_BOX &&
     !intent?.startsWith('FreeTextC') &&
-    !!strokeWidth &&
     !!strokeColor &&
     strokeColor !== fontColor
   aroundWriting(

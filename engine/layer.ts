@@ -49,6 +49,8 @@ export interface DocContext {
 
 /** The layer's methods that it keeps to itself. `doc` and `page` are its own records. */
 interface LayerInside {
+  /** Finds the program's own fonts by their files' names. */
+  loadFont: FontLoader
   cache: {
     setDocument(id: string, filePtr: number, docPtr: number): void
     getContext(id: string): DocContext | undefined
@@ -234,6 +236,7 @@ export function createLayer(m: WrappedPdfiumModule, fontLoader?: FontLoader): En
     fontFallback: fontLoader ? { fonts: FALLBACK_FONTS, fontLoader } : null
   })
   const layer = native as unknown as EngineLayer
+  layer.loadFont = fontLoader ?? (() => null)
   correctAnnotations(layer, own)
   return layer
 }
