@@ -21,6 +21,10 @@ export function installKeys(): void {
   window.addEventListener('keyup', released)
   // Fields on the pages let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
+  // Alt with a press of the mouse belongs to a tool.
+  window.addEventListener('pointerdown', () => {
+    altAlone = false
+  })
   window.addEventListener('pointerover', event => {
     pointed = event.target as Element
   })

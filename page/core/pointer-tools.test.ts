@@ -25,6 +25,8 @@ const doc = {
 const vc = {
   vw: 800,
   vh: 600,
+  lay: { rot: 0 },
+  anchor: null,
   emitPage() {},
   zoomBy: (factor: number, x: number, y: number) =>
     calls.push(`zoom ${factor.toFixed(2)} ${x} ${y}`)
@@ -67,7 +69,8 @@ test('the marquee zoom fits the dragged area into the view', async () => {
   setTool('zoom')
   await drag([100, 100], [200, 150])
   assert.equal(doc.view.zoom.toFixed(2), '5.70')
-  assert.deepEqual(doc.scrollTo, { page: 0, x: 94, y: 94 })
+  // Its middle comes to the middle of the view.
+  assert.deepEqual(vc.anchor, { i: 0, px: 150, py: 125, sx: 400, sy: 300 })
   assert.equal(app.ui.tool, 'zoom')
 })
 

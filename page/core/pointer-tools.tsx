@@ -59,10 +59,12 @@ export function zoomToArea(rect: Rect, { doc, vc, ppp, e }: ToolEvent, { page, p
     vc.zoomBy(e.altKey ? 1 / 1.5 : 1.5, pressed.x, pressed.y)
     return
   }
-  const fit = Math.min(vc.vw / (rect.w * PX), vc.vh / (rect.h * PX))
+  const [w, h] = vc.lay.rot % 2 ? [rect.h, rect.w] : [rect.w, rect.h]
+  const fit = Math.min(vc.vw / (w * PX), vc.vh / (h * PX))
   doc.view.fit = null
   doc.view.zoom = clamp(fit * 0.95, 0.1, 64)
-  doc.scrollTo = { page, x: rect.x - 6, y: rect.y - 6 }
+  const middle = { px: rect.x + rect.w / 2, py: rect.y + rect.h / 2 }
+  vc.anchor = { i: page, ...middle, sx: vc.vw / 2, sy: vc.vh / 2 }
   doc.touch()
 }
 
