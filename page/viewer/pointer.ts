@@ -3,7 +3,7 @@ import { app } from '../core/app'
 import { currentTool, getTool, type Tool } from '../core/tools'
 import { clamp } from '../core/util'
 import type { ToolEvent, ViewerCtl } from './controller'
-import { isContinuous } from './layout'
+import { isContinuous, PAGE_MARGIN } from './layout'
 
 /** Elements that answer presses themselves; mark others with `data-own-presses`. */
 const OWN_PRESSES = 'select, input, textarea, button, [contenteditable], [data-own-presses]'
@@ -175,18 +175,19 @@ export function listenToPointer(
     const { view } = doc
     const step = view.mode === 'two' ? 2 : 1
     const down = e.deltaY > 0
+    const target = clamp(view.page + (down ? step : -step), 0, doc.count - 1)
     const atEnd = down
-      ? el.scrollTop + el.clientHeight >= el.scrollHeight - 2 &&
-        view.page + step < doc.count + (step - 1)
-      : el.scrollTop <= 0 && view.page > 0
-    if (!atEnd) {
+      ? el.scrollTop + el.clientHeight >= el.scrollHeight - 2
+      : el.scrollTop < PAGE_MARGIN
+    // The last spread, or the first one, has no other to turn to.
+    if (!atEnd || vc.box(target)) {
       turned = 0
       return false
     }
     turned += e.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? e.deltaY : Math.sign(e.deltaY) * NOTCH_PX
     if (Math.abs(turned) < NOTCH_PX) return true
     turned = 0
-    view.page = clamp(view.page + (down ? step : -step), 0, doc.count - 1)
+    view.page = target
     if (down) doc.scrollTo = { page: view.page }
     doc.touch()
     if (down) el.scrollTop = 0
