@@ -14,6 +14,9 @@ const EDGE_PX = 24
 const EDGE_STEP_PX = 14
 const EDGE_INTERVAL_MS = 30
 
+/** A press that moves no farther is a click. */
+const CLICK_PX = 3
+
 /** A trackpad sends many small turns: they add up to one notch before a page turns. */
 const NOTCH_PX = 50
 
@@ -63,7 +66,11 @@ export function listenToPointer(
   }
 
   const press = (e: PointerEvent) => {
-    if (ownsPress(e)) return
+    const tool = currentTool()
+    const pans = e.button === 1 || state.space || (e.button === 0 && tool?.id === 'hand')
+    // A page can be full of links: it is dragged by them, too.
+    const link = pans && e.target instanceof Element && e.target.closest('.page-link, .page-field')
+    if (ownsPress(e) && !link) return
     if (isOnScrollBar(el, e)) {
       vc.dragsBar = true
       return
@@ -71,7 +78,6 @@ export function listenToPointer(
     // The focus ring is for those who came with the keyboard.
     el.dataset.pressed = ''
     el.focus({ preventScroll: true })
-    const tool = currentTool()
     const selecting = tool?.id === 'select' || tool?.id === 'hand'
     if (e.pointerType === 'touch') {
       touches.set(e.pointerId, { x: e.clientX, y: e.clientY })
@@ -84,9 +90,10 @@ export function listenToPointer(
       // One finger scrolls, which the system does by itself.
       if (selecting) return
     }
-    if (e.button === 1 || state.space || (e.button === 0 && tool?.id === 'hand')) {
+    if (pans) {
       e.preventDefault()
-      capture(e)
+      // The hand still follows a link that it only clicks.
+      if (!link || tool?.id !== 'hand' || e.button || state.space) capture(e)
       const { top } = vc
       const left = el.scrollLeft
       drag = { kind: 'pan', pointer: e.pointerId, x: e.clientX, y: e.clientY, left, top }
@@ -120,6 +127,8 @@ export function listenToPointer(
       vc.zoomBy(ratio, (a.x + b.x) / 2, (a.y + b.y) / 2)
       pinch = distance
     } else if (drag?.kind === 'pan') {
+      const far = Math.hypot(e.clientX - drag.x, e.clientY - drag.y) > CLICK_PX
+      if (far && !el.hasPointerCapture(e.pointerId)) capture(e)
       vc.scrollTo(drag.top - (e.clientY - drag.y), drag.left - (e.clientX - drag.x))
     } else if (drag) {
       const event = toolEvent(vc, e, true)
