@@ -4,7 +4,7 @@ import { type EditedFile, named, plainName } from './edited-file'
 import { type PdfDict, type PdfValue, toText } from './pdf-syntax'
 
 /** By operator: the kind of resource that it names, and which operand does, counted from the last. */
-const NAMING: Record<string, [kind: string, fromLast: number]> = {
+export const NAMING: Record<string, [kind: string, fromLast: number]> = {
   Do: ['XObject', 0],
   gs: ['ExtGState', 0],
   sh: ['Shading', 0],

@@ -1,6 +1,7 @@
 // Writes page content whose objects have changed. What hasn't changed stays in the words of the original.
 import { ContentScanner } from './content-scanner'
 import { settingsOf, settingsSince, transform } from './content-settings'
+import { endsInPath } from './content-stream'
 import { OBJECT } from './content-types'
 import { apply, IDENTITY, invert, type Matrix, multiply } from './matrix'
 import {
@@ -91,7 +92,7 @@ export class ContentRewriter {
       if (part.type === OBJECT.text) this.line.goTo(part.at)
       if (!staying.has(index)) this.remove(part)
       else if (change) this.change(part, index, change)
-      else if (part.type === OBJECT.text) this.line.keep(part, () => this.penAt(index))
+      else if (part.type === OBJECT.text) this.keepText(part, index)
     })
     for (const { start, end, close } of rewriting.lostMarks) {
       this.replace(start, end, '')
@@ -110,6 +111,7 @@ export class ContentRewriter {
       at = Math.max(at, end)
     }
     text += content.text.slice(at)
+    if (endsInPath(text)) text += ' n'
     if (this.isLost) return null
     if (this.isWrapped)
       text = joined(['q', text, this.leave(content.end, this.marksAt(content.end))])
@@ -172,7 +174,7 @@ export class ContentRewriter {
   alone(index: number, marks = this.marksAt(this.content.parts[index])): string {
     const part = this.content.parts[index]
     const change = this.rewriting.changes.get(index) ?? {}
-    const words = this.wordsOf(part, change)
+    const words = this.wordsOf(part, change, true)
     this.isLost ||= part.state.clippedByText
     const isText = part.type === OBJECT.text && change.instead === undefined
     const openings = [...this.openings(marks), ...(change.marks ?? [])]
@@ -194,13 +196,21 @@ export class ContentRewriter {
     return words.join(' ')
   }
 
-  /** The words that draw a part, without what they set for later ones. */
-  wordsOf({ type, op, at, end, state }: ContentPart, change: PartChange = {}): string {
+  /**
+   * The words that draw a part, without what they set for later ones. A text that stands where the one
+   * before it ends may be `placed` by itself instead.
+   */
+  wordsOf(part: ContentPart, change: PartChange = {}, placed = false): string {
+    const { type, op, at, end, state } = part
     const { paint, words, instead } = change
     if (instead !== undefined) return joined(['q', transform(invert(state.matrix)), instead, 'Q'])
     if (words !== undefined) return words
     const original = this.content.text.slice(at, end)
-    if (type === OBJECT.text) return `${operandsOf(original)[0]} ${op === 'TJ' ? 'TJ' : 'Tj'}`
+    if (type === OBJECT.text) {
+      const steps = placed ? firstSteps(part, original) : ''
+      const operand = steps ? `[${original.slice(steps.length)}` : operandsOf(original)[0]
+      return steps ? operand : `${operand} ${op === 'TJ' ? 'TJ' : 'Tj'}`
+    }
     if (type !== OBJECT.path) return original
     const { path } = readPath(original)
     return `${path} ${paint ? `${/^(s|b\*?)$/.test(op) ? 'h ' : ''}${paint}` : op}`
@@ -214,6 +224,13 @@ export class ContentRewriter {
     const [a, b, c, d] = state.line
     const [x, y] = apply(back, ...this.rewriting.originOf(index))
     return [a, b, c, d, x - state.rise * c, y - state.rise * d]
+  }
+
+  private keepText(part: ContentPart, index: number): void {
+    const { at, end } = part
+    const steps = this.line.penMoved ? firstSteps(part, this.content.text.slice(at, end)) : ''
+    this.line.keep(part, () => this.penAt(index))
+    if (steps) this.replace(at, at + steps.length, '[')
   }
 
   private remove(part: ContentPart): void {
@@ -248,14 +265,16 @@ export class ContentRewriter {
       return
     }
     const settings = this.settingsFor(change)
-    const words = joined([...marks, this.wordsOf(part, change), 'EMC '.repeat(marks.length)])
     const move = matrix && inUserSpace(matrix, part.state)
+    const isPlaced = isText && (move !== undefined || this.line.penMoved)
+    const drawing = this.wordsOf(part, change, isPlaced)
+    const words = joined([...marks, drawing, 'EMC '.repeat(marks.length)])
     if (!isText) {
       const moved = move ? transform(move) : ''
       this.rewrite(part, moved || settings ? joined(['q', moved, settings, words, 'Q']) : words)
       return
     }
-    const pen = move || this.line.penMoved ? this.penAt(index) : undefined
+    const pen = isPlaced ? this.penAt(index) : undefined
     const names = (change.settings ?? []).flatMap(setting => setting.names)
     const alphas = change.alphas ? `${this.rewriting.alphaState(part.state.alphas)} gs` : ''
     const set = pen ? setLine(move ? multiply(pen, move) : pen) : ''
@@ -263,6 +282,12 @@ export class ContentRewriter {
     const isOther = move !== undefined || change.words !== undefined
     this.line.pass(part.end, { pen: isOther, ...(pen && { line: true }) })
   }
+}
+
+/** The steps with which a text begins. PDFium tells where it stands after them. */
+function firstSteps({ op, startsLine }: ContentPart, words: string): string {
+  if (op !== 'TJ' || startsLine) return ''
+  return /^\[(?:[\0\t\n\f\r ]|[-+.\d]+|\(\)|<>)+/.exec(words)?.[0] ?? ''
 }
 
 /** A move in page space, as one in the space in which something is drawn. */
@@ -308,6 +333,6 @@ function longestRise(list: number[]): number[] {
     return low ? ends[low - 1] : -1
   })
   const rise: number[] = []
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) rise.unshift(list[at])
-  return rise
+  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) rise.push(list[at])
+  return rise.reverse()
 }

@@ -16,6 +16,11 @@ const LINE_ENDS = [10, 13]
 const ENDS_WORD = new Uint8Array(256)
 for (const char of '\0\t\n\f\r ()<>[]{}/%') ENDS_WORD[code(char)] = 1
 
+/** Whether content breaks off in a path. What comes after it would belong to that path. */
+export function endsInPath(content: string): boolean {
+  return /(^|[\s\d])([mlcvyh]|re|W\*?)[\s\d.+-]*$/.test(content.slice(-200))
+}
+
 export function stateBalance(content: Uint8Array): StateBalance {
   const balance = { missing: 0, open: 0 }
   const endsAt = (at: number) => at >= content.length || ENDS_WORD[content[at]] === 1

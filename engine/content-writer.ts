@@ -1,7 +1,7 @@
 // Writing changed page content into a document. Objects are changed in PDFium, in small PDFs of their own;
 // what is new then is put into the document's file. All else stays there as it was.
 import { ChangedPage } from './changed-page'
-import { stateBalance } from './content-stream'
+import { endsInPath, stateBalance } from './content-stream'
 import type { Placement } from './content-types'
 import { editDocument, readableFile } from './document-edit'
 import { isActive } from './drawing'
@@ -235,9 +235,12 @@ export class ContentWriter {
       const own = (Array.isArray(file.resolve(contents)) ? file.list(contents) : [contents]).filter(
         part => part instanceof Ref
       )
-      const { missing, open } = stateBalance(toBytes(file.joined(contents)))
+      const text = file.joined(contents)
+      const { missing, open } = stateBalance(toBytes(text))
+      const isOpen = endsInPath(text)
       const before = missing ? this.stream('q\n'.repeat(missing + 1)) : keep
-      const after = open ? this.stream('\nQ'.repeat(open + 1)) : bringBack
+      const end = `${isOpen ? '\nn' : ''}${'\nQ'.repeat(open + 1)}`
+      const after = open || isOpen ? this.stream(end) : bringBack
       const around = own.length ? [before, ...own, after] : []
       dict.set('Contents', [...additions.under, ...around, ...additions.over])
       dict.set('Resources', this.mergedResources(dict, additions.resources))

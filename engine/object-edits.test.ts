@@ -207,6 +207,28 @@ for (const [content, style, expected] of STYLED)
     assert.equal(text.color, '#000000')
   })
 
+test('text that begins with a step stays where it is when the text before it goes', async () => {
+  const content = 'BT /F1 10 Tf 50 100 Td (one) Tj [() -900 (two)] TJ [-900 (three)] TJ ET'
+  host.open('doc', await drawnPdf({ content }))
+  const places = () => objects().map(({ box }) => Math.round(box.x * 10))
+  const [, two, three] = places()
+  OPS.deleteObjects(host, 'doc', 0, [0])
+  assert.deepEqual(places(), [two, three])
+  OPS.setObjectsColor(host, 'doc', 0, [0], '#ff0000')
+  OPS.arrangeObjects(host, 'doc', 0, [0], 'front')
+  assert.deepEqual(places(), [three, two])
+})
+
+test('a path in which the content breaks off stays out of what comes after it', async () => {
+  host.open('doc', await drawnPdf({ content: '0 0 10 10 re f 0 0 10 10 re f 100 100 m 150 1' }))
+  OPS.arrangeObjects(host, 'doc', 0, [0], 'front')
+  OPS.addRect(host, 'doc', 0, { rect: { x: 0, y: 0, w: 10, h: 10 }, fill: '#ff0000' })
+  assert.deepEqual(
+    objects().map(({ box }) => Math.round(box.w)),
+    [10, 10, 10]
+  )
+})
+
 test('a moved object takes its clip along', async () => {
   host.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 0 0 90 90 re f Q' }))
   OPS.transformObjects(host, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])

@@ -1,19 +1,8 @@
 // Gives the resources that page content names other names, so that it can stand on other pages.
+import { NAMING } from './content-names'
 import { ContentScanner } from './content-scanner'
 
-/** By operator: the kind of resource that it names, and which operand does, counted from the last. */
-const NAMING: Record<string, [kind: string, fromLast: number]> = {
-  Do: ['XObject', 0],
-  gs: ['ExtGState', 0],
-  sh: ['Shading', 0],
-  scn: ['Pattern', 0],
-  SCN: ['Pattern', 0],
-  cs: ['ColorSpace', 0],
-  CS: ['ColorSpace', 0],
-  BDC: ['Properties', 0],
-  DP: ['Properties', 0],
-  Tf: ['Font', 1]
-}
+const ALL: typeof NAMING = { ...NAMING, cs: ['ColorSpace', 0], CS: ['ColorSpace', 0] }
 
 /** `rename` answers a name as it is when it stands for no resource. */
 export function renamed(content: string, rename: (kind: string, name: string) => string): string {
@@ -21,7 +10,7 @@ export function renamed(content: string, rename: (kind: string, name: string) =>
   const scan = new ContentScanner(content)
   while (scan.next()) {
     let operation = content.slice(scan.start, scan.end)
-    const [kind, fromLast] = NAMING[scan.op] ?? []
+    const [kind, fromLast] = ALL[scan.op] ?? []
     const name = kind && scan.operand(fromLast)
     if (name?.startsWith('/')) {
       const operands = Array.from({ length: scan.count }, (_, i) =>
@@ -29,11 +18,16 @@ export function renamed(content: string, rename: (kind: string, name: string) =>
       )
       operands[scan.count - 1 - fromLast!] = rename(kind!, name)
       operation = `${operands.join(' ')} ${scan.op}`
-    } else if (scan.op === 'BI')
-      operation = operation.replace(
-        /(\/(?:CS|ColorSpace)\s*)(\/[^\s/<>[\]()]+)/,
-        (_, key, space) => key + rename('ColorSpace', space)
-      )
+    } else if (scan.op === 'BI') {
+      const dataAt = 'BI'.length + scan.picture.entries.length
+      const entries = operation
+        .slice(0, dataAt)
+        .replace(
+          /(\/(?:CS|ColorSpace)\s*)(\/[^\s/<>[\]()]+)/,
+          (_, key, space) => key + rename('ColorSpace', space)
+        )
+      operation = entries + operation.slice(dataAt)
+    }
     words.push(operation)
   }
   return words.join('\n')
