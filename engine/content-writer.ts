@@ -182,14 +182,18 @@ export class ContentWriter {
       objectsUnder: 0
     }
     this.pages.set(page, additions)
+    const { file } = this
+    const own = file.dict(file.inherited(file.dict(this.refOf(page)), 'Resources'))
     const words = renamed(text, (kind, name) => {
       const value = named(resources.get(kind) ?? new Map(), name)
       if (value === undefined) return name
-      const ref = value instanceof Ref ? value : this.file.add(value)
+      const ref = value instanceof Ref ? value : file.add(value)
       const entries = additions.resources.get(kind) ?? new Map()
-      // Object numbers are unique in the file, so these names are new on every page.
-      additions.resources.set(kind, entries.set(`Velm${kind}${ref.num}`, ref))
-      return `/Velm${kind}${ref.num}`
+      const known = file.dict(own.get(kind))
+      let newName = `Velm${kind}${ref.num}`
+      while (known.has(newName)) newName += 'x'
+      additions.resources.set(kind, entries.set(newName, ref))
+      return `/${newName}`
     })
     if (behind) {
       additions.under.push(this.stream(words))

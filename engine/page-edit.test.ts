@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { PDFName } from '@cantoo/pdf-lib'
 import { makePdf } from '../tests/pdf'
 import { objectsOf, removeObject } from './loaded-page'
 import { OPS } from './ops'
@@ -45,6 +46,22 @@ for (const [name, ask] of ASKED)
     ask()
     assert.deepEqual(colors(), CHANGED)
   })
+
+test('what is added takes no name that the page uses already', async () => {
+  const names = Array.from({ length: 99 }, (_, i) => `VelmExtGState${i}`)
+  const bytes = await makePdf([{}], doc => {
+    const page = doc.getPage(0)
+    for (const name of names) page.node.setExtGState(PDFName.of(name), doc.context.obj({ ca: 0.2 }))
+    const squares = names.map(name => `q /${name} gs 0 0 9 9 re f Q`).join(' ')
+    const content = doc.context.register(doc.context.stream(`${squares} 0 0 9 9 re f`))
+    page.node.set(PDFName.of('Contents'), content)
+  })
+  host.open('doc', bytes)
+  OPS.setObjectsAlpha(host, 'doc', 0, [99], 102)
+  OPS.duplicateObjects(host, 'doc', 0, [99], 0, 20, 20)
+  const opacities = OPS.objects(host, 'doc', 0).map(({ opacity }) => opacity?.toFixed(1))
+  assert.deepEqual(opacities, [...names.map(() => '0.2'), '0.4', '0.4'])
+})
 
 test('closing a document with waiting changes leaves the next one alone', () => {
   open()
