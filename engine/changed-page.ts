@@ -100,6 +100,7 @@ export class ChangedPage {
       ...known,
       order: order.map(item => (typeof item === 'number' ? item : words.get(item.object)!.alone)),
       changes,
+      asForm: text => drawing.asForm(text),
       alphaState: ([fill, stroke]) => {
         const state = dictionary({ ca: decimal(fill), CA: decimal(stroke) })
         const key = `${fill} ${stroke}`

@@ -1,6 +1,6 @@
 // Writes page content whose objects have changed. What hasn't changed stays in the words of the original.
 import { ContentScanner } from './content-scanner'
-import { settingsOf, settingsSince, transform } from './content-settings'
+import { ALL_DEFAULTS, settingsOf, settingsSince, TEXT, transform } from './content-settings'
 import { endsInPath } from './content-stream'
 import { OBJECT } from './content-types'
 import { apply, IDENTITY, invert, type Matrix, multiply } from './matrix'
@@ -10,7 +10,8 @@ import {
   type ContentState,
   type OpenMark,
   openMarks,
-  type PageContent
+  type PageContent,
+  type Setting
 } from './page-content'
 import { setLine, TextLine } from './text-line'
 
@@ -46,6 +47,8 @@ export interface Rewriting {
   originOf(part: number): [x: number, y: number]
   /** The name of a graphics state with these opacities. */
   alphaState(alphas: Alphas): string
+  /** Words that draw a form with this content. */
+  asForm(words: string): string
 }
 
 /** Content of which nothing changes. */
@@ -54,7 +57,14 @@ export const UNCHANGED: Rewriting = {
   changes: new Map(),
   lostMarks: new Set(),
   originOf: () => [0, 0],
-  alphaState: () => ''
+  alphaState: () => '',
+  asForm: words => words
+}
+
+/** What is put in before a part, and the clips by text that it comes from. */
+interface Group {
+  words: string[]
+  clips: Set<Setting | undefined>
 }
 
 const joined = (words: string[]): string => words.filter(word => word).join('\n')
@@ -63,7 +73,7 @@ export class ContentRewriter {
   private readonly edits: { start: number; end: number; words: string }[] = []
   /** Whether the original gets a state of its own, which can be left. */
   private isWrapped = false
-  /** Whether something would have to be clipped by text again, which would show that text twice. */
+  /** Whether something would be clipped by text otherwise than before. */
   private isLost = false
   private readonly line: TextLine
 
@@ -99,7 +109,7 @@ export class ContentRewriter {
       if (close) this.replace(close.start, close.end, '')
     }
     const { state, mark, inText } = content.end
-    const over = groups.get(parts.length) ?? []
+    const over = groups.get(parts.length)?.words ?? []
     if (over.length && (state.settings || state.depth || mark || inText)) this.isWrapped = true
     if (this.isWrapped) for (const { start, end } of strays) this.replace(start, end, '')
     edits.sort((a, b) => a.start - b.start)
@@ -115,28 +125,41 @@ export class ContentRewriter {
     if (this.isLost) return null
     if (this.isWrapped)
       text = joined(['q', text, this.leave(content.end, this.marksAt(content.end))])
-    return joined([...(groups.get(lowest) ?? []), text, ...over])
+    return joined([...(groups.get(lowest)?.words ?? []), text, ...over])
   }
 
   /** What comes directly before each staying part, or last of all, and didn't before. */
-  private newNeighbours(staying: Set<number>): Map<number | undefined, string[]> {
-    const groups = new Map<number | undefined, string[]>()
+  private newNeighbours(staying: Set<number>): Map<number | undefined, Group> {
+    const groups = new Map<number | undefined, Group>()
     let next = this.content.parts.length
     for (const item of this.rewriting.order.toReversed()) {
       if (typeof item === 'number' && staying.has(item)) next = item
       else {
         const words = typeof item === 'number' ? this.alone(item) : item
-        groups.set(next, [words, ...(groups.get(next) ?? [])])
+        const clip = typeof item === 'number' ? this.content.parts[item].state.textClip : undefined
+        const { words: others = [], clips = new Set<Setting | undefined>() } =
+          groups.get(next) ?? {}
+        groups.set(next, { words: [words, ...others], clips: clips.add(clip) })
       }
     }
     return groups
   }
 
   /** Draws something outside of all that is open at this place. */
-  private putIn(place: ContentPlace, words: string[]): void {
-    const { at, inText } = place
+  private putIn(place: ContentPlace, { words, clips }: Group): void {
+    const { at, inText, state } = place
     this.line.goTo(at)
     const marks = this.marksAt(place)
+    if (state.textClip) {
+      // A clip by text can't be left and set again. What comes from within it can stay there.
+      this.isLost ||= inText || clips.size > 1 || !clips.has(state.textClip)
+      const neutral = `${transform(invert(state.matrix))} ${ALL_DEFAULTS}`
+      const opaque = `${this.rewriting.alphaState([1, 1])} gs`
+      const closed = 'EMC '.repeat(marks.length)
+      const reopened = this.openings(marks)
+      this.replace(at, at, joined([closed, 'q', neutral, opaque, ...words, 'Q', ...reopened]))
+      return
+    }
     this.replace(at, at, this.outside(place, marks, words))
     if (inText) this.line.pass(at, { pen: true, line: false })
   }
@@ -145,7 +168,6 @@ export class ContentRewriter {
     const { state, inText } = place
     if (!state.settings && !state.depth && !marks.length && !inText) return joined(words)
     this.isWrapped = true
-    this.isLost ||= state.clippedByText
     const states = [state]
     while (states[0].outer) states.unshift(states[0].outer)
     return joined([
@@ -174,20 +196,27 @@ export class ContentRewriter {
   alone(index: number, marks = this.marksAt(this.content.parts[index])): string {
     const part = this.content.parts[index]
     const change = this.rewriting.changes.get(index) ?? {}
-    const words = this.wordsOf(part, change, true)
-    this.isLost ||= part.state.clippedByText
+    const drawing = this.wordsOf(part, change, true)
     const isText = part.type === OBJECT.text && change.instead === undefined
+    const words = isText ? `BT ${setLine(this.penAt(index))} ${drawing} ET` : drawing
+    const settings = settingsSince(part.state, undefined, clip => this.clipBy(clip))
+    const own = [settings, this.settingsFor(change)]
     const openings = [...this.openings(marks), ...(change.marks ?? [])]
-    return joined([
-      'q',
-      change.matrix ? transform(change.matrix) : '',
-      settingsSince(part.state),
-      this.settingsFor(change),
-      ...openings,
-      isText ? `BT ${setLine(this.penAt(index))} ${words} ET` : words,
-      'EMC '.repeat(openings.length),
-      'Q'
-    ])
+    // The text that clips it mustn't become one more text of the page.
+    const content = part.state.textClip
+      ? [...openings, this.rewriting.asForm(joined([...own, words]))]
+      : [...own, ...openings, words]
+    const moved = change.matrix ? transform(change.matrix) : ''
+    return joined(['q', moved, ...content, 'EMC '.repeat(openings.length), 'Q'])
+  }
+
+  private clipBy({ texts, state }: NonNullable<Setting['clip']>): string {
+    const shown = texts.map(index => {
+      const part = this.content.parts[index]
+      const words = this.wordsOf(part, {}, true)
+      return `${settingsOf(part.state, TEXT)} 7 Tr ${setLine(this.penAt(index))} ${words}`
+    })
+    return joined(['BT', ...shown, 'ET', settingsOf(state, TEXT)])
   }
 
   private settingsFor({ settings = [], alphas }: PartChange): string {
@@ -257,9 +286,17 @@ export class ContentRewriter {
   private change(part: ContentPart, index: number, change: PartChange): void {
     const { matrix, movesClips, marks = [] } = change
     const isText = part.type === OBJECT.text
-    if ((matrix && movesClips) || (isText && change.instead !== undefined)) {
-      // Marks that were opened in a text can't stay open outside of it.
-      const inner = this.marksAt(part).filter(mark => mark.inText)
+    // Marks that were opened in a text can't stay open outside of it.
+    const inner = this.marksAt(part).filter(mark => mark.inText)
+    if (isText && change.instead !== undefined) {
+      const closed = 'EMC '.repeat(inner.length)
+      const opened = this.openings(inner)
+      const words = [...opened, this.wordsOf(part, change), closed, ...opened]
+      this.rewrite(part, joined(['ET', closed, ...words, `BT ${setLine(part.state.line)}`]))
+      this.line.pass(part.end, { pen: true, line: false })
+      return
+    }
+    if (matrix && movesClips && !part.state.textClip) {
       this.rewrite(part, this.outside(part, inner, [this.alone(index, inner)]))
       if (isText) this.line.pass(part.end, { pen: true, line: false })
       return

@@ -5,8 +5,15 @@ import { type ContentState, FILL, type Setting, STROKE } from './page-content'
 
 export const transform = (matrix: Matrix): string => `${matrix.map(decimal).join(' ')} cm`
 
-/** What was set from one state to a later one, without what has been replaced since. */
-export function settingsSince(state: ContentState, earlier?: ContentState): string {
+/**
+ * What was set from one state to a later one, without what has been replaced since. `clipBy` gives words
+ * that clip by text.
+ */
+export function settingsSince(
+  state: ContentState,
+  earlier?: ContentState,
+  clipBy: (clip: NonNullable<Setting['clip']>) => string = () => ''
+): string {
   const kept: Setting[] = []
   const known = new Set<string>()
   for (let at = state.settings; at && at !== earlier?.settings; at = at.before) {
@@ -20,12 +27,12 @@ export function settingsSince(state: ContentState, earlier?: ContentState): stri
     if (matrix) words.push(transform(matrix))
     matrix = undefined
   }
-  for (const { text, sets, matrix: next } of kept.reverse()) {
+  for (const { text, sets, matrix: next, clip } of kept.reverse()) {
     if (next) matrix = matrix ? multiply(next, matrix) : next
     else {
       // Clips and soft masks stand in the space in which they are set.
       if (!sets.length || text.endsWith('gs')) flush()
-      words.push(text)
+      words.push(clip ? clipBy(clip) : text)
     }
   }
   flush()
@@ -35,8 +42,23 @@ export function settingsSince(state: ContentState, earlier?: ContentState): stri
 const DEFAULTS: [sets: readonly string[], text: string][] = [
   [FILL, '0 g'],
   [STROKE, '0 G'],
-  [['width'], '1 w']
+  [['width'], '1 w'],
+  [['cap'], '0 J'],
+  [['join'], '0 j'],
+  [['miter'], '10 M'],
+  [['dash'], '[] 0 d'],
+  [['letter space'], '0 Tc'],
+  [['word space'], '0 Tw'],
+  [['text scale'], '100 Tz'],
+  [['text mode'], '0 Tr'],
+  [['rise'], '0 Ts']
 ]
+
+/** Words that set everything as it is where content begins. */
+export const ALL_DEFAULTS = DEFAULTS.map(([, text]) => text).join(' ')
+
+/** What decides how a text is shown. */
+export const TEXT = ['font', 'letter space', 'word space', 'text scale', 'text mode', 'rise']
 
 /** Words that set these things as they are. */
 export function settingsOf({ settings }: ContentState, names: readonly string[]): string {

@@ -2,7 +2,6 @@
 import { ContentRewriter, UNCHANGED } from './content-rewriting'
 import { transform } from './content-settings'
 import { OBJECT } from './content-types'
-import { dictionary } from './edited-file'
 import { pageToPdf } from './geometry'
 import type { EngineHost } from './host'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
@@ -36,7 +35,15 @@ export function duplicateObjects(
     )
     const made = copied
       ? present
-      : present.filter(k => addAsForm(host, id, target, from, k, matrix))
+      : present.filter(k =>
+          addToPage(host, id, target, {}, inserter => {
+            const form = objectAsForm(host, inserter.docPtr, from, k)
+            if (!form) return false
+            host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_TransformF(form, ptr))
+            inserter.add(form)
+            return true
+          })
+        )
     return { made: made.map((_, i) => first + i), skipped: present.length - made.length }
   })
 }
@@ -50,66 +57,41 @@ function wordsFor(
   matrix: Matrix
 ): string[] | null {
   const { content } = drawing
-  const isLost = ks.some(k => content.parts[k]?.state.clippedByText)
-  if (isLost || !matches(host, page, content.parts)) return null
+  if (!matches(host, page, content.parts)) return null
   const objects = objectsOf(host, page)
   const rewriter = new ContentRewriter(content, {
     ...UNCHANGED,
+    asForm: words => drawing.asForm(words),
     originOf: k => matrixOf(host, objects[k]).slice(4) as [number, number]
   })
   return ks.map(k => {
     const words = rewriter.alone(k, [])
+    // A shading fills all that its clip leaves free, so its copy is closed off.
     const isShading = content.parts[k].type === OBJECT.shading
-    return `q ${transform(matrix)} ${isShading ? asForm(drawing, words) : words} Q`
+    return `q ${transform(matrix)} ${isShading ? drawing.asForm(words) : words} Q`
   })
 }
 
-/** A shading fills all that its clip leaves free, so its copy is closed off in a form. */
-function asForm(drawing: PageDrawing, words: string): string {
-  const form = dictionary({
-    Type: '/XObject',
-    Subtype: '/Form',
-    BBox: drawing.entry('MediaBox') ?? ['0', '0', '612', '792'],
-    Resources: new Map(drawing.resources)
-  })
-  return `${drawing.add('XObject', drawing.file.addPacked(form, words))} Do`
-}
-
-/** Adds a form that shows one object of a page, as PDFium writes it; false when it can't be made. */
-function addAsForm(
-  host: EngineHost,
-  id: string,
-  target: number,
-  from: LoadedPage,
-  k: number,
-  matrix: Matrix
-): boolean {
+/** A form object that shows one object of a page where it was, as PDFium writes it; 0 when it can't be made. */
+function objectAsForm(host: EngineHost, docPtr: number, from: LoadedPage, k: number): number {
   const { m, mem } = host
   const single = m.FPDF_CreateNewDocument()
+  let xobject = 0
   try {
     const isCopied = mem.withI32([from.pageIdx], ptr =>
       m.FPDF_ImportPagesByIndex(single, from.docPtr, ptr, 1, 0)
     )
-    if (!isCopied) return false
+    if (!isCopied) return 0
     const pagePtr = m.FPDF_LoadPage(single, 0)
     const copy = { pagePtr } as LoadedPage
     const all = objectsOf(host, copy)
     for (const object of all.toReversed()) if (object !== all[k]) removeObject(host, copy, object)
     const isWritten = m.FPDFPage_GenerateContent(pagePtr)
     m.FPDF_ClosePage(pagePtr)
-    return (
-      isWritten &&
-      addToPage(host, id, target, {}, inserter => {
-        const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, single, 0)
-        const form = xobject && m.FPDF_NewFormObjectFromXObject(xobject)
-        if (xobject) m.FPDF_CloseXObject(xobject)
-        if (!form) return false
-        mem.withF32(matrix, ptr => m.FPDFPageObj_TransformF(form, ptr))
-        inserter.add(form)
-        return true
-      })
-    )
+    if (isWritten) xobject = m.FPDF_NewXObjectFromPage(docPtr, single, 0)
+    return xobject ? m.FPDF_NewFormObjectFromXObject(xobject) : 0
   } finally {
+    if (xobject) m.FPDF_CloseXObject(xobject)
     m.FPDF_CloseDocument(single)
   }
 }

@@ -269,6 +269,23 @@ test('the copy of a shading is a form of its own', async () => {
   ])
 })
 
+test('what text clips stays clipped, also in a copy', async () => {
+  const content = 'BT /F1 90 Tf 7 Tr 20 100 Td (O) Tj ET 0 0 400 300 re f'
+  host.open('doc', await drawnPdf({ content }))
+  const share = (left: number) => {
+    const { w, data } = picture()
+    let dark = 0
+    for (let i = 0; i < data.length; i += 4) if ((i / 4) % w >= left && data[i + 1] < 128) dark++
+    return dark
+  }
+  const before = share(0)
+  OPS.setObjectsColor(host, 'doc', 0, [1], '#ff0000')
+  assert.ok(Math.abs(share(0) - before) < before / 20)
+  assert.deepEqual(OPS.duplicateObjects(host, 'doc', 0, [1], 0, 200, 0).made, [2])
+  reopen()
+  assert.ok(share(200) > before / 2 && share(200) < before * 2, `${share(200)} of ${before}`)
+})
+
 test('colours turn grey, greys stay', async () => {
   host.open('doc', await drawnPdf({ content: '1 0 0 rg 0 0 9 9 re f 0.502 g 9 0 9 9 re f' }))
   assert.equal(OPS.grayColors(host, 'doc', 0), 1)

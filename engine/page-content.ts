@@ -10,6 +10,8 @@ export interface Setting {
   /** What it sets. A later setting of the same makes it needless; matrices and clips add up. */
   sets: readonly string[]
   matrix?: Matrix
+  /** Texts that clip, by their parts, and what is set at their end. */
+  clip?: { texts: readonly number[]; state: ContentState }
   before?: Setting
 }
 
@@ -18,8 +20,8 @@ export interface ContentState {
   readonly settings?: Setting
   /** From user space to page space. */
   readonly matrix: Matrix
-  /** Text clips from its end on. Those clips can't be set anew without showing the text again. */
-  readonly clippedByText: boolean
+  /** The last clip by text that is in force. */
+  readonly textClip?: Setting
   readonly leading: number
   readonly rise: number
   readonly textMode: number
@@ -122,7 +124,6 @@ export class PageContent {
   readonly strays: { start: number; end: number }[] = []
   private state: ContentState = {
     matrix: IDENTITY,
-    clippedByText: false,
     leading: 0,
     rise: 0,
     textMode: 0,
@@ -133,8 +134,8 @@ export class PageContent {
   private mark?: OpenMark
   private inText = false
   private startsLine = true
-  /** Whether the text that is open will clip what comes after it. */
-  private clipsByText = false
+  /** The texts since "BT" that will clip what comes after "ET". */
+  private clipping: number[] = []
   private path = { start: -1, points: 0 }
   private clip = ''
   private gap: ContentPlace
@@ -240,6 +241,14 @@ export class PageContent {
     if (clip) this.set([], `${this.text.slice(path.start, scan.start)} n`)
   }
 
+  private clipByText(): void {
+    const { state, clipping: texts } = this
+    if (!texts.length) return
+    const textClip = { text: '', sets: [], clip: { texts, state }, before: state.settings }
+    this.change({ settings: textClip, textClip })
+    this.clipping = []
+  }
+
   private stepText(scan: ContentScanner): void {
     const { op, start } = scan
     const { line, leading } = this.state
@@ -253,8 +262,8 @@ export class PageContent {
       this.change({ line: multiply([1, 0, 0, 1, x, y], line) })
     if (op === 'BT' || op === 'ET') {
       this.inText = op === 'BT'
-      this.change({ line: IDENTITY, ...(this.clipsByText && { clippedByText: true }) })
-      this.clipsByText = false
+      this.change({ line: IDENTITY })
+      this.clipByText()
     } else if (op === 'Tm') this.change({ line: scan.numbers(6) as Matrix })
     else if (op === 'Td' || op === 'TD') {
       const [x, y] = scan.numbers(2)
@@ -266,7 +275,7 @@ export class PageContent {
       this.set(['letter space'], `${scan.operand(1)} Tc`)
     }
     if ((op === 'Tj' || op === 'TJ' || showsNextLine) && SHOWS.test(scan.operand())) {
-      if (this.state.textMode >= CLIPPING) this.clipsByText = true
+      if (this.state.textMode >= CLIPPING) this.clipping.push(this.parts.length)
       this.add(OBJECT.text, scan, start)
       this.startsLine = false
     }

@@ -54,6 +54,17 @@ export class PageDrawing {
     return `/Velm${kind}${i}`
   }
 
+  /** Closes words off in a form of their own; answers words that draw it. */
+  asForm(words: string): string {
+    const form: PdfDict = new Map<string, PdfValue>([
+      ['Type', '/XObject'],
+      ['Subtype', '/Form'],
+      ['BBox', this.entry('MediaBox') ?? ['0', '0', '612', '792']],
+      ['Resources', new Map(this.resources)]
+    ])
+    return `${this.add('XObject', this.file.addPacked(form, words))} Do`
+  }
+
   /** Puts other content in the place of this one. */
   set(text: string, resources = this.resources): void {
     const { file } = this

@@ -36,12 +36,6 @@ export function readPoints(
   return points
 }
 
-export function pathPoints(host: EngineHost, path: number): PathPoint[] {
-  return readPoints(host, host.m.FPDFPath_CountSegments(path), i =>
-    host.m.FPDFPath_GetPathSegment(path, i)
-  )
-}
-
 /** Goes on with a path, or starts one when it is 0; answers the path. */
 export function addPoints({ m }: EngineHost, path: number, points: PathPoint[]): number {
   for (let i = 0; i < points.length; i++) {
