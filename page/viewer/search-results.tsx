@@ -2,6 +2,7 @@
 // hundred thousand.
 import type { VNode } from 'preact'
 import { useLayoutEffect, useReducer, useRef } from 'preact/hooks'
+import type { SearchHit } from '../../engine/types'
 import type { Doc, SearchState } from '../core/doc'
 import { place } from './place'
 import { show } from './search'
@@ -57,7 +58,7 @@ export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }
             show(doc)
           }}
         >
-          <span>…{withMark(hits[n]!.context, query)}…</span>
+          <span>…{withMark(hits[n]!, query)}…</span>
         </button>
       )
     }
@@ -84,16 +85,19 @@ export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }
   )
 }
 
-/** The text with the first occurrence of the words in bold. */
-function withMark(text: string, words: string) {
-  const at = text.toLowerCase().indexOf(words.toLowerCase())
-  if (at < 0) return text
+/**
+ * A match with what stands around it, in bold. The engine gives up to 40 characters before it, fewer
+ * where blanks were joined, so it is the last one that starts within them.
+ */
+function withMark({ context, start }: SearchHit, words: string) {
+  const at = context.toLowerCase().lastIndexOf(words.toLowerCase(), Math.min(start, 40))
+  if (at < 0) return context
   const end = at + words.length
   return (
     <>
-      {text.slice(0, at)}
-      <b>{text.slice(at, end)}</b>
-      {text.slice(end)}
+      {context.slice(0, at)}
+      <b>{context.slice(at, end)}</b>
+      {context.slice(end)}
     </>
   )
 }
