@@ -78,6 +78,8 @@ export interface OpenMenu {
   x: number
   y: number
   items: MenuItem[]
+  /** The button that opened it. */
+  button?: Element
 }
 
 /** The part of the text that is being read aloud. */
@@ -332,8 +334,8 @@ export class AppStore {
     return this.dialog<string>('prompt', { title, label, value, ...options })
   }
 
-  openMenu(x: number, y: number, items: MenuItem[]): void {
-    this.menu = { x, y, items }
+  openMenu(x: number, y: number, items: MenuItem[], button?: Element): void {
+    this.menu = { x, y, items, button }
     this.notify()
   }
 

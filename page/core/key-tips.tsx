@@ -185,10 +185,10 @@ export function KeyTipLayer() {
     redrawLayer = redraw
     // Seen before anything else: pointing with the mouse ends the keys.
     const end = () => state && hideKeyTips()
-    window.addEventListener('mousedown', end, true)
+    window.addEventListener('pointerdown', end, true)
     window.addEventListener('blur', end)
     return () => {
-      window.removeEventListener('mousedown', end, true)
+      window.removeEventListener('pointerdown', end, true)
       window.removeEventListener('blur', end)
     }
   }, [])

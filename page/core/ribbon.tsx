@@ -6,6 +6,7 @@ import {
   Icon,
   type MenuItem,
   marks,
+  onPressOutside,
   RibbonColumn,
   RibbonGroup,
   StripEnds,
@@ -74,17 +75,15 @@ export function Ribbon() {
 
   useEffect(() => {
     if (!peeking) return
-    const pressed = (event: Event) => {
-      if (!element.current?.contains(event.target as Node)) setPeek(false)
-    }
+    const inside = (target: Node) => !!element.current?.contains(target)
+    const release = onPressOutside(inside, () => setPeek(false))
     const escaped = (event: KeyboardEvent) => {
       // The first Escape may only bring back the letters of the tabs.
       if (event.key === 'Escape') setTimeout(() => keyTipsOn() || setPeek(false))
     }
-    window.addEventListener('mousedown', pressed, true)
     window.addEventListener('keydown', escaped, true)
     return () => {
-      window.removeEventListener('mousedown', pressed, true)
+      release()
       window.removeEventListener('keydown', escaped, true)
     }
   }, [peeking, element])

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { findPage, goPage, setZoom } from '../viewer/navigate'
 import { app } from './app'
 import { cmd, on, run } from './commands'
-import { IconButton, type MenuItem } from './controls'
+import { closedByClick, IconButton, type MenuItem } from './controls'
 import type { Doc } from './doc'
 import type { IconName } from './icons'
 import { clamp, fmtLen, paperName } from './util'
@@ -164,8 +164,10 @@ function ZoomControls({ doc }: { doc: Doc }) {
         aria-label={`${percent}%, choose a zoom`}
         aria-haspopup="menu"
         onClick={event => {
-          const box = event.currentTarget.getBoundingClientRect()
-          app.openMenu(box.left - 60, box.top - 330, zoomItems(doc))
+          const button = event.currentTarget
+          if (closedByClick(button)) return
+          const box = button.getBoundingClientRect()
+          app.openMenu(box.left - 60, box.top - 330, zoomItems(doc), button)
         }}
       >
         {percent}%

@@ -161,6 +161,16 @@ test('a click that closes a menu keeps the focus that it gives', async () => {
   assert.equal(await focused(), 'Page number')
 })
 
+test('a press on a page closes a menu while the hand is chosen, a second click on its button, too', async () => {
+  await page.click('[data-cmd="tool-hand"]')
+  for (const elsewhere of ['.doc-column:not([hidden]) .viewer', '.status-percent']) {
+    await page.click('.status-percent')
+    await page.waitForSelector('.menu')
+    await page.click(elsewhere)
+    await page.waitForFunction(() => !document.querySelector('.menu') && !window.__vellumora.menu)
+  }
+})
+
 test('the tab of the active document is in view, and the focus goes on when it closes', async () => {
   const copies = Array.from({ length: 12 }, (_, at) => join(folder, `copy ${at}.pdf`))
   for (const copy of copies) copyFileSync(file, copy)

@@ -7,6 +7,7 @@ import { Button } from './button'
 import { onEscape } from './escape'
 import { keepFocusInside, useFocusReturn } from './focus'
 import { marks } from './marks'
+import { closedByClick, onPressOutside } from './press-outside'
 import { recordKey } from './record-key'
 import './color.css'
 
@@ -27,6 +28,7 @@ interface OpenPopover {
   value: string | null
   allowNone: boolean
   onPick: PickColor
+  button?: Element
 }
 
 let popover: OpenPopover | null = null
@@ -36,10 +38,11 @@ export function openColorPopover(
   y: number,
   value: string | null,
   allowNone: boolean,
-  onPick: PickColor
+  onPick: PickColor,
+  button?: Element
 ): void {
   app.menu = null
-  popover = { x, y, value, allowNone, onPick }
+  popover = { x, y, value, allowNone, onPick, button }
   app.notify()
 }
 
@@ -52,7 +55,7 @@ export function ColorPopover() {
   return popover && <Popover key={recordKey(popover)} {...popover} />
 }
 
-function Popover({ x, y, value, allowNone, onPick }: OpenPopover) {
+function Popover({ x, y, value, allowNone, onPick, button }: OpenPopover) {
   const box = useRef<HTMLDivElement>(null)
   const system = useRef<HTMLInputElement>(null)
   const current = value?.toLowerCase()
@@ -70,15 +73,13 @@ function Popover({ x, y, value, allowNone, onPick }: OpenPopover) {
   useEffect(() => {
     const swatches = box.current?.querySelectorAll<HTMLElement>('.color-swatch')
     swatches?.[Math.max(0, PALETTE.indexOf(current ?? ''))]?.focus({ preventScroll: true })
-    const pressed = (event: Event) => {
-      if (!box.current?.contains(event.target as Node)) pressedOutside.current()
-    }
-    const timer = setTimeout(() => window.addEventListener('mousedown', pressed, true))
-    const release = onEscape(closePopover)
+    const inside = (target: Node) => !!box.current?.contains(target)
+    const releases = [
+      onPressOutside(inside, () => pressedOutside.current(), button),
+      onEscape(closePopover)
+    ]
     return () => {
-      clearTimeout(timer)
-      window.removeEventListener('mousedown', pressed, true)
-      release()
+      for (const release of releases) release()
     }
   }, [current])
 
@@ -164,8 +165,10 @@ export function ColorButton(props: ColorButtonProps) {
       aria-haspopup="dialog"
       disabled={disabled}
       onClick={event => {
-        const target = event.currentTarget.getBoundingClientRect()
-        openColorPopover(target.left, target.bottom + 2, value ?? null, allowNone, onPick)
+        const button = event.currentTarget
+        if (closedByClick(button)) return
+        const { left, bottom } = button.getBoundingClientRect()
+        openColorPopover(left, bottom + 2, value ?? null, allowNone, onPick, button)
       }}
       {...marks(label, {})}
     >

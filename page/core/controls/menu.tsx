@@ -1,10 +1,11 @@
 // The window's one menu: context menus and the drop-down menus of buttons.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
-import { app } from '../app'
+import { app, type OpenMenu } from '../app'
 import { Icon } from '../icon'
 import type { IconName } from '../icons'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
+import { onPressOutside } from './press-outside'
 import { recordKey } from './record-key'
 import './menu.css'
 
@@ -22,12 +23,6 @@ export interface MenuItem {
   sub?: MenuItem[]
   /** Called after the menu has closed. */
   run?: () => void
-}
-
-export interface OpenMenu {
-  x: number
-  y: number
-  items: MenuItem[]
 }
 
 export function ContextMenu() {
@@ -52,34 +47,25 @@ function close() {
   app.notify()
 }
 
-function Menu({ x, y, items }: OpenMenu) {
+function Menu({ x, y, items, button }: OpenMenu) {
   const list = useRef<HTMLDivElement>(null)
   const subList = useRef<HTMLDivElement>(null)
   const [sub, setSub] = useState<SubMenu | null>(null)
   useFocusReturn()
 
   useLayoutEffect(() => {
-    if (list.current) moveIntoWindow(list.current, x, y)
+    if (list.current) moveIntoWindow(list.current, x, y, button)
   })
   useEffect(() => {
     // Who came with the keyboard goes on with it from the first row.
     const byKeyboard = document.activeElement?.matches('button:focus-visible')
     list.current?.focus({ preventScroll: true })
     if (byKeyboard) stepFocus(list.current, 1)
-    const pressed = (event: Event) => {
-      const target = event.target as Node
-      if (!list.current?.contains(target) && !subList.current?.contains(target)) close()
-    }
-    // A tick later: the press that opened the menu must not close it.
-    let release = () => {}
-    const timer = setTimeout(() => {
-      window.addEventListener('mousedown', pressed, true)
-      release = onEscape(close)
-    })
+    const inside = (target: Node) =>
+      !!list.current?.contains(target) || !!subList.current?.contains(target)
+    const releases = [onPressOutside(inside, close, button), onEscape(close)]
     return () => {
-      clearTimeout(timer)
-      window.removeEventListener('mousedown', pressed, true)
-      release()
+      for (const release of releases) release()
     }
   }, [])
 
@@ -188,11 +174,21 @@ function Row({ item, open, onEnter, onChoose }: RowProps) {
   )
 }
 
-/** Moves a menu that sticks out at the bottom or the right back in, 4 pixels from the edge. */
-function moveIntoWindow(menu: HTMLElement, x: number, y: number) {
+/**
+ * Moves a menu that sticks out at the bottom or the right back in, 4 pixels from the edge, but not over
+ * the button below it that opened it.
+ */
+function moveIntoWindow(menu: HTMLElement, x: number, y: number, button?: Element) {
   const { width, height } = menu.getBoundingClientRect()
-  menu.style.left = `${x + width > window.innerWidth ? Math.max(4, window.innerWidth - width - 4) : x}px`
-  menu.style.top = `${y + height > window.innerHeight ? Math.max(4, window.innerHeight - height - 4) : y}px`
+  const { innerWidth, innerHeight } = window
+  const left = x + width > innerWidth ? Math.max(4, innerWidth - width - 4) : x
+  let top = y
+  if (y + height > innerHeight) {
+    const above = (button?.getBoundingClientRect().top ?? 0) - height - 2
+    top = above >= 4 ? above : Math.max(4, innerHeight - height - 4)
+  }
+  menu.style.left = `${left}px`
+  menu.style.top = `${top}px`
 }
 
 /** Focuses the next row that can be chosen, from the focused one or from `from`, going round. */

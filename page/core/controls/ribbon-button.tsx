@@ -5,6 +5,7 @@ import { Icon } from '../icon'
 import type { IconName } from '../icons'
 import { type Marked, marks } from './marks'
 import type { MenuItem } from './menu'
+import { closedByClick } from './press-outside'
 import './ribbon-button.css'
 
 export interface RibbonButtonProps extends Marked {
@@ -34,8 +35,9 @@ export interface SplitButtonProps extends RibbonButtonProps {
 
 /** Opens a menu 2 pixels below the element that was clicked, at its left edge. */
 export function openMenuBelow(element: Element, items: MenuItem[]): void {
+  if (closedByClick(element)) return
   const box = element.getBoundingClientRect()
-  app.openMenu(box.left, box.bottom + 2, items)
+  app.openMenu(box.left, box.bottom + 2, items, element)
 }
 
 function press({ onClick, menu }: Pick<RibbonButtonProps, 'onClick' | 'menu'>) {

@@ -10,6 +10,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { IconName } from '../icons'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
+import { onPressOutside } from './press-outside'
 import { BigButton } from './ribbon-button'
 import './ribbon-group.css'
 
@@ -99,16 +100,10 @@ function FlyOut({ group, label, onClose, children }: FlyOutProps) {
 
   useEffect(() => {
     fly.current?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })
-    const pressed = (event: Event) => {
-      if (!group.current?.contains(event.target as Node)) onClose()
-    }
-    // A tick later: the press that opened the fly-out must not close it.
-    const timer = setTimeout(() => window.addEventListener('mousedown', pressed, true))
-    const release = onEscape(onClose)
+    const inside = (target: Node) => !!group.current?.contains(target)
+    const releases = [onPressOutside(inside, onClose), onEscape(onClose)]
     return () => {
-      clearTimeout(timer)
-      window.removeEventListener('mousedown', pressed, true)
-      release()
+      for (const release of releases) release()
     }
   }, [])
 

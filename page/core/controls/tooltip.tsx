@@ -49,13 +49,13 @@ export function Tooltip() {
       setTip(null)
     }
     window.addEventListener('pointerover', moved)
-    window.addEventListener('mousedown', forget, true)
+    window.addEventListener('pointerdown', forget, true)
     window.addEventListener('wheel', forget, { capture: true, passive: true })
     document.documentElement.addEventListener('pointerleave', forget)
     return () => {
       clearTimeout(timer)
       window.removeEventListener('pointerover', moved)
-      window.removeEventListener('mousedown', forget, true)
+      window.removeEventListener('pointerdown', forget, true)
       window.removeEventListener('wheel', forget, true)
       document.documentElement.removeEventListener('pointerleave', forget)
     }
