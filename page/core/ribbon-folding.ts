@@ -1,5 +1,5 @@
 // Which groups of the ribbon fold into single buttons when the window is too narrow for them all.
-import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useReducer, useRef } from 'preact/hooks'
 
 export interface MeasuredGroup {
   label: string
@@ -31,22 +31,30 @@ export function foldGroups(groups: MeasuredGroup[], room: number): Set<number> {
 }
 
 const NONE: Set<number> = new Set()
+/** Enough for every tab at one width. */
+const MOST_KNOWN = 20
 
 /**
- * The folded groups of the body in `body`, which must be drawn with them. Whenever `measureFor`
- * changes, all groups are drawn open once and measured anew.
+ * The folded groups of the body in `body`, which must be drawn with them. For each new `measureFor`, all
+ * groups are drawn open once and measured.
  */
 export function useFolding(measureFor: string) {
   const body = useRef<HTMLDivElement>(null)
-  const [state, setState] = useState({ measureFor: '', folded: new Set<number>() })
-  const measured = state.measureFor === measureFor
+  const known = useRef(new Map<string, Set<number>>()).current
+  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const folded = known.get(measureFor)
 
   // Other redraws don't change the groups' widths, and measuring costs more than they do.
   useLayoutEffect(() => {
     const el = body.current
     if (!el) return
+    const fold = (groups: Set<number>) => {
+      if (known.size > MOST_KNOWN) known.clear()
+      known.set(measureFor, groups)
+      redraw()
+    }
     const groups = [...el.querySelectorAll<HTMLElement>(':scope > .ribbon-group')]
-    if (!measured) {
+    if (!folded) {
       const widths = groups.map(group => ({
         label: group.getAttribute('aria-label') ?? '',
         width: group.getBoundingClientRect().width
@@ -56,11 +64,11 @@ export function useFolding(measureFor: string) {
         el.clientWidth -
         Number.parseFloat(style.paddingLeft) -
         Number.parseFloat(style.paddingRight)
-      setState({ measureFor, folded: foldGroups(widths, inner - 8) })
+      fold(foldGroups(widths, inner - 8))
     } else if (el.scrollWidth > el.clientWidth + 1) {
-      const last = groups.findLastIndex((_, at) => at > 0 && !state.folded.has(at))
-      if (last > 0) setState({ measureFor, folded: new Set(state.folded).add(last) })
+      const last = groups.findLastIndex((_, at) => at > 0 && !folded.has(at))
+      if (last > 0) fold(new Set(folded).add(last))
     }
-  }, [measureFor, measured, state])
-  return { body, folded: measured ? state.folded : NONE }
+  }, [measureFor, folded])
+  return { body, folded: folded ?? NONE }
 }
