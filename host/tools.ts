@@ -1,5 +1,6 @@
 // Runs the system's own programs: shell scripts on Windows, small tools elsewhere.
 import { execFile, spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 
 export interface ToolOptions {
   /** Written to the tool's standard input. */
@@ -94,7 +95,8 @@ export function isRunning(pid: number): boolean {
   if (!pid || pid === process.pid) return false
   try {
     process.kill(pid, 0)
-    return true
+    // A killed process may keep its number until somebody has taken note of its end.
+    return process.platform !== 'linux' || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }

@@ -183,6 +183,9 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     '--disable-default-apps',
     '--disable-sync',
     '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
+    // The compiled PDF engine is kept for the next start; otherwise the browser waits in vain for a
+    // quiet moment to do it. Whoever drives the program may have memory released at once.
+    `--js-flags=--wasm-caching-hard-threshold=150000${test ? ' --expose-gc' : ''}`,
     // Neither a page behind another window nor a hidden one may stop working.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

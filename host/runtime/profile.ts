@@ -52,13 +52,19 @@ function endLeftBrowser(profile: string): void {
     return
   }
   // By now, the number may be another program's.
-  if (isRunning(pid) && commandOf(pid).includes(`--user-data-dir=${profile}`))
+  if (isRunning(pid) && commandOf(pid).includes(`--user-data-dir=${profile}`)) {
     process.kill(pid, 'SIGKILL')
+    // Until it is gone, it keeps its files to itself.
+    const pause = new Int32Array(new SharedArrayBuffer(4))
+    for (let waited = 0; isRunning(pid) && waited < 1000; waited += 10)
+      Atomics.wait(pause, 0, 0, 10)
+  }
   rmSync(lock, { force: true })
 }
 
 function commandOf(pid: number): string {
   try {
+    if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
     return execFileSync('ps', ['-ww', '-o', 'args=', '-p', String(pid)], { encoding: 'utf8' })
   } catch {
     return ''
