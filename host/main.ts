@@ -8,6 +8,10 @@ import { thisRun } from './this-run'
 process.on('uncaughtException', error => logLine('main', error.stack ?? error))
 process.on('unhandledRejection', error => logLine('main', (error as Error)?.stack ?? error))
 
+// Ended from outside, it still ends its browser and removes what it has left.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+  process.once(signal, () => process.exit(1))
+
 const start: Start = { args: process.argv.slice(2), cwd: process.cwd() }
 const program = () => import('./start')
 

@@ -36,7 +36,7 @@ async function emptyTemp(names: string[]): Promise<void> {
 /** Without a profile, the window's own storage is never shared with a copy that runs beside the job. */
 export async function startJob(job: CliJob): Promise<void> {
   beginJob(job)
-  const first = { window: 1, place: { width: 1000, height: 800 }, maximized: false }
+  const first = { window: 1, place: { width: 1000, height: 800 } }
   await startRuntime({ hidden: true, test: thisRun().test, answer, first })
   await createJobWindow()
 }

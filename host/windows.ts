@@ -50,8 +50,7 @@ const ANY_SCREEN = { x: 0, y: 0, width: Infinity, height: Infinity }
 
 /** The window that `createWindow` makes first. It opens in its place, together with the browser. */
 export function firstWindow(): RuntimeOptions['first'] {
-  const { maximized = false, ...stored } = storedBounds()
-  return { window: 1, place: newPlace(stored, ANY_SCREEN), maximized }
+  return { window: 1, place: newPlace(storedBounds(), ANY_SCREEN) }
 }
 
 /** Opens a document window; `at` is the screen point where a document's tab was dropped. */
@@ -72,7 +71,7 @@ export async function createWindow(
     }))
     const beforePlace = await (await viewOf(before)).place()
     await view.setPlace(newPlace(storedBounds(), area, at, beforePlace))
-  }
+  } else if (storedBounds().maximized) await view.setState('maximized')
   return window
 }
 

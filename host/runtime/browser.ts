@@ -84,7 +84,6 @@ export interface BrowserOptions {
   /** The address of the window that opens with the browser, and where it goes. */
   address: string
   place: Partial<Place>
-  maximized: boolean
 }
 
 export interface Browser {
@@ -136,6 +135,7 @@ export function startBrowser(options: BrowserOptions): Browser {
     // Ctrl+C in the terminal ends the host, and the host ends the browser.
     detached: process.platform !== 'win32'
   })
+  process.on('exit', () => child.kill())
   const [, , errors, input, output] = child.stdio
   let said = ''
   errors?.on('data', text => {
@@ -159,13 +159,14 @@ function hasScreen(): boolean {
 export const appWindowFlags = (profile: string, address: string) => [
   `--user-data-dir=${profile}`,
   `--app=${address}`,
+  '--test-type',
   ...(isRoot() ? ['--no-sandbox'] : [])
 ]
 
 const isRoot = () => process.getuid?.() === 0
 
 function flags(options: BrowserOptions, profile: string, installed: boolean): string[] {
-  const { hidden, test, port, address, place, maximized } = options
+  const { hidden, test, port, address, place } = options
   const { x, y, width, height } = place
   return [
     '--remote-debugging-pipe',
@@ -203,7 +204,6 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     ...(isRoot() ? ['--no-sandbox'] : []),
     ...(width ? [`--window-size=${width},${height}`] : []),
     ...(x === undefined ? [] : [`--window-position=${x},${y}`]),
-    ...(maximized ? ['--start-maximized'] : []),
     ...(hidden
       ? [address]
       : installed

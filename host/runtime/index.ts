@@ -24,7 +24,7 @@ export interface RuntimeOptions {
   test: boolean
   answer: Answer
   /** The window that opens together with the browser: that is much faster than one after the other. */
-  first: { window: number; place: Partial<Place>; maximized: boolean }
+  first: { window: number; place: Partial<Place> }
 }
 
 interface Runtime {

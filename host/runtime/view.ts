@@ -67,6 +67,9 @@ export class View {
         bounds: { windowState: 'normal' }
       })
     await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    // Many systems carry it out some time later, and may refuse it.
+    for (let waited = 0; waited < 500 && (await this.state()) !== windowState; waited += 20)
+      await new Promise(done => setTimeout(done, 20))
   }
 
   async setPlace({ x, y, width, height }: Partial<Place>): Promise<void> {
