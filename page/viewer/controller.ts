@@ -201,15 +201,16 @@ export class ViewerCtl {
   }
 
   /** Brings a page, or a point of it, into view. */
-  scrollToPage(page: number, y = 0, smooth = false, x?: number): void {
+  scrollToPage(wanted: number, y = 0, smooth = false, x?: number): void {
     const { doc, el } = this
     const { view } = doc
+    const page = clamp(wanted, 0, Math.max(0, doc.count - 1))
     const box = this.box(page)
     if (!isContinuous(view.mode)) {
-      view.page = clamp(page, 0, Math.max(0, doc.count - 1))
+      view.page = page
       if (!box) {
         // The next drawing lays out that page's row and comes back here.
-        doc.scrollTo = { page: view.page, y, x }
+        doc.scrollTo = { page, y, x }
         doc.touch()
         return
       }
