@@ -56,6 +56,9 @@ test('finding files: endings in any case, no hidden folders, only as deep as ask
 test('names of attached files never lead out of the temporary folder', async () => {
   for (const name of ['../../a.pdf', '..\\..\\a.pdf', '..'])
     assert.equal(dirname(fileHandlers.tempPath(name)), temp)
+  const path = fileHandlers.tempPath(`${'ä€'.repeat(100)}.pdf`)
+  assert.match(path, /-€?(ä€)+\.pdf$/)
+  await fileHandlers.writeFile(path, Buffer.from('1'))
   const long = await fileHandlers.tempFile(`../ä?${'x'.repeat(200)}`, Buffer.from('1'))
   assert.equal(dirname(long), temp)
   assert.match(basename(long), /^[0-9a-z]+-\.\._x{77}$/)

@@ -69,6 +69,19 @@ async function findFiles(folder: string, endings: string[], deep = false): Promi
   return found.sort(new Intl.Collator().compare)
 }
 
+const UNUSABLE = process.platform === 'win32' ? /[\0<>:"|?*]/g : /\0/g
+/** Leaves room for what comes before the name. */
+const LONGEST_NAME = 200
+
+/** Names of attached files come from documents: only their last part counts, and the end of that. */
+function safeName(name: string): string {
+  const last = name.replace(/^.*[\\/]/s, '').replace(UNUSABLE, '_')
+  return Buffer.from(last)
+    .subarray(-LONGEST_NAME)
+    .toString()
+    .replace(/^\ufffd+/, '')
+}
+
 async function tempFile(name: string, bytes: Bytes): Promise<string> {
   const folder = userFolder('temp')
   const safe = name.replace(/[^\w. -]+/g, '_').slice(0, 80)
@@ -109,9 +122,8 @@ export const fileHandlers = {
   listDir,
   findFiles,
   tempPath(name) {
-    // Names of attached files come from documents: only their last part counts.
-    const last = name.replace(/^.*[\\/]/s, '')
-    return join(userFolder('temp'), `${Date.now()}-${randomBytes(3).toString('hex')}-${last}`)
+    const random = randomBytes(3).toString('hex')
+    return join(userFolder('temp'), `${Date.now()}-${random}-${safeName(name)}`)
   },
   tempFile,
   userPath,

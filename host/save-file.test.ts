@@ -86,6 +86,12 @@ function tests() {
     assert.equal(readFileSync(join(folder, 'gone.pdf'), 'utf8'), 'new')
   })
 
+  test('links that lead in a circle are refused', posix, async () => {
+    const link = join(folder, 'circle.pdf')
+    symlinkSync('circle.pdf', link)
+    await assert.rejects(saveFile(link, Buffer.from('new')), /ELOOP/)
+  })
+
   /** Runs work as somebody whom permissions bind, also when the tests run as root. */
   async function asUser(work: () => Promise<void>) {
     if (process.getuid?.()) return work()

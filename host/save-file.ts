@@ -94,8 +94,10 @@ async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promis
 async function followLinks(path: string): Promise<string> {
   try {
     return await realpath(path)
-  } catch {
-    const link = await readlink(path).catch(() => null)
+  } catch (error) {
+    // Links that lead in a circle name no file, but one to a file that is gone brings it back.
+    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    const link = isGone ? await readlink(path).catch(() => null) : null
     return link === null ? path : followLinks(resolve(dirname(path), link))
   }
 }
