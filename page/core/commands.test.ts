@@ -59,6 +59,7 @@ const NAMES: [press: Partial<KeyboardEvent>, name: string][] = [
   [{ key: 'ArrowLeft', altKey: true }, 'Alt+ArrowLeft'],
   [{ key: '+', ctrlKey: true }, 'Ctrl+='],
   [{ key: '+', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift+='],
+  [{ key: '_', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift+-'],
   [{ key: ' ' }, 'Space'],
   [{ key: 'Control', ctrlKey: true }, 'Ctrl'],
   [{ key: 'Shift', ctrlKey: true, shiftKey: true }, 'Ctrl+Shift']

@@ -138,6 +138,8 @@ export function keyName(e: KeyPress): string {
 
 function keyPart(key: string): string {
   if (key === '+') return '='
+  // Shift with the minus key.
+  if (key === '_') return '-'
   if (key === ' ') return 'Space'
   return key.length === 1 ? key.toUpperCase() : key
 }
