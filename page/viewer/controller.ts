@@ -26,6 +26,8 @@ export interface ViewAnchor {
   /** Pixels from the scrolling element's top-left corner. */
   sx: number
   sy: number
+  /** The current page stays the current one until the view scrolls on. */
+  keepsPage?: boolean
 }
 
 /** What every handler of a tool receives. */
@@ -81,7 +83,7 @@ export class ViewerCtl {
   private lastAnchor: ViewAnchor | null = null
   pageListeners = new Map<number, Set<PageListener>>()
   /** Where the view was taken last: that page is the current one until the view scrolls on. */
-  arrived: { page: number; top: number } | null = null
+  arrived: { page: number; top: number; anchor?: ViewAnchor } | null = null
   /** Hides the floating page number. */
   showNum: ReturnType<typeof setTimeout> | undefined
   lastScroll = Number.NEGATIVE_INFINITY
@@ -186,10 +188,23 @@ export class ViewerCtl {
     this.anchor = this.lastAnchor = same && off < 2 ? last : anchor
   }
 
-  /** Keeps the place that makes its page the current one. */
+  /** Keeps the place that is being read, and its page the current one. */
   anchorCurrent(): void {
+    const kept = this.restsAt()?.anchor
+    if (kept) {
+      // Through any number of changes it is the same place.
+      this.anchor = kept
+      return
+    }
+    const { page } = this.doc.view
     const corner = this.el?.getBoundingClientRect()
-    if (corner) this.setAnchor(undefined, corner.top + CURRENT_AT * this.vh)
+    const box = this.box(page)
+    if (!this.el || !corner || !box) return
+    const left = box.x - this.el.scrollLeft
+    // In a spread the middle lies between the pages.
+    const x = clamp(this.vw / 2, left + 1, left + box.w - 1)
+    this.setAnchor(corner.left + x, corner.top + CURRENT_AT * this.vh)
+    if (this.anchor) this.anchor = { ...this.anchor, keepsPage: true }
   }
 
   zoomBy(factor: number, clientX: number, clientY: number): void {
@@ -249,13 +264,17 @@ export class ViewerCtl {
     return x >= left && x + w <= left + this.vw ? left : x + w / 2 - this.vw / 2
   }
 
+  /** Where the view was taken, while it is still there. */
+  private restsAt() {
+    return this.arrived && Math.abs(this.arrived.top - this.top) < 2 ? this.arrived : null
+  }
+
   /** The page that counts as current at the scroll position. */
   currentPage(): number {
     if (!this.el) return this.doc.view.page
     // Small pages and the last ones can't come to the line below.
-    const { arrived } = this
-    const isThere = arrived && Math.abs(arrived.top - this.top) < 2
-    if (isThere && this.visibleRect(arrived.page)) return arrived.page
+    const arrived = this.restsAt()
+    if (arrived && this.visibleRect(arrived.page)) return arrived.page
     const probe = this.top + CURRENT_AT * this.vh
     return nearestBox(this.lay, null, probe)?.box.i ?? this.doc.view.page
   }

@@ -144,6 +144,53 @@ test('the next page is the next one, however many pages are in view', async () =
   await page.keyboard.up('Control')
 })
 
+test('the place being read stays through another page mode and a turned view', async () => {
+  await setView({ mode: 'continuous', fit: 'width', zoom: 1 })
+  await page.$eval('.viewer', el => {
+    el.scrollTop = 5.5 * document.querySelector('.page')!.clientHeight
+  })
+  const { top, page: reading } = await becomes('a page in the middle', now => now.page > 3)
+  const press = async (key: string) => {
+    for (const held of ['Control', 'Shift'] as const) await page.keyboard.down(held)
+    await page.keyboard.press(key as 'Equal')
+    for (const held of ['Shift', 'Control'] as const) await page.keyboard.up(held)
+  }
+  const click = (label: string) => page.click(`.status-bar [aria-label="${label}"]`)
+  for (const [there, back] of [
+    [() => click('Two pages scrolling'), () => click('Scrolling')],
+    [() => click('Single page'), () => click('Scrolling')],
+    [() => press('Equal'), () => press('Minus')]
+  ] as const) {
+    await there()
+    await becomes('another layout of the same page', now => now.top !== top && now.page === reading)
+    await back()
+    await becomes('the same place', now => Math.abs(now.top - top) < 4 && now.page === reading)
+  }
+})
+
+test('a narrow page among wide ones comes into view', async () => {
+  const wide = join(folder, 'wide.pdf')
+  const sizes: [number, number][] = [
+    [9000, 300],
+    [300, 300],
+    [9000, 300]
+  ]
+  writeFileSync(wide, await makePdf(sizes.map(size => ({ size }))))
+  await page.evaluate(path => window.__vellumora.openPath(path), wide)
+  await setView({ fit: null, zoom: 1 })
+  await page.keyboard.press('Home')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('PageDown')
+  await page.keyboard.up('Control')
+  await page.waitForFunction(() => {
+    const view = document.querySelector('.doc-column:not([hidden]) .viewer')!
+    const narrow = view.querySelector('.page[data-page="1"]')?.getBoundingClientRect()
+    const { left, right } = view.getBoundingClientRect()
+    return narrow && narrow.left >= left && narrow.right <= right
+  })
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+})
+
 test('pages of two sizes scroll on, though each is fitted when it becomes the current one', async () => {
   const mixed = join(folder, 'mixed.pdf')
   const sizes: [number, number][] = [

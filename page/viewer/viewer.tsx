@@ -48,8 +48,7 @@ function View(props: { doc: Doc; active: boolean }) {
   const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
-  const stays = lay !== before && vc.visible.length > 0 && !vc.anchor && !doc.scrollTo
-  if (stays) vc.anchorCurrent()
+  if (lay !== before && vc.visible.length && !vc.anchor && !doc.scrollTo) vc.anchorCurrent()
   vc.lay = lay
 
   const fresh = pages.current.touched || pages.current.props !== props
@@ -140,7 +139,7 @@ function View(props: { doc: Doc; active: boolean }) {
         const shown = toShown(page, lay.rot, anchor.px, anchor.py)
         vc.scrollTo(box.y + shown.y * lay.ppp - anchor.sy, box.x + shown.x * lay.ppp - anchor.sx)
         // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
-        if (stays) vc.arrived = { page: doc.view.page, top: vc.top }
+        if (anchor.keepsPage) vc.arrived = { page: doc.view.page, top: vc.top, anchor }
       }
     } else if (!vc.visible.length && lay.boxes[0]) {
       // A document opens where its pages are: the first may be narrower than others.
