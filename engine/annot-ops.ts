@@ -1,11 +1,11 @@
 // The operations on annotations.
-import { setAppearanceFromPdf } from './annot-appearance'
-import { updateAnnot } from './annot-changes'
-import { getAnnotString, setAnnotFlags, setAnnotString } from './annot-entries'
-import { removeAnnot, removeAnnots } from './annot-removal'
-import { allComments, annots, createAnnot, flattenPage } from './annotations'
-import { createFileAttachment, fileAttachmentData } from './file-attachment-annots'
-import { flattenAnnots } from './flattening'
+import { setAppearanceFromPdf } from './annots/annot-appearance'
+import { updateAnnot } from './annots/annot-changes'
+import { getAnnotString, setAnnotFlags, setAnnotString } from './annots/annot-entries'
+import { removeAnnot, removeAnnots } from './annots/annot-removal'
+import { allComments, annots, createAnnot, flattenPage } from './annots/annotations'
+import { createFileAttachment, fileAttachmentData } from './annots/file-attachment-annots'
+import { flattenAnnots } from './annots/flattening'
 import type { OpTable } from './table'
 
 export const engineAnnotOps = {

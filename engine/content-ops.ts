@@ -1,9 +1,6 @@
 // The operations on a page's own content, as rows of the operation table.
-import { artifactKinds, artifactSpec, removeArtifacts } from './artifacts'
-import { compress } from './compression'
-import { grayscale } from './grayscale'
-import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images'
-import { duplicateObjects } from './object-copies'
+import { artifactKinds, artifactSpec, removeArtifacts } from './content/artifacts'
+import { duplicateObjects } from './content/object-copies'
 import {
   arrangeObjects,
   deleteObjects,
@@ -13,17 +10,20 @@ import {
   setObjectsColor,
   setPathStyle,
   transformObjects
-} from './object-edits'
-import { charStyles, objects } from './objects'
-import { addPdfPage, overlayPdf } from './placed-pages'
-import { addRect } from './rectangles'
+} from './content/object-edits'
+import { charStyles, objects } from './content/objects'
+import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
+import { textToOutlines } from './content/text-outlines'
+import { compress } from './pictures/compression'
+import { grayscale } from './pictures/grayscale'
+import { addImage, imageFile, imageList, imagePixels, replaceImage } from './pictures/images'
+import { addPdfPage, overlayPdf } from './pictures/placed-pages'
+import { addRect } from './pictures/rectangles'
 import type { OpTable } from './table'
-import { mcidsOf, tagObjects, untagObjects } from './tagging'
-import { addText, measureText, placeGlyphs } from './text'
-import { addOcrText, dropHiddenText, needsOcr } from './text-layer'
-import { textToOutlines } from './text-outlines'
-import { typeset } from './typeset'
-import { replaceWord } from './word-correction'
+import { addText, measureText, placeGlyphs } from './text/text'
+import { addOcrText, dropHiddenText, needsOcr } from './text/text-layer'
+import { typeset } from './text/typeset'
+import { replaceWord } from './text/word-correction'
 
 export const engineContentOps = {
   objects,

@@ -1,21 +1,22 @@
 // The operations on the document as a whole.
+
+import { removeAllComments, removeLinks } from './annots/removals'
 import {
   addAttachment,
   attachmentData,
   attachments,
   removeAllAttachments,
   removeAttachment
-} from './attachments'
-import { setBookmarks } from './bookmark-writing'
-import { bookmarks } from './bookmarks'
-import { setMetadata } from './metadata'
-import { namedDests } from './named-places'
-import { decrypt, encrypt, unlockOwner } from './protection'
-import { applyRedactions } from './redaction'
-import { removeAllComments, removeLinks } from './removals'
-import { javascript } from './scripts'
-import { signatures } from './signatures'
-import { structTree } from './structure'
+} from './document/attachments'
+import { setBookmarks } from './document/bookmark-writing'
+import { bookmarks } from './document/bookmarks'
+import { setMetadata } from './document/metadata'
+import { namedDests } from './document/named-places'
+import { decrypt, encrypt, unlockOwner } from './document/protection'
+import { javascript } from './document/scripts'
+import { signatures } from './document/signatures'
+import { structTree } from './document/structure'
+import { applyRedactions } from './redaction/redaction'
 import type { OpTable } from './table'
 
 export const engineDocOps = {

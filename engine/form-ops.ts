@@ -1,4 +1,6 @@
 // The operations on form fields.
+
+import { flattenFields } from './annots/flattening'
 import {
   createField,
   deleteField,
@@ -7,10 +9,9 @@ import {
   setFieldShown,
   setWidgetRect,
   updateField
-} from './field-design'
-import { renameField } from './field-names'
-import { clearForm, fields, fillByName, pageFields, redrawFields, setField } from './fields'
-import { flattenFields } from './flattening'
+} from './fields/field-design'
+import { renameField } from './fields/field-names'
+import { clearForm, fields, fillByName, pageFields, redrawFields, setField } from './fields/fields'
 import type { OpTable } from './table'
 
 export const engineFormOps = {

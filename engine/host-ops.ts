@@ -1,9 +1,16 @@
 // The host's own operations as rows of the operation table, with page pictures and text.
-import { annotBitmaps, renderAnnots } from './annot-pictures'
-import { bitmap, encodePage, render } from './drawing'
+import { annotBitmaps, renderAnnots } from './annots/annot-pictures'
 import type { EngineHost, SaveOptions } from './host'
+import { bitmap, encodePage, render } from './reading/drawing'
+import {
+  extractText,
+  pageText,
+  search,
+  textRange,
+  textRects,
+  webLinks
+} from './reading/text-reading'
 import type { OpTable } from './table'
-import { extractText, pageText, search, textRange, textRects, webLinks } from './text-reading'
 
 type Bytes = Uint8Array | ArrayBuffer
 

@@ -1,7 +1,8 @@
 // The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { encodeOnCanvas } from './drawing'
+import { isReadable } from './file/saved-file'
+import { withWholeTable } from './file/update-table'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
 import {
@@ -13,12 +14,11 @@ import {
   type PageContext,
   settled
 } from './layer'
-import { noPages, type PageReading, readPages } from './page-reading'
+import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
-import { isReadable } from './saved-file'
+import { encodeOnCanvas } from './reading/drawing'
 import { release } from './transfer'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
-import { withWholeTable } from './update-table'
 
 export interface DocState {
   id: string

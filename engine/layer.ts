@@ -9,7 +9,7 @@ import {
   type Task
 } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { correctAnnotations } from './layer-annots'
+import { correctAnnotations } from './annots/layer-annots'
 import type {
   Annot,
   EngineRect,

@@ -6,13 +6,13 @@ import {
   rotatePages,
   setPageBox,
   uncropPages
-} from './page-boxes'
-import { duplicatePages, extractPages, importPages, sourcePageCount } from './page-copies'
-import { contentBounds, pageStats } from './page-measures'
-import { deletePages, insertBlank, movePages, reorderPages } from './page-order'
-import { resizePages } from './page-resizing'
-import { foldOf, splitAtFold, splitPages } from './page-splitting'
-import { booklet, nUp } from './sheets'
+} from './pages/page-boxes'
+import { duplicatePages, extractPages, importPages, sourcePageCount } from './pages/page-copies'
+import { contentBounds, pageStats } from './pages/page-measures'
+import { deletePages, insertBlank, movePages, reorderPages } from './pages/page-order'
+import { resizePages } from './pages/page-resizing'
+import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
+import { booklet, nUp } from './pages/sheets'
 import type { OpTable } from './table'
 
 export const enginePageOps = {

@@ -1,7 +1,7 @@
 // Starts PDFium with quick calls. The library's own wrappers spend microseconds on every call, which
 // is most of the time wherever a page's characters or a document's pages are read one by one.
 import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { correctRecords } from './xmp-saving'
+import { correctRecords } from './file/xmp-saving'
 
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number

@@ -1,7 +1,7 @@
 // The engine worker: takes a page's requests, runs them on its one host and sends the answers back.
 import { EngineHost } from './host'
 import { OPS } from './ops'
-import { setGlyphlessFont } from './text-layer'
+import { setGlyphlessFont } from './text/text-layer'
 import { collectTransferables, release } from './transfer'
 import type { EngineReply, EngineRequest } from './types'
 

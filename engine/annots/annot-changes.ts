@@ -1,0 +1,110 @@
+// Changing annotations. What doesn't concern how one is drawn is written alone: drawing it anew would cost
+// the annotations of other programs their look: fonts, colours and shapes that the engine can't draw.
+
+import { changeField } from '../fields/field-changes'
+import type { EngineHost } from '../host'
+import { layerError, settled } from '../layer'
+import type { Annot, FieldWidget } from '../types'
+import { checkColors, drawnInFull, isWritable, placeAnnot, withAnnot } from './annotations'
+
+const NOTE = 1
+const LINK = 2
+const TEXT_BOX = 3
+const STAMP = 13
+const CARET = 14
+const WIDGET = 20
+/** Subtypes that can only be moved: attached files, sounds, films and the like. */
+const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
+
+/** What an annotation says but doesn't show. */
+const DETAILS = new Set([
+  'author',
+  'contents',
+  'subject',
+  'created',
+  'modified',
+  'flags',
+  'custom',
+  'inReplyToId',
+  'replyType',
+  'state',
+  'stateModel',
+  'pageIndex',
+  'appearanceModes'
+])
+
+export function updateAnnot(host: EngineHost, id: string, page: number, annot: Annot): true {
+  const record = host.page(id, page)
+  const doc = host.doc(id)
+  const { inReplyToId } = annot
+  checkColors(annot)
+  const isThere = (name: string) => withAnnot(host, id, page, name, () => true) ?? false
+  if (!isThere(annot.id)) throw layerError('NotFound', 'annotation not found')
+  if (MOVABLE.has(annot.type)) {
+    const moved = withAnnot(host, id, page, annot.id, ptr =>
+      placeAnnot(host, id, page, ptr, annot.rect)
+    )
+    if (!moved) throw layerError('CantSetAnnotRect', 'failed to move annotation')
+    return true
+  }
+  if (!isWritable(annot) || (inReplyToId && !isThere(inReplyToId)))
+    throw layerError('CantSetAnnotContent', 'failed to update annotation')
+  if (annot.type === WIDGET) {
+    changeField(host, id, page, annot as FieldWidget)
+    return true
+  }
+  const current = withAnnot(host, id, page, annot.id, ptr =>
+    host.e.readPageAnnotation(doc, host.docPtr(id), record, ptr)
+  )
+  const wanted = { ...annot, pageIndex: page }
+  // What stays needn't be writable: dates of other time zones, links to other files.
+  for (const key of ['created', 'modified', 'target'] as const)
+    if (current && same(current[key], annot[key])) delete wanted[key]
+  if (current && changeDetails(host, id, page, current, annot, wanted)) return true
+  drawnInFull(host, id, page, wanted, drawn =>
+    settled(host.e.updatePageAnnotation(doc, record, drawn))
+  )
+  return true
+}
+
+/** Writes the details and the place of an annotation; false when more than these have changed. */
+function changeDetails(
+  host: EngineHost,
+  id: string,
+  page: number,
+  current: Annot,
+  annot: Annot,
+  wanted: Annot
+): boolean {
+  const isDrawn = current.appearanceModes || annot.type === LINK
+  if (!isDrawn || !looksTheSame(current, annot)) return false
+  const change = (ptr: number, pagePtr: number): boolean => {
+    const { e } = host
+    if (!e.applyBaseAnnotationProperties(host.doc(id), host.page(id, page), pagePtr, ptr, wanted))
+      return false
+    if (annot.state) e.setAnnotString(ptr, 'State', annot.state)
+    if (annot.stateModel) e.setAnnotString(ptr, 'StateModel', annot.stateModel)
+    return same(current.rect, annot.rect) || placeAnnot(host, id, page, ptr, annot.rect)
+  }
+  return withAnnot(host, id, page, annot.id, change) ?? false
+}
+
+function looksTheSame(current: Annot, wanted: Annot): boolean {
+  if (current.type !== wanted.type) return false
+  if (current.type === TEXT_BOX && current.contents !== wanted.contents) return false
+  const keys = new Set([...Object.keys(current), ...Object.keys(wanted)]) as Set<keyof Annot>
+  for (const key of keys) {
+    if (DETAILS.has(key) || same(current[key], wanted[key])) continue
+    if (key !== 'rect' || !isMoved(current, wanted)) return false
+  }
+  return true
+}
+
+/** Whether an annotation without points of its own has moved and kept its size; links may change it. */
+function isMoved(current: Annot, { rect }: Annot): boolean {
+  if (current.type === LINK) return true
+  const whole = [NOTE, TEXT_BOX, STAMP, CARET].includes(current.type)
+  return whole && !current.calloutLine && !current.rotation && same(current.rect.size, rect.size)
+}
+
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)

@@ -1,0 +1,96 @@
+// What annotations show, as content of their page.
+import { decimal } from '../content/content-scanner'
+import { stateBalance } from '../content/content-stream'
+import { changeDict } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, Ref, toBytes } from '../file/pdf-syntax'
+import { type Matrix, multiply } from '../matrix'
+import { boundsOf, mapped, rectangle, type Spot } from '../redaction/polygons'
+
+export interface AnnotDrawing {
+  form: Ref
+  place: Matrix
+}
+
+/** Flags of annotations that aren't shown: invisible, hidden, not viewed. */
+const UNSEEN = 1 + 2 + 32
+/** Flag of those that stay upright on a turned page. */
+const NO_ROTATE = 16
+
+/** Null when the annotation shows nothing. */
+export function drawingOf(file: EditedFile, annot: PdfDict, turns: number): AnnotDrawing | null {
+  const flags = Number(file.resolve(annot.get('F')) ?? 0)
+  if (flags & UNSEEN) return null
+  const normal = file.dict(annot.get('AP')).get('N')
+  // Buttons have a drawing for each state.
+  const state = String(file.resolve(annot.get('AS'))).slice(1)
+  const form = file.stream(normal) ? normal : file.dict(normal).get(state)
+  if (!(form instanceof Ref) || !file.stream(form)) return null
+  const dict = file.dict(form)
+  // Some don't say that they are forms.
+  if (dict.get('Subtype') !== '/Form')
+    file.set(form.num, new Map(dict).set('Subtype', '/Form'), file.stream(form)!.data)
+  const box = (numbers: number[]) => {
+    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbers
+    return boundsOf([
+      [x1, y1],
+      [x2, y2]
+    ])
+  }
+  const drawn = mapped(
+    rectangle(box(file.numbers(dict.get('BBox')))),
+    file.matrix(dict.get('Matrix'))
+  )
+  const [from, to] = [boundsOf(drawn), box(file.numbers(annot.get('Rect')))]
+  const x = (to.right - to.left) / (from.right - from.left)
+  const y = (to.top - to.bottom) / (from.top - from.bottom)
+  const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
+  const place = flags & NO_ROTATE ? turned(fitted, turns, [to.left, to.top]) : fitted
+  return place.every(Number.isFinite) ? { form, place } : null
+}
+
+/** Turned about a spot so that it is upright on a page with so many quarter turns. */
+function turned(matrix: Matrix, turns: number, [x, y]: Spot): Matrix {
+  const [cos, sin] = [
+    [1, 0],
+    [0, 1],
+    [-1, 0],
+    [0, -1]
+  ][turns & 3]
+  const about = multiply([1, 0, 0, 1, -x, -y], [cos, sin, -sin, cos, 0, 0])
+  return multiply(matrix, multiply(about, [1, 0, 0, 1, x, y]))
+}
+
+/** Adds drawings to what a page shows. In encrypted documents, `readable` has its content. */
+export function drawOnPage(
+  file: EditedFile,
+  readable: EditedFile,
+  page: Ref,
+  drawings: AnnotDrawing[]
+): void {
+  if (!drawings.length) return
+  const dict = file.dict(page)
+  const contents = dict.get('Contents')
+  const list = file.resolve(contents)
+  const { missing, open } = stateBalance(toBytes(readable.joined(contents)))
+  const lines = drawings.map(
+    ({ form, place }) => `q ${place.map(decimal).join(' ')} cm /VelmAnnot${form.num} Do Q`
+  )
+  const own = Array.isArray(list) ? list : contents === undefined ? [] : [contents]
+  const before = file.addPacked(new Map(), 'q\n'.repeat(missing + 1))
+  const after = file.addPacked(new Map(), ['\nQ'.repeat(open + 1), ...lines].join('\n'))
+  file.set(page.num, new Map(dict).set('Contents', [before, ...own, after]))
+  // Pages may share their resources, so these names are good for all of them.
+  let owner = page
+  for (
+    let above = dict.get('Parent');
+    !file.dict(owner).has('Resources') && above instanceof Ref;
+  ) {
+    owner = above
+    above = file.dict(above).get('Parent')
+  }
+  const start = file.dict(owner).has('Resources') ? owner : page
+  changeDict(file, start, ['Resources', 'XObject'], names => {
+    for (const { form } of drawings) names.set(`VelmAnnot${form.num}`, form)
+  })
+}

@@ -1,0 +1,88 @@
+// The appearances of annotations, each as a picture of its own.
+
+import type { EngineHost } from '../host'
+import { copied, paint, RGBA, toBitmap } from '../reading/drawing'
+import type { EngineRect, PageBitmap, PagePixels } from '../types'
+import { shownRect } from './layer-annots'
+
+const WIDGET = 20
+const NO_ROTATE = 16
+const NORMAL = 0
+
+interface DrawnAnnot {
+  /** The annotation's name. */
+  id: string
+  rect: EngineRect
+}
+export type AnnotPixels = DrawnAnnot & PagePixels
+export type AnnotBitmap = DrawnAnnot & PageBitmap
+
+/** Only the annotations named when ids are given; those without an appearance are left out. */
+export function renderAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): AnnotPixels[] {
+  return drawAnnots(host, id, page, scale, ids, (annot, picture) => ({
+    ...annot,
+    ...copied(picture)
+  }))
+}
+
+export function annotBitmaps(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): Promise<AnnotBitmap[]> {
+  return Promise.all(
+    drawAnnots(host, id, page, scale, ids, async (annot, picture) => ({
+      ...annot,
+      ...(await toBitmap(picture))
+    }))
+  )
+}
+
+function drawAnnots<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids: string[] | null | undefined,
+  take: (annot: DrawnAnnot, picture: PagePixels) => T
+): T[] {
+  const { m, e } = host
+  const record = host.page(id, page)
+  const pictures: T[] = []
+  host.ctx(id).borrowPage(page, ctx => {
+    const draw = (annot: number): void => {
+      const name = e.getAnnotString(annot, 'NM')
+      if (!name || (ids && !ids.includes(name))) return
+      // Whoever turns such an annotation draws it, too.
+      if (e.getAnnotExtendedRotation(annot) && e.readAnnotUnrotatedRect(annot)) return
+      if (m.FPDFAnnot_GetSubtype(annot) === WIDGET && !m.FPDFAnnot_HasKey(annot, 'AP'))
+        m.EPDFAnnot_GenerateFormFieldAP(annot)
+      if (!m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) return
+      const stored = e.convertPageRectToDeviceRect(host.doc(id), record, e.readPageAnnoRect(annot))
+      const upright = m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
+      const rect = upright ? shownRect(stored, record.rotation) : stored
+      const { width: w, height: h } = rect.size
+      if (!w || !h) return
+      let drawn = false
+      paint(
+        host,
+        { area: { ...rect.origin, w, h }, scale: Math.max(0.01, scale), transparent: true },
+        (bitmap, matrix) => {
+          drawn = m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL, matrix, RGBA)
+        },
+        picture => drawn && pictures.push(take({ id: name, rect }, picture))
+      )
+    }
+    const count = m.FPDFPage_GetAnnotCount(ctx.pagePtr)
+    for (let i = 0; i < count; i++) ctx.withAnnotation(i, draw)
+  })
+  return pictures
+}

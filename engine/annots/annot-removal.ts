@@ -1,0 +1,119 @@
+// Taking annotations and form fields off their pages, with all that belongs to them.
+
+import { removeFields } from '../fields/field-removal'
+import { editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { settled } from '../layer'
+import { pageNumbers } from '../pages/page-order'
+import { removeTags } from '../pages/page-tags'
+import { eachAnnot, withAnnot } from './annotations'
+
+const WIDGET = 20
+
+type Named = { id: string }
+/** By page: places in its list of annotations. */
+export type Places = Map<number, number[]>
+
+export function removeAnnot(host: EngineHost, id: string, page: number, annot: Named): boolean {
+  return removeNamed(host, id, page, [annot])
+}
+
+export function removeAnnots(host: EngineHost, id: string, page: number, list: Named[]): true {
+  removeNamed(host, id, page, list)
+  return true
+}
+
+/** Answers whether any of them was there. */
+function removeNamed(host: EngineHost, id: string, page: number, list: Named[]): boolean {
+  host.page(id, page)
+  const { m, e } = host
+  const places = placesOf(host, id, page, list)
+  if (!places.length) return false
+  let hasFields = false
+  eachAnnot(host, host.docPtr(id), page, (_, subtype, place) => {
+    hasFields ||= subtype === WIDGET && places.includes(place)
+  })
+  if (hasFields || m.FPDFCatalog_IsTagged(host.docPtr(id))) {
+    takeOff(host, id, new Map([[page, places]]))
+    return true
+  }
+  for (const annot of list) {
+    removeNote(host, id, page, annot)
+    settled(e.removePageAnnotation(host.doc(id), host.page(id, page), annot))
+  }
+  return true
+}
+
+/** Removes the window in which other programs show what an annotation says. */
+function removeNote(host: EngineHost, id: string, page: number, annot: Named): void {
+  const { m } = host
+  withAnnot(host, id, page, annot.id, (ptr, pagePtr) => {
+    const note = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
+    const place = note ? m.FPDFPage_GetAnnotIndex(pagePtr, note) : -1
+    m.FPDFPage_CloseAnnot(note)
+    if (place >= 0) m.FPDFPage_RemoveAnnot(pagePtr, place)
+  })
+}
+
+/** Where a page's list has the annotations of these names; nothing for names that it hasn't. */
+export function placesOf(host: EngineHost, id: string, page: number, list: Named[]): number[] {
+  const names = new Set(list.map(annot => annot.id))
+  const places: number[] = []
+  eachAnnot(host, host.docPtr(id), page, (annot, _, place) => {
+    if (names.has(host.e.getAnnotString(annot, 'NM') ?? '')) places.push(place)
+  })
+  return places
+}
+
+const NAMES = ['Type', 'Subtype', 'NM']
+
+const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : -1)
+
+/** Removes annotations for good; `before` sees those of each page while they are still there. */
+export function takeOff(
+  host: EngineHost,
+  id: string,
+  chosen: Places,
+  before?: (
+    file: EditedFile,
+    readable: () => EditedFile,
+    page: { index: number; ref: Ref },
+    annots: PdfValue[]
+  ) => void
+): void {
+  if (!chosen.size) return
+  const numbers = pageNumbers(host, id)
+  const change = (file: EditedFile, readable: () => EditedFile) => {
+    const pages = pageRefs(file, numbers)
+    const gone: PdfValue[] = []
+    const answered = new Set<number>()
+    for (const [index, places] of chosen) {
+      const ref = pages[index]
+      const all = file.list(file.dict(ref).get('Annots'))
+      const annots = places.map(place => all[place])
+      before?.(file, readable, { index, ref }, annots)
+      const nums = new Set(annots.map(numberOf))
+      const notes = all.filter(annot => {
+        const [kind, parent] = ['Subtype', 'Parent'].map(key => file.dict(annot).get(key))
+        return kind === '/Popup' && parent instanceof Ref && nums.has(parent.num)
+      })
+      gone.push(...annots, ...notes)
+      const left = all.filter(annot => !gone.includes(annot))
+      for (const annot of left) answered.add(numberOf(file.dict(annot).get('IRT')))
+      file.set(ref.num, new Map(file.dict(ref)).set('Annots', left))
+    }
+    removeTags(file, gone)
+    removeFields(file, gone)
+    // Something else may still refer to them, and would keep what they say in the file.
+    for (const annot of gone)
+      if (annot instanceof Ref) {
+        // Answers tell by its name what they answered: it may come back.
+        const names = [...file.dict(annot)].filter(([key]) => NAMES.includes(key))
+        file.set(annot.num, answered.has(annot.num) ? new Map(names) : 'null')
+      }
+  }
+  editDocument(host, id, change, true)
+}

@@ -1,0 +1,267 @@
+// Annotations: listing, creating, changing, removing and drawing them into the page.
+// An annotation is found by its name; reading gives a name to each that has none.
+
+import { type FormSession, withForm } from '../fields/form-session'
+import type { EngineHost } from '../host'
+import { codedError, settled } from '../layer'
+import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
+import { isForeign, writeForeignText } from './foreign-text'
+import { storedRect } from './layer-annots'
+
+const LINK = 2
+const TEXT_BOX = 3
+const STAMP = 13
+const POPUP = 16
+const WIDGET = 20
+
+const CHECK_BOX = 2
+const RADIO = 3
+const LIST = 5
+
+const NO_ROTATE = 16
+
+/** The size of text in boxes that don't say it. */
+const BOX_TEXT = 12
+
+/** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
+const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
+/** Fields it can make: check box, radio button, combo box, list box, text. */
+const WRITABLE_FIELDS = new Set([2, 3, 4, 5, 6])
+
+export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
+
+/** Runs `use` with each annotation of a page, without loading the page. */
+export function eachAnnot(
+  { m }: EngineHost,
+  docPtr: number,
+  page: number,
+  use: (annot: number, subtype: number, place: number) => void
+): void {
+  const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
+  for (let i = 0; i < count; i++) {
+    const annot = m.EPDFPage_GetAnnotRaw(docPtr, page, i)
+    if (!annot) continue
+    try {
+      use(annot, m.FPDFAnnot_GetSubtype(annot), i)
+    } finally {
+      m.FPDFPage_CloseAnnot(annot)
+    }
+  }
+}
+
+export function annots(host: EngineHost, id: string, page: number): Annot[] {
+  host.page(id, page)
+  const { hasWidgets, read } = pageReader(host, id, page, () => true)
+  return hasWidgets ? withForm(host, id, read) : read()
+}
+
+/** The form fields of these pages, page by page. */
+export function readFields(host: EngineHost, id: string, pages: number[]): FieldWidget[] {
+  const readers = pages
+    .map(page => pageReader(host, id, page, subtype => subtype === WIDGET))
+    .filter(({ hasWidgets }) => hasWidgets)
+  if (!readers.length) return []
+  return withForm(host, id, session =>
+    readers.flatMap(({ read }) => read(session))
+  ) as FieldWidget[]
+}
+
+/** The field of this name, if the page has it. */
+export function readField(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string,
+  session: FormSession
+): FieldWidget | undefined {
+  const isWanted = (subtype: number, annot: number) =>
+    subtype === WIDGET && host.e.getAnnotString(annot, 'NM') === name
+  return pageReader(host, id, page, isWanted).read(session)[0] as FieldWidget | undefined
+}
+
+/** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
+function pageReader(
+  host: EngineHost,
+  id: string,
+  page: number,
+  wanted: (subtype: number, annot: number) => boolean
+): { hasWidgets: boolean; read: (session?: FormSession) => Annot[] } {
+  const record = host.page(id, page)
+  const doc = host.doc(id)
+  const docPtr = host.docPtr(id)
+  let hasWidgets = false
+  eachAnnot(host, docPtr, page, (_, subtype) => {
+    hasWidgets ||= subtype === WIDGET
+  })
+  const readAll = (form?: number): Annot[] => {
+    const list: Annot[] = []
+    eachAnnot(host, docPtr, page, (ptr, subtype) => {
+      const annot =
+        wanted(subtype, ptr) && host.e.readPageAnnotation(doc, docPtr, record, ptr, form)
+      if (annot) list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
+    })
+    return list
+  }
+  const read = (session?: FormSession) => {
+    const list = readAll(session?.form)
+    // Fields that the document's form doesn't list become known when their page is loaded.
+    const unknown = (annot: Annot) => annot.type === WIDGET && !(annot as FieldWidget).field.type
+    return session && list.some(unknown) ? session.onPage(page, () => readAll(session.form)) : list
+  }
+  return { hasWidgets, read }
+}
+
+function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
+  const { exportValue, ...widget } = annot as FieldWidget
+  const { field } = widget
+  // PDFium gives the default value of a list in which nothing is chosen.
+  if (field.type === LIST && !field.options?.some(option => option.isSelected))
+    return { ...widget, field: { ...field, value: '' } }
+  // The layer gives an export value, which is none, to fields that aren't buttons.
+  if ((field.type !== CHECK_BOX && field.type !== RADIO) || exportValue === undefined) return widget
+  // A button that was switched off may have left its value behind in the field.
+  const off = field.value === exportValue && host.e.getAnnotString(ptr, 'AS') === 'Off'
+  return { ...widget, exportValue, field: off ? { ...field, value: 'Off' } : field }
+}
+
+export function allComments(host: EngineHost, id: string): Annot[] {
+  const { pages } = host.doc(id)
+  const docPtr = host.docPtr(id)
+  const comments: Annot[] = []
+  for (const record of pages)
+    eachAnnot(host, docPtr, record.index, (ptr, subtype) => {
+      if (subtype === WIDGET || subtype === LINK || subtype === POPUP) return
+      const annot = host.e.readPageAnnotation(host.doc(id), docPtr, record, ptr)
+      if (annot) comments.push(annot)
+    })
+  return comments
+}
+
+/** The annotation of that name on a loaded page, or 0. Whoever takes it closes it. */
+export function annotPtr(host: EngineHost, pagePtr: number, name: string): number {
+  return host.e.getAnnotationByName(pagePtr, name) || 0
+}
+
+/** Runs `use` with the annotation of that name; null when the page has none. */
+export function withAnnot<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string,
+  use: (annot: number, pagePtr: number) => T
+): T | null {
+  host.page(id, page)
+  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+    const annot = annotPtr(host, pagePtr, name)
+    if (!annot) return null
+    try {
+      return use(annot, pagePtr)
+    } finally {
+      host.m.FPDFPage_CloseAnnot(annot)
+    }
+  })
+}
+
+export function createAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: NewAnnot,
+  source?: StampSource | null
+): string {
+  const record = host.page(id, page)
+  if (!isWritable(annot))
+    throw codedError(
+      'Task rejected: {"code":20,"message":"can not add content of the annotation"}',
+      20
+    )
+  checkColors(annot)
+  const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
+  const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
+  return drawnInFull(host, id, page, wanted, drawn =>
+    settled(host.e.createPageAnnotation(host.doc(id), record, drawn, stamp))
+  )
+}
+
+/** Runs `draw`, which draws an annotation. It can't write every text; then the box gets it afterwards. */
+export function drawnInFull<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: Annot,
+  draw: (annot: Annot) => T
+): T {
+  const { contents = '', textAlign, verticalAlign } = annot
+  if (annot.type !== TEXT_BOX || !isForeign(contents)) return draw(annot)
+  const result = draw({ ...annot, contents: 'x' })
+  withAnnot(host, id, page, annot.id, ptr => {
+    host.e.setAnnotString(ptr, 'Contents', contents)
+    writeForeignText(host, host.docPtr(id), ptr, {
+      text: contents,
+      size: annot.fontSize || BOX_TEXT,
+      align: textAlign,
+      vertical: verticalAlign,
+      wraps: true
+    })
+  })
+  return result
+}
+
+/** Whether the engine can write what the annotation says and shows. */
+export function isWritable(annot: NewAnnot): boolean {
+  const { field } = annot as Partial<FieldWidget>
+  return annot.type === WIDGET ? WRITABLE_FIELDS.has(field?.type ?? 0) : WRITABLE.has(annot.type)
+}
+
+/** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
+export function checkColors(annot: NewAnnot): void {
+  const { color, strokeColor, backgroundColor, fontColor, overlayColor } = annot
+  for (const text of [color, strokeColor, backgroundColor, fontColor, overlayColor])
+    if (text && text !== 'transparent' && !/^#?([0-9a-f]{3}){1,2}$/i.test(text))
+      throw new Error(`Invalid hex colour: "${text}"`)
+}
+
+/** The layer reads pictures from whole buffers only. */
+function toBuffers({ data, appearance, ...source }: StampSource): StampSource {
+  return {
+    ...source,
+    ...(data && { data: toBuffer(data) }),
+    ...(appearance && { appearance: toBuffer(appearance) })
+  }
+}
+
+export function toBuffer(bytes: Uint8Array | ArrayBuffer): ArrayBuffer {
+  return bytes instanceof ArrayBuffer ? bytes : new Uint8Array(bytes).buffer
+}
+
+/** Sets the rectangle in which the annotation is shown. */
+export function placeAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: number,
+  rect: EngineRect
+): boolean {
+  const record = host.page(id, page)
+  const upright = host.m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
+  const stored = upright ? storedRect(rect, record.rotation) : rect
+  return host.e.setPageAnnoRect(host.doc(id), record, annot, stored)
+}
+
+/** 0 failed, 1 flattened, 2 nothing to flatten. */
+export function flattenPage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  forPrinting = false
+): number {
+  host.page(id, page)
+  host.reloadPage(id, page)
+  const ctx = host.ctx(id).acquirePage(page)
+  try {
+    return host.m.FPDFPage_Flatten(ctx.pagePtr, forPrinting ? 1 : 0)
+  } finally {
+    // The loaded page doesn't know what was drawn into it.
+    ctx.disposeImmediate()
+  }
+}

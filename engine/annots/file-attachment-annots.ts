@@ -1,0 +1,140 @@
+// Files attached to a place on a page: making the annotation with its paper clip, reading the file.
+
+import { parseHexColor } from '../geometry'
+import type { EngineHost } from '../host'
+import type { EngineRect } from '../types'
+import { placeAnnot, withAnnot } from './annotations'
+
+export interface FileAttachmentSpec {
+  /** The new annotation's name. */
+  id: string
+  rect: EngineRect
+  author?: string
+  contents?: string
+  /** The file's name. */
+  name: string
+  color?: string
+  data: Uint8Array
+}
+
+const FILE_ATTACHMENT = 17
+const CLIP_COLOR = '#2f6fb3'
+/** Printed, and neither zoomed nor turned with the page. */
+const FLAGS = 4 + 8 + 16
+
+export function createFileAttachment(
+  host: EngineHost,
+  id: string,
+  page: number,
+  spec: FileAttachmentSpec
+): true {
+  host.page(id, page)
+  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+    const annot = host.m.FPDFPage_CreateAnnot(pagePtr, FILE_ATTACHMENT)
+    if (!annot) throw new Error('Vellumora could not add the attachment.')
+    let stored = false
+    try {
+      stored = fill(host, id, page, annot, spec)
+    } finally {
+      if (!stored) host.m.FPDFPage_RemoveAnnot(pagePtr, host.m.FPDFPage_GetAnnotCount(pagePtr) - 1)
+      host.m.FPDFPage_CloseAnnot(annot)
+    }
+    if (!stored) throw new Error('Vellumora could not store the file in the PDF.')
+    return true
+  })
+}
+
+/** Writes the annotation's entries; false when the file can't be stored. */
+function fill(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: number,
+  { rect, color = CLIP_COLOR, ...spec }: FileAttachmentSpec
+): boolean {
+  const { m, mem, e } = host
+  m.FPDFAnnot_SetFlags(annot, FLAGS)
+  placeAnnot(host, id, page, annot, rect)
+  e.setAnnotString(annot, 'NM', spec.id)
+  if (spec.author) e.setAnnotString(annot, 'T', spec.author)
+  e.setAnnotString(annot, 'Contents', spec.contents || spec.name)
+  e.setAnnotString(annot, 'M', pdfDate(new Date()))
+  const rgb = parseHexColor(color)
+  m.FPDFAnnot_SetColor(annot, 0, rgb[0], rgb[1], rgb[2], 255)
+  const file = mem.withUtf16(spec.name, name => m.FPDFAnnot_AddFileAttachment(annot, name))
+  if (!file) return false
+  const { data } = spec
+  const kept = mem.withBytes(data, ptr =>
+    m.FPDFAttachment_SetFile(file, host.docPtr(id), ptr, data.length)
+  )
+  if (!kept) return false
+  const [left, top, right, bottom] = mem.with(16, ptr => {
+    m.EPDFAnnot_GetRect(annot, ptr)
+    return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
+  })
+  const drawing = paperClip(left, bottom, right - left, top - bottom, rgb)
+  return mem.withUtf16(drawing, ptr => m.FPDFAnnot_SetAP(annot, 0, ptr))
+}
+
+function paperClip(
+  left: number,
+  bottom: number,
+  width: number,
+  height: number,
+  rgb: number[]
+): string {
+  const at = (x: number, y: number) => `${(x * width).toFixed(2)} ${(y * height).toFixed(2)}`
+  return [
+    `q 1 0 0 1 ${left.toFixed(2)} ${bottom.toFixed(2)} cm`,
+    `${rgb.map(part => (part / 255).toFixed(3)).join(' ')} RG 1.4 w 1 J 1 j`,
+    `${at(0.62, 0.3)} m ${at(0.62, 0.78)} l`,
+    `${at(0.62, 0.92)} ${at(0.38, 0.92)} ${at(0.38, 0.78)} c`,
+    `${at(0.38, 0.22)} l`,
+    `${at(0.38, 0.06)} ${at(0.72, 0.06)} ${at(0.72, 0.22)} c`,
+    `${at(0.72, 0.7)} l S Q`
+  ].join('\n')
+}
+
+/** The file attached to an annotation; null when there is none. */
+export function fileAttachmentData(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: string
+): { name: string; data: Uint8Array } | null {
+  return withAnnot(host, id, page, annot, ptr => {
+    const file = host.m.FPDFAnnot_GetFileAttachment(ptr)
+    return file ? embeddedFile(host, file) : null
+  })
+}
+
+/** Name and bytes of an embedded file; null when PDFium can't read them. */
+export function embeddedFile(
+  { m, mem }: EngineHost,
+  file: number
+): { name: string; data: Uint8Array } | null {
+  return mem.with(4, sizePtr => {
+    if (!m.FPDFAttachment_GetFile(file, 0, 0, sizePtr)) return null
+    const size = mem.u32(sizePtr)
+    // PDFium fills a buffer of exactly the file's length only.
+    const data = mem.with(size, ptr =>
+      !size || m.FPDFAttachment_GetFile(file, ptr, size, sizePtr) ? mem.read(ptr, size) : null
+    )
+    const name = mem.readUtf16((buffer, length) => m.FPDFAttachment_GetName(file, buffer, length))
+    return data && { name, data }
+  })
+}
+
+/** "D:20240305140709+01'00'": local time with its offset. */
+export function pdfDate(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const east = -date.getTimezoneOffset()
+  const offset = Math.abs(east)
+  return [
+    `D:${String(date.getFullYear()).padStart(4, '0')}`,
+    ...[date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()].map(two),
+    two(date.getSeconds()),
+    east < 0 ? '-' : '+',
+    `${two(Math.floor(offset / 60))}'${two(offset % 60)}'`
+  ].join('')
+}

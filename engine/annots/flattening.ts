@@ -1,0 +1,59 @@
+// Drawing annotations and form fields into their pages, where they can no longer be changed.
+
+import { withForm } from '../fields/form-session'
+import type { EngineHost } from '../host'
+import { layerError } from '../layer'
+import { drawingOf, drawOnPage } from './annot-drawings'
+import { type Places, placesOf, takeOff } from './annot-removal'
+import { eachAnnot } from './annotations'
+
+const WIDGET = 20
+const NORMAL = 0
+
+export function flattenAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  list: { id: string }[]
+): true {
+  host.page(id, page)
+  const places = placesOf(host, id, page, list)
+  if (places.length < new Set(list.map(annot => annot.id)).size)
+    throw layerError('NotFound', 'annotation not found')
+  flatten(host, id, new Map([[page, places]]))
+  return true
+}
+
+/** Leaves no form. */
+export function flattenFields(host: EngineHost, id: string): true {
+  const chosen = new Map<number, number[]>()
+  for (const { index } of host.doc(id).pages)
+    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
+      if (subtype === WIDGET) chosen.set(index, [...(chosen.get(index) ?? []), place])
+    })
+  flatten(host, id, chosen)
+  return true
+}
+
+function flatten(host: EngineHost, id: string, chosen: Places): void {
+  for (const [page, places] of chosen) drawMissing(host, id, page, new Set(places))
+  takeOff(host, id, chosen, (file, readable, page, annots) => {
+    const turns = host.page(id, page.index).rotation
+    const drawings = annots.flatMap(annot => drawingOf(file, file.dict(annot), turns) ?? [])
+    drawOnPage(file, readable(), page.ref, drawings)
+  })
+}
+
+/** Draws those that viewers draw as they show them. */
+function drawMissing(host: EngineHost, id: string, page: number, places: Set<number>): void {
+  const { m } = host
+  let hasFields = false
+  eachAnnot(host, host.docPtr(id), page, (annot, subtype, place) => {
+    if (!places.has(place)) return
+    hasFields ||= subtype === WIDGET
+    const isDrawn = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
+    if (subtype !== WIDGET && !isDrawn) m.EPDFAnnot_GenerateAppearance(annot)
+  })
+  // PDFium draws the fields of a page when it is loaded for filling in.
+  if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))
+}

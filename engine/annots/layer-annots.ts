@@ -1,0 +1,296 @@
+// Corrections of how the engine layer writes and draws annotations.
+import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { EngineLayer } from '../layer'
+import type { Annot, EngineRect } from '../types'
+
+const TEXT_BOX = 3
+const LINE = 4
+const INK = 15
+const WIDGET = 20
+
+/** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
+const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
+
+/** The flag of annotations that stay upright, such as notes, and its name. */
+const NO_ROTATE = 16
+
+export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  correctRects(layer)
+  correctIcons(layer)
+  correctInk(layer)
+  correctTextColor(layer, own)
+  correctTurnedPages(layer, own)
+  correctUprightRects(layer)
+  correctFieldAppearance(layer, own)
+  keepPageContent(layer, own)
+}
+
+/** The layer converts the top-left corner only, which is another corner on a rotated page. */
+function correctRects(layer: EngineLayer): void {
+  layer.convertPageRectToDeviceRect = (doc, page, box) => {
+    const a = layer.convertPagePointToDevicePoint(doc, page, { x: box.left, y: box.top })
+    const b = layer.convertPagePointToDevicePoint(doc, page, { x: box.right, y: box.bottom })
+    return {
+      origin: { x: Math.min(a.x, b.x), y: Math.min(a.y, b.y) },
+      size: { width: Math.abs(a.x - b.x), height: Math.abs(a.y - b.y) }
+    }
+  }
+}
+
+/** Writing back an icon's name that isn't known (-1) would wipe out the picture of a stamp. */
+function correctIcons(layer: EngineLayer): void {
+  const write = layer.setAnnotationName
+  layer.setAnnotationName = (annot, icon) =>
+    icon === -1 || write.call(layer, annot, typeof icon === 'number' ? icon : 0)
+}
+
+type Change = (doc: PdfDocumentObject, page: PdfPageObject, annot: Annot) => void
+
+/** Wraps creating and changing: `before` may change the record, `after` sees what was written. */
+function aroundWriting(
+  layer: EngineLayer,
+  before: (page: PdfPageObject, annot: Annot) => [PdfPageObject, Annot],
+  after?: Change
+): void {
+  const { createPageAnnotation: create, updatePageAnnotation: update } = layer
+  layer.createPageAnnotation = (doc, page, annot, source) => {
+    const task = create.call(layer, doc, ...before(page, annot), source)
+    if (task.state.stage === 1) after?.(doc, page, annot)
+    return task
+  }
+  layer.updatePageAnnotation = (doc, page, annot) => {
+    const task = update.call(layer, doc, ...before(page, annot))
+    if (task.state.stage === 1) after?.(doc, page, annot)
+    return task
+  }
+}
+
+function withAnnot(
+  layer: EngineLayer,
+  own: WrappedPdfiumModule,
+  doc: PdfDocumentObject,
+  page: PdfPageObject,
+  annot: Annot,
+  use: (ptr: number) => void
+): void {
+  layer.cache.getContext(doc.id)?.borrowPage(page.index, ({ pagePtr }) => {
+    const ptr = layer.getAnnotationByName(pagePtr, annot.id)
+    if (!ptr) return
+    use(ptr)
+    own.FPDFPage_CloseAnnot(ptr)
+  })
+}
+
+/** PDFium widens an ink annotation by half its stroke on each side whenever it draws it anew. */
+function correctInk(layer: EngineLayer): void {
+  aroundWriting(layer, (page, annot) => {
+    const half = annot.type === INK ? (annot.strokeWidth || 0) / 2 : 0
+    const { origin, size } = annot.rect
+    if (!half || size.width <= 2 * half || size.height <= 2 * half) return [page, annot]
+    const rect = {
+      origin: { x: origin.x + half, y: origin.y + half },
+      size: { width: size.width - 2 * half, height: size.height - 2 * half }
+    }
+    const unrotatedRect = annot.unrotatedRect ?? (annot.rotation ? annot.rect : undefined)
+    return [page, { ...annot, rect, unrotatedRect }]
+  })
+}
+
+/**
+ * PDFium draws a text box's text in the colour of its border, except in callouts. So a text box is
+ * drawn as a callout whose line lies outside of it.
+ */
+function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  const concerned = ({ type, intent, strokeColor, fontColor }: Annot) =>
+    type === TEXT_BOX &&
+    !intent?.startsWith('FreeTextC') &&
+    !!strokeColor &&
+    strokeColor !== fontColor
+  aroundWriting(
+    layer,
+    (page, annot) => {
+      if (!concerned(annot)) return [page, annot]
+      const { x, y } = annot.rect.origin
+      const outside = { x: x - 100, y: y - 100 }
+      return [page, { ...annot, intent: 'FreeTextCallout', calloutLine: [outside, outside] }]
+    },
+    (doc, page, annot) => {
+      if (!concerned(annot)) return
+      withAnnot(layer, own, doc, page, annot, ptr => {
+        own.EPDFAnnot_SetIntent(ptr, annot.intent ?? 'FreeText')
+        own.EPDFAnnot_SetCalloutLine(ptr, 0, 0)
+      })
+    }
+  )
+}
+
+/** Where annotations of turned pages are drawn: so far off that PDFium never adapts the drawing. */
+export const AWAY = -16_000
+
+/**
+ * PDFium draws every annotation as if the page weren't turned: text would run sideways, underlines
+ * stand upright and pictures lie elsewhere. On a turned page the annotation is therefore drawn on an
+ * upright stand-in of the page; then its drawing is turned and its true place written.
+ */
+function correctTurnedPages(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  const concerned = (page: PdfPageObject, annot: Annot) =>
+    page.rotation !== 0 && DRAWN.has(annot.type)
+  aroundWriting(
+    layer,
+    (page, annot) => {
+      if (!concerned(page, annot)) return [page, annot]
+      const { width, height } = page.size
+      const box = { left: AWAY, bottom: AWAY, right: AWAY + width, top: AWAY + height }
+      return [{ ...page, rotation: 0, boxes: { media: box, crop: box } }, annot]
+    },
+    (doc, page, annot) => {
+      if (!concerned(page, annot)) return
+      withAnnot(layer, own, doc, page, annot, ptr => {
+        const upright = own.FPDFAnnot_GetFlags(ptr) & NO_ROTATE
+        if (!upright) turnDrawing(own, ptr, page.rotation)
+        placePoints(layer, own, doc, page, annot, ptr)
+        const rect = upright ? storedRect(annot.rect, page.rotation) : annot.rect
+        layer.setPageAnnoRect(doc, page, ptr, rect)
+      })
+    }
+  )
+}
+
+const TURNS = [
+  [1, 0, 0, 1],
+  [0, 1, -1, 0],
+  [-1, 0, 0, -1],
+  [0, -1, 1, 0]
+]
+
+/** Turns an annotation's drawing so that it is upright on a page with so many quarter turns. */
+export function turnDrawing(own: WrappedPdfiumModule, annot: number, turns: number): void {
+  const ptr = own.pdfium.wasmExports.malloc(24)
+  if (own.EPDFAnnot_GetAPMatrix(annot, 0, ptr)) {
+    const matrix = own.pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)
+    const [a, b, c, d] = TURNS[turns]
+    const turned = [0, 2, 4].flatMap(i => [
+      matrix[i] * a + matrix[i + 1] * c,
+      matrix[i] * b + matrix[i + 1] * d
+    ])
+    matrix.set(turned)
+    own.EPDFAnnot_SetAPMatrix(annot, 0, ptr)
+  }
+  own.pdfium.wasmExports.free(ptr)
+}
+
+function placePoints(
+  layer: EngineLayer,
+  own: WrappedPdfiumModule,
+  doc: PdfDocumentObject,
+  page: PdfPageObject,
+  annot: Annot,
+  ptr: number
+): void {
+  const { inkList, linePoints, vertices, calloutLine, segmentRects } =
+    layer.prepareAnnotationForSave(annot)
+  if (annot.type === INK && inkList) {
+    own.FPDFAnnot_RemoveInkList(ptr)
+    layer.setInkList(doc, page, ptr, inkList)
+  }
+  if (annot.type === LINE && linePoints)
+    layer.setLinePoints(doc, page, ptr, linePoints.start, linePoints.end)
+  if (annot.type === TEXT_BOX && calloutLine) layer.setCalloutLine(doc, page, ptr, calloutLine)
+  if (vertices) layer.setPdfAnnoVertices(doc, page, ptr, vertices)
+  if (segmentRects) layer.syncQuadPointsAnno(doc, page, ptr, segmentRects)
+  const unrotated = annot.unrotatedRect ?? (annot.rotation ? annot.rect : undefined)
+  if (unrotated) layer.setAnnotUnrotatedRect(doc, page, ptr, unrotated)
+}
+
+/**
+ * Annotations that stay upright on a turned page are shown beside their stored rectangle: viewers
+ * turn them about its upper-left corner in the file. This is the rectangle to store for one that is
+ * to be shown in `rect`.
+ */
+export function storedRect({ origin, size }: EngineRect, turns: number): EngineRect {
+  const odd = turns === 1 || turns === 3
+  const [width, height] = odd ? [size.height, size.width] : [size.width, size.height]
+  const x = turns === 1 || turns === 2 ? origin.x - width : origin.x
+  const y = turns === 2 || turns === 3 ? origin.y - height : origin.y
+  return { origin: { x, y }, size: { width, height } }
+}
+
+/** The inverse of `storedRect`. */
+export function shownRect({ origin, size }: EngineRect, turns: number): EngineRect {
+  const odd = turns === 1 || turns === 3
+  const [width, height] = odd ? [size.height, size.width] : [size.width, size.height]
+  const x = turns === 1 || turns === 2 ? origin.x + size.width : origin.x
+  const y = turns === 2 || turns === 3 ? origin.y + size.height : origin.y
+  return { origin: { x, y }, size: { width, height } }
+}
+
+function correctUprightRects(layer: EngineLayer): void {
+  const read = layer.readPageAnnotation
+  layer.readPageAnnotation = (doc, docPtr, page, ptr, form) => {
+    const annot = read.call(layer, doc, docPtr, page, ptr, form)
+    const beside = annot && page.rotation !== 0 && annot.flags?.includes('noRotate')
+    return beside ? { ...annot, rect: shownRect(annot.rect, page.rotation) } : annot
+  }
+}
+
+/** The fonts that every form knows, by the engine's font numbers. */
+export const DA_FONT_NAMES = [
+  'Cour',
+  'CoBo',
+  'CoBO',
+  'CoOb',
+  'Helv',
+  'HeBo',
+  'HeBO',
+  'HeOb',
+  'TiRo',
+  'TiBo',
+  'TiBI',
+  'TiIt',
+  'Symb',
+  'ZaDb'
+]
+
+/** What a form field's text is set in: font, size and colour, as the PDF states them. */
+export function fieldAppearance(font: number, size?: number, color?: string): string {
+  const digits = /^#?([0-9a-f]{6})$/i.exec(color ?? '')?.[1] ?? '000000'
+  const parts = [0, 2, 4].map(at =>
+    String(Number((Number.parseInt(digits.slice(at, at + 2), 16) / 255).toFixed(3)))
+  )
+  const [r, g, b] = parts
+  const paint = r === g && g === b ? `${r} g` : `${parts.join(' ')} rg`
+  return `/${DA_FONT_NAMES[font] ?? 'Helv'} ${Math.max(0, size || 0)} Tf ${paint}`
+}
+
+/** The layer names fonts in a field that the form doesn't know. */
+function correctFieldAppearance(layer: EngineLayer, m: WrappedPdfiumModule): void {
+  const others = layer.setAnnotationDefaultAppearance
+  layer.setAnnotationDefaultAppearance = (annot, font, size, color) =>
+    m.FPDFAnnot_GetSubtype(annot) === WIDGET
+      ? layer.setAnnotString(annot, 'DA', fieldAppearance(font, size, color))
+      : others.call(layer, annot, font, size, color)
+}
+
+/**
+ * The layer writes a page's content again for every change of an annotation. The content isn't
+ * concerned, and objects that are hidden just then would be missing from it for good.
+ */
+function keepPageContent(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  const write = own.FPDFPage_GenerateContent
+  const keeping =
+    <Args extends unknown[], Result>(change: (...args: Args) => Result) =>
+    (...args: Args): Result => {
+      Object.assign(own, { FPDFPage_GenerateContent: () => true })
+      try {
+        return change.apply(layer, args)
+      } finally {
+        Object.assign(own, { FPDFPage_GenerateContent: write })
+      }
+    }
+  layer.createPageAnnotation = keeping(
+    layer.createPageAnnotation
+  ) as typeof layer.createPageAnnotation
+  layer.updatePageAnnotation = keeping(layer.updatePageAnnotation)
+  layer.removePageAnnotation = keeping(layer.removePageAnnotation)
+}

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { drawnPdf } from '../../tests/drawn-page'
+import { makePdf } from '../../tests/pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const SPEC = '{"text":"Größe „1“"}'
+const addText = (page: number, text: string, sub: string, spec?: string) =>
+  OPS.addText(host, 'doc', page, {
+    lines: [{ text, x: 50, y: 50 }],
+    font: 'Helvetica',
+    size: 10,
+    mark: { sub, spec }
+  })
+const texts = (page: number) => OPS.objects(host, 'doc', page).map(({ text }) => text)
+
+test('page marks are found with their settings, and go without anything else', async () => {
+  host.open('doc', await makePdf([{ text: ['One'] }, { text: ['Two'] }, { text: ['Three'] }]))
+  for (const page of [0, 1]) addText(page, 'Head', 'Header', SPEC)
+  addText(1, 'Draft', 'Watermark')
+  OPS.addRect(host, 'doc', 0, {
+    rect: { x: 0, y: 0, w: 612, h: 792 },
+    fill: '#eeeeee',
+    behind: true,
+    mark: { sub: 'Background' }
+  })
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(OPS.objects(host, 'doc', 0)[0].marks, [
+    { name: 'Artifact', sub: 'Background', tc: 'Background' }
+  ])
+  assert.deepEqual(OPS.artifactKinds(host, 'doc'), ['Background', 'Header', 'Watermark'])
+  assert.equal(OPS.artifactSpec(host, 'doc', ['Footer', 'Header']), SPEC)
+  assert.equal(OPS.artifactSpec(host, 'doc', ['Watermark']), null)
+
+  assert.equal(OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 2)
+  assert.equal(OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 0)
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(
+    [texts(0), texts(1)],
+    [
+      [undefined, 'One'],
+      ['Two', 'Draft']
+    ]
+  )
+})
+
+test('marks of other programs are page marks too, layout artifacts are not', async () => {
+  const mark = (entries: string) => `/Artifact <<${entries}>> BDC 0 0 9 9 re f EMC`
+  const content = [
+    mark('/Type /Pagination /Subtype /Header'),
+    mark('/Type (Pagination) /Subtype (Header)'),
+    mark('/Type /Layout')
+  ].join(' ')
+  host.open('doc', await drawnPdf({ content }))
+  assert.equal(OPS.removeArtifacts(host, 'doc', [0], ['Header']), 2)
+  assert.equal(OPS.objects(host, 'doc', 0).length, 1)
+})

@@ -1,0 +1,66 @@
+// Page marks in a document: headers, watermarks and the like, found by the artifact marks they carry.
+
+import type { EngineHost } from '../host'
+import type { ObjectMark } from './content-types'
+import { objectsOf, removeObject } from './loaded-page'
+import { MarkNames } from './mark-names'
+import { artifactsOf } from './marks'
+import { editPage, withPage } from './page-edit'
+
+/** A dialog that opens asks for these, so long documents are only looked into. */
+const PAGES_FOR_SPEC = 60
+const PAGES_FOR_KINDS = 30
+
+/** Removes the page marks of these kinds; answers how many objects went. */
+export function removeArtifacts(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  subtypes: string[]
+): number {
+  let removed = 0
+  const names = new MarkNames(host, id)
+  for (const page of new Set(pages)) {
+    const marked = artifactsOn(host, id, page, names).flatMap((marks, k) =>
+      marks.some(({ sub }) => sub !== undefined && subtypes.includes(sub)) ? [k] : []
+    )
+    // Pages without such marks keep their content as it was written.
+    if (!marked.length) continue
+    editPage(host, id, page, ctx => {
+      const all = objectsOf(host, ctx)
+      for (const k of marked) removeObject(host, ctx, all[k])
+    })
+    removed += marked.length
+  }
+  return removed
+}
+
+/** The artifact marks of each object of a page. */
+function artifactsOn(host: EngineHost, id: string, page: number, names: MarkNames): ObjectMark[][] {
+  return withPage(host, id, page, ctx =>
+    objectsOf(host, ctx).map((object, k) =>
+      artifactsOf(host, object, (mark, key) => names.find(page, k, mark, key))
+    )
+  )
+}
+
+function* artifactsIn(host: EngineHost, id: string, pageLimit: number) {
+  const names = new MarkNames(host, id)
+  const count = Math.min(host.peek(id).pages.length, pageLimit)
+  for (let page = 0; page < count; page++) yield* artifactsOn(host, id, page, names).flat()
+}
+
+/** The settings that the first such page mark was made with. */
+export function artifactSpec(host: EngineHost, id: string, subtypes: string[]): string | null {
+  for (const { sub, spec } of artifactsIn(host, id, PAGES_FOR_SPEC))
+    if (spec && sub !== undefined && subtypes.includes(sub)) return spec
+  return null
+}
+
+/** Which kinds of page marks the document has. */
+export function artifactKinds(host: EngineHost, id: string): string[] {
+  const kinds = new Set<string>()
+  for (const { sub } of artifactsIn(host, id, PAGES_FOR_KINDS))
+    if (sub !== undefined) kinds.add(sub)
+  return [...kinds]
+}

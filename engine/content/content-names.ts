@@ -1,0 +1,42 @@
+// Which of its resources page content uses.
+
+import { type EditedFile, named, plainName } from '../file/edited-file'
+import { type PdfDict, type PdfValue, toText } from '../file/pdf-syntax'
+import { ContentScanner } from './content-scanner'
+
+/** By operator: the kind of resource that it names, and which operand does, counted from the last. */
+export const NAMING: Record<string, [kind: string, fromLast: number]> = {
+  Do: ['XObject', 0],
+  gs: ['ExtGState', 0],
+  sh: ['Shading', 0],
+  scn: ['Pattern', 0],
+  SCN: ['Pattern', 0],
+  BDC: ['Properties', 0],
+  DP: ['Properties', 0],
+  Tf: ['Font', 1]
+}
+
+/** The resources that content uses, by kind and name, with those of forms that have none of their own. */
+export function usedNames(
+  file: EditedFile,
+  content: string,
+  resources: PdfDict,
+  used = new Set<string>()
+): Set<string> {
+  const forms = file.dict(resources.get('XObject'))
+  const scan = new ContentScanner(content)
+  while (scan.next()) {
+    const naming = NAMING[scan.op]
+    const name = naming && scan.operand(naming[1])
+    if (!name?.startsWith('/')) continue
+    const key = naming[0] + plainName(name)
+    if (used.has(key)) continue
+    used.add(key)
+    const form = scan.op === 'Do' && file.stream(named(forms, name))
+    if (form && file.dict(form.value).get('Subtype') === '/Form' && !hasResources(form.value))
+      usedNames(file, toText(file.decoded(form)), resources, used)
+  }
+  return used
+}
+
+const hasResources = (form: PdfValue) => form instanceof Map && form.has('Resources')

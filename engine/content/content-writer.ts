@@ -1,0 +1,282 @@
+// Writing changed page content into a document. Objects are changed in PDFium, in small PDFs of their own;
+// what is new then is put into the document's file. All else stays there as it was.
+
+import { editDocument, readableFile } from '../file/document-edit'
+import { EditedFile, named } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import { type DocState, EngineHost } from '../host'
+import { isActive } from '../reading/drawing'
+import { forgetFonts } from '../text/fonts'
+import { ChangedPage } from './changed-page'
+import { endsInPath, stateBalance } from './content-stream'
+import type { Placement } from './content-types'
+import { type LoadedPage, objectsOf } from './loaded-page'
+import { ObjectImport } from './object-import'
+import { PageDrawing, type Resources } from './page-drawing'
+import { holdPage } from './page-hold'
+import { Inserter } from './placing'
+import { renamed } from './renaming'
+
+/** Writers whose changes are not in their documents yet. */
+const waiting = new WeakMap<DocState, ContentWriter>()
+
+EngineHost.closeHooks.push((host, id) => waitingWriter(host, id)?.close())
+
+export function waitingWriter(host: EngineHost, id: string): ContentWriter | undefined {
+  return waiting.get(host.peek(id))
+}
+
+interface PageAdditions {
+  under: Ref[]
+  over: Ref[]
+  /** By kind and name. */
+  resources: Resources
+  /** How far the page's own objects move up. */
+  objectsUnder: number
+}
+
+/** One addition, drawn on a page of its own in the small PDF. */
+interface Sheet {
+  page: number
+  behind: boolean
+  /** How many objects are on it. */
+  count: number
+}
+
+/** PDFium looks at all of the small PDF for each addition, so it isn't left to grow. */
+const MAX_SHEETS = 32
+
+export class ContentWriter {
+  /**
+   * A writer for the document as it is now. Its changes wait until something else is asked of the
+   * document, so that a run of them costs one new file.
+   */
+  static start(host: EngineHost, id: string): ContentWriter {
+    const file = new EditedFile(host, readableFile(host, id))
+    const writer = new ContentWriter(host, id, file)
+    const state = host.peek(id)
+    waiting.set(state, writer)
+    state.settle = () => {
+      waiting.delete(state)
+      writer.settle()
+    }
+    return writer
+  }
+
+  private docPtr: number
+  private sheets: Sheet[] = []
+  private readonly pages = new Map<number, PageAdditions>()
+  private readonly edited = new Set<number>()
+  private readonly imports: ObjectImport
+
+  private constructor(
+    private readonly host: EngineHost,
+    private readonly id: string,
+    private readonly file: EditedFile
+  ) {
+    this.docPtr = host.m.FPDF_CreateNewDocument()
+    this.imports = new ObjectImport(file)
+  }
+
+  /** Whether the document doesn't show this page as it will be. */
+  hasChanged(page: number): boolean {
+    return this.edited.has(page) || this.hasAdditions(page)
+  }
+
+  hasAdditions(page: number): boolean {
+    return this.pages.has(page) || this.sheets.some(sheet => sheet.page === page)
+  }
+
+  close(): void {
+    forgetFonts(this.host, this.docPtr)
+    this.host.m.FPDF_CloseDocument(this.docPtr)
+  }
+
+  private refOf(page: number): Ref {
+    return new Ref(this.host.page(this.id, page).objectNumber!)
+  }
+
+  /**
+   * Changes the objects of a page that nothing has been added to since. Null, and no change, when the file
+   * has another page there than the one with as many objects as are `shown`.
+   */
+  edit<T>(page: number, edit: (page: LoadedPage) => T, shown?: number): { result: T } | null {
+    const ref = this.refOf(page)
+    const before = this.file.changed.get(ref.num)
+    const done = new ChangedPage(this.host, this.file, this.imports, ref).run(edit, shown)
+    if (this.file.changed.get(ref.num) !== before) this.edited.add(page)
+    return done
+  }
+
+  /** Puts words on a page that draw something of another; false when there are none. */
+  copy(source: number, target: number, draw: (drawing: PageDrawing) => string[] | null): boolean {
+    const drawing = new PageDrawing(this.file, this.refOf(source))
+    const words = draw(drawing)
+    if (words) this.put(target, words.join('\n'), drawing.resources, words.length)
+    return words !== null
+  }
+
+  add<T>(page: number, { mark, behind }: Placement, draw: (inserter: Inserter) => T): T {
+    const { m } = this.host
+    if (this.sheets.length === MAX_SHEETS) {
+      this.collect()
+      this.close()
+      this.docPtr = m.FPDF_CreateNewDocument()
+    }
+    const index = this.sheets.length
+    const pagePtr = m.FPDFPage_New(this.docPtr, index, 612, 792)
+    try {
+      const inserter = new Inserter(this.host, { docPtr: this.docPtr, pagePtr }, { mark })
+      const result = draw(inserter)
+      if (inserter.count) {
+        if (!m.FPDFPage_GenerateContent(pagePtr))
+          throw new Error('Vellumora could not write the page.')
+        this.sheets.push({ page, behind: !!behind, count: inserter.count })
+      }
+      return result
+    } finally {
+      m.FPDF_ClosePage(pagePtr)
+      if (this.sheets.length === index) m.FPDFPage_Delete(this.docPtr, index)
+    }
+  }
+
+  /** Takes over what is drawn on the sheets. */
+  private collect(): void {
+    if (!this.sheets.length) return
+    const small = new SavedFile(this.host.write(this.docPtr))
+    const drawn = new EditedFile(this.host, small)
+    const copy = this.imports.from(small)
+    this.sheets.forEach((sheet, index) => {
+      const num = this.host.m.EPDFDoc_GetPageObjectNumberByIndex(this.docPtr, index)
+      this.take(sheet, drawn, drawn.dict(new Ref(num)), copy)
+    })
+    this.sheets = []
+  }
+
+  private take(
+    { page, behind, count }: Sheet,
+    drawn: EditedFile,
+    dict: PdfDict,
+    copy: (value: PdfValue) => PdfValue
+  ): void {
+    const resources = Array.from(drawn.dict(dict.get('Resources')), ([kind, entries]) => {
+      const own = Array.from(drawn.dict(entries), ([name, value]) => [name, copy(value)] as const)
+      return [kind, new Map(own)] as const
+    })
+    const text = drawn.joined(dict.get('Contents'))
+    this.put(page, text, new Map(resources), count, behind)
+  }
+
+  /** Puts content over the page's own, or under it. */
+  private put(
+    page: number,
+    text: string,
+    resources: Resources,
+    count: number,
+    behind = false
+  ): void {
+    const additions: PageAdditions = this.pages.get(page) ?? {
+      under: [],
+      over: [],
+      resources: new Map(),
+      objectsUnder: 0
+    }
+    this.pages.set(page, additions)
+    const { file } = this
+    const own = file.dict(file.inherited(file.dict(this.refOf(page)), 'Resources'))
+    const words = renamed(text, (kind, name) => {
+      const value = named(resources.get(kind) ?? new Map(), name)
+      if (value === undefined) return name
+      const ref = value instanceof Ref ? value : file.add(value)
+      const entries = additions.resources.get(kind) ?? new Map()
+      const known = file.dict(own.get(kind))
+      let newName = `Velm${kind}${ref.num}`
+      while (known.has(newName)) newName += 'x'
+      additions.resources.set(kind, entries.set(newName, ref))
+      return `/${newName}`
+    })
+    if (behind) {
+      additions.under.push(this.stream(words))
+      additions.objectsUnder += count
+    } else additions.over.push(this.stream(words))
+  }
+
+  private stream(text: string): Ref {
+    return this.file.addPacked(new Map(), text)
+  }
+
+  /** Puts the changes into the document. */
+  settle(): void {
+    const { host, id, file } = this
+    this.collect()
+    this.close()
+    const { hold } = host.peek(id)
+    const hidden = Array.from(hold, ([page, ctx]) => {
+      const moved = this.pages.get(page)?.objectsUnder ?? 0
+      const ks = objectsOf(host, ctx).flatMap((object, k) =>
+        isActive(host, object) ? [] : [k + moved]
+      )
+      return { page, ks }
+    })
+    if (this.pages.size) this.addContents()
+    if (!file.changed.size) return
+    editDocument(host, id, document => takeOver(file, document), true)
+    for (const { page, ks } of hidden) {
+      const objects = objectsOf(host, holdPage(host, id, page))
+      for (const k of ks) if (objects[k]) host.m.FPDFPageObj_SetIsActive(objects[k], false)
+    }
+  }
+
+  /** Puts the additions around the pages' own content, which keeps its state to itself. */
+  private addContents(): void {
+    const { file } = this
+    const keep = this.stream('q\n')
+    const bringBack = this.stream('\nQ\n')
+    for (const [page, additions] of this.pages) {
+      const ref = this.refOf(page)
+      const dict = new Map(file.dict(ref))
+      const contents = dict.get('Contents')
+      const own = (Array.isArray(file.resolve(contents)) ? file.list(contents) : [contents]).filter(
+        part => part instanceof Ref
+      )
+      const text = file.joined(contents)
+      const { missing, open } = stateBalance(toBytes(text))
+      const isOpen = endsInPath(text)
+      const before = missing ? this.stream('q\n'.repeat(missing + 1)) : keep
+      const end = `${isOpen ? '\nn' : ''}${'\nQ'.repeat(open + 1)}`
+      const after = open || isOpen ? this.stream(end) : bringBack
+      const around = own.length ? [before, ...own, after] : []
+      dict.set('Contents', [...additions.under, ...around, ...additions.over])
+      dict.set('Resources', this.mergedResources(dict, additions.resources))
+      file.set(ref.num, dict)
+    }
+  }
+
+  /** The page's own resources, no longer shared with other pages, and the new ones. */
+  private mergedResources(page: PdfDict, added: Map<string, PdfDict>): PdfDict {
+    const { file } = this
+    const merged = new Map(file.dict(file.inherited(page, 'Resources')))
+    for (const [kind, entries] of added)
+      merged.set(kind, new Map([...file.dict(merged.get(kind)), ...entries]))
+    return merged
+  }
+}
+
+/** Takes the changes over into the document. It may be encrypted, when only new objects can have texts. */
+function takeOver(file: EditedFile, document: EditedFile): void {
+  const places = new Map<number, Ref>()
+  for (const num of file.changed.keys()) if (num >= file.size) places.set(num, document.add('null'))
+  const isEncrypted = document.trailer.has('Encrypt')
+  const copy = (value: PdfValue, isNew: boolean): PdfValue => {
+    if (value instanceof Ref) return places.get(value.num) ?? value
+    if (Array.isArray(value)) return value.map(item => copy(item, isNew))
+    if (value instanceof Map)
+      return new Map(Array.from(value, ([key, item]) => [key, copy(item, isNew)]))
+    return isEncrypted && !isNew && /^[(<]/.test(value) ? document.add(value) : value
+  }
+  for (const [num, { value, data }] of file.changed) {
+    const place = places.get(num)
+    document.set(place?.num ?? num, copy(value, !!place), data)
+  }
+}

@@ -1,0 +1,165 @@
+// The marked-content marks of page objects: names with a few parameters.
+
+import { toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { hexString } from './content-scanner'
+import type { ArtifactMark, ObjectMark } from './content-types'
+
+export const ARTIFACT = 'Artifact'
+
+/** The object's marks as PDFium handles, in order. */
+export function marksOf({ m }: EngineHost, object: number): number[] {
+  const count = Math.max(0, m.FPDFPageObj_CountMarks(object))
+  return Array.from({ length: count }, (_, i) => m.FPDFPageObj_GetMark(object, i))
+}
+
+export function nameOf({ m, mem }: EngineHost, mark: number): string {
+  return mem.with(4, needed =>
+    mem.readUtf16((ptr, size) =>
+      m.FPDFPageObjMark_GetName(mark, ptr, size, needed) ? mem.u32(needed) : 0
+    )
+  )
+}
+
+const TEXT_PARAM = 3
+
+const NUMBER_PARAM = 2
+
+/** The words that open a mark in page content. */
+export function markWords(host: EngineHost, mark: number): string {
+  const { m, mem } = host
+  const params = Array.from({ length: m.FPDFPageObjMark_CountParams(mark) }, (_, i) => {
+    const key = mem.with(4, needed =>
+      mem.readUtf16((ptr, size) =>
+        m.FPDFPageObjMark_GetParamKey(mark, i, ptr, size, needed) ? mem.u32(needed) : 0
+      )
+    )
+    const isNumber = m.FPDFPageObjMark_GetParamValueType(mark, key) === NUMBER_PARAM
+    const number = () =>
+      mem.with(4, ptr => (m.FPDFPageObjMark_GetParamIntValue(mark, key, ptr) ? mem.i32(ptr) : 0))
+    return `${nameWord(key)} ${isNumber ? number() : hexString(toText(bytesOf(host, mark, key)))}`
+  })
+  const name = nameWord(nameOf(host, mark))
+  return params.length ? `${name} <<${params.join(' ')}>> BDC` : `${name} BMC`
+}
+
+/** A name as PDF writes it. */
+function nameWord(name: string): string {
+  const code = (char: string) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`
+  return `/${toText(new TextEncoder().encode(name)).replace(/[^!-~]|[#()<>[\]{}/%]/g, code)}`
+}
+
+function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array {
+  return mem.with(4, needed => {
+    if (!m.FPDFPageObjMark_GetParamBlobValue(mark, key, 0, 0, needed)) return new Uint8Array()
+    const size = mem.u32(needed)
+    return mem.with(size, ptr => {
+      m.FPDFPageObjMark_GetParamBlobValue(mark, key, ptr, size, needed)
+      return mem.read(ptr, size)
+    })
+  })
+}
+
+/** A text parameter. PDFium reads texts beyond ASCII wrongly, so its bytes are read here. */
+function paramOf(host: EngineHost, mark: number, key: string): string | undefined {
+  if (host.m.FPDFPageObjMark_GetParamValueType(mark, key) !== TEXT_PARAM) return undefined
+  const bytes = bytesOf(host, mark, key)
+  const encoding = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : 'utf-8'
+  return new TextDecoder(encoding).decode(bytes)
+}
+
+export function mcidOf({ m, mem }: EngineHost, mark: number): number | undefined {
+  return mem.with(4, ptr =>
+    m.FPDFPageObjMark_GetParamIntValue(mark, 'MCID', ptr) ? mem.i32(ptr) : undefined
+  )
+}
+
+export function readMarks(host: EngineHost, object: number): ObjectMark[] {
+  return marksOf(host, object).map(mark => {
+    const name = nameOf(host, mark)
+    const sub = paramOf(host, mark, 'Subtype')
+    const tc = paramOf(host, mark, 'TCVellumora')
+    const spec = name === ARTIFACT ? paramOf(host, mark, 'TCSpec') : undefined
+    return {
+      name,
+      ...(sub !== undefined && { sub }),
+      ...(tc !== undefined && { tc }),
+      ...(spec !== undefined && { spec })
+    }
+  })
+}
+
+export function setText(
+  { m, mem }: EngineHost,
+  docPtr: number,
+  object: number,
+  mark: number,
+  key: string,
+  text: string
+): void {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: the range is all of ASCII
+  if (/^[\x01-\x7f]*$/.test(text)) {
+    m.FPDFPageObjMark_SetStringParam(docPtr, object, mark, key, text)
+    return
+  }
+  const bytes = utf16Text(text)
+  mem.withBytes(bytes, ptr =>
+    m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, key, ptr, bytes.length)
+  )
+}
+
+/** A PDF text string: UTF-16, the high byte first, after its byte order mark. */
+function utf16Text(text: string): Uint8Array {
+  const bytes = new Uint8Array(2 + text.length * 2)
+  const view = new DataView(bytes.buffer)
+  view.setUint16(0, 0xfeff)
+  for (let i = 0; i < text.length; i++) view.setUint16(2 + i * 2, text.charCodeAt(i))
+  return bytes
+}
+
+/** Says what a glyph object reads as, whatever its character codes. */
+export function markActualText(
+  { m, mem }: EngineHost,
+  docPtr: number,
+  object: number,
+  text: string
+): void {
+  const mark = m.FPDFPageObj_AddMark(object, 'Span')
+  const bytes = utf16Text(text)
+  if (mark)
+    mem.withBytes(bytes, ptr =>
+      m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, 'ActualText', ptr, bytes.length)
+    )
+}
+
+/** Declares a new object part of a page mark. */
+export function markArtifact(
+  host: EngineHost,
+  docPtr: number,
+  object: number,
+  { sub, tag, spec }: ArtifactMark
+): void {
+  const mark = host.m.FPDFPageObj_AddMark(object, ARTIFACT)
+  if (!mark) return
+  setText(host, docPtr, object, mark, 'Type', 'Pagination')
+  setText(host, docPtr, object, mark, 'Subtype', sub)
+  setText(host, docPtr, object, mark, 'TCVellumora', tag ?? sub)
+  if (spec) setText(host, docPtr, object, mark, 'TCSpec', spec)
+}
+
+const NAME_PARAM = 4
+
+/** The object's marks that declare it an artifact; `find` looks up names, by the mark's index. */
+export function artifactsOf(
+  host: EngineHost,
+  object: number,
+  find: (mark: number, key: string) => string | undefined
+): ObjectMark[] {
+  if (host.m.FPDFPageObj_CountMarks(object) < 1) return []
+  const handles = marksOf(host, object)
+  return readMarks(host, object).flatMap((mark, i) => {
+    if (mark.name !== ARTIFACT) return []
+    const isName = host.m.FPDFPageObjMark_GetParamValueType(handles[i], 'Subtype') === NAME_PARAM
+    return isName ? { ...mark, sub: find(i, 'Subtype') } : mark
+  })
+}

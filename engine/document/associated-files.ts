@@ -1,0 +1,39 @@
+// Embedded files that the document or its pages also name as the source of what they show.
+import { editDocument, readableFile } from '../file/document-edit'
+import { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
+
+/** What stands for each embedded file, in the order of their list. */
+export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
+  const file = new EditedFile(host, readableFile(host, id))
+  const seen = new Set<number>()
+  const visit = (node: PdfValue | undefined): PdfValue[] => {
+    if (node instanceof Ref) {
+      if (seen.has(node.num)) return []
+      seen.add(node.num)
+    }
+    const dict = file.dict(node)
+    const own = file.list(dict.get('Names')).filter((_, i) => i % 2)
+    return [...own, ...file.list(dict.get('Kids')).flatMap(visit)]
+  }
+  const catalog = file.dict(file.trailer.get('Root'))
+  return visit(file.dict(catalog.get('Names')).get('EmbeddedFiles'))
+}
+
+/** Lets nothing name these files any more: they would stay in the document. */
+export function forgetFiles(host: EngineHost, id: string, files: PdfValue[]): void {
+  const gone = new Set(files.flatMap(file => (file instanceof Ref ? [file.num] : [])))
+  const isLeft = (file: PdfValue) => !(file instanceof Ref && gone.has(file.num))
+  const numbers = pageNumbers(host, id)
+  const forget = (file: EditedFile) => {
+    const { num } = file.trailer.get('Root') as Ref
+    for (const owner of [num, ...numbers]) {
+      const dict = file.dict(new Ref(owner))
+      const named = file.list(dict.get('AF'))
+      if (!named.every(isLeft)) file.set(owner, new Map(dict).set('AF', named.filter(isLeft)))
+    }
+  }
+  editDocument(host, id, forget, true)
+}

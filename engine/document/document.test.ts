@@ -1,0 +1,303 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { AFRelationship, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { makePdf } from '../../tests/pdf'
+import { toBytes, toText } from '../file/pdf-syntax'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { BookmarkNode } from '../types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+/** Saves the document and opens what was saved. */
+const reopen = (password = '') => host.open('a', host.save('a'), password)
+
+const place = (mode: number, view: number[] = []): BookmarkNode['target'] => ({
+  type: 'destination',
+  destination: { pageIndex: 1, zoom: { mode }, view }
+})
+
+const TREE: BookmarkNode[] = [
+  {
+    title: 'Größe 漢字',
+    target: {
+      type: 'destination',
+      destination: {
+        pageIndex: 0,
+        zoom: { mode: 1, params: { x: 10, y: 700, zoom: 0 } },
+        view: [10, 700, 0]
+      }
+    },
+    children: [
+      { title: 'Whole page', target: place(2), children: [] },
+      { title: 'Part', target: place(5, [1, 2, 3, 4]), children: [] },
+      { title: 'Nowhere', target: undefined, children: [] }
+    ]
+  },
+  {
+    title: 'Web',
+    target: { type: 'action', action: { type: 3, uri: 'https://example.org/ü' } },
+    children: []
+  },
+  {
+    title: 'File',
+    target: { type: 'action', action: { type: 4, path: 'Größe.pdf' } },
+    children: []
+  }
+]
+
+test('bookmarks are written as they are read', async () => {
+  host.open('a', await makePdf([{}, {}]))
+  OPS.setBookmarks(host, 'a', TREE)
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+  const elsewhere: BookmarkNode = { title: 'X', target: { type: 'action', action: { type: 0 } } }
+  assert.throws(() => OPS.setBookmarks(host, 'a', [...TREE, elsewhere]), /Task rejected/)
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE, 'after a refusal')
+  OPS.setBookmarks(host, 'a', [])
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), [])
+})
+
+test('other bookmarks stay as they are when one changes', async () => {
+  const file = await makePdf([{}, {}], ({ context, catalog }) => {
+    const [outline, first, second, inner] = Array.from({ length: 4 }, () => context.nextRef())
+    const remote = { S: 'GoToR', F: PDFString.of('other.pdf'), D: [0, 'Fit'] }
+    const common = { Title: PDFString.of('Remote'), A: remote, C: [1, 0, 0], F: 2, Parent: outline }
+    context.assign(first, context.obj({ ...common, Next: second }))
+    const parts = { First: inner, Last: inner, Count: -1 }
+    const gone = { Dest: [catalog.Pages().Kids().get(0), 'Fit'] }
+    context.assign(
+      second,
+      context.obj({ Title: PDFString.of('Gone'), Parent: outline, Prev: first, ...parts, ...gone })
+    )
+    context.assign(inner, context.obj({ Title: PDFString.of('Inner'), Parent: second }))
+    context.assign(outline, context.obj({ First: first, Last: second, Count: 2 }))
+    catalog.set(PDFName.of('Outlines'), outline)
+  })
+  host.open('a', file)
+  OPS.deletePages(host, 'a', [0])
+  const [remote, gone] = OPS.bookmarks(host, 'a')
+  const added: BookmarkNode = {
+    title: 'New',
+    target: { type: 'destination', destination: { pageIndex: 0, zoom: { mode: 2 }, view: [] } }
+  } as const
+  OPS.setBookmarks(host, 'a', [{ ...gone, title: 'Renamed' }, added, remote])
+  reopen()
+  assert.deepEqual(
+    OPS.bookmarks(host, 'a').map(({ title, children }) => [title, children?.length]),
+    [
+      ['Renamed', 1],
+      ['New', 0],
+      ['Remote', 0]
+    ]
+  )
+  const text = toText(host.save('a'))
+  assert.match(text, /GoToR/)
+  assert.match(text, /\/C ?\[ ?1 0 0 ?\]/)
+  assert.match(text, /\/Count -1/)
+})
+
+test('bookmarks follow their pages', async () => {
+  host.open('a', await makePdf([{}, {}, {}]))
+  OPS.setBookmarks(host, 'a', [{ title: 'Second', target: place(2) }])
+  OPS.movePages(host, 'a', [1], 2)
+  OPS.deletePages(host, 'a', [0])
+  reopen()
+  const [{ target }] = OPS.bookmarks(host, 'a')
+  assert.equal(target?.type === 'destination' && target.destination.pageIndex, 1)
+})
+
+test('files are attached, read and removed', async () => {
+  host.open('a', await makePdf([{}]))
+  const data = new TextEncoder().encode('one,two')
+  OPS.addAttachment(host, 'a', 'Übersicht.csv', data, 'A table', 'text/csv')
+  OPS.addAttachment(host, 'a', 'b.bin', new Uint8Array([0, 1, 2]))
+  assert.throws(() => OPS.addAttachment(host, 'a', 'b.bin', data), /already exists/)
+  assert.throws(() => OPS.addAttachment(host, 'a', 'c.bin', new Uint8Array()), /empty/)
+  reopen()
+  const files = OPS.attachments(host, 'a')
+  assert.deepEqual(
+    files.map(({ name, size }) => [name, size]),
+    [
+      ['b.bin', 3],
+      ['Übersicht.csv', 7]
+    ]
+  )
+  const { description, mimeType, checksum, creationDate } = files[1]
+  assert.deepEqual([description, mimeType], ['A table', 'text/csv'])
+  assert.match(checksum, /^[0-9a-f]{32}$/i)
+  assert.ok(Math.abs(Number(creationDate) - Date.now()) < 25 * 3_600_000)
+  assert.deepEqual(OPS.attachmentData(host, 'a', files[1]), data)
+  assert.throws(() => OPS.removeAttachment(host, 'a', { index: 2 }), /out of range/)
+  OPS.removeAttachment(host, 'a', files[0])
+  assert.equal(OPS.removeAllAttachments(host, 'a'), 1)
+  assert.equal(host.info('a').attachmentCount, 0)
+})
+
+test('a removed file is gone, whatever else names it', async () => {
+  const file = await makePdf([{}], async doc => {
+    await doc.attach(toBytes('Top secret '.repeat(9)), 'a.txt', {
+      afRelationship: AFRelationship.Source
+    })
+  })
+  host.open('a', file)
+  const data = OPS.attachmentData(host, 'a', { index: 0 })
+  assert.ok(toText(data).startsWith('Top secret'))
+  OPS.removeAttachment(host, 'a', { index: 0 })
+  assert.ok(!/Filespec/.test(toText(host.save('a'))))
+})
+
+test('information entries change alone', async () => {
+  host.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
+  const creationDate = new Date(Date.UTC(2020, 1, 3, 4, 5, 6))
+  OPS.setMetadata(host, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
+  reopen()
+  const { metadata } = host.info('a')
+  assert.equal(metadata.title, 'Titel ü')
+  assert.equal(metadata.author, 'Ann')
+  assert.deepEqual(metadata.creationDate, creationDate)
+  assert.equal(metadata.custom?.Client, 'C')
+  OPS.setMetadata(host, 'a', { author: null })
+  reopen()
+  assert.equal(host.info('a').metadata.author, null)
+})
+
+test('a password protects the saved file, and only its owner takes it off', async () => {
+  host.open('a', await makePdf([{ text: ['Secret'] }]))
+  OPS.encrypt(host, 'a', 'open', 'own', 0)
+  assert.throws(() => host.open('b', host.save('a')), { code: 'password' })
+  reopen('open')
+  assert.throws(() => OPS.decrypt(host, 'a'), /owner/)
+  assert.throws(() => OPS.encrypt(host, 'a', '', 'mine', -1), /owner/)
+  assert.equal(OPS.unlockOwner(host, 'a', 'open'), false)
+  assert.equal(OPS.unlockOwner(host, 'a', 'own'), true)
+  OPS.decrypt(host, 'a')
+  reopen()
+  assert.equal(host.info('a').encrypted, false)
+})
+
+test('the owner stays the owner while the document changes', async () => {
+  host.open('a', await makePdf([{ text: ['Secret'] }, {}]))
+  OPS.encrypt(host, 'a', 'open', 'open\0 4711', 0)
+  OPS.setBookmarks(host, 'a', TREE)
+  OPS.rotatePages(host, 'a', [0], 1)
+  const bytes = host.save('a')
+  assert.equal(host.open('b', bytes, 'open').ownerUnlocked, false)
+  assert.deepEqual(OPS.bookmarks(host, 'b'), TREE)
+  assert.match(OPS.extractText(host, 'b', [0])[0], /Secret/)
+  OPS.decrypt(host, 'a')
+  reopen()
+  host.open('a', bytes, 'open')
+  OPS.unlockOwner(host, 'a', 'open 4711')
+  OPS.rotatePages(host, 'a', [0], 1)
+  OPS.decrypt(host, 'a')
+  reopen()
+  assert.deepEqual(OPS.bookmarks(host, 'a'), TREE)
+})
+
+test('a change of password can be undone', async () => {
+  host.open('a', await makePdf([{}]))
+  OPS.encrypt(host, 'a', '', 'first', -1)
+  reopen('first')
+  const snap = host.snapshot('a')
+  OPS.encrypt(host, 'a', 'second', '2nd', -1)
+  host.restore('a', snap)
+  assert.equal(host.info('a').ownerUnlocked, true)
+})
+
+test('a signed file stays whole in front of all changes, also undone ones', async () => {
+  const signed = await makePdf([{}, {}], doc => {
+    const { context } = doc
+    const V = context.obj({
+      Type: 'Sig',
+      Contents: PDFHexString.of('3000'),
+      ByteRange: [0, 1, 2, 3]
+    })
+    const field = { Type: 'Annot', Subtype: 'Widget', FT: 'Sig', T: PDFString.of('s'), V }
+    const widget = context.register(context.obj({ ...field, Rect: [0, 0, 9, 9] }))
+    doc.getPage(0).node.addAnnot(widget)
+    doc.catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [widget], SigFlags: 3 }))
+  })
+  host.open('a', signed)
+  const snap = host.snapshot('a')
+  OPS.movePages(host, 'a', [1], 0)
+  host.save('a')
+  host.restore('a', snap)
+  OPS.insertBlank(host, 'a', 1, 100, 100)
+  const saved = host.save('a', { incremental: true })
+  assert.deepEqual(saved.subarray(0, signed.length), signed)
+  assert.equal(host.open('b', saved).pageCount, 3)
+})
+
+test('comments and links are removed apart, fields stay', async () => {
+  const file = await makePdf([{}, {}], doc => {
+    const { context, catalog } = doc
+    const [page] = doc.getPages()
+    const annots = ['Text', 'Popup', 'Link', 'Highlight'].map((Subtype, StructParent) => {
+      const common = { Type: 'Annot', Rect: [9, 9, 50, 50], Contents: PDFString.of('Hush') }
+      const annot = context.register(context.obj({ ...common, Subtype, StructParent }))
+      page.node.addAnnot(annot)
+      return annot
+    })
+    // The structure tree refers to them, too.
+    const root = context.nextRef()
+    const elements = annots.map(Obj =>
+      context.register(context.obj({ S: 'Annot', P: root, K: { Type: 'OBJR', Obj } }))
+    )
+    const ParentTree = { Nums: elements.flatMap((element, i) => [i, element]) as never }
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: elements, ParentTree }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
+    doc.getForm().createTextField('field').addToPage(page)
+  })
+  host.open('a', file)
+  assert.equal(OPS.removeAllComments(host, 'a'), 3)
+  assert.equal(OPS.removeLinks(host, 'a'), 1)
+  const bytes = host.save('a')
+  assert.ok(!toText(bytes).includes('Hush'))
+  host.open('a', bytes)
+  assert.equal(OPS.pageFields(host, 'a', 0).length, 1)
+  assert.equal(OPS.annots(host, 'a', 0).filter(({ type }) => type !== 20).length, 0)
+})
+
+test('scripts, named places and the structure tree are read', async () => {
+  const file = await makePdf([{}, {}], doc => {
+    const { context, catalog } = doc
+    const [first, second] = doc.getPages()
+    const places = ['b', [second.ref, 'XYZ', 0, 700, null], 'a', [first.ref, 'Fit']]
+    const script = { S: 'JavaScript', JS: PDFString.of('app.alert(1)') }
+    const named = (list: unknown[]) => ({
+      Names: list.map(item => (typeof item === 'string' ? PDFString.of(item) : item)) as never
+    })
+    const names = { Dests: named(places), JavaScript: named(['start', script]) }
+    catalog.set(PDFName.of('Names'), context.obj(names))
+    const root = context.nextRef()
+    const element = context.register(
+      context.obj({
+        Type: 'StructElem',
+        S: 'Figure',
+        P: root,
+        Pg: first.ref,
+        Alt: PDFString.of('A cat'),
+        K: 0
+      })
+    )
+    const parents = context.obj({ Nums: [0, [element]] })
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: [element], ParentTree: parents }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
+    catalog.set(PDFName.of('MarkInfo'), context.obj({ Marked: true }))
+    first.node.set(PDFName.of('StructParents'), context.obj(0))
+  })
+  host.open('a', file)
+  assert.deepEqual(OPS.javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
+  assert.deepEqual(OPS.namedDests(host, 'a'), [
+    { name: 'a', page: 0, y: null },
+    { name: 'b', page: 1, y: 700 }
+  ])
+  const [figure, ...others] = OPS.structTree(host, 'a', 0)
+  assert.equal(others.length, 0)
+  assert.deepEqual([figure.type, figure.alt, figure.mcid], ['Figure', 'A cat', 0])
+  assert.deepEqual(OPS.structTree(host, 'a', 1), [])
+  assert.deepEqual(OPS.signatures(host, 'a'), [])
+})

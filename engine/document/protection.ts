@@ -1,0 +1,48 @@
+// Passwords and permissions of the document. They reach the file when it is saved next.
+import type { EngineHost } from '../host'
+
+/** Replaces whatever protection the document has. Without an owner's password, nobody is the owner. */
+export function encrypt(
+  host: EngineHost,
+  id: string,
+  userPassword: string,
+  ownerPassword: string,
+  permissions: number
+): true {
+  mustOwn(host, id)
+  // PDFium would read a password only up to such a character, which can't be typed anyway.
+  const [user, stated] = [userPassword, ownerPassword].map(text => text.replaceAll('\0', ''))
+  const owner = stated || (user && crypto.randomUUID())
+  if (!owner || !host.m.EPDF_SetEncryption(host.docPtr(id), user, owner, permissions))
+    throw new Error('Vellumora could not protect the document with that password.')
+  // Whoever protects the document stays its owner for as long as it is open.
+  host.st(id).pw = owner
+  return true
+}
+
+export function decrypt(host: EngineHost, id: string): true {
+  mustOwn(host, id)
+  if (!host.m.EPDF_RemoveEncryption(host.docPtr(id)))
+    throw new Error('Vellumora could not remove the protection of the document.')
+  return true
+}
+
+/** PDFium itself would change the protection for everyone who can open the document. */
+function mustOwn(host: EngineHost, id: string): void {
+  const { m } = host
+  const docPtr = host.docPtr(id)
+  if (m.EPDF_IsEncrypted(docPtr) && !m.EPDF_IsOwnerUnlocked(docPtr))
+    throw new Error(
+      'Removing security needs the permissions (owner) password set by whoever protected the file.'
+    )
+}
+
+/** Whether this is the owner's password; the document is open with the owner's rights from then on. */
+export function unlockOwner(host: EngineHost, id: string, ownerPassword: string): boolean {
+  const unlocked = !!host.m.EPDF_UnlockOwnerPermissions(host.docPtr(id), ownerPassword)
+  if (unlocked) {
+    host.doc(id).isOwnerUnlocked = true
+    host.st(id).pw = ownerPassword
+  }
+  return unlocked
+}

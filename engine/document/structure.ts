@@ -1,0 +1,55 @@
+// The structure tree of tagged documents: what each part of a page is.
+import type { EngineHost } from '../host'
+import type { StructNode } from '../types'
+
+const MAX_CHILDREN = 2000
+const MAX_DEPTH = 40
+
+export function structTree(host: EngineHost, id: string, page: number): StructNode[] {
+  const { m, mem } = host
+  host.page(id, page)
+  const children = (count: number, get: (index: number) => number, depth: number) =>
+    Array.from({ length: Math.min(MAX_CHILDREN, Math.max(0, count)) }, (_, index) => get(index))
+      // What is no element is marked content.
+      .filter(element => element !== 0)
+      .map(element => read(element, depth))
+  const read = (element: number, depth: number): StructNode => {
+    const text = (call: (element: number, buffer: number, size: number) => number) =>
+      mem.readUtf16((ptr, size) => call(element, ptr, size))
+    return {
+      type: text(m.FPDF_StructElement_GetType),
+      alt: text(m.FPDF_StructElement_GetAltText),
+      actual: text(m.FPDF_StructElement_GetActualText),
+      title: text(m.FPDF_StructElement_GetTitle),
+      lang: text(m.FPDF_StructElement_GetLang),
+      mcid: mcidOf(host, element),
+      children:
+        depth < MAX_DEPTH
+          ? children(
+              m.FPDF_StructElement_CountChildren(element),
+              index => m.FPDF_StructElement_GetChildAtIndex(element, index),
+              depth + 1
+            )
+          : []
+    }
+  }
+  return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+    const tree = m.FPDF_StructTree_GetForPage(pagePtr)
+    if (!tree) return []
+    try {
+      return children(
+        m.FPDF_StructTree_CountChildren(tree),
+        index => m.FPDF_StructTree_GetChildAtIndex(tree, index),
+        0
+      )
+    } finally {
+      m.FPDF_StructTree_Close(tree)
+    }
+  })
+}
+
+function mcidOf({ m }: EngineHost, element: number): number {
+  const mcid = m.FPDF_StructElement_GetMarkedContentID(element)
+  if (mcid >= 0 || m.FPDF_StructElement_GetMarkedContentIdCount(element) < 1) return mcid
+  return m.FPDF_StructElement_GetMarkedContentIdAtIndex(element, 0)
+}

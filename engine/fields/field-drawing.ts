@@ -1,0 +1,123 @@
+// Text and choice fields on turned pages. PDFium draws a field's value along the page as it lies in
+// the file; a field that was made on a turned page is to be read as the page is displayed.
+import { writeForeignText } from '../annots/foreign-text'
+import { AWAY, turnDrawing } from '../annots/layer-annots'
+import type { EngineHost } from '../host'
+import type { FormField } from '../types'
+
+/** Remembers in a new field how the page was turned. */
+export function markTurned({ m }: EngineHost, annot: number, turns: number): void {
+  if (turns) m.EPDFAnnot_SetRotate(annot, turns * 90)
+}
+
+/**
+ * Lets PDFium draw a field as on an upright page until the answered function is called, which turns
+ * the drawing and puts the field back in its place.
+ */
+export function standUpright(host: EngineHost, annot: number): () => void {
+  const { m, mem } = host
+  const turns = mem.with(4, ptr =>
+    m.EPDFAnnot_GetRotate(annot, ptr) ? (mem.f32(ptr) / 90) & 3 : 0
+  )
+  if (!turns) return () => {}
+  const [left, top, right, bottom] = mem.with(16, ptr => {
+    m.EPDFAnnot_GetRect(annot, ptr)
+    return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
+  })
+  const place = (box: number[]) => mem.withF32(box, ptr => m.FPDFAnnot_SetRect(annot, ptr))
+  const [w, h] = [right - left, top - bottom]
+  const [width, height] = turns & 1 ? [h, w] : [w, h]
+  place([AWAY, AWAY + height, AWAY + width, AWAY])
+  return () => {
+    // Only a new drawing is upright; an older one has been turned before.
+    const upright = (ptr: number) => m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) && mem.f32(ptr) === 1
+    if (mem.with(24, upright)) turnDrawing(m, annot, turns)
+    place([left, top, right, bottom])
+  }
+}
+
+const WIDGET = 20
+const [COMBO, LIST, TEXT] = [4, 5, 6]
+const SEVERAL_LINES = 1 << 12
+const PASSWORD = 1 << 13
+const COMB = 1 << 24
+
+/** How wide the button is that opens a choice. */
+const ARROW = 13
+
+/** PDFium takes the standard fonts for these characters alone, and for others fonts that files lack. */
+const PLAIN = /^[\r\n\x20-\x7e\xa0-\xff€]*$/
+
+/** Where a field stands on this page, first in this place. Whoever takes them closes all but the first. */
+export function placesOf(
+  { m }: EngineHost,
+  form: number,
+  pagePtr: number,
+  annot: number
+): number[] {
+  const places = [annot]
+  if (m.FPDFAnnot_GetFormControlCount(form, annot) < 2) return places
+  const field = m.EPDFAnnot_GetFormFieldObjectNumber(form, annot)
+  const own = m.EPDFAnnot_GetObjectNumber(annot)
+  for (let i = 0; i < m.FPDFPage_GetAnnotCount(pagePtr); i++) {
+    const other = m.FPDFPage_GetAnnot(pagePtr, i)
+    const isTwin =
+      m.FPDFAnnot_GetSubtype(other) === WIDGET &&
+      m.EPDFAnnot_GetFormFieldObjectNumber(form, other) === field &&
+      m.EPDFAnnot_GetObjectNumber(other) !== own
+    if (isTwin) places.push(other)
+    else m.FPDFPage_CloseAnnot(other)
+  }
+  return places
+}
+
+/** Completes the drawing of a text or choice field that PDFium has filled in. */
+export function finishDrawing(
+  host: EngineHost,
+  docPtr: number,
+  form: number,
+  annot: number,
+  field: FormField
+): void {
+  const { m, mem } = host
+  if (!m.FPDFAnnot_HasKey(annot, 'AP')) m.EPDFAnnot_GenerateFormFieldAP(annot)
+  const text = textIn(host, form, annot, field)
+  if ([text].flat().every(row => PLAIN.test(row))) return
+  const isList = field.type === LIST
+  const wraps = field.type === TEXT && !!(field.flag & SEVERAL_LINES)
+  writeForeignText(host, docPtr, annot, {
+    text,
+    size: mem.with(4, ptr => (m.FPDFAnnot_GetFontSize(form, annot, ptr) ? mem.f32(ptr) : 0)),
+    align: m.EPDFAnnot_GetTextAlignment(annot),
+    vertical: wraps || isList ? 0 : 1,
+    wraps,
+    cells: field.type === TEXT && field.flag & COMB ? field.maxLen : undefined,
+    taken: field.type === COMBO ? ARROW : 0
+  })
+}
+
+/** What a field shows; of a list, its rows from the first one in sight. */
+function textIn(
+  { m, mem }: EngineHost,
+  form: number,
+  annot: number,
+  field: FormField
+): string | string[] {
+  if (![COMBO, LIST, TEXT].includes(field.type)) return ''
+  if (field.type === TEXT && field.flag & PASSWORD) return ''
+  const count =
+    field.type === COMBO || field.type === LIST ? m.FPDFAnnot_GetOptionCount(form, annot) : 0
+  const labels = Array.from({ length: Math.max(0, count) }, (_, i) =>
+    mem.readUtf16((ptr, size) => m.FPDFAnnot_GetOptionLabel(form, annot, i, ptr, size))
+  )
+  if (field.type === LIST) {
+    const first = mem.with(4, ptr =>
+      m.FPDFAnnot_GetNumberValue(annot, 'TI', ptr) ? mem.f32(ptr) : 0
+    )
+    return labels.slice(first)
+  }
+  const chosen = labels.find((_, i) => m.FPDFAnnot_IsOptionSelected(form, annot, i))
+  return (
+    chosen ?? mem.readUtf16((ptr, size) => m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size))
+  )
+}

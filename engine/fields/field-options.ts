@@ -1,0 +1,36 @@
+// The options of combo boxes and lists. An option may stand for another value than the one it shows.
+import { hexString, stringBytes } from '../content/content-scanner'
+import { editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+
+/** Gives a field these options; those that it has already keep the values that they stand for. */
+export function setOptions(host: EngineHost, id: string, field: number, labels: string[]): void {
+  const change = (file: EditedFile, readable: () => EditedFile) => {
+    const dict = file.dict(new Ref(field))
+    const known = new Map<string, PdfValue>()
+    for (const option of readable().list(readable().inherited(dict, 'Opt'))) {
+      const value = readable().resolve(option) ?? '()'
+      const label = Array.isArray(value) ? (readable().resolve(value[1]) ?? '()') : value
+      known.set(textIn(String(label)), value)
+    }
+    const options = file.add(labels.map(label => known.get(label) ?? textString(label)))
+    file.set(field, new Map(dict).set('Opt', options))
+  }
+  editDocument(host, id, change, true)
+}
+
+const utf16 = new TextDecoder('utf-16be')
+
+function textIn(string: string): string {
+  const bytes = stringBytes(string)
+  if (!bytes.startsWith('\xfe\xff')) return bytes
+  return utf16.decode(Uint8Array.from(bytes.slice(2), char => char.charCodeAt(0)))
+}
+
+function textString(text: string): string {
+  const units = Array.from({ length: text.length }, (_, i) => text.charCodeAt(i))
+  const bytes = units.map(unit => String.fromCharCode(unit >> 8, unit & 255))
+  return hexString(`\xfe\xff${bytes.join('')}`)
+}

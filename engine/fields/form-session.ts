@@ -1,0 +1,48 @@
+// PDFium's form-fill environment, opened once for all that an operation does. Opening one reads the
+// document's whole form.
+import type { EngineHost } from '../host'
+import type { PageContext } from '../layer'
+
+export interface FormSession {
+  /** PDFium's handle of the environment. */
+  form: number
+  docPtr: number
+  /** Runs `use` with a loaded page whose fields can be filled in. */
+  onPage<T>(page: number, use: (pagePtr: number) => T): T
+}
+
+export function withForm<T>(host: EngineHost, id: string, use: (session: FormSession) => T): T {
+  const { m } = host
+  const ctx = host.ctx(id)
+  const info = m.PDFiumExt_OpenFormFillInfo()
+  const form = m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info)
+  /** Loading a page takes longer than filling in a field, so the last one stays loaded. */
+  let last: PageContext | undefined
+  let busy = false
+  const close = () => {
+    if (last) m.FORM_OnBeforeClosePage(last.pagePtr, form)
+    last?.release()
+    last = undefined
+  }
+  const onPage = <R>(page: number, visit: (pagePtr: number) => R): R => {
+    if (busy) throw new Error('Only one page of a form is filled in at a time.')
+    if (last?.pageIdx !== page) {
+      close()
+      last = ctx.acquirePage(page)
+      m.FORM_OnAfterLoadPage(last.pagePtr, form)
+    }
+    busy = true
+    try {
+      return visit(last.pagePtr)
+    } finally {
+      busy = false
+    }
+  }
+  try {
+    return use({ form, docPtr: ctx.docPtr, onPage })
+  } finally {
+    close()
+    m.PDFiumExt_ExitFormFillEnvironment(form)
+    m.PDFiumExt_CloseFormFillInfo(info)
+  }
+}

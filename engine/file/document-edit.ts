@@ -1,0 +1,187 @@
+// Changes to the objects of an open document, where PDFium has no calls for them.
+
+import type { EngineHost } from '../host'
+import { tempDoc } from '../temp-doc'
+import { dictionary, EditedFile } from './edited-file'
+import { type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
+import { openSaved, SavedFile, type SavedObject, writeObjects } from './saved-file'
+
+/**
+ * Lets `change` work on the document's objects and puts the result in the document's place; nothing
+ * happens when it fails. In an encrypted document, texts and data are as they are stored: `readable` has
+ * them as they are meant, and they can be written in new objects only. Pages whose sizes, turns and
+ * labels stay the `samePages` aren't read again.
+ */
+export function editDocument<T>(
+  host: EngineHost,
+  id: string,
+  change: (file: EditedFile, readable: () => EditedFile) => T,
+  samePages = false
+): T {
+  const file = openSaved(host.written(id))
+  if (!file.trailer.has('Encrypt')) {
+    const edited = new EditedFile(host, file)
+    const result = change(edited, () => edited)
+    if (edited.changed.size) exchange(host, id, edited.finish(), samePages)
+    return result
+  }
+  const { docPtr } = host.e.cache.getContext(id)!
+  // Objects that stand in streams together can't be read once they are encrypted.
+  const whole = host.write(docPtr)
+  const edited = new EditedFile(host, new SavedFile(whole))
+  let plain: EditedFile | undefined
+  const result = change(edited, () => {
+    plain ??= new EditedFile(host, readableFile(host, id))
+    return plain
+  })
+  if (!edited.changed.size) return result
+  const changed = encryptNew(host, whole, host.peek(id).pw, edited)
+  // What was signed stays in front.
+  const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
+  exchange(host, id, front.with(changed), samePages)
+  return result
+}
+
+/** How much a file may always grow before what nothing refers to any more is left out of it. */
+const SPARE = 10_000_000
+
+function exchange(
+  host: EngineHost,
+  id: string,
+  bytes: Uint8Array<ArrayBuffer>,
+  samePages: boolean
+): void {
+  host.reload(id, bytes, samePages)
+  const state = host.peek(id)
+  // The next change begins with a new file then.
+  if (bytes.length > 2 * state.compact + SPARE) state.current = undefined
+}
+
+/** Changes the dictionary that these entries lead to from the document's catalog; see `changeDict`. */
+export function changeCatalog(
+  file: EditedFile,
+  path: string[],
+  change: (dict: PdfDict) => void
+): void {
+  changeDict(file, file.trailer.get('Root'), path, change)
+}
+
+/**
+ * Changes the dictionary that these entries lead to. It stays in its object, whose texts are encrypted for
+ * that object alone; a missing one is made.
+ */
+export function changeDict(
+  file: EditedFile,
+  start: PdfValue | undefined,
+  path: string[],
+  change: (dict: PdfDict) => void
+): void {
+  const write = (value: PdfValue | undefined, [key, ...rest]: string[]): PdfValue => {
+    if (value instanceof Ref) {
+      file.set(value.num, write(file.resolve(value), key === undefined ? [] : [key, ...rest]))
+      return value
+    }
+    const dict: PdfDict = new Map(value instanceof Map ? value : [])
+    if (key === undefined) change(dict)
+    else dict.set(key, write(dict.get(key), rest))
+    return dict
+  }
+  write(start, path)
+}
+
+/** PDFium's flag for writing a file without its encryption. */
+const NO_SECURITY = 3
+
+/** The document's objects with all texts and data readable, to be copied from. */
+export function readableFile(host: EngineHost, id: string): SavedFile {
+  const file = openSaved(host.written(id))
+  if (!file.trailer.has('Encrypt')) return file
+  return new SavedFile(host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
+}
+
+/** The changed objects; PDFium encrypts the new ones while it copies them into the document. */
+function encryptNew(
+  host: EngineHost,
+  document: Uint8Array,
+  password: string,
+  { changed, size }: EditedFile
+): Map<number, SavedObject> {
+  const secret = [...changed].filter(([num, object]) => num >= size && hasSecrets(object))
+  if (!secret.length) return changed
+  const { docPtr, close } = tempDoc(host, document, password)
+  const carrier = tempDoc(host, carrierOf(secret.map(([, object]) => object)))
+  try {
+    if (
+      !host.mem.withI32([0], ptr =>
+        host.m.FPDF_ImportPagesByIndex(docPtr, carrier.docPtr, ptr, 1, 0)
+      )
+    )
+      throw new Error('Vellumora could not write the PDF.')
+    const file = new SavedFile(host.write(docPtr))
+    const page = file.object(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))!.value
+    const places = (page as Map<string, PdfValue>).get(CARRIED) as Ref[]
+    const numbers = new Map(secret.map(([num], i) => [num, places[i].num]))
+    let next = Number(file.trailer.get('Size'))
+    for (const num of changed.keys()) if (num >= size && !numbers.has(num)) numbers.set(num, next++)
+    const renumber = (value: PdfValue): PdfValue => {
+      if (value instanceof Ref) return new Ref(numbers.get(value.num) ?? value.num, value.gen)
+      if (Array.isArray(value)) return value.map(renumber)
+      if (value instanceof Map)
+        return new Map(Array.from(value, ([key, item]) => [key, renumber(item)]))
+      return value.startsWith(HIDDEN) ? renumber(shown(value)) : value === PAGE ? '/Page' : value
+    }
+    const encrypted = new Set(places.map(({ num }) => num))
+    return new Map(
+      Array.from(changed, ([num, object]) => {
+        const number = numbers.get(num) ?? num
+        const stored = encrypted.has(number) ? file.object(number)! : object
+        return [number, { ...stored, value: renumber(stored.value) }]
+      })
+    )
+  } finally {
+    carrier.close()
+    close()
+  }
+}
+
+function hasSecrets({ value, data }: SavedObject): boolean {
+  if (data) return true
+  if (typeof value === 'string') return /^[(<]/.test(value)
+  if (value instanceof Ref) return false
+  return [...value.values()].some(item => hasSecrets({ value: item }))
+}
+
+const CARRIED = 'VelmObjects'
+const HIDDEN = '/VelmRef-'
+const PAGE = '/VelmPage'
+
+/** References stand as names while PDFium copies objects: it would follow them, and drop pages. */
+function hidden(value: PdfValue): PdfValue {
+  if (value instanceof Ref) return `${HIDDEN}${value.num}-${value.gen}`
+  if (Array.isArray(value)) return value.map(hidden)
+  if (value instanceof Map) return new Map(Array.from(value, ([key, item]) => [key, hidden(item)]))
+  return value === '/Page' ? PAGE : value
+}
+
+function shown(name: string): Ref {
+  const [num, gen] = name.slice(HIDDEN.length).split('-').map(Number)
+  return new Ref(num, gen)
+}
+
+/** A PDF whose page refers to these objects and nothing else. */
+function carrierOf(objects: SavedObject[]): Uint8Array {
+  const all = new Map<number, SavedObject>()
+  const add = (value: PdfValue, data?: Uint8Array) => {
+    const ref = new Ref(all.size + 1)
+    all.set(ref.num, { value, data })
+    return ref
+  }
+  const carried = objects.map(({ value, data }) => add(hidden(value), data))
+  const tree = new Ref(all.size + 2)
+  const box = ['0', '0', '9', '9']
+  const page = add(dictionary({ Type: '/Page', Parent: tree, MediaBox: box, [CARRIED]: carried }))
+  add(dictionary({ Type: '/Pages', Count: '1', Kids: [page] }))
+  const root = add(dictionary({ Type: '/Catalog', Pages: tree }))
+  const trailer = dictionary({ Root: root, Size: String(all.size + 1) })
+  return writeObjects(toBytes('%PDF-1.7\n'), all, trailer)
+}

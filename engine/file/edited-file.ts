@@ -1,0 +1,220 @@
+// A saved file whose objects are being changed: its objects as they are now, with their data decoded.
+import { unzlibSync, zlibSync } from 'fflate'
+import type { EngineHost } from '../host'
+import { IDENTITY, type Matrix } from '../matrix'
+import { tempDoc } from '../temp-doc'
+import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
+import { type SavedFile, type SavedObject, writeObjects } from './saved-file'
+
+export class EditedFile {
+  /** New and changed objects by their numbers. */
+  readonly changed = new Map<number, SavedObject>()
+  /** Objects as they are in the file; whoever changes one sets a new one in its place. */
+  private readonly read = new Map<number, SavedObject | null>()
+  /** Object numbers from here on are new. */
+  readonly size: number
+  private next: number
+
+  constructor(
+    private readonly host: EngineHost,
+    private readonly file: SavedFile
+  ) {
+    this.size = this.next = Number(file.trailer.get('Size'))
+  }
+
+  /** The first number that no object has. */
+  get end(): number {
+    return this.next
+  }
+
+  get trailer(): PdfDict {
+    return this.file.trailer
+  }
+
+  object(num: number): SavedObject | null {
+    const changed = this.changed.get(num)
+    if (changed) return changed
+    let object = this.read.get(num)
+    if (object === undefined) {
+      object = this.file.object(num)
+      this.read.set(num, object)
+    }
+    return object
+  }
+
+  /** The value itself, also when it stands in an object of its own. */
+  resolve(value: PdfValue | undefined): PdfValue | undefined {
+    let found = value
+    for (let steps = 0; found instanceof Ref && steps < 10; steps++)
+      found = this.object(found.num)?.value
+    return found
+  }
+
+  /** The entries of a dictionary or stream; none when the value is something else. */
+  dict(value: PdfValue | undefined): PdfDict {
+    const found = this.resolve(value)
+    return found instanceof Map ? found : new Map()
+  }
+
+  list(value: PdfValue | undefined): PdfValue[] {
+    const found = this.resolve(value)
+    return Array.isArray(found) ? found : []
+  }
+
+  numbers(value: PdfValue | undefined): number[] {
+    return this.list(value).map(item => Number(this.resolve(item)) || 0)
+  }
+
+  /** A matrix; the one that changes nothing when there is none. */
+  matrix(value: PdfValue | undefined): Matrix {
+    const numbers = this.numbers(value)
+    return numbers.length === 6 ? (numbers as Matrix) : IDENTITY
+  }
+
+  stream(value: PdfValue | undefined): SavedObject | null {
+    const object = value instanceof Ref ? this.object(value.num) : null
+    return object?.data ? object : null
+  }
+
+  /** An entry of a page, or of the groups of pages that it belongs to. */
+  inherited(page: PdfDict, key: string): PdfValue | undefined {
+    let owner = page
+    for (let steps = 0; !owner.has(key) && owner.has('Parent') && steps < 100; steps++)
+      owner = this.dict(owner.get('Parent'))
+    return owner.get(key)
+  }
+
+  set(num: number, value: PdfValue, data?: Uint8Array): void {
+    this.changed.set(num, { value, data })
+  }
+
+  add(value: PdfValue, data?: Uint8Array): Ref {
+    const ref = new Ref(this.next++)
+    this.set(ref.num, value, data)
+    return ref
+  }
+
+  /** A new stream with these entries; its data is packed. */
+  addPacked(entries: PdfDict, content: string | Uint8Array): Ref {
+    const data = zlibSync(typeof content === 'string' ? toBytes(content) : content)
+    const dict = new Map(entries)
+    for (const key of ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms', 'DL']) dict.delete(key)
+    dict.set('Filter', '/FlateDecode').set('Length', String(data.length))
+    return this.add(dict, data)
+  }
+
+  /** Content in one or several streams, as one text. */
+  joined(contents: PdfValue | undefined): string {
+    const list = this.resolve(contents)
+    return (Array.isArray(list) ? list : [contents])
+      .map(part => this.stream(part))
+      .map(stream => (stream ? toText(this.decoded(stream)) : ''))
+      .join('\n')
+  }
+
+  /** The file with all changes. */
+  finish(): Uint8Array<ArrayBuffer> {
+    return this.file.with(this.changed)
+  }
+
+  /** What a stream holds. Pictures in a format of their own stay in it. */
+  decoded({ value, data = new Uint8Array() }: SavedObject): Uint8Array {
+    const dict = this.dict(value)
+    const filter = this.resolve(dict.get('Filter'))
+    if (!filter || (Array.isArray(filter) && !filter.length)) return data
+    if (String(filter) === '/FlateDecode' && !this.resolve(dict.get('DecodeParms')))
+      try {
+        return unzlibSync(data)
+      } catch {
+        // PDFium reads broken data as far as it goes.
+      }
+    return this.decodedByPdfium(dict, data)
+  }
+
+  /** PDFium decodes the data of attached files, whatever they hold. */
+  private decodedByPdfium(dict: PdfDict, data: Uint8Array): Uint8Array {
+    const { m, mem } = this.host
+    const value: PdfDict = new Map([['Length', String(data.length)]])
+    for (const key of ['Filter', 'DecodeParms'])
+      if (dict.has(key)) value.set(key, this.resolve(dict.get(key))!)
+    const attach = (add: AddObject) => {
+      const file = dictionary({ F: '(a)', EF: dictionary({ F: add(value, data) }) })
+      const names = dictionary({ EmbeddedFiles: dictionary({ Names: ['(a)', file] }) })
+      return { root: dictionary({ Names: names }) }
+    }
+    return this.asPdf(attach, docPtr => {
+      const file = m.FPDFDoc_GetAttachment(docPtr, 0)
+      return mem.with(4, sizePtr => {
+        const size = m.FPDFAttachment_GetFile(file, 0, 0, sizePtr) ? mem.u32(sizePtr) : 0
+        return mem.with(size, ptr => {
+          m.FPDFAttachment_GetFile(file, ptr, size, sizePtr)
+          return mem.read(ptr, size)
+        })
+      })
+    })
+  }
+
+  /**
+   * Runs `use` with a small PDF of one page and all that it refers to. `make` gives the entries of the
+   * page and of the catalog, and may add objects for this PDF alone.
+   */
+  asPdf<T>(
+    make: (add: AddObject) => { page?: PdfDict; root?: PdfDict },
+    use: (docPtr: number) => T
+  ): T {
+    let next = this.next
+    const objects = new Map<number, SavedObject>()
+    const include = (value: PdfValue): void => {
+      if (Array.isArray(value)) value.forEach(include)
+      else if (value instanceof Map)
+        for (const [key, item] of value) {
+          if (key !== 'Parent') include(item)
+        }
+      else if (value instanceof Ref && !objects.has(value.num)) {
+        const object = this.object(value.num)
+        if (!object) return
+        objects.set(value.num, object)
+        include(object.value)
+      }
+    }
+    const add: AddObject = (value, data) => {
+      const ref = new Ref(next++)
+      objects.set(ref.num, { value, data })
+      include(value)
+      return ref
+    }
+    const { page = new Map(), root = new Map() } = make(add)
+    const tree = new Ref(next + 2)
+    const own = add(new Map([...page, ['Type', '/Page'], ['Parent', tree]]))
+    const catalog = add(new Map([...root, ['Type', '/Catalog'], ['Pages', tree]]))
+    add(dictionary({ Type: '/Pages', Count: '1', Kids: [own] }))
+    const trailer = dictionary({ Root: catalog, Size: String(next) })
+    const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
+    const { docPtr, close } = tempDoc(this.host, pdf)
+    try {
+      return use(docPtr)
+    } finally {
+      close()
+    }
+  }
+}
+
+/** Adds an object and answers how to refer to it. */
+export type AddObject = (value: PdfValue, data?: Uint8Array) => Ref
+
+/** An entry by its name as page content writes it: "/F1". */
+export function named(entries: PdfDict, name: string): PdfValue | undefined {
+  const exact = entries.get(name.slice(1))
+  if (exact !== undefined) return exact
+  for (const [key, value] of entries) if (plainName(key) === plainName(name.slice(1))) return value
+  return undefined
+}
+
+/** A name without the codes that stand for some of its characters. */
+export function plainName(name: string): string {
+  return name.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+}
+
+export function dictionary(entries: Record<string, PdfValue>): PdfDict {
+  return new Map(Object.entries(entries))
+}

@@ -1,0 +1,65 @@
+// Annotations that move with their page when it is scaled.
+import { decimal, hexString, stringBytes } from '../content/content-scanner'
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict, PdfValue } from '../file/pdf-syntax'
+import { apply, type Matrix } from '../matrix'
+
+/** Entries with points, one number after the other, and those with several lists of them. */
+const POINTS = ['Rect', 'EPDFUnrotatedRect', 'QuadPoints', 'Vertices', 'L', 'CL']
+const LISTS = ['InkList', 'Path']
+
+/** Notes, and others that say so, have one size whatever the page's. */
+const NO_ZOOM = 8
+
+/** In encrypted documents, `readable` has the texts; otherwise it is the same as `file`. */
+export function movedAnnot(
+  file: EditedFile,
+  readable: EditedFile,
+  annot: PdfValue,
+  matrix: Matrix
+): PdfDict {
+  const dict = file.dict(annot)
+  const moved = new Map(dict)
+  const [scale] = matrix
+  const points = (value: PdfValue | undefined) => movedPoints(file.numbers(value), matrix)
+  const lengths = (value: PdfValue | undefined) =>
+    file.numbers(value).map(length => decimal(length * scale))
+  for (const key of POINTS) if (dict.has(key)) moved.set(key, points(dict.get(key)))
+  for (const key of LISTS) if (dict.has(key)) moved.set(key, file.list(dict.get(key)).map(points))
+  if (dict.get('Subtype') === '/Text' || Number(dict.get('F')) & NO_ZOOM) {
+    const [x1, y1, x2, y2] = file.numbers(dict.get('Rect'))
+    const [left, top] = apply(matrix, Math.min(x1, x2), Math.max(y1, y2))
+    const [w, h] = [Math.abs(x2 - x1), Math.abs(y2 - y1)]
+    return moved.set('Rect', [left, top - h, left + w, top].map(decimal))
+  }
+  if (scale === 1) return moved
+  if (dict.has('RD')) moved.set('RD', lengths(dict.get('RD')))
+  const style = file.dict(dict.get('BS'))
+  if (style.has('W')) moved.set('BS', new Map(style).set('W', lengths([style.get('W')!])[0]))
+  const border = file.list(dict.get('Border'))
+  if (border.length) moved.set('Border', [...lengths(border.slice(0, 3)), ...border.slice(3)])
+  const appearance = textStyle(readable, annot)
+  if (appearance !== undefined) {
+    const scaled = hexString(
+      appearance.replace(/([\d.]+)(\s+Tf)/, (_, size, tf) => decimal(Number(size) * scale) + tf)
+    )
+    moved.set('DA', readable === file ? scaled : file.add(scaled))
+  }
+  return moved
+}
+
+export function movedPoints(numbers: number[], matrix: Matrix): PdfValue[] {
+  const moved: PdfValue[] = []
+  for (let i = 0; i + 1 < numbers.length; i += 2)
+    moved.push(...apply(matrix, numbers[i], numbers[i + 1]).map(decimal))
+  return moved
+}
+
+/** The font, size and colour of what is typed into an annotation. */
+function textStyle(file: EditedFile, annot: PdfValue): string | undefined {
+  const dict = file.dict(annot)
+  const isField = dict.get('Subtype') === '/Widget'
+  const form = isField && file.dict(file.dict(file.trailer.get('Root')).get('AcroForm'))
+  const own = file.resolve(file.inherited(dict, 'DA') ?? (form ? form.get('DA') : undefined))
+  return typeof own === 'string' ? stringBytes(own) : undefined
+}

@@ -1,0 +1,163 @@
+// How a page is framed: its turn, its sheet and its boxes.
+import { decimal } from '../content/content-scanner'
+import { editDocument } from '../file/document-edit'
+import { pageRefs } from '../file/page-tree'
+import { pageToPdf, pdfRectToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from '../types'
+import { pageNumbers } from './page-order'
+
+/** What changes of a page's frame, by the names that the file has for it. */
+type Frame = Partial<
+  Record<'MediaBox' | 'CropBox' | 'BleedBox' | 'TrimBox' | 'ArtBox', PageBox>
+> & {
+  /** Clockwise quarter turns, 0 to 3. */
+  turns?: number
+}
+
+/** Changes the frame of each page as `change` tells from how it is displayed now. */
+function reframe(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  change: (geo: PageGeometry, info: PageInfo, page: number) => Frame | null
+): true {
+  const frames = new Map<number, Frame>()
+  for (const page of pages) {
+    const frame = change(host.geo(id, page), host.peek(id).pages[page], page)
+    if (frame) frames.set(page, frame)
+  }
+  const numbers = pageNumbers(host, id)
+  editDocument(host, id, file => {
+    const refs = pageRefs(file, numbers)
+    for (const [page, { turns, ...boxes }] of frames) {
+      const dict = new Map(file.dict(refs[page]))
+      if (turns !== undefined) dict.set('Rotate', String(turns * 90))
+      for (const [name, box] of Object.entries(boxes)) dict.set(name, boxEntry(box))
+      file.set(refs[page].num, dict)
+    }
+  })
+  return true
+}
+
+/** A box as the file has it. */
+export function boxEntry({ left, bottom, right, top }: PageBox): string[] {
+  return [left, bottom, right, top].map(decimal)
+}
+
+/** Turns pages clockwise by quarter turns. */
+export function rotatePages(host: EngineHost, id: string, pages: number[], turns: number): true {
+  return reframe(host, id, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
+}
+
+/** The narrowest that a crop leaves of a page. */
+const LEAST = 9
+
+function inside({ w, h }: PageGeometry, { l, t, r, b }: Margins): Rect {
+  return { x: l, y: t, w: Math.max(LEAST, w - l - r), h: Math.max(LEAST, h - t - b) }
+}
+
+/** A page-space rectangle in PDF space. */
+export function pageRectToPdf(geo: PageGeometry, { x, y, w, h }: Rect): PageBox {
+  const [ax, ay] = pageToPdf(geo, x, y)
+  const [bx, by] = pageToPdf(geo, x + w, y + h)
+  return upright({ left: ax, bottom: ay, right: bx, top: by })
+}
+
+function upright({ left, top, right, bottom }: PageBox): PageBox {
+  return {
+    left: Math.min(left, right),
+    bottom: Math.min(top, bottom),
+    right: Math.max(left, right),
+    top: Math.max(top, bottom)
+  }
+}
+
+/** Shows only a part of each page: a rectangle, or what lies inside of margins. */
+export function cropPages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  rect: Rect | null,
+  margins?: Margins
+): true {
+  return reframe(host, id, pages, geo => {
+    const part = margins ? inside(geo, margins) : rect
+    return part && { CropBox: pageRectToPdf(geo, part) }
+  })
+}
+
+/** Shows the whole sheet again. */
+export function uncropPages(host: EngineHost, id: string, pages: number[]): true {
+  return reframe(host, id, pages, (_, { mediaBox }) => (mediaBox ? { CropBox: mediaBox } : null))
+}
+
+const BOX_NAMES = { trim: 'TrimBox', bleed: 'BleedBox', art: 'ArtBox', media: 'MediaBox' } as const
+
+/** Sets one of the boxes that print shops work with, or the sheet itself, by margins. */
+export function setPageBox(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  kind: keyof typeof BOX_NAMES,
+  margins: Margins
+): true {
+  const name = BOX_NAMES[kind]
+  if (!name) throw new Error(`There is no page box named ${kind}.`)
+  return reframe(host, id, pages, geo => {
+    const box = pageRectToPdf(geo, inside(geo, margins))
+    return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
+  })
+}
+
+/** The boxes in the order of PDFium's numbers for them. */
+const BOXES = ['media', 'crop', 'bleed', 'trim', 'art'] as const
+
+export function pageBoxes(host: EngineHost, id: string, page: number): PageBoxes {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const docPtr = host.docPtr(id)
+  const boxes: PageBoxes = { media: null, crop: null, bleed: null, trim: null, art: null }
+  mem.with(16, ptr => {
+    BOXES.forEach((kind, number) => {
+      if (!m.EPDF_GetPageBoxByIndex(docPtr, page, number, ptr)) return
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      boxes[kind] = pdfRectToPage(geo, left, bottom, right, top)
+    })
+  })
+  return boxes
+}
+
+/** Which displayed margins lie left, below, right and above in PDF space, by the page's turn. */
+const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
+  ({ l, t, r, b }) => [l, b, r, t],
+  ({ l, t, r, b }) => [t, l, b, r],
+  ({ l, t, r, b }) => [r, t, l, b],
+  ({ l, t, r, b }) => [b, r, t, l]
+]
+
+/** Adds white space around pages. */
+export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
+  return reframe(host, id, pages, (geo, { mediaBox }) => {
+    if (!mediaBox) return null
+    const [left, bottom, right, top] = SIDES[geo.rot](margins)
+    // A crop box may reach past the sheet, where nothing is shown.
+    const shown = pageRectToPdf(geo, { x: 0, y: 0, w: geo.w, h: geo.h })
+    const crop = {
+      left: shown.left - left,
+      bottom: shown.bottom - bottom,
+      right: shown.right + right,
+      top: shown.top + top
+    }
+    const media = upright(mediaBox)
+    return {
+      MediaBox: {
+        left: Math.min(crop.left, media.left),
+        bottom: Math.min(crop.bottom, media.bottom),
+        right: Math.max(crop.right, media.right),
+        top: Math.max(crop.top, media.top)
+      },
+      CropBox: crop
+    }
+  })
+}

@@ -1,0 +1,138 @@
+// Copies of pages: from other PDFs into a document, out of it into new PDFs, and beside themselves.
+
+import { readableFile } from '../file/document-edit'
+import { EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import type { Ref } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import { tempDoc } from '../temp-doc'
+import { fieldNames } from './copied-fields'
+import { newPdf } from './new-pdf'
+import { copyPages, type PresentParts } from './page-copier'
+import { editPages, pageNumbers } from './page-order'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): number {
+  const source = tempDoc(host, data, password)
+  try {
+    return host.m.FPDF_GetPageCount(source.docPtr)
+  } finally {
+    source.close()
+  }
+}
+
+/** Objects to copy from, and the pages among them. */
+export interface Source {
+  bytes: Uint8Array
+  file: EditedFile
+  pages: Ref[]
+}
+
+export function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
+  const source = new EditedFile(host, file)
+  return { bytes: file.bytes, file: source, pages: pageRefs(source, numbers) }
+}
+
+/** The document's own objects and pages, to copy from. */
+export function openDocument(host: EngineHost, id: string): Source {
+  return sourceOf(host, readableFile(host, id), pageNumbers(host, id))
+}
+
+/** PDFium's flag for writing a file without its encryption. */
+const NO_SECURITY = 3
+
+function openSource(host: EngineHost, data: Bytes, password: string): Source {
+  const { m } = host
+  const { docPtr, close } = tempDoc(host, data, password)
+  try {
+    const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
+    const isReadable = isWhole && !m.EPDF_IsEncrypted(docPtr)
+    const bytes = isReadable ? new Uint8Array(data) : host.write(docPtr, NO_SECURITY)
+    const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
+      m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
+    )
+    return sourceOf(host, new SavedFile(bytes), numbers)
+  } finally {
+    close()
+  }
+}
+
+/** By the files that have them: a long document may be put together of many copies of one form. */
+const parts = new WeakMap<Uint8Array, PresentParts>()
+
+/** Changes the list of pages with what is known of the document's parts. */
+function addCopies(
+  host: EngineHost,
+  id: string,
+  change: (all: Ref[], file: EditedFile, present: PresentParts) => Ref[]
+): void {
+  const bytes = host.written(id)
+  const present = parts.get(bytes) ?? {
+    fields: fieldNames(openDocument(host, id).file),
+    streams: new Map()
+  }
+  // A change that fails leaves it telling of copies that don't exist.
+  parts.delete(bytes)
+  let isEncrypted = false
+  editPages(host, id, (all, file) => {
+    isEncrypted = file.trailer.has('Encrypt')
+    return change(all, file, present)
+  })
+  const { current } = host.peek(id)
+  // Encrypted objects get other numbers than they were given.
+  if (current && !isEncrypted) parts.set(current, present)
+}
+
+/** Copies pages of another PDF in before the page `at`, all of them unless some are listed. */
+export function importPages(
+  host: EngineHost,
+  id: string,
+  data: Bytes,
+  at: number,
+  pages?: number[] | null,
+  password = ''
+): number {
+  const { length } = host.peek(id).pages
+  const source = openSource(host, data, password)
+  const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
+  if (!(at >= 0 && at <= length) || !listed.every(page => page))
+    throw new Error('Vellumora could not copy pages from that PDF.')
+  addCopies(host, id, (all, file, present) =>
+    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
+  )
+  return listed.length
+}
+
+/** A new PDF of these pages, in the list's order. */
+export function extractPages(
+  host: EngineHost,
+  id: string,
+  pages: number[]
+): Uint8Array<ArrayBuffer> {
+  const { file, pages: all } = openDocument(host, id)
+  const listed = pages.map(page => all[page])
+  if (!listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy those pages.')
+  return newPdf(host, file, to => copyPages(file, to, listed))
+}
+
+/** Puts a copy of each page right after it; a page listed twice is copied twice. */
+export function duplicatePages(host: EngineHost, id: string, pages: number[]): true {
+  for (const page of pages) host.page(id, page)
+  if (!pages.length) return true
+  const sorted = pages.toSorted((a, b) => a - b)
+  const source = openDocument(host, id)
+  addCopies(host, id, (all, file, present) => {
+    const listed = sorted.map(page => source.pages[page])
+    const copies = copyPages(source.file, file, listed, present, true)
+    let next = 0
+    return all.flatMap((own, page) => {
+      const first = next
+      while (sorted[next] === page) next++
+      return [own, ...copies.slice(first, next)]
+    })
+  })
+  return true
+}

@@ -1,0 +1,93 @@
+// Which pages a document has, and in which order: deleting, moving and inserting blank ones.
+import { editDocument } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
+import type { Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { removeFields } from './page-fields'
+import { moveLabels } from './page-labels'
+import { removePageTags } from './page-tags'
+
+/** The numbers of the objects that the pages are. */
+export function pageNumbers(host: EngineHost, id: string): number[] {
+  return host.peek(id).obj.pages.map(({ objectNumber = 0 }) => objectNumber)
+}
+
+/** Changes the list of a document's pages. */
+export function editPages(
+  host: EngineHost,
+  id: string,
+  change: (pages: Ref[], file: EditedFile, readable: () => EditedFile) => Ref[]
+): void {
+  const numbers = pageNumbers(host, id)
+  editDocument(host, id, (file, readable) => {
+    const before = pagesOf(file, numbers)
+    const after = change(before, file, readable)
+    setPages(file, after)
+    moveLabels(file, before, after)
+  })
+}
+
+export function deletePages(host: EngineHost, id: string, pages: number[]): true {
+  const count = host.peek(id).pages.length
+  const listed = new Set(distinct(pages, count))
+  if (listed.size === count)
+    throw new Error('A PDF needs at least one page, so Vellumora cannot delete every page.')
+  if (!listed.size) return true
+  editPages(host, id, (all, file) => {
+    const left = all.filter((_, page) => !listed.has(page))
+    const kept = new Set(left.map(({ num }) => num))
+    const gone = all.filter(({ num }) => !kept.has(num))
+    removePageTags(file, gone)
+    removeFields(file, gone)
+    // Links and bookmarks may still lead there.
+    for (const { num } of gone) file.set(num, 'null')
+    return left
+  })
+  return true
+}
+
+/** The different pages of a list that the document has. */
+export function distinct(pages: number[], count: number): number[] {
+  return [...new Set(pages)].filter(page => Number.isInteger(page) && page >= 0 && page < count)
+}
+
+/** Moves pages so that the first of them stands at `to` in the result. */
+export function movePages(host: EngineHost, id: string, pages: number[], to: number): true {
+  const count = host.peek(id).pages.length
+  const moved = new Set(distinct(pages, count))
+  if (moved.size !== pages.length || !(to >= 0 && to + pages.length <= count))
+    throw new Error('Vellumora could not move those pages.')
+  const others = Array.from({ length: count }, (_, page) => page).filter(page => !moved.has(page))
+  return reorderPages(host, id, others.toSpliced(to, 0, ...pages))
+}
+
+/** Says for each place which page goes there. */
+export function reorderPages(host: EngineHost, id: string, order: number[]): true {
+  const count = host.peek(id).pages.length
+  if (order.length !== count || distinct(order, count).length !== count)
+    throw new Error('The new page order is not complete.')
+  if (order.some((page, place) => page !== place))
+    editPages(host, id, pages => order.map(page => pages[page]))
+  return true
+}
+
+export function insertBlank(
+  host: EngineHost,
+  id: string,
+  at: number,
+  width: number,
+  height: number,
+  count = 1
+): true {
+  if (!(width > 0 && height > 0 && Number.isFinite(width * height)))
+    throw new Error('Vellumora could not add a page.')
+  editPages(host, id, (pages, file) => {
+    const box = ['0', '0', String(width), String(height)]
+    const blank = dictionary({ MediaBox: box, Resources: new Map() })
+    const page = pageCompleter(file)(blank)
+    const added = Array.from({ length: count }, () => file.add(page))
+    return pages.toSpliced(Math.max(0, at), 0, ...added)
+  })
+  return true
+}

@@ -1,0 +1,92 @@
+// What is known of a document's pages without parsing them, read by index.
+import type { PdfPageObject } from '@embedpdf/models'
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { EngineHeap } from '../heap'
+import type { PageBox, PageGeometry, PageInfo } from '../types'
+
+export interface PageReading {
+  /** The engine layer's own records. */
+  records: PdfPageObject[]
+  pages: PageInfo[]
+  geo: PageGeometry[]
+}
+
+export const noPages = (): PageReading => ({ records: [], pages: [], geo: [] })
+
+/** US Letter, which PDFium takes for pages that don't state their size. */
+const DEFAULT_BOX: PageBox = { left: 0, top: 792, right: 612, bottom: 0 }
+
+/** Room for a page label; longer ones are read again. */
+const LABEL_BYTES = 64
+
+/** Reads the pages that follow those of `reading`, up to `end`. */
+export function readPages(
+  m: WrappedPdfiumModule,
+  mem: EngineHeap,
+  docPtr: number,
+  reading: PageReading,
+  end: number
+): void {
+  mem.with(LABEL_BYTES, ptr => {
+    const box = (index: number, kind: number): PageBox | undefined => {
+      if (!m.EPDF_GetPageBoxByIndex(docPtr, index, kind, ptr)) return undefined
+      const at = ptr >> 2
+      const floats = m.pdfium.HEAPF32
+      return {
+        left: floats[at],
+        top: floats[at + 1],
+        right: floats[at + 2],
+        bottom: floats[at + 3]
+      }
+    }
+    const label = (index: number): string => {
+      const read = (buffer: number, size: number) =>
+        m.FPDF_GetPageLabel(docPtr, index, buffer, size)
+      const size = read(ptr, LABEL_BYTES)
+      if (size <= 2) return String(index + 1)
+      return size > LABEL_BYTES ? mem.readUtf16(read) : m.pdfium.UTF16ToString(ptr)
+    }
+    for (let index = reading.pages.length; index < end; index++) {
+      const mediaBox = box(index, 0)
+      const cropBox = box(index, 1)
+      const shown = shownBox(mediaBox, cropBox)
+      const rot = m.EPDF_GetPageRotationByIndex(docPtr, index) & 3
+      let w = Math.fround(shown.right - shown.left)
+      let h = Math.fround(shown.top - shown.bottom)
+      if (rot & 1) [w, h] = [h, w]
+      // PDFium has its own rules for pages with odd boxes. Asking for every page would cost a
+      // long document most of its opening time.
+      if (!mediaBox || !(w > 0 && h > 0)) {
+        if (!m.FPDF_GetPageSizeByIndexF(docPtr, index, ptr))
+          throw new Error('Vellumora could not open this file. FPDF_GetPageSizeByIndexF failed')
+        w = mem.f32(ptr)
+        h = mem.f32(ptr, 1)
+      }
+      const page: PageInfo = { w, h, rot, label: label(index) }
+      if (mediaBox) page.mediaBox = mediaBox
+      if (cropBox) page.cropBox = cropBox
+      reading.pages.push(page)
+      reading.geo.push({ w, h, rot, ox: shown.left, oy: shown.bottom })
+      reading.records.push({
+        index,
+        size: { width: w, height: h },
+        rotation: rot,
+        objectNumber: m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index),
+        boxes: { media: mediaBox ?? shown, crop: shown }
+      })
+    }
+  })
+}
+
+/** The part of the page that is shown: a crop box may reach past the media box. */
+function shownBox(mediaBox = DEFAULT_BOX, cropBox = mediaBox): PageBox {
+  return {
+    left: Math.max(Math.min(mediaBox.left, mediaBox.right), Math.min(cropBox.left, cropBox.right)),
+    bottom: Math.max(
+      Math.min(mediaBox.top, mediaBox.bottom),
+      Math.min(cropBox.top, cropBox.bottom)
+    ),
+    right: Math.min(Math.max(mediaBox.left, mediaBox.right), Math.max(cropBox.left, cropBox.right)),
+    top: Math.min(Math.max(mediaBox.top, mediaBox.bottom), Math.max(cropBox.top, cropBox.bottom))
+  }
+}

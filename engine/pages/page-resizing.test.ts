@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import { makePdf } from '../../tests/pdf'
+import type { NewAnnot } from '../annots/annotations'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { FieldWidget, LinkTarget } from '../types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const rect = { origin: { x: 100, y: 200 }, size: { width: 100, height: 40 } }
+const half = { origin: { x: 50, y: 100 }, size: { width: 50, height: 20 } }
+const look = { author: '', contents: '', color: '#ff0000', strokeColor: '#ff0000', opacity: 1 }
+
+test('comments and fields are scaled with their page', async () => {
+  for (const rotate of [0, 90]) {
+    const size: [number, number] = rotate ? [800, 600] : [600, 800]
+    host.open('a', await makePdf([{ size, rotate }]))
+    const add = (annot: object) =>
+      OPS.createAnnot(host, 'a', 0, { rect, ...look, ...annot } as NewAnnot)
+    add({ type: 9, segmentRects: [rect] })
+    add({
+      type: 15,
+      inkList: [
+        {
+          points: [
+            { x: 110, y: 210 },
+            { x: 190, y: 230 }
+          ]
+        }
+      ],
+      strokeWidth: 4
+    })
+    const field = { type: 6, name: 'f', flag: 0, value: '' }
+    OPS.createField(host, 'a', 0, {
+      type: 20,
+      pageIndex: 0,
+      id: '',
+      rect,
+      fontFamily: 4,
+      fontSize: 12,
+      fontColor: '#000000',
+      field
+    } as unknown as FieldWidget)
+    OPS.resizePages(host, 'a', [0], 300, 400)
+    host.open('a', host.save('a'))
+    const [highlight, ink, text] = OPS.annots(host, 'a', 0)
+    assert.deepEqual(highlight.segmentRects, [half])
+    assert.deepEqual(ink.inkList, [
+      {
+        points: [
+          { x: 55, y: 105 },
+          { x: 95, y: 115 }
+        ]
+      }
+    ])
+    assert.equal(ink.strokeWidth, 2)
+    assert.deepEqual([text.rect, text.fontSize], [half, 6])
+  }
+})
+
+test('links, bookmarks and named places lead to the same spot', async () => {
+  const file = await makePdf([{ size: [600, 800] }], ({ context, catalog }) => {
+    const page = catalog.Pages().Kids().get(0)
+    const names = context.register(context.obj({ Names: [PDFString.of('n'), [page, 'FitH', 600]] }))
+    catalog.set(PDFName.of('Names'), context.obj({ Dests: names }))
+  })
+  host.open('a', file)
+  const destination = (y: number): LinkTarget => ({
+    type: 'destination',
+    destination: { pageIndex: 0, zoom: { mode: 1, params: { x: 0, y, zoom: 0 } }, view: [0, y, 0] }
+  })
+  OPS.setBookmarks(host, 'a', [{ title: 'b', target: destination(600), children: [] }])
+  OPS.createAnnot(host, 'a', 0, { rect, type: 2, target: destination(400) } as NewAnnot)
+  OPS.resizePages(host, 'a', [0], 300, 400)
+  assert.deepEqual(OPS.bookmarks(host, 'a')[0].target, destination(300))
+  assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, y: 300 }])
+  const { target } = OPS.annots(host, 'a', 0)[0]
+  assert.equal(target?.type === 'destination' && target.destination.view[1], 200)
+})
+
+test('patterns keep their places in the drawing, and what was cut off stays hidden', async () => {
+  const file = await makePdf([{ size: [200, 200], crop: [0, 0, 100, 200] }], doc => {
+    const { context } = doc
+    const page = doc.getPage(0)
+    // Stripes that are dark on the left half of every 100 points.
+    const stripes = {
+      Type: 'Pattern',
+      PatternType: 1,
+      PaintType: 1,
+      TilingType: 1,
+      BBox: [0, 0, 100, 100]
+    }
+    const pattern = context.stream('0 g 0 0 50 100 re f', {
+      ...stripes,
+      XStep: 100,
+      YStep: 100,
+      Resources: {}
+    })
+    page.node.normalize()
+    page.node.Resources()!.set(PDFName.of('Pattern'), context.obj({ P: context.register(pattern) }))
+    page.node.addContentStream(
+      context.register(context.stream('/Pattern cs /P scn 0 0 200 200 re f Q Q'))
+    )
+  })
+  host.open('a', file)
+  OPS.resizePages(host, 'a', [0], 400, 400)
+  const { w, data } = OPS.render(host, 'a', 0, { scale: 1 })
+  // The page is 200 points wide now, in the middle of the sheet.
+  const grays = [50, 110, 190, 210, 290, 310].map(x => data[(200 * w + x) * 4])
+  assert.deepEqual(grays, [255, 0, 0, 255, 255, 255])
+})

@@ -1,0 +1,138 @@
+// Pages on sheets of another size: their content, comments and fields are moved and scaled together.
+import { decimal } from '../content/content-scanner'
+import { stateBalance } from '../content/content-stream'
+import { editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { inheritance, pageRefs } from '../file/page-tree'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { IDENTITY, type Matrix, multiply } from '../matrix'
+import type { PageGeometry } from '../types'
+import { movedAnnot, movedPoints } from './moved-annots'
+import { movePlaces } from './moved-places'
+import { pageNumbers } from './page-order'
+
+/** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
+export function resizePages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  width: number,
+  height: number,
+  fit = true
+): true {
+  if (!(width > 0 && height > 0)) throw new Error('Vellumora could not change the page size.')
+  for (const page of pages) host.page(id, page)
+  const { geo } = host.peek(id)
+  const numbers = pageNumbers(host, id)
+  editDocument(host, id, (file, readable) => {
+    const refs = pageRefs(file, numbers)
+    const resizer = new PageResizer(file, readable())
+    const matrices = new Map<number, Matrix>()
+    for (const page of new Set(pages))
+      matrices.set(refs[page].num, resizer.resize(refs[page], geo[page], width, height, fit))
+    movePlaces(file, refs, matrices)
+  })
+  return true
+}
+
+/** What streams hold, one after the other. */
+function joined(file: EditedFile, streams: PdfValue[]): Uint8Array {
+  const parts = streams.flatMap(part => {
+    const stream = file.stream(part)
+    return stream ? [file.decoded(stream), new Uint8Array([32])] : []
+  })
+  const all = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    all.set(part, at)
+    at += part.length
+  }
+  return all
+}
+
+class PageResizer {
+  private readonly inherited: (page: PdfDict) => PdfDict
+  /** Pages of one size share what is put around their content. */
+  private readonly frames = new Map<string, Ref>()
+
+  constructor(
+    private readonly file: EditedFile,
+    private readonly readable: EditedFile
+  ) {
+    this.inherited = inheritance(file)
+  }
+
+  /** Answers how the content has moved. */
+  resize(page: Ref, geo: PageGeometry, width: number, height: number, fit: boolean): Matrix {
+    const { file } = this
+    const [w, h] = geo.rot & 1 ? [height, width] : [width, height]
+    const [shownW, shownH] = geo.rot & 1 ? [geo.h, geo.w] : [geo.w, geo.h]
+    const scale = fit ? Math.min(w / shownW, h / shownH) : 1
+    const x = (w - shownW * scale) / 2 - geo.ox * scale
+    const y = (h - shownH * scale) / 2 - geo.oy * scale
+    const matrix: Matrix = [scale, 0, 0, scale, x, y]
+    const dict = file.dict(page)
+    const own = new Map([...this.inherited(dict), ...dict])
+    // The new size is meant in points, and the small picture that a page may have shows it as it was.
+    for (const key of ['UserUnit', 'Thumb']) own.delete(key)
+    for (const key of ['BleedBox', 'TrimBox', 'ArtBox'])
+      if (own.has(key)) own.set(key, movedPoints(file.numbers(own.get(key)), matrix))
+    const sheet = [0, 0, w, h].map(decimal)
+    own.set('MediaBox', sheet).set('CropBox', sheet)
+    const shown = [geo.ox, geo.oy, shownW, shownH].map(decimal)
+    // What a crop had hidden stays hidden.
+    const clips = [sheet, matrix.map(decimal), shown].map(numbers => numbers.join(' '))
+    if (own.has('Contents'))
+      own.set('Contents', this.framed(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`))
+    this.movePatterns(own, matrix)
+    const annots = file.list(own.get('Annots'))
+    for (const annot of annots)
+      if (annot instanceof Ref) file.set(annot.num, movedAnnot(file, this.readable, annot, matrix))
+    if (annots.some(annot => !(annot instanceof Ref)))
+      own.set(
+        'Annots',
+        annots.map(annot =>
+          annot instanceof Ref ? annot : movedAnnot(file, this.readable, annot, matrix)
+        )
+      )
+    file.set(page.num, own)
+    return matrix
+  }
+
+  /** The page's content between what sets its place and what brings the old one back. */
+  private framed(page: Ref, place: string): PdfValue[] {
+    const { file, readable } = this
+    const contents = file.dict(page).get('Contents')
+    const list = file.resolve(contents)
+    const own = (Array.isArray(list) ? list : [contents]).filter(part => part instanceof Ref)
+    // Some content brings back states that it hasn't kept, or the other way round.
+    const { missing, open } = stateBalance(joined(readable, own))
+    const begin = `q ${place}\n${'q\n'.repeat(missing)}`
+    return [this.shared(begin), ...own, this.shared('\nQ'.repeat(open + 1))]
+  }
+
+  private shared(text: string): Ref {
+    const ref = this.frames.get(text) ?? this.file.addPacked(new Map(), text)
+    this.frames.set(text, ref)
+    return ref
+  }
+
+  /** Patterns are drawn from the corner of the sheet, whatever the content says. */
+  private movePatterns(page: PdfDict, matrix: Matrix): void {
+    const { file, readable } = this
+    const resources = file.dict(page.get('Resources'))
+    const patterns = file.dict(resources.get('Pattern'))
+    if (!patterns.size) return
+    const moved = Array.from(patterns, ([name, value]): [string, PdfValue] => {
+      const data = readable.stream(value)?.data
+      const pattern = new Map(readable.dict(value))
+      const own = readable.numbers(pattern.get('Matrix'))
+      const placed = multiply(own.length === 6 ? (own as Matrix) : IDENTITY, matrix)
+      pattern.set('Matrix', placed.map(decimal))
+      if (data) pattern.set('Length', String(data.length))
+      return [name, file.add(pattern, data)]
+    })
+    page.set('Resources', new Map(resources).set('Pattern', new Map(moved)))
+  }
+}

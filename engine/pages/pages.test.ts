@@ -1,0 +1,311 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { PDFDocument, PDFName, rgb } from '@cantoo/pdf-lib'
+import { makePdf, type TestPage } from '../../tests/pdf'
+import type { EngineHost } from '../host'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const named = (names: string, page: TestPage = {}) =>
+  makePdf([...names].map(name => ({ text: [name], ...page })))
+
+/** The first letters of a saved file's pages, and their sizes and turns. */
+function saved(file = host.save('a')) {
+  host.open('saved', file)
+  const { pages } = host.info('saved')
+  return {
+    names: OPS.extractText(
+      host,
+      'saved',
+      pages.map((_, page) => page)
+    )
+      .map(text => text.trim().charAt(0) || '-')
+      .join(''),
+    frames: pages.map(({ w, h, rot }) => `${Math.round(w)}x${Math.round(h)}/${rot}`)
+  }
+}
+
+type Change = (host: EngineHost) => unknown
+
+const ORDERS: [string, Change, string][] = [
+  ['deleting', h => OPS.deletePages(h, 'a', [1, 1, 99, -1]), 'ACD'],
+  ['moving back', h => OPS.movePages(h, 'a', [3, 1], 0), 'DBAC'],
+  ['moving forward', h => OPS.movePages(h, 'a', [0, 1], 2), 'CDAB'],
+  ['reordering', h => OPS.reorderPages(h, 'a', [2, 0, 3, 1]), 'CADB'],
+  ['blank pages', h => OPS.insertBlank(h, 'a', 0, 100, 200, 2), '--ABCD'],
+  ['duplicating', h => OPS.duplicatePages(h, 'a', [2, 0, 0]), 'AAABCCD'],
+  ['splitting', h => OPS.splitPages(h, 'a', [0, 2], 2, 1), 'AABCCD'],
+  ['splitting into one', h => OPS.splitPages(h, 'a', [0, 2], 1, 1), 'ABCD']
+]
+
+for (const [name, change, pages] of ORDERS)
+  test(`${name} gives the pages ${pages}`, async () => {
+    host.open('a', await named('ABCD'))
+    change(host)
+    assert.equal(saved().names, pages)
+  })
+
+test('pages keep what they inherit wherever they go', async () => {
+  const file = await named('AB', { size: [300, 400] })
+  const doc = await PDFDocument.load(file)
+  const { context, catalog } = doc
+  const root = catalog.Pages()
+  const rootRef = catalog.get(PDFName.of('Pages'))!
+  // Each page gets a node of its own above it, which states all that a page can inherit.
+  const nodes = doc.getPages().map((page, index) => {
+    const node = context.obj({ Type: 'Pages', Parent: rootRef, Count: 1, Kids: [page.ref] })
+    for (const key of ['MediaBox', 'Resources'].map(name => PDFName.of(name))) {
+      node.set(key, page.node.get(key)!)
+      page.node.delete(key)
+    }
+    if (!index) node.set(PDFName.of('Rotate'), context.obj(90))
+    const ref = context.register(node)
+    page.node.set(PDFName.of('Parent'), ref)
+    return ref
+  })
+  root.set(PDFName.of('Kids'), context.obj(nodes))
+  host.open('a', await doc.save())
+  OPS.movePages(host, 'a', [0], 1)
+  OPS.insertBlank(host, 'a', 2, 50, 60)
+  assert.deepEqual(saved(), { names: 'BA-', frames: ['300x400/0', '400x300/1', '50x60/0'] })
+})
+
+test('pages are copied from and into other PDFs', async () => {
+  host.open('a', await named('AB'))
+  const other = await named('XYZ')
+  assert.equal(OPS.sourcePageCount(host, other), 3)
+  assert.equal(OPS.importPages(host, 'a', other, 1, [2, 0, 2]), 3)
+  assert.equal(saved().names, 'AZXZB')
+  assert.equal(OPS.importPages(host, 'a', other, 5), 3)
+  assert.equal(saved(OPS.extractPages(host, 'a', [7, 0])).names, 'ZA')
+})
+
+const frame = { size: [200, 300] as [number, number] }
+const margins = { l: 0, t: 36, r: 0, b: 0 }
+const FRAMES: [string, TestPage, Change, string][] = [
+  ['turned back', frame, h => OPS.rotatePages(h, 'a', [0], -1), '300x200/3'],
+  ['turned on', { ...frame, rotate: 270 }, h => OPS.rotatePages(h, 'a', [0], 5), '200x300/0'],
+  [
+    'cropped',
+    { ...frame, rotate: 90 },
+    h => OPS.cropPages(h, 'a', [0], { x: 10, y: 20, w: 30, h: 40 }),
+    '30x40/1'
+  ],
+  [
+    'cropped by too much',
+    frame,
+    h => OPS.cropPages(h, 'a', [0], null, { l: 150, t: 0, r: 150, b: 0 }),
+    '9x300/0'
+  ],
+  [
+    'uncropped',
+    { ...frame, crop: [10, 10, 50, 50] },
+    h => OPS.uncropPages(h, 'a', [0]),
+    '200x300/0'
+  ],
+  [
+    'on another sheet',
+    { ...frame, rotate: 90 },
+    h => OPS.resizePages(h, 'a', [0], 612, 792),
+    '612x792/1'
+  ],
+  [
+    'with a margin',
+    { ...frame, rotate: 90 },
+    h => OPS.addMargins(h, 'a', [0], margins),
+    '300x236/1'
+  ],
+  [
+    'with a margin and a crop box that is too large',
+    { ...frame, crop: [-500, 100, 1000, 100] },
+    h => OPS.addMargins(h, 'a', [0], margins),
+    '200x136/0'
+  ]
+]
+
+for (const [name, page, change, expected] of FRAMES)
+  test(`a page ${name} is ${expected}`, async () => {
+    host.open('a', await named('A', page))
+    change(host)
+    assert.deepEqual(saved().frames, [expected])
+  })
+
+test('a crop shows the part that was asked for, on any page', async () => {
+  for (const rotate of [0, 90, 180, 270]) {
+    host.open('a', await named('A', { size: [300, 400], crop: [20, 30, 250, 350], rotate }))
+    const bounds = OPS.contentBounds(host, 'a', 0)!
+    OPS.cropPages(host, 'a', [0], bounds)
+    const { x, y, w, h } = OPS.contentBounds(host, 'a', 0)!
+    assert.ok(x < 1.5 && y < 1.5, `${rotate}: ${x}, ${y}`)
+    assert.ok(Math.abs(w - bounds.w) < 2 && Math.abs(h - bounds.h) < 2, `${rotate}: ${w}, ${h}`)
+  }
+})
+
+test('the boxes of a page are told as it is displayed', async () => {
+  host.open('a', await named('A', { size: [200, 300], rotate: 90 }))
+  OPS.setPageBox(host, 'a', [0], 'trim', { l: 1, t: 2, r: 3, b: 4 })
+  const { trim, bleed } = OPS.pageBoxes(host, 'a', 0)
+  assert.deepEqual(trim, { x: 1, y: 2, w: 296, h: 194 })
+  assert.equal(bleed, null)
+})
+
+test('a blank page measures as nothing', async () => {
+  host.open('a', await makePdf([{}]))
+  const { tones, ...stats } = OPS.pageStats(host, 'a', 0)
+  assert.deepEqual(stats, { ink: 0, chars: 0, textHash: 0, w: 612, h: 792 })
+  assert.deepEqual([tones.length, ...new Set(tones)], [768, 255])
+  assert.equal(OPS.contentBounds(host, 'a', 0), null)
+})
+
+test('sheets hold several pages, booklets in folding order', async () => {
+  host.open('a', await named('ABCDE'))
+  const sheets = saved(OPS.nUp(host, 'a', 792, 612, 2, 2))
+  assert.deepEqual(sheets, { names: 'AE', frames: ['792x612/0', '792x612/0'] })
+  const sides = (rightToLeft: boolean) => {
+    host.open('b', OPS.booklet(host, 'a', 792, 612, rightToLeft))
+    return OPS.extractText(host, 'b', [0, 1, 2, 3]).map(text => text.replace(/\s+/g, ''))
+  }
+  assert.deepEqual(sides(false), ['A', 'B', 'C', 'DE'])
+  assert.deepEqual(sides(true), ['A', 'B', 'C', 'ED'])
+})
+
+const LABELS: [string, Change, string][] = [
+  ['deleting', h => OPS.deletePages(h, 'a', [1, 2]), 'i 1 2'],
+  ['deleting a section', h => OPS.deletePages(h, 'a', [0, 1, 2]), '1 2'],
+  ['inserting', h => OPS.insertBlank(h, 'a', 3, 9, 9), 'i ii iii iv 1 2'],
+  ['inserting in front', h => OPS.insertBlank(h, 'a', 0, 9, 9), 'i ii iii iv 1 2'],
+  ['duplicating', h => OPS.duplicatePages(h, 'a', [3]), 'i ii iii 1 2 3'],
+  ['moving', h => OPS.movePages(h, 'a', [4], 0), 'i ii iii 1 2']
+]
+
+for (const [name, change, labels] of LABELS)
+  test(`${name} gives the page labels ${labels}`, async () => {
+    const sections = { Nums: [0, { S: 'r' }, 3, { S: 'D' }] as never }
+    const file = await makePdf([{}, {}, {}, {}, {}], ({ context, catalog }) =>
+      catalog.set(PDFName.of('PageLabels'), context.obj(sections))
+    )
+    host.open('a', file)
+    change(host)
+    assert.equal(
+      host
+        .info('a')
+        .pages.map(({ label }) => label)
+        .join(' '),
+      labels
+    )
+  })
+
+test('sheets show comments and answers as they are displayed', async () => {
+  const file = await makePdf([{ size: [200, 100], rotate: 90 }], doc => {
+    const [page] = doc.getPages()
+    // A highlight that has no drawing of its own.
+    const quads = [10, 90, 50, 90, 10, 70, 50, 70]
+    const common = { Type: 'Annot', Subtype: 'Highlight', C: [1, 0, 0], Rect: [10, 70, 50, 90] }
+    page.node.addAnnot(doc.context.register(doc.context.obj({ ...common, QuadPoints: quads })))
+    const field = doc.getForm().createTextField('f')
+    field.addToPage(page, {
+      x: 100,
+      y: 10,
+      width: 50,
+      height: 20,
+      borderWidth: 0,
+      backgroundColor: rgb(0, 0, 1)
+    })
+  })
+  host.open('a', file)
+  const colors = (id: string, x: number, y: number) =>
+    [...OPS.render(host, id, 0, { scale: 1, annots: true, rect: { x, y, w: 1, h: 1 } }).data].slice(
+      0,
+      3
+    )
+  host.open('b', OPS.nUp(host, 'a', 200, 200, 2, 1))
+  for (const [x, y] of [
+    [80, 30],
+    [20, 125],
+    [50, 60]
+  ])
+    assert.deepEqual(colors('b', x, y), colors('a', x, y), `${x}, ${y}`)
+  assert.notDeepEqual(colors('b', 80, 30), [255, 255, 255])
+})
+
+test('fields and comments go with their part of a split page, labels with the first', async () => {
+  const file = await makePdf([{ size: [400, 300], rotate: 90 }, {}], doc => {
+    const [page] = doc.getPages()
+    for (const [name, y] of [
+      ['top', 10],
+      ['bottom', 250]
+    ] as const)
+      doc.getForm().createTextField(name).addToPage(page, { x: y, y: 20, width: 50, height: 20 })
+    const line = { Type: 'Annot', Subtype: 'Square', Rect: [150, 100, 300, 200] }
+    page.node.addAnnot(doc.context.register(doc.context.obj(line)))
+    const labels = [0, { S: 'r' }, 1, { S: 'D' }]
+    doc.catalog.set(PDFName.of('PageLabels'), doc.context.obj({ Nums: labels as never }))
+  })
+  host.open('a', file)
+  OPS.splitPages(host, 'a', [0], 1, 2)
+  host.open('a', host.save('a'))
+  const names = (page: number) => OPS.pageFields(host, 'a', page).map(({ field }) => field.name)
+  assert.deepEqual([names(0), names(1)], [['top'], ['bottom']])
+  assert.deepEqual(
+    [0, 1].map(page => OPS.annots(host, 'a', page).length),
+    [2, 2]
+  )
+  assert.deepEqual(
+    host.info('a').pages.map(({ label }) => label),
+    ['i', 'ii', '1']
+  )
+})
+
+test('the fold of a spread is found by its shadow or by the gap between texts', async () => {
+  const file = await makePdf([{ size: [800, 500] }, { size: [800, 500] }], doc => {
+    const [shadow, gap] = doc.getPages()
+    for (const page of [shadow, gap])
+      for (let y = 50; y < 450; y += 20) {
+        page.drawText('Some words of a book that fill the page on its left', { x: 40, y, size: 13 })
+        page.drawText('Some words of a book that fill the page on right', { x: 470, y, size: 13 })
+      }
+    for (let i = 0; i < 12; i++)
+      shadow.drawRectangle({ x: 384 + i, y: 0, width: 24 - i * 2, height: 500, opacity: 0.04 })
+  })
+  host.open('a', file)
+  const [shadow, gap] = OPS.splitAtFold(host, 'a', [0, 1])
+  assert.ok(Math.abs(shadow - 396) < 6, String(shadow))
+  assert.ok(gap > 360 && gap < 470, String(gap))
+  assert.equal(saved().frames.length, 4)
+})
+
+const WRONG: [string, RegExp, Change][] = [
+  ['deleting all pages', /needs at least one page/, h => OPS.deletePages(h, 'a', [0, 1, 2, 3])],
+  ['an order with a page twice', /not complete/, h => OPS.reorderPages(h, 'a', [0, 0, 1, 2])],
+  ['moving a page that is not there', /not move/, h => OPS.movePages(h, 'a', [0, 9], 0)],
+  ['moving past the end', /not move/, h => OPS.movePages(h, 'a', [0, 1], 3)],
+  ['turning a page that is not there', /no page 10/, h => OPS.rotatePages(h, 'a', [0, 9], 1)],
+  [
+    'copying a page that is not there',
+    /not copy those pages/,
+    h => OPS.extractPages(h, 'a', [0, 9])
+  ],
+  [
+    'a box that no page has',
+    /no page box/,
+    h => OPS.setPageBox(h, 'a', [0], 'bleeding' as 'bleed', margins)
+  ],
+  [
+    'pages of a text file',
+    /not a PDF Vellumora can read/,
+    h => OPS.importPages(h, 'a', new TextEncoder().encode('Just text'), 0)
+  ],
+  ['a page of nowhere', /not copy pages/, h => OPS.importPages(h, 'a', h.save('a'), 0, [0, 7])]
+]
+
+test('wrong arguments are refused and change nothing', async () => {
+  host.open('a', await named('ABCD'))
+  const before = saved()
+  for (const [name, message, change] of WRONG) {
+    assert.throws(() => change(host), message, name)
+    assert.deepEqual(saved(), before, name)
+  }
+})

@@ -1,0 +1,52 @@
+// The comments and fields of a page that is cut into parts, each a page.
+import type { EditedFile } from '../file/edited-file'
+import { FileCopier } from '../file/file-copier'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { PageBox } from '../types'
+
+export interface PagePart {
+  page: Ref
+  box: PageBox
+}
+
+/**
+ * The annotations of each part. Fields go to one of them; what reaches over a cut is on both sides of it.
+ * `readable` has the texts of an encrypted document.
+ */
+export function splitAnnots(
+  file: EditedFile,
+  readable: EditedFile,
+  annots: PdfValue[],
+  parts: PagePart[]
+): PdfValue[][] {
+  const lists = parts.map((): PdfValue[] => [])
+  const copier = new FileCopier(readable, file, true)
+  const placeOf = (annot: PdfValue): number[] => {
+    const dict = file.dict(annot)
+    const owner = dict.get('Subtype') === '/Popup' && dict.get('Parent')
+    if (owner) return placeOf(owner).slice(0, 1)
+    const [x1, y1, x2, y2] = file.numbers(dict.get('Rect'))
+    const shares = parts.map(({ box }) => {
+      const w = Math.min(box.right, Math.max(x1, x2)) - Math.max(box.left, Math.min(x1, x2))
+      const h = Math.min(box.top, Math.max(y1, y2)) - Math.max(box.bottom, Math.min(y1, y2))
+      return w > 0 && h > 0 ? w * h : 0
+    })
+    const most = shares.indexOf(Math.max(...shares))
+    const others = shares.flatMap((share, i) => (share && i !== most ? [i] : []))
+    return dict.get('Subtype') === '/Widget' ? [most] : [most, ...others]
+  }
+  for (const annot of annots) {
+    const [own, ...others] = placeOf(annot)
+    const moved = new Map(file.dict(annot)).set('P', parts[own].page)
+    if (annot instanceof Ref) file.set(annot.num, moved)
+    lists[own].push(annot instanceof Ref ? annot : moved)
+    for (const part of others) {
+      copier.startRun()
+      const copy = new Map(readable.dict(annot))
+      for (const key of ['P', 'Popup']) copy.delete(key)
+      lists[part].push(file.add(copier.copy(copy)))
+      copier.finishRun()
+    }
+  }
+  return lists
+}

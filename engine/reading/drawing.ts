@@ -1,0 +1,211 @@
+// Page pictures: as pixels, as bitmap objects that a page draws at once, or encoded as files.
+import type { EngineHost } from '../host'
+import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
+
+/** PDFium's render flags. */
+const ANNOTATIONS = 1
+export const RGBA = 16
+
+const BGRA_FORMAT = 4
+const MATRIX_BYTES = 24
+const TEXT_OBJECT = 1
+const WIDGET = 20
+
+/** Takes a picture whose pixels lie in PDFium's memory only until it returns. */
+type Take<T> = (picture: PagePixels) => T
+
+export function render(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions
+): PagePixels {
+  return draw(host, id, page, options, copied)
+}
+
+function draw<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  take: Take<T>
+): T {
+  host.page(id, page)
+  const showText = options.hideText ? setTextActive(host, id, page, false) : undefined
+  try {
+    return drawPage(host, id, page, options, take)
+  } finally {
+    showText?.()
+  }
+}
+
+function drawPage<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  take: Take<T>
+): T {
+  const { m } = host
+  const { w: pageW, h: pageH } = host.geo(id, page)
+  const scale = Math.max(0.01, options.scale || 0)
+  const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
+  const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
+  const ctx = host.ctx(id).acquirePage(page)
+  const drawOn: Draw = (bitmap, matrix, sx, sy) => {
+    m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
+    if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
+    const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
+    const w = Math.max(1, Math.round(pageW * sx))
+    const h = Math.max(1, Math.round(pageH * sy))
+    host.withForm(id, ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+  }
+  try {
+    return paint(host, { area, scale, transparent }, drawOn, take)
+  } finally {
+    ctx.release()
+  }
+}
+
+/**
+ * Gets PDFium's bitmap, the address of the matrix from page space to it with the clip rectangle
+ * behind, and the exact scales.
+ */
+type Draw = (bitmap: number, matrix: number, sx: number, sy: number) => void
+
+interface Canvas {
+  /** The part of the page that the picture shows. */
+  area: Rect
+  scale: number
+  transparent?: boolean
+}
+
+/** Draws a picture and answers what `take` makes of it. */
+export function paint<T>(
+  host: EngineHost,
+  { area, scale, transparent }: Canvas,
+  draw: Draw,
+  take: Take<T>
+): T {
+  const { m, mem } = host
+  const { memoryManager: heap } = host.e
+  const w = Math.max(1, Math.round(area.w * scale))
+  const h = Math.max(1, Math.round(area.h * scale))
+  const [sx, sy] = [w / area.w, h / area.h]
+  const pixels = heap.malloc(w * h * 4)
+  const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
+  try {
+    if (!bitmap) throw new Error('This picture would be too large.')
+    m.FPDFBitmap_FillRect(bitmap, 0, 0, w, h, transparent ? 0 : 0xffffffff)
+    mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
+      draw(bitmap, matrix, sx, sy)
+    )
+    return take({ w, h, data: m.pdfium.HEAPU8.subarray(pixels, pixels + w * h * 4) })
+  } finally {
+    if (bitmap) m.FPDFBitmap_Destroy(bitmap)
+    heap.free(pixels)
+  }
+}
+
+/** The pixels in a buffer of their own. */
+export function copied({ w, h, data }: PagePixels): PagePixels {
+  return { w, h, data: data.slice() }
+}
+
+function hasFields({ m }: EngineHost, pagePtr: number): boolean {
+  for (let i = m.FPDFPage_GetAnnotCount(pagePtr) - 1; i >= 0; i--) {
+    const annot = m.FPDFPage_GetAnnot(pagePtr, i)
+    const subtype = m.FPDFAnnot_GetSubtype(annot)
+    m.FPDFPage_CloseAnnot(annot)
+    if (subtype === WIDGET) return true
+  }
+  return false
+}
+
+/** Shows or hides the page's text objects and answers what undoes it. */
+export function setTextActive(
+  host: EngineHost,
+  id: string,
+  page: number,
+  active: boolean
+): () => void {
+  const { m } = host
+  const ctx = host.ctx(id).acquirePage(page)
+  const changed: number[] = []
+  const count = m.FPDFPage_CountObjects(ctx.pagePtr)
+  for (let i = 0; i < count; i++) {
+    const object = m.FPDFPage_GetObject(ctx.pagePtr, i)
+    if (m.FPDFPageObj_GetType(object) !== TEXT_OBJECT || isActive(host, object) === active) continue
+    m.FPDFPageObj_SetIsActive(object, active)
+    changed.push(object)
+  }
+  return () => {
+    for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
+    ctx.release()
+    // PDFium takes these objects for changed ones and would write the page's content again.
+    if (changed.length && !ctx.getRefCount()) ctx.disposeImmediate()
+  }
+}
+
+/** Whether a page object is shown; true when PDFium can't tell. */
+export function isActive({ m, mem }: EngineHost, object: number): boolean {
+  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
+}
+
+export function bitmap(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions
+): Promise<PageBitmap> {
+  return draw(host, id, page, options, toBitmap)
+}
+
+function toImageData({ data, w, h }: PagePixels): ImageData {
+  const bytes = data as Uint8Array<ArrayBuffer>
+  return new ImageData(new Uint8ClampedArray(bytes.buffer, bytes.byteOffset, bytes.length), w, h)
+}
+
+/** The browser copies the pixels before it returns the promise. */
+export async function toBitmap(picture: PagePixels): Promise<PageBitmap> {
+  const { w, h } = picture
+  // Multiplying the colours with their alpha would take as long as drawing a page of text.
+  const bmp = await createImageBitmap(toImageData(picture), { premultiplyAlpha: 'none' })
+  return { w, h, bmp }
+}
+
+export async function encodePage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  type = 'image/png',
+  quality = 0.9
+): Promise<EncodedPage> {
+  const picture = render(host, id, page, options)
+  if (options.gray) turnGray(picture.data)
+  return { w: picture.w, h: picture.h, data: await host.encodePicture(picture, type, quality) }
+}
+
+/** Answers whether there was any colour. */
+export function turnGray(rgba: Uint8Array): boolean {
+  let changed = false
+  for (let i = 0; i < rgba.length; i += 4) {
+    const gray = Math.round((299 * rgba[i] + 587 * rgba[i + 1] + 114 * rgba[i + 2]) / 1000)
+    if (rgba[i] !== gray || rgba[i + 1] !== gray) changed = true
+    rgba[i] = rgba[i + 1] = rgba[i + 2] = gray
+  }
+  return changed
+}
+
+/** The platform's own encoder, as a browser's worker has it. */
+export async function encodeOnCanvas(
+  picture: PagePixels,
+  type: string,
+  quality: number
+): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(picture.w, picture.h)
+  canvas.getContext('2d')!.putImageData(toImageData(picture), 0, 0)
+  const file = await canvas.convertToBlob({ type, quality })
+  return new Uint8Array(await file.arrayBuffer())
+}

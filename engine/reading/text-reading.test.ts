@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { Rect } from '../types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const near = (value: number, wanted: number) => Math.abs(value - wanted) < 4
+
+test('characters come with their boxes, line breaks without', async () => {
+  host.open('doc', await makePdf([{ text: ['One', 'Two'] }]))
+  const { n, chars, boxes, sizes, flags } = OPS.pageText(host, 'doc', 0)
+  assert.deepEqual([n, chars.join('')], [8, 'One\n\nTwo'])
+  const [x, y, w, h] = boxes
+  assert.ok(near(x, 72) && near(y + h, 74) && near(w, 9), `${boxes.slice(0, 4)}`)
+  assert.deepEqual([...flags.slice(2, 6)], [4, 1, 1, 4])
+  assert.deepEqual([...boxes.slice(12, 16)], [0, 0, 0, 0])
+  assert.equal(sizes[0], 12)
+})
+
+for (const rotate of [0, 90, 180, 270])
+  test(`a match lies on its word, on a page turned by ${rotate} degrees`, async () => {
+    const file = await makePdf([{ text: ['Find the needle'], rotate, crop: [20, 30, 500, 700] }])
+    host.open('doc', file)
+    const [hit] = OPS.search(host, 'doc', 0, 'needle')
+    assert.deepEqual([hit.start, hit.count, hit.rects.length], [9, 6, 1])
+    const box = host.geo('doc', 0)
+    const black = (rect?: Rect) =>
+      OPS.render(host, 'doc', 0, { scale: 1, rect }).data.filter(part => part < 128).length
+    assert.ok(black(hit.rects[0]) > 20)
+    assert.ok(hit.rects[0].x + hit.rects[0].w < box.w)
+    assert.deepEqual(OPS.textRects(host, 'doc', 0, hit.start, hit.count), hit.rects)
+    assert.equal(OPS.textRange(host, 'doc', 0, hit.start, hit.count), 'needle')
+  })
+
+test('search tells what stands around a match', async () => {
+  host.open('doc', await makePdf([{ text: ['Needle at the start', 'and a needle'] }]))
+  const contexts = (query: string, flags?: number) =>
+    OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)
+  assert.deepEqual(contexts('needle'), Array(2).fill('Needle at the start and a needle'))
+  assert.equal(contexts('needle', 1).length, 1)
+  assert.equal(contexts('need', 2).length, 0)
+  assert.deepEqual(contexts(''), [])
+})
+
+test('a word that a line end divides is found', async () => {
+  host.open('doc', await makePdf([{ text: ['The gate was num-', 'bered by num-', 'bers'] }]))
+  const contexts = (query: string, flags?: number) =>
+    OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)
+  const [first, second] = OPS.search(host, 'doc', 0, 'Number')
+  assert.deepEqual([first.start, first.rects.length, second.rects.length], [13, 2, 2])
+  assert.deepEqual(contexts('numbers'), ['The gate was numbered by numbers'])
+  assert.deepEqual([contexts('number', 2).length, contexts('Numbers', 1).length], [0, 0])
+  assert.equal(contexts('num').length, 2)
+})
+
+test('a page full of matches gives 5,000', async () => {
+  const line = 'x'.repeat(120)
+  host.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))
+  assert.equal(OPS.search(host, 'doc', 0, 'x').length, 5000)
+})
+
+test('web addresses in the text are found', async () => {
+  host.open('doc', await makePdf([{ text: ['See https://example.org/a and me@example.org'] }]))
+  const links = OPS.webLinks(host, 'doc', 0)
+  assert.deepEqual(
+    links.map(({ url, rects }) => [url, rects.length]),
+    [
+      ['https://example.org/a', 1],
+      ['mailto:me@example.org', 1]
+    ]
+  )
+})

@@ -1,0 +1,211 @@
+// A page's text: its characters with their boxes, search, plain text and the web addresses in it.
+import { pdfRectToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import type { PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
+
+const GENERATED = 1
+const HYPHEN = 2
+const HAS_BOX = 4
+
+const MAX_HITS = 5000
+const MATCH_CASE = 1
+const WHOLE_WORDS = 2
+/** Characters of context on each side of a match. */
+const CONTEXT = 40
+/** Stands for the hyphen and the line break in a word that a line end divides. */
+const DIVIDED = '\ufffe'
+
+/** Runs `read` with the page's text page and its number of characters. */
+function withText<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  read: (textPage: number, count: number, geo: PageGeometry) => T
+): T {
+  const geo = host.geo(id, page)
+  return host.ctx(id).borrowPage(page, ctx => {
+    const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
+    return read(textPage, textPage ? Math.max(0, host.m.FPDFText_CountChars(textPage)) : 0, geo)
+  })
+}
+
+export function pageText(host: EngineHost, id: string, page: number): PageText {
+  const { m, mem } = host
+  return withText(host, id, page, (textPage, n, geo) => {
+    const text: PageText = {
+      n,
+      chars: new Array(n),
+      boxes: new Float32Array(n * 4),
+      sizes: new Float32Array(n),
+      flags: new Uint8Array(n)
+    }
+    mem.with(16, box => {
+      for (let i = 0; i < n; i++) {
+        const code = m.FPDFText_GetUnicode(textPage, i)
+        text.chars[i] =
+          code === 13 || code === 10
+            ? '\n'
+            : code >= 32 && code <= 0x10ffff
+              ? String.fromCodePoint(code)
+              : ' '
+        if (m.FPDFText_IsGenerated(textPage, i) === 1) text.flags[i] |= GENERATED
+        if (m.FPDFText_IsHyphen(textPage, i) === 1) text.flags[i] |= HYPHEN
+        text.sizes[i] = m.FPDFText_GetFontSize(textPage, i)
+        if (!m.FPDFText_GetLooseCharBox(textPage, i, box)) continue
+        // left, top, right, bottom
+        const [left, top, right, bottom] = [0, 1, 2, 3].map(k => mem.f32(box, k))
+        if (right <= left || top <= bottom) continue
+        const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
+        text.boxes.set([x, y, w, h], i * 4)
+        text.flags[i] |= HAS_BOX
+      }
+    })
+    return text
+  })
+}
+
+function readText(host: EngineHost, textPage: number, start: number, count: number): string {
+  if (count <= 0) return ''
+  // The count includes the closing zero; a character may take two units.
+  return host.mem.with((count * 2 + 1) * 2, ptr => {
+    const written = host.m.FPDFText_GetText(textPage, start, count, ptr)
+    return written > 1 ? host.m.pdfium.UTF16ToString(ptr) : ''
+  })
+}
+
+export function extractText(host: EngineHost, id: string, pages: number[]): string[] {
+  return pages.map(page =>
+    withText(host, id, page, (textPage, count) => readText(host, textPage, 0, count))
+  )
+}
+
+export function textRange(
+  host: EngineHost,
+  id: string,
+  page: number,
+  start: number,
+  count: number
+): string {
+  return withText(host, id, page, textPage => readText(host, textPage, start, count))
+}
+
+function rangeRects(
+  host: EngineHost,
+  textPage: number,
+  geo: PageGeometry,
+  start: number,
+  count: number
+): Rect[] {
+  return readRects(host, geo, host.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
+    host.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
+  )
+}
+
+/** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
+function readRects(
+  host: EngineHost,
+  geo: PageGeometry,
+  count: number,
+  get: (index: number, at: [number, number, number, number]) => boolean
+): Rect[] {
+  const { mem } = host
+  const rects: Rect[] = []
+  mem.with(32, ptr => {
+    for (let i = 0; i < count; i++) {
+      if (!get(i, [ptr, ptr + 8, ptr + 16, ptr + 24])) continue
+      rects.push(
+        pdfRectToPage(geo, mem.f64(ptr), mem.f64(ptr, 3), mem.f64(ptr, 2), mem.f64(ptr, 1))
+      )
+    }
+  })
+  return rects
+}
+
+export function textRects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  start: number,
+  count: number
+): Rect[] {
+  return withText(host, id, page, (textPage, _, geo) =>
+    rangeRects(host, textPage, geo, start, count)
+  )
+}
+
+/** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
+export function search(
+  host: EngineHost,
+  id: string,
+  page: number,
+  query: string,
+  flags = 0
+): SearchHit[] {
+  if (!query) return []
+  const { m, mem } = host
+  return withText(host, id, page, (textPage, n, geo) => {
+    const hits: SearchHit[] = []
+    if (!n) return hits
+    const add = (start: number, count: number) => {
+      const from = Math.max(0, start - CONTEXT)
+      const to = Math.min(n, start + count + CONTEXT)
+      const context = readText(host, textPage, from, to - from)
+      hits.push({
+        start,
+        count,
+        rects: rangeRects(host, textPage, geo, start, count),
+        context: context.replaceAll(DIVIDED, '').replace(/\s+/g, ' ')
+      })
+    }
+    const find = mem.withUtf16(query, ptr => m.FPDFText_FindStart(textPage, ptr, flags, 0))
+    if (!find) return hits
+    try {
+      while (hits.length < MAX_HITS && m.FPDFText_FindNext(find)) {
+        add(m.FPDFText_GetSchResultIndex(find), m.FPDFText_GetSchCount(find))
+      }
+    } finally {
+      m.FPDFText_FindClose(find)
+    }
+    const divided = findDivided(readText(host, textPage, 0, n), query, flags)
+    for (const [start, count] of divided) if (hits.length < MAX_HITS) add(start, count)
+    return divided.length ? hits.sort((a, b) => a.start - b.start) : hits
+  })
+}
+
+/** Matches that a line end divides within a word: PDFium passes over them. */
+function findDivided(text: string, query: string, flags: number): [start: number, count: number][] {
+  const found: [number, number][] = []
+  const fold = (part: string) => (flags & MATCH_CASE ? part : part.toLowerCase())
+  const wanted = fold(query)
+  const { length } = query
+  for (let at = text.indexOf(DIVIDED); at >= 0; at = text.indexOf(DIVIDED, at + 1)) {
+    const from = Math.max(0, at - length)
+    const before = text.slice(from, at)
+    const around = fold(before + text.slice(at + 1, at + 1 + length))
+    const start = around.indexOf(wanted, Math.max(0, before.length - length + 1))
+    const end = start + length
+    if (start < 0 || start >= before.length || end <= before.length) continue
+    const isPart = /[\p{L}\p{N}]/u.test(`${around[start - 1] ?? ''}${around[end] ?? ''}`)
+    if (!(flags & WHOLE_WORDS && isPart)) found.push([from + start, length + 1])
+  }
+  return found
+}
+
+export function webLinks(host: EngineHost, id: string, page: number): WebLink[] {
+  const { m, mem } = host
+  return withText(host, id, page, (textPage, _, geo) => {
+    const list = textPage ? m.FPDFLink_LoadWebLinks(textPage) : 0
+    if (!list) return []
+    try {
+      return Array.from({ length: Math.max(0, m.FPDFLink_CountWebLinks(list)) }, (_, link) => ({
+        // PDFium counts this text in characters, not in bytes.
+        url: mem.readUtf16((buffer, size) => 2 * m.FPDFLink_GetURL(list, link, buffer, size / 2)),
+        rects: readRects(host, geo, m.FPDFLink_CountRects(list, link), (i, at) =>
+          m.FPDFLink_GetRect(list, link, i, at[0], at[1], at[2], at[3])
+        )
+      }))
+    } finally {
+      m.FPDFLink_CloseWebLinks(list)
+    }
+  })
+}

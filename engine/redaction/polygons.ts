@@ -1,0 +1,121 @@
+// Convex areas and what of other shapes lies in them. Corners go counter-clockwise, y upwards.
+import { apply, type Matrix } from '../matrix'
+
+export type Spot = [x: number, y: number]
+export type Polygon = Spot[]
+
+/** How far a spot lies to the left of the line from a to b, times the line's length. */
+export function leftOf(a: Spot, b: Spot, [x, y]: Spot): number {
+  return (b[0] - a[0]) * (y - a[1]) - (b[1] - a[1]) * (x - a[0])
+}
+
+/** The smallest convex area with all of these spots; no corners when they stand in a line. */
+export function hull(spots: Spot[]): Polygon {
+  const sorted = spots.toSorted((a, b) => a[0] - b[0] || a[1] - b[1])
+  const half = (list: Spot[]) => {
+    const side: Spot[] = []
+    for (const spot of list) {
+      while (side.length > 1 && leftOf(side[side.length - 2], side[side.length - 1], spot) <= 0)
+        side.pop()
+      side.push(spot)
+    }
+    return side.slice(0, -1)
+  }
+  const corners = [...half(sorted), ...half(sorted.reverse())]
+  return corners.length > 2 ? corners : []
+}
+
+export function areaOf(polygon: Polygon): number {
+  return polygon.reduce((sum, [x, y], i) => {
+    const [nextX, nextY] = polygon[(i + 1) % polygon.length]
+    return sum + (x * nextY - nextX * y) / 2
+  }, 0)
+}
+
+/** The polygon where the matrix puts it. */
+export function mapped(polygon: Polygon, matrix: Matrix): Polygon {
+  const corners = polygon.map(([x, y]) => apply(matrix, x, y))
+  return areaOf(corners) < 0 ? corners.reverse() : corners
+}
+
+/** The part of a polygon that lies in a convex area. */
+export function common(polygon: Polygon, area: Polygon): Polygon {
+  let rest = polygon
+  area.forEach((a, i) => {
+    const b = area[(i + 1) % area.length]
+    rest = rest.flatMap((spot, k) => {
+      const next = rest[(k + 1) % rest.length]
+      const [here, there] = [leftOf(a, b, spot), leftOf(a, b, next)]
+      const kept = here >= 0 ? [spot] : []
+      return here >= 0 === there >= 0 ? kept : [...kept, between(spot, next, here / (here - there))]
+    })
+  })
+  return rest
+}
+
+export function between([ax, ay]: Spot, [bx, by]: Spot, part: number): Spot {
+  return [ax + (bx - ax) * part, ay + (by - ay) * part]
+}
+
+/** Which part of a polygon lies in any of these areas, from 0 to 1. */
+export function coveredPart(polygon: Polygon, areas: Polygon[]): number {
+  const whole = Math.abs(areaOf(polygon))
+  if (!whole) return 0
+  const parts = areas.map(area => Math.abs(areaOf(common(polygon, area))) / whole)
+  return Math.min(
+    1,
+    parts.reduce((sum, part) => sum + part, 0)
+  )
+}
+
+export function isInside(area: Polygon, spot: Spot): boolean {
+  return area.every((a, i) => leftOf(a, area[(i + 1) % area.length], spot) >= 0)
+}
+
+export interface Bounds {
+  left: number
+  bottom: number
+  right: number
+  top: number
+}
+
+export function boundsOf(spots: Spot[]): Bounds {
+  const bounds = { left: Infinity, bottom: Infinity, right: -Infinity, top: -Infinity }
+  for (const [x, y] of spots) include(bounds, x, y)
+  return bounds
+}
+
+export function include(bounds: Bounds, x: number, y: number): void {
+  if (x < bounds.left) bounds.left = x
+  if (x > bounds.right) bounds.right = x
+  if (y < bounds.bottom) bounds.bottom = y
+  if (y > bounds.top) bounds.top = y
+}
+
+/** A little larger: straight lines along an axis have no area, and would meet nothing. */
+export function grown({ left, bottom, right, top }: Bounds): Bounds {
+  return { left: left - 1e-6, bottom: bottom - 1e-6, right: right + 1e-6, top: top + 1e-6 }
+}
+
+export function meet(a: Bounds, b: Bounds): boolean {
+  return a.left < b.right && b.left < a.right && a.bottom < b.top && b.bottom < a.top
+}
+
+export function contains(outer: Bounds, inner: Bounds): boolean {
+  return (
+    outer.left <= inner.left &&
+    outer.right >= inner.right &&
+    outer.bottom <= inner.bottom &&
+    outer.top >= inner.top
+  )
+}
+
+/** The corners of a rectangle, counter-clockwise. */
+export function rectangle({ left, bottom, right, top }: Bounds): Polygon {
+  return [
+    [left, bottom],
+    [right, bottom],
+    [right, top],
+    [left, top]
+  ]
+}

@@ -1,0 +1,136 @@
+// Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
+// would stand on the boxes.
+import { type AnnotDrawing, drawingOf } from '../annots/annot-drawings'
+import { removeFields } from '../fields/field-removal'
+import { changeCatalog } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { removeTags } from '../pages/page-tags'
+import { cutStrokes, type Line } from './path-cutting'
+import { boundsOf, common, hull, isInside, type Polygon, type Spot } from './polygons'
+
+/** Text markups and links lie over words, piece by piece. */
+const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
+const DRAWINGS: Record<string, string> = {
+  '/Ink': 'InkList',
+  '/Line': 'L',
+  '/PolyLine': 'Vertices',
+  '/Polygon': 'Vertices'
+}
+const FRAMES = new Set(['/Square', '/Circle', '/Polygon'])
+
+/** The part of a side that must be covered, or the points of it: less is no more than a touch. */
+const PART = 0.15
+const ALONG = 2
+const ACROSS = 6
+
+/** Annotations that are no more than a sign for something else. */
+const SIGNS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
+
+export interface Removal {
+  /** The annotations that stay. */
+  left: PdfValue[]
+  /** The structure numbers of the others. */
+  tags: number[]
+  /** What these showed. */
+  drawings: AnnotDrawing[]
+}
+
+/**
+ * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. What they
+ * show may reach beyond the areas, so it becomes content of the page.
+ */
+export function removeCovered(
+  file: EditedFile,
+  page: PdfDict,
+  areas: Polygon[],
+  turns: number
+): Removal {
+  const annots = file.list(page.get('Annots'))
+  const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas))
+  const isVisible = (annot: PdfDict) => !SIGNS.has(String(annot.get('Subtype')))
+  const drawings = covered
+    .map(annot => file.dict(annot))
+    .flatMap(annot => (isVisible(annot) && drawingOf(file, annot, turns)) || [])
+  const marks = annots.filter(annot => file.dict(annot).get('Subtype') === '/Redact')
+  const gone = new Set([...covered, ...marks])
+  const numbers = () => new Set(Array.from(gone, annot => (annot instanceof Ref ? annot.num : -1)))
+  for (let size = 0; size < gone.size; ) {
+    size = gone.size
+    const known = numbers()
+    for (const annot of annots) {
+      const dict = file.dict(annot)
+      const owners = ['IRT', ...(dict.get('Subtype') === '/Popup' ? ['Parent'] : [])]
+      if (owners.some(key => refersTo(dict.get(key), known))) gone.add(annot)
+    }
+  }
+  const tags = Array.from(gone).flatMap(annot => {
+    const parent = file.dict(annot).get('StructParent')
+    return parent === undefined ? [] : [Number(file.resolve(parent))]
+  })
+  removeTags(file, [...gone])
+  removeFields(file, [...gone])
+  // The other version of a form holds all values, too.
+  if (covered.some(annot => file.dict(annot).get('Subtype') === '/Widget'))
+    changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
+  // Something else may still refer to them, such as the structure tree.
+  for (const annot of gone) if (annot instanceof Ref) file.set(annot.num, 'null')
+  return { left: annots.filter(annot => !gone.has(annot)), tags, drawings }
+}
+
+const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
+  value instanceof Ref && numbers.has(value.num)
+
+function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
+  const subtype = String(annot.get('Subtype'))
+  if (subtype === '/Popup' || subtype === '/Redact') return false
+  const rect = boxOf(file.numbers(annot.get('Rect')))
+  const isEmpty = !file.list(annot.get('IC')).length
+  if (subtype in DRAWINGS && (subtype !== '/Polygon' || isEmpty)) {
+    const lines = drawnLines(file, annot.get(DRAWINGS[subtype]), subtype === '/Polygon')
+    return cutStrokes(lines, areas) !== lines
+  }
+  if (FRAMES.has(subtype) && isEmpty)
+    return areas.some(area => covers(area, rect) && !area.every(spot => isInside(rect, spot)))
+  const numbers = PIECES.has(subtype) ? file.numbers(annot.get('QuadPoints')) : []
+  const pieces = spotsIn(numbers)
+    .flatMap((_, i, spots) => (i % 4 ? [] : [hull(spots.slice(i, i + 4))]))
+    .filter(({ length }) => length)
+  return (pieces.length ? pieces : [rect]).some(piece => areas.some(area => covers(area, piece)))
+}
+
+function spotsIn(numbers: number[]): Spot[] {
+  return Array.from({ length: numbers.length >> 1 }, (_, i) => [numbers[i * 2], numbers[i * 2 + 1]])
+}
+
+function boxOf([x1, y1, x2, y2]: number[]): Polygon {
+  return hull([
+    [x1, y1],
+    [x1, y2],
+    [x2, y1],
+    [x2, y2]
+  ])
+}
+
+function drawnLines(file: EditedFile, value: PdfValue | undefined, closed: boolean): Line[] {
+  const items = file.list(value)
+  const lists = Array.isArray(file.resolve(items[0])) ? items : [items]
+  return lists.flatMap(list => {
+    const [from, ...others] = spotsIn(file.numbers(list))
+    return from ? [{ from, pieces: others.map((spot): Spot[] => [spot]), closed }] : []
+  })
+}
+
+function covers(area: Polygon, shape: Polygon): boolean {
+  const sides = (polygon: Polygon) => {
+    const { left, bottom, right, top } = boundsOf(polygon)
+    return [right - left, top - bottom]
+  }
+  const [w, h] = sides(shape)
+  const [coveredW, coveredH] = sides(common(shape, area))
+  const isEnough = (covered: number, side: number, points: number) =>
+    covered > 0 && covered >= Math.min(side * PART, points)
+  return (
+    isEnough(coveredW, w, w < h ? ACROSS : ALONG) && isEnough(coveredH, h, w < h ? ALONG : ACROSS)
+  )
+}

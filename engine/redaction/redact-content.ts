@@ -1,0 +1,352 @@
+// Taking what lies in areas out of page content: text, pictures, drawings, and forms with all of these.
+// The rest of the content stays as it is written.
+import { ContentResources } from '../content/content-resources'
+import { ContentScanner, decimal } from '../content/content-scanner'
+import { INHERITED_FONT, placedTexts, type TextState } from '../content/glyph-places'
+import { inlinePicture } from '../content/inline-pictures'
+import { OpenMarks } from '../content/marked-words'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
+import { IDENTITY, invert, type Matrix, multiply } from '../matrix'
+import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'
+import { blankPicture } from './picture-blanking'
+import {
+  type Bounds,
+  boundsOf,
+  coveredPart,
+  grown,
+  include,
+  mapped,
+  meet,
+  type Polygon,
+  rectangle
+} from './polygons'
+import type { ContentRedactor } from './redactor'
+import { TextCutter } from './text-cutting'
+
+export interface Content {
+  text: string
+  resources: PdfDict
+}
+
+export interface RedactTask extends Content {
+  /** In the space in which the content begins. */
+  areas: Polygon[]
+  state: TextState
+  /** Under which number the structure tree knows the content's marks. */
+  parents?: number
+  /** In how many forms the content stands. */
+  depth: number
+}
+
+/** Content without what lies in the areas; null when nothing does. */
+export function redactContent(redactor: ContentRedactor, task: RedactTask): Content | null {
+  return new Pass(redactor, task).run()
+}
+
+/** The areas in the space from which the matrix leads to theirs; none when it leaves nothing to see. */
+export function mappedBack(areas: Polygon[], matrix: Matrix): Polygon[] {
+  const back = invert(matrix)
+  return back.every(Number.isFinite) ? areas.map(area => mapped(area, back)) : []
+}
+
+const UNIT_BOUNDS: Bounds = { left: 0, bottom: 0, right: 1, top: 1 }
+/** A picture's own space. */
+const UNIT = rectangle(UNIT_BOUNDS)
+/** From this part on, it is all of it. */
+const ALL = 0.9999
+/** Lets nothing through that comes after it. */
+const CLIP_ALL = '0 0 0 0 re W n'
+
+interface State {
+  matrix: Matrix
+  text: TextState
+  /** The operation that chose a pattern to fill with; it is written only where something uses it. */
+  pattern: string
+  /** The one that was written last. */
+  written: string
+  /** How lines are dashed, and how far into the dashes they begin. */
+  dashes: [pattern: string, phase: number]
+}
+
+const FILLING = /^([fF]|[bB])\*?$/
+const STROKING = /^([sS]|[bB]\*?)$/
+const CLOSING = /^(s|b\*?)$/
+const FILL_COLOR = /^(g|rg|k|cs|scn?)$/
+/** How many of its operands are spots of the path. */
+const DRAWING: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
+const TEXT_STATE = new Set(['Tc', 'Tw', 'Tz', 'TL', 'Tr', 'Ts'])
+/** Text modes from here on add the text to the clip path. */
+const CLIPPING = 4
+
+/** One reading of one content. */
+class Pass {
+  private readonly scan: ContentScanner
+  private readonly resources: ContentResources
+  private readonly marks: OpenMarks
+  private readonly cutter: TextCutter
+  private readonly out: string[] = []
+  private copied = 0
+  private changed = false
+  private state: State
+  private readonly saved: State[] = []
+  private path: { start: number; bounds: Bounds } | undefined
+  private clip = ''
+  /** Of a text that clips: whether characters were taken out, and whether some are left. */
+  private clipping = { taken: false, left: false }
+  private here: { matrix: Matrix; areas: Polygon[] } | undefined
+
+  constructor(
+    private readonly redactor: ContentRedactor,
+    private readonly task: RedactTask
+  ) {
+    const { host, file } = redactor
+    const { text, resources, areas, state, parents } = task
+    this.scan = new ContentScanner(text)
+    this.resources = new ContentResources(file, resources)
+    this.marks = new OpenMarks(
+      file,
+      properties => this.resources.add('Properties', properties),
+      number => parents !== undefined && redactor.noteTag(parents, number)
+    )
+    this.cutter = new TextCutter(placedTexts(host, file, text, resources, state), areas)
+    this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
+  }
+
+  run(): Content | null {
+    while (this.scan.next()) this.step()
+    this.marks.endAll()
+    if (!this.changed) return null
+    this.out.push(this.task.text.slice(this.copied))
+    const text = this.out.join('')
+    return { text, resources: this.resources.usedBy(text) }
+  }
+
+  /** The areas in the space of the operation. */
+  private get areas(): Polygon[] {
+    const { matrix } = this.state
+    if (this.here?.matrix !== matrix)
+      this.here = { matrix, areas: mappedBack(this.task.areas, matrix) }
+    return this.here.areas
+  }
+
+  /** Writes something else in the place of the operation, or of all since `from`. */
+  private replace(text: string, from = this.scan.start): void {
+    this.out.push(this.task.text.slice(this.copied, from), text)
+    this.copied = this.scan.end
+    this.changed = true
+    this.marks.touch()
+  }
+
+  private step(): void {
+    const { scan, state } = this
+    const { op } = scan
+    if (op in DRAWING) this.draw(DRAWING[op])
+    else if (op === 'q') this.saved.push({ ...state })
+    else if (op === 'Q') this.state = this.saved.pop() ?? state
+    else if (op === 'cm') state.matrix = multiply(scan.numbers(6) as Matrix, state.matrix)
+    else if (op === 'd') state.dashes = [scan.operand(1), scan.numbers(1)[0]]
+    else if (op === 'W' || op === 'W*') this.clip = op
+    else if (op === 'n' || FILLING.test(op) || STROKING.test(op)) this.paint()
+    else if (FILL_COLOR.test(op)) this.chooseColor()
+    else if (op === 'Do') this.drawObject()
+    else if (op === 'BI') this.drawInline()
+    else if (op === 'gs') this.setState()
+    else if (op === 'BMC' || op === 'BDC') this.beginMark()
+    else if (op === 'EMC') this.marks.end()
+    else this.stepText()
+  }
+
+  /** The operation as it is written. */
+  private get operation(): string {
+    return this.task.text.slice(this.scan.start, this.scan.end)
+  }
+
+  private chooseColor(): void {
+    const { scan, state, out, task } = this
+    const isPattern = scan.op === 'scn' && scan.operand().startsWith('/')
+    state.pattern = isPattern ? this.operation : ''
+    state.written = ''
+    if (!isPattern) return
+    out.push(task.text.slice(this.copied, scan.start))
+    this.copied = scan.end
+  }
+
+  /** Writes which pattern is used from here on, if it isn't chosen yet. */
+  private usePattern(pattern = this.state.pattern, from = this.scan.start): void {
+    const { state, out, task } = this
+    if (!pattern || pattern === state.written) return
+    out.push(task.text.slice(this.copied, from), `\n${pattern}\n`)
+    this.copied = from
+    state.written = pattern
+  }
+
+  private stepText(): void {
+    const { scan, state } = this
+    const { op } = scan
+    if (TEXT_STATE.has(op)) this.setText(op, scan.operand())
+    else if (op === 'Tf') {
+      this.setText(op, `/${INHERITED_FONT} ${scan.operand()}`)
+      state.text.font = this.resources.find('Font', scan.operand(1))
+    } else if (op === 'BT') this.clipping = { taken: false, left: false }
+    const shows = /^(T[jJ]|['"])$/.test(op)
+    if (shows) this.usePattern()
+    const cut = this.cutter.cut(scan)
+    const clips = Number(state.text.settings.Tr) >= CLIPPING
+    if (clips && shows) {
+      this.clipping.taken ||= !!cut?.taken.length
+      this.clipping.left ||= !cut || cut.left
+    }
+    if (cut) {
+      this.redactor.noteGlyphs(cut.taken)
+      this.replace(cut.rest)
+    } else if (op === 'ET' && this.clipping.taken && !this.clipping.left)
+      this.replace(`ET ${CLIP_ALL}`)
+  }
+
+  private setText(op: string, operands: string): void {
+    const { text } = this.state
+    this.state.text = { ...text, settings: { ...text.settings, [op]: operands } }
+  }
+
+  private draw(count: number): void {
+    const { scan } = this
+    const numbers = scan.numbers(count)
+    if (scan.op === 're') {
+      numbers[2] += numbers[0]
+      numbers[3] += numbers[1]
+    }
+    this.path ??= { start: scan.start, bounds: boundsOf([]) }
+    const { bounds } = this.path
+    for (let i = 0; i < count; i += 2) include(bounds, numbers[i], numbers[i + 1])
+  }
+
+  private paint(): void {
+    const { scan, path, clip, areas, state } = this
+    const { op } = scan
+    this.path = undefined
+    this.clip = ''
+    if (!path) return
+    const isNear = areas.some(area => meet(grown(path.bounds), boundsOf(area)))
+    const fills = FILLING.test(op)
+    if (fills && state.pattern) {
+      const pattern = isNear && this.patternWithout(path.bounds)
+      this.usePattern(pattern || state.pattern, path.start)
+      if (pattern) this.changed = true
+    }
+    if (!isNear) return
+    const { lines, others } = readLines(this.task.text.slice(path.start, scan.start))
+    const last = lines.at(-1)
+    if (last && CLOSING.test(op)) last.closed = true
+    const outlines = cutOutlines(lines, areas)
+    const strokes = STROKING.test(op) ? cutStrokes(lines, areas, this.isDashed) : lines
+    if (outlines === lines && strokes === lines) return
+    if (op === 'n' && isBox(lines)) return
+    const parts = [others]
+    // Two halves of one box are drawn one by one, as it was, or they would be smoothed.
+    const groups = lines.length === 1 ? outlines.map(line => [line]) : [outlines]
+    if (fills && outlines.length)
+      parts.push(...groups.map(group => `${writeLines(group)} ${op.endsWith('*') ? 'f*' : 'f'}`))
+    if (STROKING.test(op)) parts.push(...this.strokes(strokes))
+    const clips = isBox(lines) ? lines : outlines
+    if (clip) parts.push(clips.length ? `${writeLines(clips)}\n${clip} n` : CLIP_ALL)
+    this.replace(parts.filter(part => part).join('\n'), path.start)
+  }
+
+  private get isDashed(): boolean {
+    return /\d/.test(this.state.dashes[0])
+  }
+
+  /** Draws lines so that their dashes are where they were. */
+  private strokes(lines: Line[]): string[] {
+    const [pattern, phase] = this.state.dashes
+    if (!lines.length) return []
+    if (!this.isDashed) return [writeLines(lines), 'S']
+    const dashed = lines.map(line => {
+      const start = decimal(phase + (line.before ?? 0))
+      return `${pattern} ${start} d\n${writeLines([line])}\nS`
+    })
+    return [...dashed, `${pattern} ${phase} d`]
+  }
+
+  private drawObject(): void {
+    const { scan, redactor, areas } = this
+    const { file } = redactor
+    this.usePattern()
+    const ref = this.resources.find('XObject', scan.operand())
+    const object = file.stream(ref)
+    if (!object || !(ref instanceof Ref)) return
+    const kind = file.resolve(file.dict(object.value).get('Subtype'))
+    if (kind === '/Image') this.drawPicture(object, ref)
+    if (kind !== '/Form') return
+    const rest = redactor.redactForm(ref, areas, this.task, this.state.text)
+    if (rest) this.replace(`${this.resources.add('XObject', rest)} Do`)
+  }
+
+  private drawInline(): void {
+    const { file } = this.redactor
+    this.usePattern()
+    this.drawPicture(inlinePicture(file, this.scan.picture, this.resources.kind('ColorSpace')))
+  }
+
+  private drawPicture(picture: SavedObject, ref?: Ref): void {
+    const { redactor } = this
+    const { host, file, replaced } = redactor
+    const areas = this.areas.filter(area => meet(boundsOf(area), UNIT_BOUNDS))
+    if (!areas.length) return
+    const isCovered = areas.some(area => coveredPart(UNIT, [area]) > ALL)
+    const rest = isCovered ? null : blankPicture(host, file, picture, areas)
+    if (!isCovered && !rest) return
+    const entries = file.dict(picture.value)
+    if (ref) redactor.noteReplaced(ref, entries)
+    for (const key of ['SMask', 'Mask']) {
+      const mask = entries.get(key)
+      if (mask instanceof Ref) replaced.add(mask.num)
+    }
+    this.replace(rest ? `${this.resources.add('XObject', rest)} Do` : '')
+  }
+
+  /** A soft mask is a form of its own, drawn where the state is set. */
+  private setState(): void {
+    const { scan, redactor, state } = this
+    const { file } = redactor
+    const value = this.resources.find('ExtGState', scan.operand())
+    const entries = file.dict(value)
+    const [font, size] = file.list(entries.get('Font'))
+    if (font) {
+      this.setText('Tf', `/${INHERITED_FONT} ${file.resolve(size)}`)
+      this.state.text.font = font
+    }
+    const mask = file.dict(entries.get('SMask'))
+    const group = mask.get('G')
+    if (!(group instanceof Ref)) return
+    const rest = redactor.redactForm(group, this.areas, this.task, state.text)
+    if (!rest) return
+    if (value instanceof Ref) redactor.replaced.add(value.num)
+    const changed = new Map(entries).set('SMask', new Map(mask).set('G', rest))
+    this.replace(`${this.resources.add('ExtGState', changed)} gs`)
+  }
+
+  private beginMark(): void {
+    const { scan, out, task } = this
+    const isPlain = scan.op === 'BMC'
+    const tag = scan.operand(isPlain ? 0 : 1)
+    this.marks.begin(tag, isPlain ? '' : scan.operand(), this.resources.kind('Properties'), () => {
+      const at = out.push(task.text.slice(this.copied, scan.start), this.operation) - 1
+      this.copied = scan.end
+      return text => {
+        out[at] = text
+      }
+    })
+  }
+
+  /** The operation that chooses the current pattern without what lies in the areas; '' if it can stay. */
+  private patternWithout(painted: Bounds): string {
+    const { redactor, state, task } = this
+    const name = /\/\S+(?=\s*scn$)/.exec(state.pattern)?.[0] ?? ''
+    const ref = this.resources.find('Pattern', name)
+    const shape = mapped(rectangle(painted), state.matrix)
+    const rest = ref instanceof Ref && redactor.redactPattern(ref, task.areas, shape, task)
+    return rest ? state.pattern.replace(name, this.resources.add('Pattern', rest)) : ''
+  }
+}

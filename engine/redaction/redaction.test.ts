@@ -1,0 +1,302 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import { stringBytes } from '../content/content-scanner'
+import { dictionary, EditedFile } from '../file/edited-file'
+import { Ref, readValue, toBytes, toText, writeValue } from '../file/pdf-syntax'
+import { SavedFile, writeObjects } from '../file/saved-file'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { EngineRect } from '../types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const rect = (x: number, y: number, width: number, height: number): EngineRect => ({
+  origin: { x, y },
+  size: { width, height }
+})
+
+/** Marks an area of a page, given in page space. */
+const mark = (area: EngineRect, page = 0, overlayColor?: string) =>
+  OPS.createAnnot(host, 'doc', page, {
+    type: 28,
+    rect: area,
+    segmentRects: [area],
+    color: '#c00000',
+    contents: 'SECRET',
+    overlayColor
+  })
+
+/** All that the saved document says anywhere: every object, unpacked, with its strings in plain. */
+function everything(): string {
+  const saved = new SavedFile(host.save('doc', { removeSecurity: true }))
+  const file = new EditedFile(host, saved)
+  const parts = Array.from({ length: file.size }, (_, num) => {
+    const object = saved.object(num)
+    return object ? `${writeValue(object.value)}\n${toText(file.decoded(object))}` : ''
+  })
+  const plain = (text: string) => stringBytes(text).replaceAll('\0', '')
+  return parts.join('\n').replace(/<[0-9A-Fa-f]+>/g, plain)
+}
+
+/** A PDF of these objects; streams are pairs. The first is the catalog. */
+function pdfOf(objects: (string | [string, string])[]): Uint8Array {
+  const read = (text: string) => readValue(text, 0)!.value
+  const all = objects.map((object, i) => {
+    if (typeof object === 'string') return [i + 1, { value: read(object) }] as const
+    const [dict, data] = object
+    const value = read(`<<${dict} /Length ${data.length}>>`)
+    return [i + 1, { value, data: toBytes(data) }] as const
+  })
+  const trailer = dictionary({ Root: new Ref(1), Size: String(all.length + 1) })
+  return writeObjects(toBytes('%PDF-1.7\n'), new Map(all), trailer)
+}
+
+/** The area of these tests, 100 by 20 points, as it lies in the file and on the page. */
+const AREA = rect(100, 80, 100, 20)
+const TEXT = 'BT /F 10 Tf 105 106 Td (SECRET) Tj 120 0 Td (KEPT) Tj ET'
+const FONT = '/Font <</F 5 0 R>>'
+/** Eight pixels across the area, eight beside it. */
+const PIXELS = 'SECRET!!--KEPT--'
+
+/** What a page can show, and what else can be in its file: content, resources, more objects from 6 on. */
+const PLACES: Record<string, [string, string, ...(string | [string, string])[]]> = {
+  text: [TEXT, FONT],
+  'text in single letters': [
+    'BT /F 10 Tf 105 106 Td [(SE) -10 (CRE) 20 (T) -9000 (KE)] TJ (PT) Tj ET',
+    FONT
+  ],
+  'text with its own lines': ["BT /F 10 Tf 14 TL 105 120 Td (SECRET) ' T* (KEPT) Tj ET", FONT],
+  'invisible text': [`3 Tr ${TEXT} 0 Tr`, FONT],
+  'text that clips': [`q 7 Tr ${TEXT} 0 0 300 200 re f Q`, FONT],
+  'a form in a form': [
+    'q 2 0 0 2 0 0 cm /A Do Q',
+    '/XObject <</A 6 0 R>>',
+    [
+      `/Subtype /Form /BBox [0 0 300 200] /Matrix [.5 0 0 .5 0 0] /Resources <</XObject <</B 7 0 R>>>>`,
+      '/B Do'
+    ],
+    [`/Subtype /Form /BBox [0 0 300 200] /Resources <<${FONT}>>`, TEXT]
+  ],
+  'letters that are pictures': [
+    'BT /F 20 Tf 105 102 Td (ab) Tj 120 0 Td (bc) Tj ET',
+    '/Font <</F 6 0 R>>',
+    `<</Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 99
+      /Widths [1 1 1] /Encoding <</Differences [97 /a /b /c]>> /CharProcs <</a 7 0 R /b 8 0 R /c 8 0 R>>>>`,
+    ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 6 /H 1 /CS /G /BPC 8 ID SECRET\nEI'],
+    ['', '1 0 0 0 1 1 d1 1 0 0 1 0 0 cm BI /W 4 /H 1 /CS /G /BPC 8 ID KEPT\nEI']
+  ],
+  'a soft mask': [
+    '/G gs 0 0 300 200 re f',
+    '/ExtGState <</G <</SMask <</S /Luminosity /G 6 0 R>>>>>>',
+    [
+      `/Subtype /Form /BBox [0 0 300 200] /Group <</S /Transparency /CS /DeviceGray>> /Resources <<${FONT}>>`,
+      `1 g ${TEXT}`
+    ]
+  ],
+  'a pattern': [
+    '/Pattern cs /P scn 0 0 300 200 re f',
+    '/Pattern <</P 6 0 R>>',
+    [
+      `/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 300 200] /XStep 300 /YStep 200 /Resources <<${FONT}>>`,
+      TEXT
+    ]
+  ],
+  'words about text': [
+    `/Span <</ActualText (SECRET)>> BDC ${TEXT} EMC /Span /W BDC ${TEXT} EMC (KEPT) pop`,
+    `${FONT} /Properties <</W <</Alt (SECRET)>>>>`
+  ],
+  'a picture': [
+    'q 200 0 0 20 100 100 cm /I Do Q',
+    '/XObject <</I 6 0 R>>',
+    [
+      '/Subtype /Image /Width 16 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 /Metadata 7 0 R',
+      PIXELS
+    ],
+    ['/Type /Metadata', 'SECRET']
+  ],
+  'a picture in the content': [
+    `q 200 0 0 20 100 100 cm BI /W 16 /H 1 /CS /G /BPC 8 ID ${PIXELS}\nEI Q`,
+    ''
+  ],
+  "a picture's mask": [
+    'q 200 0 0 20 100 100 cm /I Do Q',
+    '/XObject <</I 6 0 R>>',
+    [
+      '/Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8 /SMask 7 0 R',
+      'x'
+    ],
+    ['/Subtype /Image /Width 16 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8', PIXELS]
+  ]
+}
+
+for (const [place, [content, resources, ...objects]] of Object.entries(PLACES))
+  test(`${place}: what lies under a mark leaves the file, what lies beside it stays`, () => {
+    const pdf = pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${resources}>> /Thumb 5 0 R>>`,
+      ['', content],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      ...objects
+    ])
+    host.open('doc', pdf)
+    assert.match(everything(), /SE/)
+    mark(AREA)
+    OPS.applyRedactions(host, 'doc', [0])
+    const left = everything()
+    assert.doesNotMatch(left, /SE|CRE|RET/)
+    assert.match(left, /KE/)
+  })
+
+test('a form that other pages show stays there, and leaves the file when none does', () => {
+  const pages = (second: string) =>
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      `<</Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 300 200]
+        /Resources <<${FONT} /XObject <</X 8 0 R>>>>>>`,
+      '<</Type /Page /Parent 2 0 R /Contents 6 0 R>>',
+      '<</Type /Page /Parent 2 0 R /Contents 7 0 R>>',
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      ['', '/X Do'],
+      ['', second],
+      ['/Subtype /Form /BBox [0 0 300 200]', TEXT]
+    ])
+  for (const [second, stays] of [
+    ['/X Do', true],
+    ['(X) pop', false]
+  ] as const) {
+    host.open('doc', pages(second))
+    mark(AREA)
+    OPS.applyRedactions(host, 'doc', [0])
+    assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
+    assert.equal(everything().includes('SECRET'), stays)
+  }
+})
+
+test('a drawing is cut off at the edge of a mark', () => {
+  const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'
+  host.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      '<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R>>',
+      ['', `${lines} 2 w 0 150 m 105.75 105.25 112.5 112.75 300 50 c S`]
+    ])
+  )
+  const before = OPS.render(host, 'doc', 0, { scale: 1 })
+  mark(AREA, 0, '#00ff00')
+  OPS.applyRedactions(host, 'doc', [0])
+  const left = everything()
+  for (const inside of ['111.125', '150.25', '105.5 ', '112.5'])
+    assert.ok(!left.includes(inside), inside)
+  const { data } = OPS.render(host, 'doc', 0, { scale: 1 })
+  for (let y = 0; y < 200; y++)
+    for (let x = 0; x < 300; x++) {
+      const at = (y * 300 + x) * 4
+      const inside = x >= 101 && x < 199 && y >= 81 && y < 99
+      const beside = x < 99 || x > 200 || y < 79 || y > 100
+      if (inside) assert.deepEqual([...data.subarray(at, at + 3)], [0, 255, 0])
+      if (beside) assert.ok(Math.abs(data[at] - before.data[at]) < 40, `${x}, ${y}`)
+    }
+})
+
+test('comments, fields, tags and old versions say nothing of what was under a mark', async () => {
+  const pdf = await makePdf([{ text: ['First SECRET last', 'Next line'] }], doc => {
+    const page = doc.getPage(0)
+    doc.getForm().createTextField('name').addToPage(page, { x: 100, y: 716, width: 45, height: 14 })
+  })
+  host.open('doc', pdf)
+  const [{ id }] = OPS.pageFields(host, 'doc', 0)
+  OPS.setField(host, 'doc', 0, id, { kind: 'text', text: 'SECRET' })
+  const words = rect(100, 62, 45, 14)
+  const note = { type: 1, rect: rect(110, 60, 20, 20), contents: 'SECRET' }
+  const parent = OPS.createAnnot(host, 'doc', 0, note)
+  const answer = { ...note, rect: rect(400, 400, 20, 20), inReplyToId: parent }
+  OPS.createAnnot(host, 'doc', 0, answer)
+  OPS.createAnnot(host, 'doc', 0, { ...answer, inReplyToId: undefined, contents: 'Elsewhere' })
+  const quote = { quote: 'First SECRET last' }
+  const line = rect(72, 62, 100, 14)
+  OPS.createAnnot(host, 'doc', 0, { type: 9, rect: line, segmentRects: [line], custom: quote })
+  host.open('doc', host.save('doc', { incremental: true }))
+  mark(words)
+  OPS.applyRedactions(host, 'doc', [0])
+  assert.doesNotMatch(everything(), /SECRET/)
+  const text = toText(host.save('doc', { incremental: true }))
+  assert.doesNotMatch(text, /SECRET/)
+  assert.deepEqual(
+    OPS.annots(host, 'doc', 0).map(annot => annot.contents),
+    ['Elsewhere']
+  )
+  assert.match(OPS.extractText(host, 'doc', [0])[0], /^First.*last\s+Next line$/)
+})
+
+test('tags and metadata say nothing of what was under a mark', () => {
+  host.open(
+    'doc',
+    pdfOf([
+      `<</Type /Catalog /Pages 2 0 R /MarkInfo <</Marked true>> /StructTreeRoot 6 0 R
+        /Metadata 10 0 R>>`,
+      '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+      `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /StructParents 0
+        /Resources <<${FONT}>>>>`,
+      ['', `/P <</MCID 0>> BDC ${TEXT} EMC /P <</MCID 1>> BDC EMC`],
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      '<</Type /StructTreeRoot /K 7 0 R /ParentTree <</Nums [0 [8 0 R 9 0 R]]>>>>',
+      '<</S /Sect /P 6 0 R /T (SECRET) /K [8 0 R 9 0 R]>>',
+      '<</S /P /P 7 0 R /Pg 3 0 R /K 0 /ActualText (SECRET)>>',
+      '<</S /P /P 7 0 R /Pg 3 0 R /K 1 /Alt (Stays)>>',
+      ['/Type /Metadata /Subtype /XML', '<a><x:Thumbnails>SECRET</x:Thumbnails><x:b>Kept</x:b></a>']
+    ])
+  )
+  mark(AREA)
+  OPS.applyRedactions(host, 'doc', [0])
+  const left = everything()
+  assert.doesNotMatch(left, /SECRET/)
+  assert.match(left, /Stays/)
+  assert.match(left, /Kept/)
+})
+
+test('an encrypted document stays encrypted', async () => {
+  host.open('doc', await makePdf([{ text: ['SECRET'] }, { text: ['Second'] }]))
+  OPS.encrypt(host, 'doc', 'reader', 'owner', 4)
+  host.open('doc', host.save('doc'), 'reader')
+  mark(rect(60, 60, 100, 20))
+  OPS.applyRedactions(host, 'doc', [0])
+  assert.doesNotMatch(everything(), /SECRET/)
+  const saved = host.save('doc')
+  assert.throws(() => host.open('doc', saved), { code: 'password' })
+  for (const password of ['reader', 'owner']) {
+    assert.equal(host.open('doc', saved, password).pageCount, 2)
+    assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['', 'Second'])
+  }
+})
+
+for (const rotate of [0, 90, 180, 270])
+  test(`text beside a mark stays in its place on a page turned by ${rotate} degrees`, async () => {
+    const lines = ['Some words in a line', 'and some below it']
+    host.open('doc', await makePdf([{ text: lines, rotate, crop: [50, 500, 300, 250] }]))
+    const spots = () => {
+      const { chars, boxes } = OPS.pageText(host, 'doc', 0)
+      return chars.map((char, i) => [char, ...boxes.subarray(i * 4, i * 4 + 4)] as const)
+    }
+    const before = spots()
+    // The word "words" and a little of the letters around it.
+    const word = before.slice(5, 10)
+    const [x, y] = [1, 2].map(side => Math.min(...word.map(spot => spot[side] as number)))
+    const ends = [1, 2].map(side =>
+      Math.max(...word.map(spot => (spot[side] as number) + (spot[side + 2] as number)))
+    )
+    mark(rect(x - 1, y - 1, ends[0] - x + 2, ends[1] - y + 2))
+    OPS.applyRedactions(host, 'doc', [0])
+    const left = spots().filter(([char]) => char.trim())
+    const wanted = before.filter((spot, i) => spot[0].trim() && (i < 5 || i >= 10))
+    assert.equal(left.map(([char]) => char).join(''), wanted.map(([char]) => char).join(''))
+    left.forEach(([char, ...box], i) => {
+      box.forEach((side, k) => {
+        assert.ok(Math.abs(side - (wanted[i][k + 1] as number)) < 0.05, `${char} ${i}`)
+      })
+    })
+  })

@@ -1,0 +1,122 @@
+// Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
+import { annots } from '../annots/annotations'
+import { ContentResources } from '../content/content-resources'
+import { decimal } from '../content/content-scanner'
+import { stateBalance } from '../content/content-stream'
+import { EditedFile } from '../file/edited-file'
+import { writeEncrypted } from '../file/encrypted-changes'
+import { pageRefs } from '../file/page-tree'
+import { type PdfDict, type Ref, toBytes } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import { parseHexColor } from '../geometry'
+import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
+import { tempDoc } from '../temp-doc'
+import { hull, type Polygon, type Spot } from './polygons'
+import { removeCovered } from './redact-annots'
+import { forgetGlyphs } from './redact-glyphs'
+import { forgetSummaries, forgetUnused, forgetWords } from './redact-traces'
+import { ContentRedactor } from './redactor'
+
+const REDACTION = 28
+
+/** Applies all redaction marks of these pages. */
+export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
+  const marked = [...new Set(pages)]
+    .map(page => ({ page, colors: boxColors(host, id, page) }))
+    .filter(({ colors }) => colors.length)
+  if (!marked.length) return true
+  const isEncrypted = host.m.EPDF_IsEncrypted(host.docPtr(id))
+  const bytes = isEncrypted ? host.save(id, { removeSecurity: true }) : host.written(id)
+  const file = new EditedFile(host, new SavedFile(bytes))
+  const redactor = new ContentRedactor(host, file)
+  const refs = pageRefs(file, pageNumbers(host, id))
+  for (const { page, colors } of marked)
+    redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
+  forgetSummaries(file)
+  forgetWords(file, redactor.tags)
+  forgetUnused(file, redactor.replaced)
+  forgetGlyphs(file, redactor.glyphs)
+  host.reload(
+    id,
+    isEncrypted ? writeEncrypted(host, id, file) : withoutRemains(host, file.finish()),
+    true
+  )
+  return true
+}
+
+/** PDFium writes only what the document refers to, and nothing from before. */
+function withoutRemains(host: EngineHost, bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  const { docPtr, close } = tempDoc(host, bytes)
+  try {
+    return host.write(docPtr)
+  } finally {
+    close()
+  }
+}
+
+/** The colour that each mark of a page leaves behind. */
+function boxColors(host: EngineHost, id: string, page: number): string[] {
+  return annots(host, id, page)
+    .filter(({ type }) => type === REDACTION)
+    .map(({ overlayColor }) =>
+      !overlayColor || overlayColor === 'transparent' ? '#000000' : overlayColor
+    )
+}
+
+function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns: number): void {
+  const { file } = redactor
+  const page = file.dict(ref)
+  const marks = file
+    .list(page.get('Annots'))
+    .map(annot => file.dict(annot))
+    .filter(annot => annot.get('Subtype') === '/Redact')
+  const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
+  const areas = boxes.flatMap(box => box.areas)
+  const { left, tags, drawings } = removeCovered(file, page, areas, turns)
+  for (const tag of tags) redactor.noteTag(tag, 0)
+  const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
+  const drawn = drawings.map(
+    ({ form, place }) =>
+      `q ${place.map(decimal).join(' ')} cm ${resources.add('XObject', form)} Do Q`
+  )
+  const content = file.joined(page.get('Contents'))
+  const { missing, open } = stateBalance(toBytes(content))
+  const whole = ['q\n'.repeat(missing + 1), content, '\nQ'.repeat(open + 1), ...drawn].join('\n')
+  const parents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
+  const before = { text: whole, resources: resources.all }
+  const state = { settings: {} }
+  const rest = redactor.redact({ ...before, areas, state, parents, depth: 0 }) ?? before
+  const painted = boxes.map(({ areas, color }) => paint(areas, color))
+  const changed = new Map(page)
+    .set('Annots', left)
+    .set('Contents', file.addPacked(new Map(), [rest.text, ...painted].join('\n')))
+    .set('Resources', rest.resources)
+  for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
+  file.set(ref.num, changed)
+}
+
+/** The areas of a mark: its pieces, or else its rectangle. */
+function areasOf(file: EditedFile, mark: PdfDict): Polygon[] {
+  const numbers = file.numbers(mark.get('QuadPoints'))
+  const pieces = Array.from({ length: Math.floor(numbers.length / 8) }, (_, piece) =>
+    hull([0, 2, 4, 6].map((i): Spot => [numbers[piece * 8 + i], numbers[piece * 8 + i + 1]]))
+  ).filter(({ length }) => length)
+  const [x1, y1, x2, y2] = file.numbers(mark.get('Rect'))
+  const corners: Spot[] = [
+    [x1, y1],
+    [x1, y2],
+    [x2, y1],
+    [x2, y2]
+  ]
+  return pieces.length ? pieces : [hull(corners)].filter(({ length }) => length)
+}
+
+function paint(areas: Polygon[], color: string): string {
+  const rgb = parseHexColor(color).map(part => (part / 255).toFixed(3))
+  const outlines = areas.map(area => {
+    const [first, ...others] = area.map(([x, y]) => `${x.toFixed(3)} ${y.toFixed(3)}`)
+    return [`${first} m`, ...others.map(corner => `${corner} l`), 'h f'].join(' ')
+  })
+  return `/Artifact BMC q ${rgb.join(' ')} rg\n${outlines.join('\n')}\nQ EMC`
+}

@@ -1,0 +1,172 @@
+// What redaction takes out of forms and patterns, which have content of their own, and what it must remember.
+
+import type { Glyph, TextState } from '../content/glyph-places'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, Ref, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import {
+  type Bounds,
+  boundsOf,
+  common,
+  contains,
+  meet,
+  type Polygon,
+  rectangle,
+  type Spot
+} from './polygons'
+import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
+
+/** Forms in forms in forms: deeper than any program makes them. */
+const MAX_DEPTH = 20
+/** Entries that may hold another version of a form, or speak of it. */
+const TRACES = ['PieceInfo', 'Metadata', 'Ref', 'OPI', 'AF']
+
+export class ContentRedactor {
+  /** The objects that something was taken out of. */
+  readonly replaced = new Set<number>()
+  /** The marked content that has lost something, by the numbers that the structure tree has for it. */
+  readonly tags = new Map<number, Set<number>>()
+
+  /** Characters that were drawn by page content of their own: by their font's number, their codes. */
+  readonly glyphs = new Map<number, Set<string>>()
+
+  constructor(
+    readonly host: EngineHost,
+    readonly file: EditedFile
+  ) {}
+
+  /** Something was taken out of a form or picture. */
+  noteReplaced(ref: Ref, entries: PdfDict): void {
+    this.replaced.add(ref.num)
+    const parent = this.file.resolve(entries.get('StructParent'))
+    if (parent !== undefined) this.noteTag(Number(parent), 0)
+  }
+
+  noteGlyphs(glyphs: Glyph[]): void {
+    for (const { code, font } of glyphs)
+      if (font.drawn && font.value instanceof Ref) {
+        const codes = this.glyphs.get(font.value.num) ?? new Set()
+        this.glyphs.set(font.value.num, codes.add(code))
+      }
+  }
+
+  noteTag(parents: number, number: number): void {
+    const numbers = this.tags.get(parents) ?? new Set()
+    this.tags.set(parents, numbers.add(number))
+  }
+
+  /** Content without what lies in the areas; null when nothing does. */
+  redact(task: RedactTask): Content | null {
+    return redactContent(this, task)
+  }
+
+  /** The form without what lies in the areas, which are in the space that it is drawn in. */
+  redactForm(ref: Ref, areas: Polygon[], outer: RedactTask, state: TextState): Ref | null {
+    const { file } = this
+    const form = file.stream(ref)
+    if (!form) return null
+    const dict = file.dict(form.value)
+    const inner = mappedBack(areas, file.matrix(dict.get('Matrix')))
+    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
+    const box = boundsOf([
+      [x1, y1],
+      [x2, y2]
+    ])
+    if (!inner.some(area => meet(boundsOf(area), box))) return null
+    const own = dict.get('Resources')
+    const parents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
+    const rest =
+      outer.depth < MAX_DEPTH
+        ? this.redact({
+            text: toText(file.decoded(form)),
+            resources: own ? file.dict(own) : outer.resources,
+            areas: inner,
+            state,
+            parents,
+            depth: outer.depth + 1
+          })
+        : { text: '', resources: new Map() }
+    if (!rest) return null
+    this.noteReplaced(ref, dict)
+    const entries = new Map(dict).set('Resources', rest.resources)
+    for (const key of TRACES) entries.delete(key)
+    return file.addPacked(entries, rest.text)
+  }
+
+  /**
+   * A pattern without what lies in the areas, for a shape that is filled with it. What can also be seen
+   * beside the areas stays. Null when that is all.
+   */
+  redactPattern(ref: Ref, areas: Polygon[], shape: Polygon, outer: RedactTask): Ref | null {
+    const { file } = this
+    const pattern = file.stream(ref)
+    if (!pattern || outer.depth > MAX_DEPTH) return null
+    const dict = file.dict(pattern.value)
+    const matrix = file.matrix(dict.get('Matrix'))
+    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
+    const steps = ['XStep', 'YStep'].map(key => Number(file.resolve(dict.get(key))))
+    const tile = {
+      box: boundsOf([
+        [x1, y1],
+        [x2, y2]
+      ]),
+      steps
+    }
+    const [filled] = mappedBack([shape], matrix)
+    const covered = filled && coveredOfTile(tile, mappedBack(areas, matrix), boundsOf(filled))
+    if (!covered?.length) return null
+    const rest = this.redact({
+      text: toText(file.decoded(pattern)),
+      resources: file.dict(dict.get('Resources')),
+      areas: covered,
+      state: { settings: {} },
+      depth: outer.depth + 1
+    })
+    if (!rest) return null
+    this.replaced.add(ref.num)
+    return file.addPacked(new Map(dict).set('Resources', rest.resources), rest.text)
+  }
+}
+
+interface Tile {
+  box: Bounds
+  /** From one to the next, across and up. */
+  steps: number[]
+}
+
+/** Of so many tiles, some are seen whole. */
+const MANY_TILES = 400
+
+/** The areas as they lie in a pattern's tile, without those parts of it that can be seen elsewhere. */
+function coveredOfTile({ box, steps }: Tile, areas: Polygon[], filled: Bounds): Polygon[] {
+  const { left, bottom, right, top } = box
+  const places = (from: number, to: number, low: number, high: number, step: number) => {
+    const size = Math.abs(step) || high - low
+    const first = Math.ceil((from - high) / size)
+    const count = Math.min(MANY_TILES, Math.floor((to - low) / size) - first + 1)
+    return Array.from({ length: Math.max(0, count) }, (_, i) => (first + i) * size)
+  }
+  const rows = places(filled.bottom, filled.top, bottom, top, steps[1])
+  const tiles = places(filled.left, filled.right, left, right, steps[0]).flatMap(x =>
+    rows.map((y): Spot => [x, y])
+  )
+  if (tiles.length > MANY_TILES) return []
+  const isSeen = (part: Bounds, [x, y]: Spot) => {
+    const here = {
+      left: part.left + x,
+      bottom: part.bottom + y,
+      right: part.right + x,
+      top: part.top + y
+    }
+    return contains(filled, here) && !areas.some(area => meet(boundsOf(area), here))
+  }
+  return tiles.flatMap(([x, y]) =>
+    areas.flatMap(area => {
+      const part = common(
+        area.map(([ax, ay]): Spot => [ax - x, ay - y]),
+        rectangle(box)
+      )
+      return part.length && !tiles.some(tile => isSeen(boundsOf(part), tile)) ? [part] : []
+    })
+  )
+}

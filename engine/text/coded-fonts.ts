@@ -1,0 +1,84 @@
+// Fonts that tell every reader which character each of their codes is. PDFium's own way to embed a font
+// tells readers a soft hyphen where a hyphen stands, because the two look the same.
+import type { EngineHost } from '../host'
+
+/** What a character code in the PDF stands for. */
+export interface FontCode {
+  code: number
+  character: number
+  glyph: number
+}
+
+/** Loads a font with these codes, in ascending order; 0 when it can't be used. */
+export function loadCodedFont(
+  { m, mem }: EngineHost,
+  docPtr: number,
+  font: Uint8Array,
+  codes: FontCode[]
+): number {
+  // Codes have 16 bits.
+  const glyphs = new DataView(new ArrayBuffer(2 * (codes[codes.length - 1].code + 1)))
+  for (const { code, glyph } of codes) glyphs.setUint16(code * 2, glyph)
+  return mem.withBytes(font, fontPtr =>
+    mem.withBytes(new Uint8Array(glyphs.buffer), glyphsPtr =>
+      m.FPDFText_LoadCidType2Font(
+        docPtr,
+        fontPtr,
+        font.length,
+        characterMap(codes),
+        glyphsPtr,
+        glyphs.byteLength
+      )
+    )
+  )
+}
+
+const hex = (text: string) =>
+  Array.from({ length: text.length }, (_, i) =>
+    text.charCodeAt(i).toString(16).toUpperCase().padStart(4, '0')
+  ).join('')
+
+/** A CMap holds at most this many ranges in a section. */
+const SECTION = 100
+
+/** The CMap from codes to characters. */
+function characterMap(codes: FontCode[]): string {
+  const ranges: { first: FontCode; last: FontCode }[] = []
+  for (const next of codes) {
+    const range = ranges[ranges.length - 1]
+    // Within a range only the low bytes may change.
+    const follows =
+      range?.last.code === next.code - 1 &&
+      range.last.character === next.character - 1 &&
+      next.code & 0xff &&
+      next.character & 0xff
+    if (follows) range.last = next
+    else ranges.push({ first: next, last: next })
+  }
+  const lines = ranges.map(({ first, last }) => {
+    const span = [first, last].map(({ code }) => `<${hex(String.fromCharCode(code))}>`)
+    return `${span.join(' ')} <${hex(String.fromCodePoint(first.character))}>`
+  })
+  const sections: string[] = []
+  for (let at = 0; at < lines.length; at += SECTION) {
+    const section = lines.slice(at, at + SECTION)
+    sections.push(`${section.length} beginbfrange`, ...section, 'endbfrange')
+  }
+  return [
+    '/CIDInit /ProcSet findresource begin',
+    '12 dict begin',
+    'begincmap',
+    '/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def',
+    '/CMapName /Adobe-Identity-UCS def',
+    '/CMapType 2 def',
+    '1 begincodespacerange',
+    '<0000> <FFFF>',
+    'endcodespacerange',
+    ...sections,
+    'endcmap',
+    'CMapName currentdict /CMap defineresource pop',
+    'end',
+    'end',
+    ''
+  ].join('\n')
+}

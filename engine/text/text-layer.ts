@@ -1,0 +1,121 @@
+// Invisible text over scanned pages, one object a word, so that they can be searched and selected.
+
+import { OBJECT, type OcrWord } from '../content/content-types'
+import { objectsOf, removeObject } from '../content/loaded-page'
+import { addToPage, editPage, withPage } from '../content/page-edit'
+import { placeText } from '../content/placing'
+import type { EngineHost } from '../host'
+import type { PageGeometry } from '../types'
+import { loadCodedFont } from './coded-fonts'
+import { inDisplayOrder } from './display-order'
+
+export const INVISIBLE = 3
+/** What stands for characters beyond 16 bits: the replacement character. */
+const UNKNOWN = 0xfffd
+const EMPTY_GLYPH = 1
+
+let glyphless: Uint8Array | null = null
+
+/** Hands over the font whose only glyph draws nothing and is half an em wide. */
+export function setGlyphlessFont(bytes: Uint8Array | ArrayBuffer): void {
+  glyphless = new Uint8Array(bytes)
+}
+
+/** Lays recognised words over the picture of a page; answers how many. */
+export function addOcrText(host: EngineHost, id: string, page: number, words: OcrWord[]): number {
+  const geo = host.geo(id, page)
+  const set = readable(words)
+  if (!set.length) return 0
+  return addToPage(host, id, page, {}, inserter => {
+    makeWords(host, geo, inserter.docPtr, set, object => inserter.add(object))
+    return inserter.count
+  })
+}
+
+/** The words that can be laid over a page, as they are written there. */
+export function readable(words: OcrWord[]): OcrWord[] {
+  if (!glyphless) throw new Error('The text-layer font is missing.')
+  return words
+    .map(word => ({ ...word, text: inDisplayOrder(word.text.replace(/\s+/g, '')) }))
+    .filter(({ text, w, h }) => text && w > 0 && h > 0)
+}
+
+/** Makes an invisible text object of every readable word. */
+export function makeWords(
+  host: EngineHost,
+  geo: PageGeometry,
+  docPtr: number,
+  words: OcrWord[],
+  add: (object: number) => void
+): void {
+  const { m, mem } = host
+  const font = loadLayerFont(host, docPtr, glyphless!, words)
+  try {
+    for (const { text, x, y, w, h } of words) {
+      const size = Math.max(1, 0.9 * h)
+      const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
+      if (!object) continue
+      const codes = Uint32Array.from(`${text} `, char => {
+        const code = char.codePointAt(0)!
+        return code > 0xffff ? UNKNOWN : code
+      })
+      mem.withBytes(new Uint8Array(codes.buffer), ptr =>
+        m.FPDFText_SetCharcodes(object, ptr, codes.length)
+      )
+      const sx = w / (text.length * 0.5 * size)
+      placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
+      add(object)
+    }
+  } finally {
+    m.FPDFFont_Close(font)
+  }
+}
+
+/** The layer's font in this document: all its characters are the empty glyph. */
+function loadLayerFont(
+  host: EngineHost,
+  docPtr: number,
+  font: Uint8Array,
+  words: OcrWord[]
+): number {
+  const codes = words.flatMap(({ text }) => Array.from(text, char => char.codePointAt(0)!))
+  const highest = codes.reduce((max, code) => Math.max(max, Math.min(code, 0xffff)), 127)
+  // The map ends after the last character that is needed, so that a page of Latin text stays small.
+  const count = 256 * (Math.floor(highest / 256) + 1)
+  const layerCodes = Array.from({ length: count - 1 }, (_, i) => ({
+    code: i + 1,
+    character: i + 1,
+    glyph: EMPTY_GLYPH
+  }))
+  const handle = loadCodedFont(host, docPtr, font, layerCodes)
+  if (!handle) throw new Error('Vellumora could not add the text layer.')
+  return handle
+}
+
+/** Removes the page's invisible text; answers how many objects it was. */
+export function dropHiddenText(host: EngineHost, id: string, page: number): number {
+  const { m } = host
+  return editPage(host, id, page, ctx => {
+    const hidden = objectsOf(host, ctx).filter(
+      object =>
+        m.FPDFPageObj_GetType(object) === OBJECT.text &&
+        m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+    )
+    for (const object of hidden.toReversed()) removeObject(host, ctx, object)
+    return hidden.length
+  })
+}
+
+/** Whether recognising text would help: the page's characters and pictures. */
+export function needsOcr(
+  host: EngineHost,
+  id: string,
+  page: number
+): { chars: number; images: number } {
+  const { m } = host
+  return withPage(host, id, page, ctx => ({
+    chars: Math.max(0, m.FPDFText_CountChars(ctx.getTextPage())),
+    images: objectsOf(host, ctx).filter(object => m.FPDFPageObj_GetType(object) === OBJECT.image)
+      .length
+  }))
+}

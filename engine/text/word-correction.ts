@@ -1,0 +1,103 @@
+// Correcting a word that was recognised wrongly, be it invisible or part of the page's own text.
+import { OBJECT } from '../content/content-types'
+import { changeText, objectsOf, removeObject } from '../content/loaded-page'
+import { deleteObjects } from '../content/object-edits'
+import { boxOf, textOf } from '../content/object-reading'
+import { objects } from '../content/objects'
+import { editPage, withPage } from '../content/page-edit'
+import type { EngineHost } from '../host'
+import type { Rect } from '../types'
+import { inDisplayOrder } from './display-order'
+import { fitsWinAnsi, STD_FONTS } from './fonts'
+import { GlyphCheck } from './glyph-check'
+import { INVISIBLE, makeWords, readable } from './text-layer'
+import { typeset } from './typeset'
+
+/** The smallest part of a word's box that an object must cover to be that word. */
+const MIN_COVER = 0.3
+
+/** Corrects a word in place, or writes it anew when it is invisible; answers 1 when it was found. */
+export function replaceWord(
+  host: EngineHost,
+  id: string,
+  page: number,
+  rect: Rect,
+  oldText: string,
+  newText: string
+): number {
+  const { m } = host
+  const geo = host.geo(id, page)
+  const found = withPage(host, id, page, ctx => {
+    const objects = objectsOf(host, ctx)
+    for (let k = objects.length - 1; k >= 0; k--) {
+      const object = objects[k]
+      if (m.FPDFPageObj_GetType(object) !== OBJECT.text) continue
+      const box = boxOf(host, geo, object)
+      if (!box || overlap(box, rect) < MIN_COVER * rect.w * rect.h) continue
+      const text = textOf(host, ctx, object)
+      const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+      if (invisible && text.trim() === oldText) return { k, text: null }
+      if (text.includes(oldText)) return { k, text: text.replace(oldText, () => newText) }
+    }
+    return null
+  })
+  if (!found) return 0
+  if (found.text !== null) return writeAnew(host, id, page, found.k, found.text) ? 1 : 0
+  const word = readable([{ ...rect, text: newText }])
+  editPage(host, id, page, ctx => {
+    const object = objectsOf(host, ctx)[found.k]
+    // In the same place among the others, so that the page is still read in order.
+    if (word.length)
+      makeWords(host, geo, ctx.docPtr, word, made =>
+        m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
+      )
+    removeObject(host, ctx, object)
+  })
+  return 1
+}
+
+/** Gives a text object another text; false when there is no font for it. */
+function writeAnew(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  newText: string
+): boolean {
+  const text = inDisplayOrder(newText)
+  const missing = withPage(host, id, page, ctx => {
+    const font = host.m.FPDFTextObj_GetFont(objectsOf(host, ctx)[k])
+    const glyphs = new GlyphCheck(host)
+    return Array.from(text).filter(char => !glyphs.hasAll(font, char))
+  })
+  if (!missing.length) {
+    editPage(host, id, page, ctx => changeText(host, ctx, objectsOf(host, ctx)[k], text))
+    return true
+  }
+  if (!fitsWinAnsi(missing.join(''))) return false
+  // Word by word, each in the text's own font or else in one like it.
+  const old = objects(host, id, page)[k]
+  const family = old.mono ? 'Courier' : old.serif ? 'Times' : 'Helvetica'
+  const first = STD_FONTS.findIndex(name => name.startsWith(family))
+  typeset(host, id, page, {
+    x: old.base![0],
+    y: old.base![1],
+    size: old.size!,
+    sx: old.sx,
+    angle: -old.angle!,
+    color: old.color,
+    opacity: old.opacity,
+    font: STD_FONTS[first + (old.bold ? 1 : 0) + (old.italic ? 2 : 0)],
+    likeK: k,
+    text
+  })
+  deleteObjects(host, id, page, [k])
+  return true
+}
+
+/** The area that two rectangles share; below 0 or 0 when they don't. */
+function overlap(a: Rect, b: Rect): number {
+  const w = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
+  const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return w > 0 && h > 0 ? w * h : -1
+}
