@@ -43,15 +43,20 @@ export async function openAndClose(path: string): Promise<number> {
   return took
 }
 
-/** Milliseconds that a page takes in the engine: the mean of the first ones. */
+/** Milliseconds for a page: the mean of the first ones, asked for two at a time as the viewer does. */
 export async function drawPages(count: number): Promise<number> {
   const doc = window.__vellumora.doc!
   const pages = Math.min(count, doc.count)
   const asked = performance.now()
-  for (let page = 0; page < pages; page++) {
-    const { bmp } = await doc.engine.call('bitmap', doc.id, page, { scale: 150 / 72, annots: true })
-    bmp.close()
+  let next = 0
+  const drawOn = async () => {
+    while (next < pages) {
+      const options = { scale: 150 / 72, annots: true }
+      const { bmp } = await doc.engine.call('bitmap', doc.id, next++, options)
+      bmp.close()
+    }
   }
+  await Promise.all([drawOn(), drawOn()])
   return (performance.now() - asked) / pages
 }
 

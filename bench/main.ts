@@ -71,7 +71,7 @@ async function window(file: string, folder: string): Promise<Figure[]> {
       {
         name: 'Drawing a page at 150 dpi',
         value: ms(median(drawing)),
-        beside: mutool(file)
+        beside: mutool(file, folder)
       },
       {
         name: 'Scrolling 100 pages: median frame',
@@ -122,15 +122,19 @@ function memoryMb({ host }: Program): string {
   return `${Math.round(kb.reduce((sum, one) => sum + one, 0) / 1024)} MB`
 }
 
-/** The same pages drawn by another tool, where it is installed. */
-function mutool(file: string): string | undefined {
+/** The same pages drawn by another tool, where it is installed: only drawn, and also handed over. */
+function mutool(file: string, folder: string): string | undefined {
   if (spawnSync('mutool', ['-v']).error) return
-  const times = Array.from({ length: 3 }, () => {
-    const { stderr } = spawnSync('mutool', ['draw', '-st', '-r150', file, `1-${DRAWN_PAGES}`])
-    const [, total, pages] = /^total (\d+)ms .* (\d+) pages/m.exec(String(stderr)) ?? []
-    return Number(total) / Number(pages)
-  })
-  return `mutool ${ms(median(times))}`
+  const draw = (...output: string[]) => {
+    const times = Array.from({ length: 3 }, () => {
+      const args = ['draw', '-st', '-r150', ...output, file, `1-${DRAWN_PAGES}`]
+      const { stderr } = spawnSync('mutool', args)
+      const [, total, pages] = /^total (\d+)ms .* (\d+) pages/m.exec(String(stderr)) ?? []
+      return Number(total) / Number(pages)
+    })
+    return ms(median(times))
+  }
+  return `mutool ${draw()}, with its pictures written ${draw('-o', join(folder, 'page%d.pam'))}`
 }
 
 const percentile = (values: number[], part: number) =>
