@@ -166,7 +166,8 @@ class Pages {
       targetInfo: { targetId, type, url }
     }: CDPEvents['Target.targetCreated' | 'Target.targetInfoChanged']) => {
       if (type !== 'page') return
-      if (url.startsWith(PAGE)) {
+      const known = this.#there.get(url)
+      if (url.startsWith(PAGE) && (!known || known === targetId)) {
         this.#there.set(url, targetId)
         this.#awaited.get(url)?.(targetId)
       } else if (/^https?:/.test(url) && !url.endsWith('/install'))

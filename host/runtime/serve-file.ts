@@ -5,6 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { addressedFile } from '../addresses'
+import { ORIGIN } from './origin'
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -35,10 +36,11 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2'
 }
 
-// A page of the program runs only the program's own scripts, whatever a document brings along.
+// A page of the program runs only the program's own scripts, whatever a document brings along: those
+// that are put into the temporary folder don't count.
 const PROGRAM = [
   "default-src 'self' data: blob:",
-  "script-src 'self' blob: 'wasm-unsafe-eval'",
+  `script-src ${ORIGIN}/bundle/ blob: 'wasm-unsafe-eval'`,
   "style-src 'self' 'unsafe-inline' blob:",
   "object-src 'none'",
   "base-uri 'none'",

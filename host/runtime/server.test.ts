@@ -56,6 +56,7 @@ const ANSWERS: [string, Question, number][] = [
   ['a wrong key', { path: FILE, headers: { cookie: `key=${'0'.repeat(64)}` } }, 403],
   ['a key of another length', { path: FILE, headers: { cookie: 'key=0' } }, 403],
   ['another name for the host', { path: FILE, headers: { host: '127.0.0.1' } }, 403],
+  ['its name with a port', { path: FILE, headers: { host: 'vellumora.localhost:8080' } }, 403],
   ['a name that an attacker owns', { path: FILE, headers: { host: 'vellumora.example' } }, 403],
   ['another page', { path: FILE, headers: { origin: 'http://evil.localhost' } }, 403],
   ['a page without an origin', { path: FILE, headers: { origin: 'null' } }, 403],
