@@ -126,12 +126,14 @@ test('an endless page is given up after 20 seconds of work, and not asked for ag
   assert.equal(await drawn, 'drawn')
 })
 
-test('work that takes its time is left alone', () => {
+test('a change may take its time, but not for ever', () => {
   mock.timers.enable({ apis: ['setInterval'] })
   engine.call('save', 'a').catch(() => {})
-  for (let second = 0; second < 60; second++) mock.timers.tick(1000)
-  mock.timers.reset()
+  for (let second = 0; second < 300; second++) mock.timers.tick(1000)
   assert.equal(engine.dead, false)
+  mock.timers.tick(1000)
+  mock.timers.reset()
+  assert.equal(engine.dead, true)
   engine.terminate()
 })
 

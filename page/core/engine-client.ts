@@ -81,7 +81,14 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
   return `${DRAWING.has(op) ? 'draw' : op} ${page}`
 }
 
-function limitOf({ args: [, pages] = [] }: EngineRequest): number {
+/** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
+const CHANGE_LIMIT_SECONDS = 300
+/** These report how far they are, so the user sees whether to go on waiting. */
+const REPORTING: ReadonlySet<string> = new Set(['grayscale', 'compress'])
+
+function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
+  if (REPORTING.has(op)) return Number.POSITIVE_INFINITY
+  if (!LIMITED.has(op)) return CHANGE_LIMIT_SECONDS
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
@@ -249,7 +256,7 @@ export class Engine {
       if (waiting.request.id !== oldest) {
         oldest = waiting.request.id
         seconds = 0
-      } else if (++seconds >= limitOf(waiting.request) && LIMITED.has(waiting.request.op)) {
+      } else if (++seconds >= limitOf(waiting.request)) {
         this.worker.terminate()
         this.#endedBy(waiting.request, `it worked for ${seconds} seconds without an end`)
       }
