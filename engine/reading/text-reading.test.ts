@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { degrees } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -19,6 +20,19 @@ test('characters come with their boxes, line breaks without', async () => {
   assert.deepEqual([...flags.slice(2, 6)], [4, 1, 1, 4])
   assert.deepEqual([...boxes.slice(12, 16)], [0, 0, 0, 0])
   assert.equal(sizes[0], 12)
+})
+
+test('a table that lies across a page with an upright heading keeps its lines', async () => {
+  const file = await makePdf(
+    [{ text: ['A heading that runs from the left of the page to its right margin'], rotate: 90 }],
+    doc => {
+      for (const [row, line] of ['Rent 725 773', 'Heating 480 478', 'Water 275'].entries())
+        doc.getPage(0).drawText(line, { x: 120 + row * 14, y: 72, size: 12, rotate: degrees(90) })
+    }
+  )
+  host.open('doc', file)
+  const text = OPS.pageText(host, 'doc', 0).chars.join('')
+  assert.match(text, /Rent 725 773\nHeating 480 478\nWater 275$/)
 })
 
 for (const rotate of [0, 90, 180, 270])

@@ -60,8 +60,24 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
+    restoreBreaks(text)
     return text
   })
+}
+
+/**
+ * On a page with text in two directions, such as a table lying across it under an upright heading,
+ * PDFium ends lines with a blank. Where the next character lies back to the left on another row, a
+ * line has ended.
+ */
+function restoreBreaks({ n, chars, boxes, flags }: PageText): void {
+  for (let i = 1; i < n - 1; i++) {
+    if (chars[i] !== ' ' || flags[i] !== GENERATED) continue
+    if (!(flags[i - 1] & flags[i + 1] & HAS_BOX)) continue
+    const [x, y, , h] = boxes.subarray(i * 4 - 4)
+    const [nextX, nextY, nextW, nextH] = boxes.subarray(i * 4 + 4)
+    if (nextX + nextW <= x && (nextY >= y + h / 2 || nextY + nextH <= y + h / 2)) chars[i] = '\n'
+  }
 }
 
 function readText(host: EngineHost, textPage: number, start: number, count: number): string {
