@@ -10,15 +10,7 @@ import {
 } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { correctAnnotations } from './annots/layer-annots'
-import type {
-  Annot,
-  EngineRect,
-  FormFieldValue,
-  LinkTarget,
-  PageBox,
-  Point,
-  StampSource
-} from './types'
+import type { Annot, EngineRect, LinkTarget, PageBox, Point, StampSource } from './types'
 
 /** A loaded page, from the layer's page cache. */
 export interface PageContext {
@@ -42,7 +34,6 @@ export interface PageContext {
 export interface DocContext {
   readonly filePtr: number
   readonly docPtr: number
-  readonly pageCache: { forceReleaseAll(): void }
   acquirePage(page: number): PageContext
   borrowPage<T>(page: number, use: (page: PageContext) => T): T
 }
@@ -67,7 +58,6 @@ interface LayerInside {
     form?: number
   ): Annot | undefined
   getAnnotationByName(page: number, name: string): number | undefined
-  removeAnnotationByName(page: number, name: string): boolean
   getAnnotString(annot: number, key: string): string | undefined
   setAnnotString(annot: number, key: string, text: string): boolean
   setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean
@@ -136,7 +126,6 @@ interface LayerInside {
     rect: EngineRect
   ): boolean
   setAnnotationFlags(annot: number, flags: string[]): boolean
-  getAnnotCustom(annot: number): Record<string, unknown> | undefined
   setAnnotCustom(annot: number, data: Record<string, unknown> | null): boolean
   setBorderStyle(annot: number, style: number, width: number): boolean
   /** A field's colours: 0 border, 1 background. */
@@ -169,13 +158,6 @@ interface LayerAnnotations {
     doc: PdfDocumentObject,
     page: PdfPageObject,
     annot: Named
-  ): LayerTask<boolean>
-  flattenAnnotation(doc: PdfDocumentObject, page: PdfPageObject, annot: Named): LayerTask<boolean>
-  setFormFieldValue(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    widget: Named,
-    value: FormFieldValue
   ): LayerTask<boolean>
   renameWidgetField(
     doc: PdfDocumentObject,

@@ -117,7 +117,7 @@ export interface Destination {
 }
 
 /** 0 not handled, 1 go to, 3 web address, 4 launch or open a file. */
-export type LinkAction =
+type LinkAction =
   | { type: 0 }
   | { type: 1; destination: Destination }
   | { type: 3; uri: string }

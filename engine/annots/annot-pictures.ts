@@ -14,8 +14,8 @@ interface DrawnAnnot {
   id: string
   rect: EngineRect
 }
-export type AnnotPixels = DrawnAnnot & PagePixels
-export type AnnotBitmap = DrawnAnnot & PageBitmap
+type AnnotPixels = DrawnAnnot & PagePixels
+type AnnotBitmap = DrawnAnnot & PageBitmap
 
 /** Only the annotations named when ids are given; those without an appearance are left out. */
 export function renderAnnots(

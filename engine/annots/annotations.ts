@@ -3,7 +3,7 @@
 
 import { type FormSession, withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
-import { codedError, settled } from '../layer'
+import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
 import { isForeign, writeForeignText } from './foreign-text'
 import { storedRect } from './layer-annots'
@@ -137,11 +137,6 @@ export function allComments(host: EngineHost, id: string): Annot[] {
   return comments
 }
 
-/** The annotation of that name on a loaded page, or 0. Whoever takes it closes it. */
-export function annotPtr(host: EngineHost, pagePtr: number, name: string): number {
-  return host.e.getAnnotationByName(pagePtr, name) || 0
-}
-
 /** Runs `use` with the annotation of that name; null when the page has none. */
 export function withAnnot<T>(
   host: EngineHost,
@@ -152,7 +147,7 @@ export function withAnnot<T>(
 ): T | null {
   host.page(id, page)
   return host.ctx(id).borrowPage(page, ({ pagePtr }) => {
-    const annot = annotPtr(host, pagePtr, name)
+    const annot = host.e.getAnnotationByName(pagePtr, name)
     if (!annot) return null
     try {
       return use(annot, pagePtr)
@@ -171,10 +166,7 @@ export function createAnnot(
 ): string {
   const record = host.page(id, page)
   if (!isWritable(annot))
-    throw codedError(
-      'Task rejected: {"code":20,"message":"can not add content of the annotation"}',
-      20
-    )
+    throw layerError('CantSetAnnotContent', 'can not add content of the annotation')
   checkColors(annot)
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
   const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined

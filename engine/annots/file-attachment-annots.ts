@@ -5,7 +5,7 @@ import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
 import { placeAnnot, withAnnot } from './annotations'
 
-export interface FileAttachmentSpec {
+interface FileAttachmentSpec {
   /** The new annotation's name. */
   id: string
   rect: EngineRect
@@ -126,7 +126,7 @@ export function embeddedFile(
 }
 
 /** "D:20240305140709+01'00'": local time with its offset. */
-export function pdfDate(date: Date): string {
+function pdfDate(date: Date): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const east = -date.getTimezoneOffset()
   const offset = Math.abs(east)

@@ -235,7 +235,7 @@ function correctUprightRects(layer: EngineLayer): void {
 }
 
 /** The fonts that every form knows, by the engine's font numbers. */
-export const DA_FONT_NAMES = [
+const DA_FONT_NAMES = [
   'Cour',
   'CoBo',
   'CoBO',

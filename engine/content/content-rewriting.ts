@@ -38,7 +38,7 @@ export interface PartChange {
 
 type Alphas = readonly [fill: number, stroke: number]
 
-export interface Rewriting {
+interface Rewriting {
   /** What is to be seen, from the bottom up: parts of the original, and new content. */
   order: (number | string)[]
   changes: Map<number, PartChange>

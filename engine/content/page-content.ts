@@ -72,7 +72,7 @@ export interface LineMove {
 }
 
 /** What the names in the content stand for. */
-export interface ContentNames {
+interface ContentNames {
   /** "/Image" or "/Form". */
   kindOf(xobject: string): string | undefined
   /** The opacities that a graphics state sets. */

@@ -55,7 +55,7 @@ function sinCos(degrees: number): [number, number] {
     : [Math.round(Math.sin(radians)), Math.round(Math.cos(radians))]
 }
 
-export interface TextLook {
+interface TextLook {
   color?: string
   alpha?: number
   /** Text render mode. */

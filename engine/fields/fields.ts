@@ -1,14 +1,14 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
 import { eachAnnot, readField, readFields } from '../annots/annotations'
 import type { EngineHost } from '../host'
-import { codedError } from '../layer'
+import { layerError } from '../layer'
 import type { FieldWidget, FormFieldValue } from '../types'
 import { finishDrawing, placesOf, standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 
 export const FIELD = { BUTTON: 1, CHECKBOX: 2, RADIO: 3, COMBO: 4, LIST: 5, TEXT: 6, SIGNATURE: 7 }
 
-export type FieldValues = Record<string, string | number | boolean | null | undefined>
+type FieldValues = Record<string, string | number | boolean | null | undefined>
 
 const WIDGET = 20
 const ENTER = 13
@@ -120,14 +120,15 @@ function fill(
   const { form } = session
   session.onPage(page, pagePtr => {
     const annot = e.getAnnotationByName(pagePtr, widget.id)
-    if (!annot) throw refusal(2, 'annotation not found')
+    if (!annot) throw layerError('NotFound', 'annotation not found')
     const focus = () => {
       if (!m.FORM_SetFocusedAnnot(form, annot))
-        throw refusal(25, 'failed to set focused annotation')
+        throw layerError('CantFocusAnnot', 'failed to set focused annotation')
     }
     const type = (text: string) => {
       focus()
-      if (!m.FORM_SelectAllText(form, pagePtr)) throw refusal(26, 'failed to select all text')
+      if (!m.FORM_SelectAllText(form, pagePtr))
+        throw layerError('CantSelectText', 'failed to select all text')
       // A combo box gives up its choice only when a key is pressed.
       if (widget.field.type === FIELD.COMBO && m.FORM_OnChar(form, pagePtr, LETTER, 0))
         m.FORM_SelectAllText(form, pagePtr)
@@ -144,7 +145,7 @@ function fill(
     const select = (index: number, on: boolean) => {
       focus()
       if (!m.FORM_SetIndexSelected(form, pagePtr, index, on))
-        throw refusal(27, 'failed to set index selected')
+        throw layerError('CantSelectOption', 'failed to set index selected')
       m.FORM_ForceToKillFocus(form)
       const label = widget.field.options?.[index]?.label ?? ''
       if (on && widget.field.type === FIELD.COMBO && /[\ud800-\udfff]/.test(label))
@@ -199,8 +200,10 @@ function keepOwnValue(host: EngineHost, form: number, annot: number): void {
 
 /** Presses Enter on a button, which switches check boxes over and radio buttons on. */
 function pressButton({ m }: EngineHost, form: number, pagePtr: number, annot: number): void {
-  if (!m.FORM_SetFocusedAnnot(form, annot)) throw refusal(25, 'failed to set focused annotation')
-  if (!m.FORM_OnChar(form, pagePtr, ENTER, 0)) throw refusal(28, 'failed to set field checked')
+  if (!m.FORM_SetFocusedAnnot(form, annot))
+    throw layerError('CantFocusAnnot', 'failed to set focused annotation')
+  if (!m.FORM_OnChar(form, pagePtr, ENTER, 0))
+    throw layerError('CantCheckField', 'failed to set field checked')
 }
 
 /** Switches radio buttons off. No key does that, so they are check boxes meanwhile. */
@@ -263,10 +266,6 @@ function withTyping<T>(
     flag => flag | EDIT_FLAG,
     () => withForm(host, id, use)
   )
-}
-
-function refusal(code: number, message: string): Error {
-  return codedError(`Task rejected: ${JSON.stringify({ code, message })}`, code)
 }
 
 /**

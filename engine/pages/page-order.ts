@@ -48,7 +48,7 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
 }
 
 /** The different pages of a list that the document has. */
-export function distinct(pages: number[], count: number): number[] {
+function distinct(pages: number[], count: number): number[] {
   return [...new Set(pages)].filter(page => Number.isInteger(page) && page >= 0 && page < count)
 }
 

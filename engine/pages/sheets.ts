@@ -34,7 +34,7 @@ export function booklet(
 }
 
 /** Which page goes where, two a side; numbers from `count` on stand for blank pages. */
-export function bookletOrder(count: number, rightToLeft: boolean): number[] {
+function bookletOrder(count: number, rightToLeft: boolean): number[] {
   const slots = Math.ceil(count / 4) * 4
   return Array.from({ length: slots / 4 }, (_, sheet) => {
     const [outer, inner] = [slots - 1 - 2 * sheet, 2 * sheet]

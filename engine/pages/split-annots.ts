@@ -4,7 +4,7 @@ import { FileCopier } from '../file/file-copier'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { PageBox } from '../types'
 
-export interface PagePart {
+interface PagePart {
   page: Ref
   box: PageBox
 }

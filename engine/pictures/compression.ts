@@ -5,7 +5,7 @@ import { imageList, imagePixels, replaceImage, withPicture } from './images'
 import { shrink } from './shrinking'
 import { exchangePictures, type PictureData, StoredPictures, storedSize } from './stored-pictures'
 
-export interface CompressResult {
+interface CompressResult {
   /** How many pictures the document shows. */
   images: number
   /** The bytes that the new pictures take less than their old pixels would. */

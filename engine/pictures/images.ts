@@ -1,4 +1,4 @@
-// Pictures on a page: adding, replacing, reading, listing and recompressing them.
+// Pictures on a page: adding, replacing, reading and listing them.
 import {
   type AddImageSpec,
   type ImageInfo,
@@ -43,12 +43,7 @@ function newPicture(host: EngineHost, docPtr: number, data: Bytes, mime: string)
   throw new Error('Vellumora could not read that picture.')
 }
 
-export function setPicture(
-  { m, mem }: EngineHost,
-  image: number,
-  data: Bytes,
-  mime: string
-): boolean {
+function setPicture({ m, mem }: EngineHost, image: number, data: Bytes, mime: string): boolean {
   const bytes = new Uint8Array(data)
   const set = mime.includes('png') ? m.EPDFImageObj_SetPng : m.EPDFImageObj_SetJpeg
   return mem.withBytes(bytes, ptr => set(0, 0, image, ptr, bytes.length))
@@ -128,7 +123,7 @@ export function withPicture<T>(
 }
 
 /** The JPEG file that a picture consists of, if it does. */
-export function jpegOf(host: EngineHost, image: number): Uint8Array | null {
+function jpegOf(host: EngineHost, image: number): Uint8Array | null {
   if (lastFilterOf(host, image) !== 'DCTDecode') return null
   const { m, mem } = host
   const size = m.FPDFImageObj_GetImageDataDecoded(image, 0, 0)
@@ -155,7 +150,7 @@ export function readColors(host: EngineHost, image: number): ImagePixels | null 
 const LOOK = 512
 
 /** Whether a mask lets something shine through. PDFium's own answer leaves soft masks out. */
-export function isSeeThrough(host: EngineHost, page: LoadedPage, image: number): boolean {
+function isSeeThrough(host: EngineHost, page: LoadedPage, image: number): boolean {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   if (!w || !h) return false
   return !!renderedAt(host, page, image, Math.min(w, LOOK), Math.min(h, LOOK))?.alpha
@@ -169,22 +164,13 @@ function renderedAt(
   w: number,
   h: number
 ): ImagePixels | null {
-  return takeBitmap(host, drawAt(host, page, image, w, h))
-}
-
-/** The picture with its masks at its own size, as a PDFium bitmap that the caller frees. */
-export function drawWithMasks(host: EngineHost, page: LoadedPage, image: number): number {
-  return drawAt(host, page, image, ...(pixelSizeOf(host, image) ?? [1, 1]))
-}
-
-function drawAt(host: EngineHost, page: LoadedPage, image: number, w: number, h: number): number {
   const { m, mem } = host
   const matrix = matrixOf(host, image)
   const fill = fillOf(host, image) ?? [0, 0, 0, 255]
   try {
     mem.withF32([w, 0, 0, h, 0, 0], ptr => m.FPDFPageObj_SetMatrix(image, ptr))
     m.FPDFPageObj_SetFillColor(image, fill[0], fill[1], fill[2], 255)
-    return m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image)
+    return takeBitmap(host, m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image))
   } finally {
     m.FPDFPageObj_SetFillColor(image, ...fill)
     mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))

@@ -25,7 +25,7 @@ export function hull(spots: Spot[]): Polygon {
   return corners.length > 2 ? corners : []
 }
 
-export function areaOf(polygon: Polygon): number {
+function areaOf(polygon: Polygon): number {
   return polygon.reduce((sum, [x, y], i) => {
     const [nextX, nextY] = polygon[(i + 1) % polygon.length]
     return sum + (x * nextY - nextX * y) / 2

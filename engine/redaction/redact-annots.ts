@@ -27,7 +27,7 @@ const ACROSS = 6
 /** Annotations that are no more than a sign for something else. */
 const SIGNS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
 
-export interface Removal {
+interface Removal {
   /** The annotations that stay. */
   left: PdfValue[]
   /** The structure numbers of the others. */

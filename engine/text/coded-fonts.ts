@@ -3,7 +3,7 @@
 import type { EngineHost } from '../host'
 
 /** What a character code in the PDF stands for. */
-export interface FontCode {
+interface FontCode {
   code: number
   character: number
   glyph: number

@@ -62,7 +62,7 @@ export function splitWords<P extends Piece>(
   return paragraphs
 }
 
-export interface Breaking {
+interface Breaking {
   /** 0 doesn't wrap. */
   width: number
   indent: number
