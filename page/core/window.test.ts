@@ -153,6 +153,21 @@ test('a click on a button leaves the keyboard with the pages', async () => {
   }
 })
 
+test('the pages have a focus ring for who steps to them, not for who reads on', async () => {
+  const viewer = '.doc-column:not([hidden]) .viewer'
+  const ring = () => page.$eval(viewer, el => getComputedStyle(el).boxShadow !== 'none')
+  await page.click('.doc-tab')
+  await page.keyboard.press('PageDown')
+  await page.waitForSelector(`${viewer}:focus`)
+  assert.equal(await ring(), false)
+  await page.keyboard.press('F6')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('F6')
+  await page.keyboard.up('Shift')
+  await page.waitForSelector(`${viewer}:focus`)
+  assert.equal(await ring(), true)
+})
+
 test('a click that closes a menu keeps the focus that it gives', async () => {
   await page.click('.status-percent')
   await page.waitForSelector('.menu')

@@ -46,6 +46,7 @@ export function listenToPointer(
   let drag: Drag | null = null
   let edgeTimer: ReturnType<typeof setInterval> | undefined
   let turned = 0
+  let steps = false
 
   const set = (patch: Partial<PointerState>) => {
     Object.assign(state, patch)
@@ -75,8 +76,8 @@ export function listenToPointer(
       vc.dragsBar = true
       return
     }
-    // The focus ring is for those who came with the keyboard.
-    el.dataset.pressed = ''
+    steps = false
+    el.removeAttribute('data-ring')
     el.focus({ preventScroll: true })
     const selecting = tool?.id === 'select' || tool?.id === 'hand'
     if (e.pointerType === 'touch') {
@@ -233,7 +234,11 @@ export function listenToPointer(
     if (e.code === 'Space' && state.space) set({ space: false })
   }
   const leave = () => state.space && set({ space: false })
-  const unfocus = () => delete el.dataset.pressed
+  // The focus ring is for those who step through the window's parts, not for those who read on.
+  const noteKey = (e: KeyboardEvent) => {
+    steps = e.key === 'Tab' || e.key === 'F6'
+  }
+  const noteFocus = () => el.toggleAttribute('data-ring', steps)
 
   const ended = new AbortController()
   const { signal } = ended
@@ -241,13 +246,14 @@ export function listenToPointer(
   el.addEventListener('pointermove', move, { signal })
   el.addEventListener('pointerup', release, { signal })
   el.addEventListener('pointercancel', release, { signal })
-  el.addEventListener('blur', unfocus, { signal })
+  el.addEventListener('focus', noteFocus, { signal })
   el.addEventListener('dblclick', doubleClick, { signal })
   el.addEventListener('contextmenu', context, { signal })
   el.addEventListener('touchstart', secondFinger, { signal, passive: false })
   el.addEventListener('wheel', wheel, { signal, passive: false })
   addEventListener('pointermove', letGoOfBar, { signal })
   addEventListener('pointerup', letGoOfBar, { signal })
+  addEventListener('keydown', noteKey, { signal, capture: true })
   addEventListener('keydown', keyDown, { signal })
   addEventListener('keyup', keyUp, { signal })
   addEventListener('blur', leave, { signal })
