@@ -1,9 +1,8 @@
 // What annotations show, as content of their page.
-import { decimal } from '../content/content-scanner'
 import { stateBalance } from '../content/content-stream'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, Ref, toBytes } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../redaction/polygons'
 

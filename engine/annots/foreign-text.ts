@@ -1,8 +1,8 @@
 // Text of comments and form fields that the standard fonts can't write. PDFium draws nothing in its place,
 // or names fonts that aren't in the file; here its drawing gets the text anew, with fonts that are.
-import { ContentScanner, decimal } from '../content/content-scanner'
+import { ContentScanner } from '../content/content-scanner'
 import { dictionary, EditedFile } from '../file/edited-file'
-import { Ref } from '../file/pdf-syntax'
+import { decimal, Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { fitsWinAnsi, inPlainLetters, STD_FONTS } from '../text/fonts'

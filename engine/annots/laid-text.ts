@@ -1,6 +1,6 @@
 // Text set in lines within an area, as the content of a drawing.
 
-import { decimal } from '../content/content-scanner'
+import { decimal } from '../file/pdf-syntax'
 import { withArabicForms } from '../text/arabic-letters'
 import { inDisplayOrder } from '../text/display-order'
 import { isSquare, type TextFonts } from '../text/script-fonts'

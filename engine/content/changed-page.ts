@@ -2,12 +2,11 @@
 // page's content is written from the words that it had, with new words only for what is new.
 
 import { dictionary, EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref, toBytes, tokens } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, Ref, toBytes, tokens } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type PartChange, UNCHANGED } from './content-rewriting'
-import { decimal } from './content-scanner'
 import { transform } from './content-settings'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
 import { matches, type ObjectChanges, watchObjects } from './object-changes'

@@ -153,34 +153,3 @@ function isOperator(text: string, from: number, to: number): boolean {
   const name = text.slice(from, to)
   return name !== 'true' && name !== 'false' && name !== 'null'
 }
-
-/** The bytes that a string operand stands for, one character a byte. */
-export function stringBytes(operand: string): string {
-  if (operand.startsWith('<')) {
-    const digits = operand.replace(/[^0-9a-f]/gi, '')
-    return digits.replace(/..?/g, pair =>
-      String.fromCharCode(Number.parseInt(pair.padEnd(2, '0'), 16))
-    )
-  }
-  return operand
-    .slice(1, -1)
-    .replace(/\\([0-7]{1,3}|\r\n|[\s\S])|\r\n?/g, (all, escaped?: string) => {
-      if (!escaped) return '\n'
-      if (/^[0-7]/.test(escaped)) return String.fromCharCode(Number.parseInt(escaped, 8) & 255)
-      if (/^[\r\n]/.test(escaped)) return ''
-      return ESCAPES[escaped] ?? all.slice(1)
-    })
-}
-
-const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' }
-
-/** A string operand that stands for these bytes. */
-export function hexString(bytes: string): string {
-  const hex = Array.from(bytes, char => char.charCodeAt(0).toString(16).padStart(2, '0'))
-  return `<${hex.join('')}>`
-}
-
-/** A number as page content may have it, without an exponent. */
-export function decimal(value: number): string {
-  return Math.abs(value) < 1e-6 ? '0' : String(Number(value.toPrecision(9)))
-}

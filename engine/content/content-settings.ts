@@ -1,7 +1,7 @@
 // The settings that are in force at a place of page content, in words that set them elsewhere.
 
+import { decimal } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
-import { decimal } from './content-scanner'
 import { type ContentState, FILL, type Setting, STROKE } from './page-content'
 
 export const transform = (matrix: Matrix): string => `${matrix.map(decimal).join(' ')} cm`

@@ -2,12 +2,19 @@
 // alone, with each character marked.
 
 import { type AddObject, dictionary, type EditedFile, named } from '../file/edited-file'
-import { type PdfDict, type PdfValue, toBytes, tokens } from '../file/pdf-syntax'
+import {
+  hexString,
+  type PdfDict,
+  type PdfValue,
+  stringBytes,
+  toBytes,
+  tokens
+} from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { Matrix } from '../matrix'
 import type { Polygon, Spot } from '../redaction/polygons'
 import { type CodeSplitter, codesOf, isVertical } from '../text/text-codes'
-import { ContentScanner, hexString, stringBytes } from './content-scanner'
+import { ContentScanner } from './content-scanner'
 
 export interface Glyph {
   code: string

@@ -1,8 +1,7 @@
 // The marked-content marks of page objects: names with a few parameters.
 
-import { toText } from '../file/pdf-syntax'
+import { hexString, toBytes, toText, utf16Bytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { hexString } from './content-scanner'
 import type { ArtifactMark, ObjectMark } from './content-types'
 
 export const ARTIFACT = 'Artifact'
@@ -102,19 +101,10 @@ export function setText(
     m.FPDFPageObjMark_SetStringParam(docPtr, object, mark, key, text)
     return
   }
-  const bytes = utf16Text(text)
+  const bytes = toBytes(utf16Bytes(text))
   mem.withBytes(bytes, ptr =>
     m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, key, ptr, bytes.length)
   )
-}
-
-/** A PDF text string: UTF-16, the high byte first, after its byte order mark. */
-function utf16Text(text: string): Uint8Array {
-  const bytes = new Uint8Array(2 + text.length * 2)
-  const view = new DataView(bytes.buffer)
-  view.setUint16(0, 0xfeff)
-  for (let i = 0; i < text.length; i++) view.setUint16(2 + i * 2, text.charCodeAt(i))
-  return bytes
 }
 
 /** Says what a glyph object reads as, whatever its character codes. */
@@ -125,7 +115,7 @@ export function markActualText(
   text: string
 ): void {
   const mark = m.FPDFPageObj_AddMark(object, 'Span')
-  const bytes = utf16Text(text)
+  const bytes = toBytes(utf16Bytes(text))
   if (mark)
     mem.withBytes(bytes, ptr =>
       m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, 'ActualText', ptr, bytes.length)

@@ -1,8 +1,8 @@
 // What an edit did to a page's objects, told by how PDFium describes them before and after it.
 
+import { decimal } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { PartChange } from './content-rewriting'
-import { decimal } from './content-scanner'
 import { OBJECT } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
 import { marksOf, markWords } from './marks'

@@ -1,8 +1,8 @@
 // Text of a page stands relative to the text before it. When that is moved or taken out, what follows gets
 // a place of its own.
 
+import { decimal } from '../file/pdf-syntax'
 import type { Matrix } from '../matrix'
-import { decimal } from './content-scanner'
 import type { ContentPart, LineMove } from './page-content'
 
 export const setLine = (matrix: Matrix): string => `${matrix.map(decimal).join(' ')} Tm`

@@ -1,10 +1,17 @@
 // Writing the bookmark tree. Bookmarks that were there before keep their looks, and lead where they led,
 // even if that is something that this program can't write itself.
 
-import { decimal, hexString } from '../content/content-scanner'
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
+import {
+  decimal,
+  hexString,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  textString,
+  toText
+} from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { pageNumbers } from '../pages/page-order'
@@ -176,7 +183,7 @@ class BookmarkWriter {
   /** Names beyond plain letters stand in an entry of their own. */
   private fileAt(path: string): PdfValue {
     const name = this.text(textString(path))
-    return isPlain(path) ? name : dictionary({ Type: '/Filespec', F: name, UF: name })
+    return /^[ -~]*$/.test(path) ? name : dictionary({ Type: '/Filespec', F: name, UF: name })
   }
 
   private place({ pageIndex, zoom: { mode, params }, view }: Destination): PdfValue {
@@ -201,15 +208,3 @@ const VIEWS: Record<number, [string, number] | undefined> = {
 }
 
 const refusal = () => layerError('Unknown', 'failed to build bookmark tree')
-
-const isPlain = (text: string) => /^[ -~]*$/.test(text)
-
-/** A text as PDF stores it: in UTF-16 when it has more than plain letters. */
-function textString(text: string): string {
-  if (isPlain(text)) return hexString(text)
-  const bytes = Array.from({ length: text.length }, (_, i) => {
-    const code = text.charCodeAt(i)
-    return String.fromCharCode(code >> 8, code & 255)
-  })
-  return hexString(`\xfe\xff${bytes.join('')}`)
-}

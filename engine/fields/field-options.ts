@@ -1,8 +1,7 @@
 // The options of combo boxes and lists. An option may stand for another value than the one it shows.
-import { hexString, stringBytes } from '../content/content-scanner'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfValue, Ref, stringBytes, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
 /** Gives a field these options; those that it has already keep the values that they stand for. */
@@ -27,10 +26,4 @@ function textIn(string: string): string {
   const bytes = stringBytes(string)
   if (!bytes.startsWith('\xfe\xff')) return bytes
   return utf16.decode(Uint8Array.from(bytes.slice(2), char => char.charCodeAt(0)))
-}
-
-function textString(text: string): string {
-  const units = Array.from({ length: text.length }, (_, i) => text.charCodeAt(i))
-  const bytes = units.map(unit => String.fromCharCode(unit >> 8, unit & 255))
-  return hexString(`\xfe\xff${bytes.join('')}`)
 }

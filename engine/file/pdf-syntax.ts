@@ -89,6 +89,51 @@ export function writeValue(value: PdfValue): string {
   return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
 }
 
+/** The bytes that a string stands for, one character a byte. */
+export function stringBytes(operand: string): string {
+  if (operand.startsWith('<')) {
+    const digits = operand.replace(/[^0-9a-f]/gi, '')
+    return digits.replace(/..?/g, pair =>
+      String.fromCharCode(Number.parseInt(pair.padEnd(2, '0'), 16))
+    )
+  }
+  return operand
+    .slice(1, -1)
+    .replace(/\\([0-7]{1,3}|\r\n|[\s\S])|\r\n?/g, (all, escaped?: string) => {
+      if (!escaped) return '\n'
+      if (/^[0-7]/.test(escaped)) return String.fromCharCode(Number.parseInt(escaped, 8) & 255)
+      if (/^[\r\n]/.test(escaped)) return ''
+      return ESCAPES[escaped] ?? all.slice(1)
+    })
+}
+
+const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' }
+
+/** A string that stands for these bytes. */
+export function hexString(bytes: string): string {
+  const hex = Array.from(bytes, char => char.charCodeAt(0).toString(16).padStart(2, '0'))
+  return `<${hex.join('')}>`
+}
+
+/** A number as files may have it, without an exponent. */
+export function decimal(value: number): string {
+  return Math.abs(value) < 1e-6 ? '0' : String(Number(value.toPrecision(9)))
+}
+
+/** The bytes of a text in UTF-16, the high byte first, after its byte order mark. */
+export function utf16Bytes(text: string): string {
+  const bytes = Array.from({ length: text.length }, (_, i) => {
+    const unit = text.charCodeAt(i)
+    return String.fromCharCode(unit >> 8, unit & 255)
+  })
+  return `\xfe\xff${bytes.join('')}`
+}
+
+/** A string that people read: in UTF-16 when it has more than plain letters. */
+export function textString(text: string): string {
+  return hexString(/^[ -~]*$/.test(text) ? text : utf16Bytes(text))
+}
+
 const decoder = new TextDecoder('utf-16le')
 
 /** One character a byte. The decoder needs a fraction of the time that building the text would take. */

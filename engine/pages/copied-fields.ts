@@ -1,9 +1,8 @@
 // The form fields on copied pages, which become fields of the document that the pages come to.
-import { hexString, stringBytes } from '../content/content-scanner'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { FileCopier } from '../file/file-copier'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { hexString, type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
 
 /** What fields take from their form when they don't state it: font, colour and alignment. */
 const DEFAULTS = ['DA', 'Q']

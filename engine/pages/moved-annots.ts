@@ -1,7 +1,6 @@
 // Annotations that move with their page when it is scaled.
-import { decimal, hexString, stringBytes } from '../content/content-scanner'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfDict, PdfValue } from '../file/pdf-syntax'
+import { decimal, hexString, type PdfDict, type PdfValue, stringBytes } from '../file/pdf-syntax'
 import { apply, type Matrix } from '../matrix'
 
 /** Entries with points, one number after the other, and those with several lists of them. */

@@ -1,9 +1,8 @@
 // Links, bookmarks and named places lead to a spot on a page, which moves when the page is scaled.
 
-import { decimal } from '../content/content-scanner'
 import { outlineItems } from '../document/bookmark-writing'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { apply, type Matrix } from '../matrix'
 
 /** By the kinds of views: which of its numbers are places, from the left or from below. */

@@ -1,7 +1,8 @@
 // How a page is framed: its turn, its sheet and its boxes.
-import { decimal } from '../content/content-scanner'
+
 import { editDocument } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
+import { decimal } from '../file/pdf-syntax'
 import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from '../types'

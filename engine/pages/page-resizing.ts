@@ -1,10 +1,9 @@
 // Pages on sheets of another size: their content, comments and fields are moved and scaled together.
-import { decimal } from '../content/content-scanner'
 import { stateBalance } from '../content/content-stream'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'

@@ -1,8 +1,9 @@
 // New PDFs with several pages on a sheet.
-import { decimal } from '../content/content-scanner'
+
 import { dictionary } from '../file/edited-file'
 import { FileCopier } from '../file/file-copier'
 import { inheritance, pageCompleter } from '../file/page-tree'
+import { decimal } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { drawPage, type Placed, placedContent } from '../pictures/placed-drawings'
 import { openDrawn } from '../reading/drawn-document'

@@ -1,9 +1,8 @@
 // Pages as drawings that can be put on other pages, with their comments and fields as they are shown.
-import { decimal } from '../content/content-scanner'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { FileCopier } from '../file/file-copier'
 import type { inheritance } from '../file/page-tree'
-import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import { pdfToPage } from '../geometry'
 import { apply, IDENTITY, type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'

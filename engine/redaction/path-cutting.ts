@@ -1,5 +1,7 @@
 // Cutting convex areas out of drawn paths, so that nothing is left of the lines that lay in them.
-import { ContentScanner, decimal } from '../content/content-scanner'
+
+import { ContentScanner } from '../content/content-scanner'
+import { decimal } from '../file/pdf-syntax'
 import {
   type Bounds,
   between,

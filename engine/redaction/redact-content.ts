@@ -1,11 +1,11 @@
 // Taking what lies in areas out of page content: text, pictures, drawings, and forms with all of these.
 // The rest of the content stays as it is written.
 import { ContentResources } from '../content/content-resources'
-import { ContentScanner, decimal } from '../content/content-scanner'
+import { ContentScanner } from '../content/content-scanner'
 import { INHERITED_FONT, placedTexts, type TextState } from '../content/glyph-places'
 import { inlinePicture } from '../content/inline-pictures'
 import { OpenMarks } from '../content/marked-words'
-import { type PdfDict, Ref } from '../file/pdf-syntax'
+import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import { IDENTITY, invert, type Matrix, multiply } from '../matrix'
 import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'

@@ -1,12 +1,11 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 import { annots } from '../annots/annotations'
 import { ContentResources } from '../content/content-resources'
-import { decimal } from '../content/content-scanner'
 import { stateBalance } from '../content/content-stream'
 import { EditedFile } from '../file/edited-file'
 import { writeEncrypted } from '../file/encrypted-changes'
 import { pageRefs } from '../file/page-tree'
-import { type PdfDict, type Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type Ref, toBytes } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'

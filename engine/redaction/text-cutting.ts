@@ -1,6 +1,8 @@
 // Taking characters out of page content. What is left stays in its place: the gaps become steps.
-import { type ContentScanner, decimal, hexString } from '../content/content-scanner'
+
+import type { ContentScanner } from '../content/content-scanner'
 import type { Glyph, GlyphPlace, ShownTexts } from '../content/glyph-places'
+import { decimal, hexString } from '../file/pdf-syntax'
 import { apply, invert, type Matrix } from '../matrix'
 import {
   type Bounds,

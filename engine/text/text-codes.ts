@@ -1,7 +1,6 @@
 // How the strings of a font are cut into the codes of its characters: one or more bytes each.
-import { stringBytes } from '../content/content-scanner'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, toText } from '../file/pdf-syntax'
+import { type PdfDict, stringBytes, toText } from '../file/pdf-syntax'
 
 /** Cuts the bytes of a string into codes. */
 export type CodeSplitter = (bytes: string) => string[]
