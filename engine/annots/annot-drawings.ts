@@ -70,15 +70,13 @@ export function drawOnPage(
   if (!drawings.length) return
   const dict = file.dict(page)
   const contents = dict.get('Contents')
-  const list = file.resolve(contents)
   const { missing, open } = stateBalance(toBytes(readable.joined(contents)))
   const lines = drawings.map(
     ({ form, place }) => `q ${place.map(decimal).join(' ')} cm /VelmAnnot${form.num} Do Q`
   )
-  const own = Array.isArray(list) ? list : contents === undefined ? [] : [contents]
   const before = file.addPacked(new Map(), 'q\n'.repeat(missing + 1))
   const after = file.addPacked(new Map(), ['\nQ'.repeat(open + 1), ...lines].join('\n'))
-  file.set(page.num, new Map(dict).set('Contents', [before, ...own, after]))
+  file.set(page.num, new Map(dict).set('Contents', [before, ...file.items(contents), after]))
   // Pages may share their resources, so these names are good for all of them.
   let owner = page
   for (

@@ -237,9 +237,7 @@ export class ContentWriter {
       const ref = this.refOf(page)
       const dict = new Map(file.dict(ref))
       const contents = dict.get('Contents')
-      const own = (Array.isArray(file.resolve(contents)) ? file.list(contents) : [contents]).filter(
-        part => part instanceof Ref
-      )
+      const own = file.items(contents).filter(part => part instanceof Ref)
       const text = file.joined(contents)
       const { missing, open } = stateBalance(toBytes(text))
       const isOpen = endsInPath(text)

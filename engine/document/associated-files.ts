@@ -18,8 +18,7 @@ export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
     const own = file.list(dict.get('Names')).filter((_, i) => i % 2)
     return [...own, ...file.list(dict.get('Kids')).flatMap(visit)]
   }
-  const catalog = file.dict(file.trailer.get('Root'))
-  return visit(file.dict(catalog.get('Names')).get('EmbeddedFiles'))
+  return visit(file.dict(file.catalog.get('Names')).get('EmbeddedFiles'))
 }
 
 /** Lets nothing name these files any more: they would stay in the document. */

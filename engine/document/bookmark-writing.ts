@@ -45,7 +45,7 @@ function inOrder(nodes: BookmarkNode[] = []): BookmarkNode[] {
 }
 
 function outlineOf(file: EditedFile): PdfValue | undefined {
-  return file.dict(file.trailer.get('Root')).get('Outlines')
+  return file.catalog.get('Outlines')
 }
 
 /** The objects of the present bookmarks, in the same order as they are read. */

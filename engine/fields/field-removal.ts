@@ -7,7 +7,7 @@ import { type PdfValue, Ref } from '../file/pdf-syntax'
 export function removeFields(file: EditedFile, annots: PdfValue[]): void {
   const isWidget = (annot: PdfValue) => file.dict(annot).get('Subtype') === '/Widget'
   const widgets = annots.filter(annot => annot instanceof Ref && isWidget(annot)) as Ref[]
-  if (!widgets.length || !file.dict(file.trailer.get('Root')).has('AcroForm')) return
+  if (!widgets.length || !file.catalog.has('AcroForm')) return
   const removed = new Set(widgets.map(({ num }) => num))
   const isLeft = (value: PdfValue) => !(value instanceof Ref && removed.has(value.num))
   const parents = new Map<number, Ref>()

@@ -31,6 +31,11 @@ export class EditedFile {
     return this.file.trailer
   }
 
+  /** What everything in the document is found from. */
+  get catalog(): PdfDict {
+    return this.dict(this.trailer.get('Root'))
+  }
+
   object(num: number): SavedObject | null {
     const changed = this.changed.get(num)
     if (changed) return changed
@@ -59,6 +64,13 @@ export class EditedFile {
   list(value: PdfValue | undefined): PdfValue[] {
     const found = this.resolve(value)
     return Array.isArray(found) ? found : []
+  }
+
+  /** A list's items; a value that is no list is the only item. */
+  items(value: PdfValue | undefined): PdfValue[] {
+    const found = this.resolve(value)
+    if (Array.isArray(found)) return found
+    return value === undefined ? [] : [value]
   }
 
   numbers(value: PdfValue | undefined): number[] {
@@ -105,8 +117,7 @@ export class EditedFile {
 
   /** Content in one or several streams, as one text. */
   joined(contents: PdfValue | undefined): string {
-    const list = this.resolve(contents)
-    return (Array.isArray(list) ? list : [contents])
+    return this.items(contents)
       .map(part => this.stream(part))
       .map(stream => (stream ? toText(this.decoded(stream)) : ''))
       .join('\n')

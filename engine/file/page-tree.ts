@@ -70,7 +70,7 @@ function moveUp(file: EditedFile, page: PdfValue, above: PdfDict, tree: Ref): Re
 }
 
 function treeOf(file: EditedFile): Ref {
-  const tree = file.dict(file.trailer.get('Root')).get('Pages')
+  const tree = file.catalog.get('Pages')
   if (tree instanceof Ref) return tree
   throw new Error('Vellumora could not find the pages of the document.')
 }

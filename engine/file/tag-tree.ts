@@ -14,7 +14,7 @@ export class TagTree {
   private numbers?: Map<number, PdfValue>
 
   constructor(private readonly file: EditedFile) {
-    this.ref = file.dict(file.trailer.get('Root')).get('StructTreeRoot')
+    this.ref = file.catalog.get('StructTreeRoot')
     this.root = file.dict(this.ref)
   }
 
@@ -28,17 +28,11 @@ export class TagTree {
 
   /** The elements that a page's content belongs to, or the one of an annotation. */
   elementsOf(owner: PdfDict): PdfValue[] {
-    const entry = this.entryOf(owner)
-    if (entry === undefined) return []
-    const list = this.file.resolve(entry)
-    return Array.isArray(list) ? list : [entry]
+    return this.file.items(this.entryOf(owner))
   }
 
   kidsOf(element: PdfDict): PdfValue[] {
-    const kids = element.get('K')
-    if (kids === undefined) return []
-    const list = this.file.resolve(kids)
-    return Array.isArray(list) ? list : [kids]
+    return this.file.items(element.get('K'))
   }
 
   /** Whether a kid is an element that holds nothing, such as a cell that was left blank. */

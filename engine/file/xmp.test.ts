@@ -48,8 +48,7 @@ for (const isPacked of [false, true])
     })
     const record = () => {
       const saved = new EditedFile(host, new SavedFile(host.save('a', { removeSecurity: true })))
-      const catalog = saved.dict(saved.trailer.get('Root'))
-      return toText(saved.decoded(saved.stream(catalog.get('Metadata'))!))
+      return toText(saved.decoded(saved.stream(saved.catalog.get('Metadata'))!))
     }
     host.open('a', file)
     host.open('a', host.save('a'))

@@ -21,7 +21,7 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
 /** Lets the record say the same as the document's information. */
 export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetadata>): void {
   const update = (file: EditedFile, readable: () => EditedFile) => {
-    const place = file.dict(file.trailer.get('Root')).get('Metadata')
+    const place = file.catalog.get('Metadata')
     const stream = place instanceof Ref && readable().stream(place)
     if (!stream) return
     const record = new TextDecoder().decode(readable().decoded(stream))

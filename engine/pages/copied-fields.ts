@@ -98,7 +98,7 @@ export class CopiedFields {
 }
 
 function formOf(file: EditedFile): PdfDict {
-  return file.dict(file.dict(file.trailer.get('Root')).get('AcroForm'))
+  return file.dict(file.catalog.get('AcroForm'))
 }
 
 /** The names of the document's outermost fields. */

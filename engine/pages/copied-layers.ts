@@ -86,7 +86,7 @@ class LayerList {
   private readonly off: Set<number>
 
   constructor(private readonly file: EditedFile) {
-    const properties = file.dict(file.dict(file.trailer.get('Root')).get('OCProperties'))
+    const properties = file.dict(file.catalog.get('OCProperties'))
     this.settings = file.dict(properties.get('D'))
     this.layers = file.list(properties.get('OCGs'))
     const numbers = (key: string) =>

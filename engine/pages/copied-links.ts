@@ -33,7 +33,7 @@ export class CopiedLinks {
 
   private readNames(): Map<string, PdfValue> {
     const { from } = this
-    const catalog = from.dict(from.trailer.get('Root'))
+    const { catalog } = from
     const named = new Map<string, PdfValue>()
     for (const [name, place] of from.dict(catalog.get('Dests'))) named.set(`/${name}`, place)
     const seen = new Set<number>()

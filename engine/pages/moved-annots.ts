@@ -58,7 +58,7 @@ export function movedPoints(numbers: number[], matrix: Matrix): PdfValue[] {
 function textStyle(file: EditedFile, annot: PdfValue): string | undefined {
   const dict = file.dict(annot)
   const isField = dict.get('Subtype') === '/Widget'
-  const form = isField && file.dict(file.dict(file.trailer.get('Root')).get('AcroForm'))
+  const form = isField && file.dict(file.catalog.get('AcroForm'))
   const own = file.resolve(file.inherited(dict, 'DA') ?? (form ? form.get('DA') : undefined))
   return typeof own === 'string' ? stringBytes(own) : undefined
 }

@@ -18,7 +18,7 @@ const PLACES: Record<string, ('x' | 'y')[] | undefined> = {
 /** `matrices` say how the content of pages has moved, by the numbers of the pages. */
 export function movePlaces(file: EditedFile, pages: Ref[], matrices: Map<number, Matrix>): void {
   const mover = new PlaceMover(file, matrices)
-  const catalog = file.dict(file.trailer.get('Root'))
+  const { catalog } = file
   for (const page of pages)
     for (const annot of file.list(file.dict(page).get('Annots'))) mover.change(annot, ['Dest', 'A'])
   for (const item of outlineItems(file)) mover.change(item, ['Dest', 'A'])

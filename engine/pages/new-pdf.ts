@@ -27,9 +27,9 @@ export function newPdf(
   fill: (to: EditedFile) => Ref[]
 ): Uint8Array<ArrayBuffer> {
   const to = new EditedFile(host, new SavedFile(EMPTY))
-  const catalog = from.dict(from.trailer.get('Root'))
   const root = new Map(to.dict(new Ref(1)))
-  for (const key of KEPT) if (catalog.has(key)) root.set(key, whole(from, catalog.get(key)!))
+  for (const key of KEPT)
+    if (from.catalog.has(key)) root.set(key, whole(from, from.catalog.get(key)!))
   to.set(1, root)
   setPages(to, fill(to))
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`

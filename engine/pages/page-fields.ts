@@ -27,7 +27,7 @@ export function removeFields(file: EditedFile, pages: Ref[]): void {
       if (!file.list(field.get('Kids')).length && isLeft(parent)) remove(parent)
     }
   }
-  if (file.dict(file.trailer.get('Root')).has('AcroForm'))
+  if (file.catalog.has('AcroForm'))
     changeCatalog(file, ['AcroForm'], form => {
       for (const key of ['Fields', 'CO'])
         if (form.has(key)) form.set(key, file.list(form.get(key)).filter(isLeft))

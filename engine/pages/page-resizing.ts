@@ -5,7 +5,7 @@ import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { IDENTITY, type Matrix, multiply } from '../matrix'
+import { type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'
 import { movedAnnot, movedPoints } from './moved-annots'
 import { movePlaces } from './moved-places'
@@ -102,9 +102,7 @@ class PageResizer {
   /** The page's content between what sets its place and what brings the old one back. */
   private framed(page: Ref, place: string): PdfValue[] {
     const { file, readable } = this
-    const contents = file.dict(page).get('Contents')
-    const list = file.resolve(contents)
-    const own = (Array.isArray(list) ? list : [contents]).filter(part => part instanceof Ref)
+    const own = file.items(file.dict(page).get('Contents')).filter(part => part instanceof Ref)
     // Some content brings back states that it hasn't kept, or the other way round.
     const { missing, open } = stateBalance(joined(readable, own))
     const begin = `q ${place}\n${'q\n'.repeat(missing)}`
@@ -126,8 +124,7 @@ class PageResizer {
     const moved = Array.from(patterns, ([name, value]): [string, PdfValue] => {
       const data = readable.stream(value)?.data
       const pattern = new Map(readable.dict(value))
-      const own = readable.numbers(pattern.get('Matrix'))
-      const placed = multiply(own.length === 6 ? (own as Matrix) : IDENTITY, matrix)
+      const placed = multiply(readable.matrix(pattern.get('Matrix')), matrix)
       pattern.set('Matrix', placed.map(decimal))
       if (data) pattern.set('Length', String(data.length))
       return [name, file.add(pattern, data)]

@@ -80,8 +80,7 @@ function drawContent(
   contents: PdfValue | undefined,
   form: PdfDict
 ): Ref {
-  const list = from.resolve(contents)
-  const parts = Array.isArray(list) ? list : [contents]
+  const parts = from.items(contents)
   const single = parts.length === 1 ? from.stream(parts[0]) : null
   if (!single?.data) return to.addPacked(form, from.joined(contents))
   const dict = new Map(form).set('Length', String(single.data.length))

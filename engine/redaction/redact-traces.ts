@@ -30,7 +30,7 @@ const WORDS = ['ActualText', 'Alt', 'E', 'T']
 
 /** Takes away what the structure tree says about marked content, and about all that it is part of. */
 export function forgetWords(file: EditedFile, tags: Map<number, Set<number>>): void {
-  const root = file.dict(file.trailer.get('Root')).get('StructTreeRoot')
+  const root = file.catalog.get('StructTreeRoot')
   const tree = file.dict(root).get('ParentTree')
   const known = new Set<number>()
   for (const [parents, numbers] of tags) {
