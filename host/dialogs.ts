@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, extname, resolve } from 'node:path'
 import type { FileDialogOptions } from './contract'
 import type { Handlers } from './handlers'
+import { logLine } from './log'
 import { userFolders } from './system'
 import { isFolder, thisRun } from './this-run'
 import { ps, psq, runTool, type ToolError } from './tools'
@@ -35,7 +36,9 @@ async function ask(options: FileDialogOptions, save: boolean): Promise<string[]>
   }
   const { platform } = process
   const show = platform === 'win32' ? byForms : platform === 'darwin' ? byScript : byDesktop
-  const paths = (await show(dialog)).split(/\r?\n/).filter(Boolean)
+  const said = (await show(dialog)).replace(/\r?\n$/, '')
+  // A line that doesn't begin like a path belongs to the name before it.
+  const paths = said ? said.split(/\r?\n(?=[\\/]|\w:)/) : []
   if (paths.length) lastFolder = options.folder ? paths[0] : dirname(paths[0])
   return paths
 }
@@ -59,9 +62,10 @@ async function byDesktop(dialog: Dialog): Promise<string> {
     } catch (error) {
       const { code, stderr } = error as ToolError
       if (code === 'ENOENT') continue
-      // Both end with 1 when the user cancels.
-      if (code === 1) return ''
-      throw new Error(String(stderr).trim() || `${tool} ended with ${code}.`)
+      // Both end with 1 when the user cancels, and with nothing when somebody ends them.
+      if (code === 1 || !code) return ''
+      logLine('main', `${tool} ended with ${code}.\n${stderr}`)
+      throw new Error("The system's dialog for choosing files did not open.")
     }
   }
   throw new Error('To choose files, Vellumora needs the program zenity or kdialog. Install one.')
