@@ -1,6 +1,6 @@
 // The operations on the document as a whole.
 
-import { removeAllComments, removeLinks } from './annots/removals'
+import { removeAllComments, removeLinks } from './annots/annot-removal'
 import {
   addAttachment,
   attachmentData,

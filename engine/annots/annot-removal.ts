@@ -11,6 +11,7 @@ import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
 import { eachAnnot, withAnnot } from './annotations'
 
+const LINK = 2
 const WIDGET = 20
 
 type Named = { id: string }
@@ -68,6 +69,42 @@ export function placesOf(host: EngineHost, id: string, page: number, list: Named
   return places
 }
 
+/** Where the document has annotations of some kinds, which `concerned` knows by PDFium's numbers. */
+export function placesOfKinds(
+  host: EngineHost,
+  id: string,
+  concerned: (subtype: number) => boolean
+): Places {
+  const chosen: Places = new Map()
+  for (const { index } of host.doc(id).pages)
+    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
+      if (!concerned(subtype)) return
+      const places = chosen.get(index)
+      if (places) places.push(place)
+      else chosen.set(index, [place])
+    })
+  return chosen
+}
+
+/** Removes everything that isn't a link or a form field; answers how many. */
+export function removeAllComments(host: EngineHost, id: string): number {
+  return removeKinds(host, id, subtype => subtype !== LINK && subtype !== WIDGET)
+}
+
+export function removeLinks(host: EngineHost, id: string): number {
+  return removeKinds(host, id, subtype => subtype === LINK)
+}
+
+function removeKinds(
+  host: EngineHost,
+  id: string,
+  concerned: (subtype: number) => boolean
+): number {
+  const chosen = placesOfKinds(host, id, concerned)
+  takeOff(host, id, chosen)
+  return Array.from(chosen.values()).flat().length
+}
+
 const NAMES = ['Type', 'Subtype', 'NM']
 
 const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : -1)
@@ -88,7 +125,7 @@ export function takeOff(
   const numbers = pageNumbers(host, id)
   const change = (file: EditedFile, readable: () => EditedFile) => {
     const pages = pageRefs(file, numbers)
-    const gone: PdfValue[] = []
+    const gone = new Set<PdfValue>()
     const answered = new Set<number>()
     for (const [index, places] of chosen) {
       const ref = pages[index]
@@ -100,13 +137,13 @@ export function takeOff(
         const [kind, parent] = ['Subtype', 'Parent'].map(key => file.dict(annot).get(key))
         return kind === '/Popup' && parent instanceof Ref && nums.has(parent.num)
       })
-      gone.push(...annots, ...notes)
-      const left = all.filter(annot => !gone.includes(annot))
+      for (const annot of [...annots, ...notes]) gone.add(annot)
+      const left = all.filter(annot => !gone.has(annot))
       for (const annot of left) answered.add(numberOf(file.dict(annot).get('IRT')))
       file.set(ref.num, new Map(file.dict(ref)).set('Annots', left))
     }
-    removeTags(file, gone)
-    removeFields(file, gone)
+    removeTags(file, [...gone])
+    removeFields(file, [...gone])
     // Something else may still refer to them, and would keep what they say in the file.
     for (const annot of gone)
       if (annot instanceof Ref) {

@@ -4,7 +4,7 @@ import { withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { drawingOf, drawOnPage } from './annot-drawings'
-import { type Places, placesOf, takeOff } from './annot-removal'
+import { type Places, placesOf, placesOfKinds, takeOff } from './annot-removal'
 import { eachAnnot } from './annotations'
 
 const WIDGET = 20
@@ -26,12 +26,11 @@ export function flattenAnnots(
 
 /** Leaves no form. */
 export function flattenFields(host: EngineHost, id: string): true {
-  const chosen = new Map<number, number[]>()
-  for (const { index } of host.doc(id).pages)
-    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
-      if (subtype === WIDGET) chosen.set(index, [...(chosen.get(index) ?? []), place])
-    })
-  flatten(host, id, chosen)
+  flatten(
+    host,
+    id,
+    placesOfKinds(host, id, subtype => subtype === WIDGET)
+  )
   return true
 }
 

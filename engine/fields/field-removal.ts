@@ -1,7 +1,7 @@
 // Form fields whose widgets are removed leave the form with their last one.
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 
 /** Takes the fields of these annotations out of the form, while the annotations are still there. */
 export function removeFields(file: EditedFile, annots: PdfValue[]): void {
@@ -20,12 +20,13 @@ export function removeFields(file: EditedFile, annots: PdfValue[]): void {
   }
   widgets.forEach(note)
   for (const [num, parent] of parents) {
-    const kids = file.list(file.dict(parent).get('Kids')).filter(isLeft)
-    if (!kids.length) {
+    const field = withKids(file, file.dict(parent), isLeft)
+    const isEmpty = !file.list(field.get('Kids')).length
+    if (isEmpty) {
       removed.add(num)
       note(parent)
     }
-    file.set(num, kids.length ? new Map(file.dict(parent)).set('Kids', kids) : 'null')
+    file.set(num, isEmpty ? 'null' : field)
   }
   changeCatalog(file, ['AcroForm'], form => {
     for (const key of ['Fields', 'CO'])
@@ -33,4 +34,23 @@ export function removeFields(file: EditedFile, annots: PdfValue[]): void {
     // The other version of the form would bring the fields back.
     if (!file.list(form.get('Fields')).length) form.delete('XFA')
   })
+}
+
+/** The field with some of its parts only. */
+export function withKids(
+  file: EditedFile,
+  field: PdfDict,
+  stays: (kid: PdfValue) => boolean
+): PdfDict {
+  const kids = file.list(field.get('Kids'))
+  const own = new Map(field).set('Kids', kids.filter(stays))
+  // A button's values stand in a list of their own, one for each part.
+  const values = file.list(field.get('Opt'))
+  const isButton = file.inherited(field, 'FT') === '/Btn'
+  if (isButton && values.length === kids.length)
+    own.set(
+      'Opt',
+      values.filter((_, i) => stays(kids[i]))
+    )
+  return own
 }

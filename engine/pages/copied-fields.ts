@@ -1,4 +1,5 @@
 // The form fields on copied pages, which become fields of the document that the pages come to.
+import { withKids } from '../fields/field-removal'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { FileCopier } from '../file/file-copier'
@@ -123,23 +124,4 @@ function renamed(name: string, suffix: string): string {
 function freeSuffix(names: string[], taken: Set<string>): string {
   for (let number = 2; ; number++)
     if (!names.some(name => taken.has(`${name}_${number}`))) return `_${number}`
-}
-
-/** The field with some of its parts only. */
-export function withKids(
-  file: EditedFile,
-  field: PdfDict,
-  stays: (kid: PdfValue) => boolean
-): PdfDict {
-  const kids = file.list(field.get('Kids'))
-  const own = new Map(field).set('Kids', kids.filter(stays))
-  // A button's values stand in a list of their own, one for each part.
-  const values = file.list(field.get('Opt'))
-  const isButton = file.inherited(field, 'FT') === '/Btn'
-  if (isButton && values.length === kids.length)
-    own.set(
-      'Opt',
-      values.filter((_, i) => stays(kids[i]))
-    )
-  return own
 }

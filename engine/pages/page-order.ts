@@ -1,12 +1,12 @@
 // Which pages a document has, and in which order: deleting, moving and inserting blank ones.
+import { removeFields } from '../fields/field-removal'
 import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { removeFields } from './page-fields'
 import { moveLabels } from './page-labels'
-import { removePageTags } from './page-tags'
+import { removeTags } from './page-tags'
 
 /** The numbers of the objects that the pages are. */
 export function pageNumbers(host: EngineHost, id: string): number[] {
@@ -38,8 +38,9 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
     const left = all.filter((_, page) => !listed.has(page))
     const kept = new Set(left.map(({ num }) => num))
     const gone = all.filter(({ num }) => !kept.has(num))
-    removePageTags(file, gone)
-    removeFields(file, gone)
+    const annots = gone.flatMap(page => file.list(file.dict(page).get('Annots')))
+    removeTags(file, [...gone, ...annots])
+    removeFields(file, annots)
     // Links and bookmarks may still lead there.
     for (const { num } of gone) file.set(num, 'null')
     return left

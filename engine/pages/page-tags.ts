@@ -3,11 +3,6 @@ import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { TagTree } from '../file/tag-tree'
 
-export function removePageTags(file: EditedFile, pages: Ref[]): void {
-  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
-  removeTags(file, [...pages, ...annots])
-}
-
 /** Takes pages or annotations out of the structure tree, while they are still there themselves. */
 export function removeTags(file: EditedFile, owners: PdfValue[]): void {
   const tree = new TagTree(file)
