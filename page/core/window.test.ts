@@ -168,6 +168,13 @@ test('the pages have a focus ring for who steps to them, not for who reads on', 
   assert.equal(await ring(), true)
 })
 
+test('a tooltip goes as soon as somebody types', async () => {
+  await page.hover('[data-cmd="tool-hand"]')
+  await page.waitForSelector('.tooltip')
+  await page.keyboard.press('PageUp')
+  await page.waitForFunction(() => !document.querySelector('.tooltip'), { timeout: 2000 })
+})
+
 test('a click that closes a menu keeps the focus that it gives', async () => {
   await page.click('.status-percent')
   await page.waitForSelector('.menu')

@@ -43,19 +43,24 @@ export function Tooltip() {
           if (element.isConnected) setTip(tipOf(element, window.innerWidth, window.innerHeight))
         }, WAIT_MS)
     }
-    const forget = () => {
-      over.current = null
+    const hide = () => {
       clearTimeout(timer)
       setTip(null)
     }
+    const forget = () => {
+      over.current = null
+      hide()
+    }
     window.addEventListener('pointerover', moved)
     window.addEventListener('pointerdown', forget, true)
+    window.addEventListener('keydown', hide, true)
     window.addEventListener('wheel', forget, { capture: true, passive: true })
     document.documentElement.addEventListener('pointerleave', forget)
     return () => {
       clearTimeout(timer)
       window.removeEventListener('pointerover', moved)
       window.removeEventListener('pointerdown', forget, true)
+      window.removeEventListener('keydown', hide, true)
       window.removeEventListener('wheel', forget, true)
       document.documentElement.removeEventListener('pointerleave', forget)
     }
