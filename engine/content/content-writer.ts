@@ -1,7 +1,7 @@
 // Writing changed page content into a document. Objects are changed in PDFium, in small PDFs of their own;
 // what is new then is put into the document's file. All else stays there as it was.
 
-import { editDocument, readableFile } from '../file/document-edit'
+import { putChanges, readableFile } from '../file/document-edit'
 import { EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
@@ -221,7 +221,7 @@ export class ContentWriter {
     })
     if (this.pages.size) this.addContents()
     if (!file.changed.size) return
-    editDocument(host, id, document => takeOver(file, document), true)
+    putChanges(host, id, file)
     for (const { page, ks } of hidden) {
       const objects = objectsOf(host, holdPage(host, id, page))
       for (const k of ks) if (objects[k]) host.m.FPDFPageObj_SetIsActive(objects[k], false)
@@ -258,23 +258,5 @@ export class ContentWriter {
     for (const [kind, entries] of added)
       merged.set(kind, new Map([...file.dict(merged.get(kind)), ...entries]))
     return merged
-  }
-}
-
-/** Takes the changes over into the document. It may be encrypted, when only new objects can have texts. */
-function takeOver(file: EditedFile, document: EditedFile): void {
-  const places = new Map<number, Ref>()
-  for (const num of file.changed.keys()) if (num >= file.size) places.set(num, document.add('null'))
-  const isEncrypted = document.trailer.has('Encrypt')
-  const copy = (value: PdfValue, isNew: boolean): PdfValue => {
-    if (value instanceof Ref) return places.get(value.num) ?? value
-    if (Array.isArray(value)) return value.map(item => copy(item, isNew))
-    if (value instanceof Map)
-      return new Map(Array.from(value, ([key, item]) => [key, copy(item, isNew)]))
-    return isEncrypted && !isNew && /^[(<]/.test(value) ? document.add(value) : value
-  }
-  for (const [num, { value, data }] of file.changed) {
-    const place = places.get(num)
-    document.set(place?.num ?? num, copy(value, !!place), data)
   }
 }

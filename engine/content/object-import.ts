@@ -1,6 +1,6 @@
 // Takes objects over from small PDFs that PDFium has written into the document's file.
 import type { EditedFile } from '../file/edited-file'
-import { type PdfValue, type Ref, writeValue } from '../file/pdf-syntax'
+import { mapValue, type PdfValue, type Ref, writeValue } from '../file/pdf-syntax'
 import type { SavedFile } from '../file/saved-file'
 
 export class ObjectImport {
@@ -16,12 +16,9 @@ export class ObjectImport {
   from(source: SavedFile, ownUpTo = 0): (value: PdfValue) => PdfValue {
     const { target, byContent } = this
     const taken = new Map<number, Ref>()
-    const copy = (value: PdfValue): PdfValue => {
-      if (typeof value === 'string') return value
-      if (Array.isArray(value)) return value.map(copy)
-      if (value instanceof Map)
-        return new Map(Array.from(value, ([key, item]) => [key, copy(item)]))
-      if (value.num < ownUpTo) return value
+    const copy = (value: PdfValue) => mapValue(value, copyPart)
+    const copyPart = (value: string | Ref): PdfValue => {
+      if (typeof value === 'string' || value.num < ownUpTo) return value
       const known = taken.get(value.num)
       if (known) return known
       const object = source.object(value.num)

@@ -3,7 +3,7 @@
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
 import { dictionary, EditedFile } from './edited-file'
-import { type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
+import { isText, mapValue, type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
 import { openSaved, SavedFile, type SavedObject, writeObjects } from './saved-file'
 
 /**
@@ -40,6 +40,27 @@ export function editDocument<T>(
   const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
   exchange(host, id, front.with(changed), samePages)
   return result
+}
+
+/**
+ * Puts the changes of a readable copy into the document, whose pages keep their sizes, turns and labels. It may
+ * be encrypted, when only new objects can have texts.
+ */
+export function putChanges(host: EngineHost, id: string, copy: EditedFile): void {
+  const put = (file: EditedFile) => {
+    const isEncrypted = file.trailer.has('Encrypt')
+    const places = new Map<number, Ref>()
+    for (const num of copy.changed.keys()) if (num >= copy.size) places.set(num, file.add('null'))
+    for (const [num, { value, data }] of copy.changed) {
+      const place = places.get(num)
+      const own = mapValue(value, part => {
+        if (part instanceof Ref) return places.get(part.num) ?? part
+        return isEncrypted && !place && isText(part) ? file.add(part) : part
+      })
+      file.set(place?.num ?? num, own, data)
+    }
+  }
+  editDocument(host, id, put, true)
 }
 
 /** How much a file may always grow before what nothing refers to any more is left out of it. */
@@ -123,19 +144,16 @@ function encryptNew(
     const numbers = new Map(secret.map(([num], i) => [num, places[i].num]))
     let next = Number(file.trailer.get('Size'))
     for (const num of changed.keys()) if (num >= size && !numbers.has(num)) numbers.set(num, next++)
-    const renumber = (value: PdfValue): PdfValue => {
-      if (value instanceof Ref) return new Ref(numbers.get(value.num) ?? value.num, value.gen)
-      if (Array.isArray(value)) return value.map(renumber)
-      if (value instanceof Map)
-        return new Map(Array.from(value, ([key, item]) => [key, renumber(item)]))
-      return value.startsWith(HIDDEN) ? renumber(shown(value)) : value === PAGE ? '/Page' : value
+    const renumber = (part: string | Ref): PdfValue => {
+      if (part instanceof Ref) return new Ref(numbers.get(part.num) ?? part.num, part.gen)
+      return part.startsWith(HIDDEN) ? renumber(shown(part)) : part === PAGE ? '/Page' : part
     }
     const encrypted = new Set(places.map(({ num }) => num))
     return new Map(
       Array.from(changed, ([num, object]) => {
         const number = numbers.get(num) ?? num
         const stored = encrypted.has(number) ? file.object(number)! : object
-        return [number, { ...stored, value: renumber(stored.value) }]
+        return [number, { ...stored, value: mapValue(stored.value, renumber) }]
       })
     )
   } finally {
@@ -146,7 +164,7 @@ function encryptNew(
 
 function hasSecrets({ value, data }: SavedObject): boolean {
   if (data) return true
-  if (typeof value === 'string') return /^[(<]/.test(value)
+  if (typeof value === 'string') return isText(value)
   if (value instanceof Ref) return false
   return [...value.values()].some(item => hasSecrets({ value: item }))
 }
@@ -156,11 +174,9 @@ const HIDDEN = '/VelmRef-'
 const PAGE = '/VelmPage'
 
 /** References stand as names while PDFium copies objects: it would follow them, and drop pages. */
-function hidden(value: PdfValue): PdfValue {
-  if (value instanceof Ref) return `${HIDDEN}${value.num}-${value.gen}`
-  if (Array.isArray(value)) return value.map(hidden)
-  if (value instanceof Map) return new Map(Array.from(value, ([key, item]) => [key, hidden(item)]))
-  return value === '/Page' ? PAGE : value
+function hidden(part: string | Ref): string {
+  if (part instanceof Ref) return `${HIDDEN}${part.num}-${part.gen}`
+  return part === '/Page' ? PAGE : part
 }
 
 function shown(name: string): Ref {
@@ -176,7 +192,7 @@ function carrierOf(objects: SavedObject[]): Uint8Array {
     all.set(ref.num, { value, data })
     return ref
   }
-  const carried = objects.map(({ value, data }) => add(hidden(value), data))
+  const carried = objects.map(({ value, data }) => add(mapValue(value, hidden), data))
   const tree = new Ref(all.size + 2)
   const box = ['0', '0', '9', '9']
   const page = add(dictionary({ Type: '/Page', Parent: tree, MediaBox: box, [CARRIED]: carried }))

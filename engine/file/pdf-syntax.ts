@@ -13,6 +13,18 @@ export type PdfDict = Map<string, PdfValue>
 /** Names, numbers, strings and words stay as they are written. */
 export type PdfValue = string | Ref | PdfDict | PdfValue[]
 
+/** The same value with something else in the place of what stands in its lists and dictionaries. */
+export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfValue): PdfValue {
+  if (Array.isArray(value)) return value.map(item => mapValue(item, change))
+  if (!(value instanceof Map)) return change(value)
+  return new Map(Array.from(value, ([key, item]) => [key, mapValue(item, change)]))
+}
+
+/** Whether a value is a string, which is encrypted in encrypted files. */
+export function isText(value: string): boolean {
+  return /^[(<]/.test(value)
+}
+
 /** In words; JavaScript takes some letters for white space that PDF doesn't. */
 const LETTER = '[^\\0\\t\\n\\f\\r ()<>[\\]{}/%]'
 const TOKEN = new RegExp(

@@ -2,15 +2,13 @@
 import { annots } from '../annots/annotations'
 import { ContentResources } from '../content/content-resources'
 import { stateBalance } from '../content/content-stream'
+import { putChanges, readableFile } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
-import { writeEncrypted } from '../file/encrypted-changes'
 import { pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type Ref, toBytes } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
-import { tempDoc } from '../temp-doc'
 import { hull, type Polygon, type Spot } from './polygons'
 import { removeCovered } from './redact-annots'
 import { forgetGlyphs } from './redact-glyphs'
@@ -25,9 +23,7 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
     .map(page => ({ page, colors: boxColors(host, id, page) }))
     .filter(({ colors }) => colors.length)
   if (!marked.length) return true
-  const isEncrypted = host.m.EPDF_IsEncrypted(host.docPtr(id))
-  const bytes = isEncrypted ? host.save(id, { removeSecurity: true }) : host.written(id)
-  const file = new EditedFile(host, new SavedFile(bytes))
+  const file = new EditedFile(host, readableFile(host, id))
   const redactor = new ContentRedactor(host, file)
   const refs = pageRefs(file, pageNumbers(host, id))
   for (const { page, colors } of marked)
@@ -36,22 +32,10 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   forgetWords(file, redactor.tags)
   forgetUnused(file, redactor.replaced)
   forgetGlyphs(file, redactor.glyphs)
-  host.reload(
-    id,
-    isEncrypted ? writeEncrypted(host, id, file) : withoutRemains(host, file.finish()),
-    true
-  )
+  putChanges(host, id, file)
+  // A new file has only what the document refers to, and nothing from before.
+  host.reload(id, host.write(host.docPtr(id)), true)
   return true
-}
-
-/** PDFium writes only what the document refers to, and nothing from before. */
-function withoutRemains(host: EngineHost, bytes: Uint8Array): Uint8Array<ArrayBuffer> {
-  const { docPtr, close } = tempDoc(host, bytes)
-  try {
-    return host.write(docPtr)
-  } finally {
-    close()
-  }
 }
 
 /** The colour that each mark of a page leaves behind. */
