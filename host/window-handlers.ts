@@ -27,11 +27,14 @@ const COMMANDS: Commands = {
     if (full !== (on ?? !full)) await view.setState(full ? 'normal' : 'fullscreen')
   },
   async title(window, title) {
-    await (await viewOf(window)).run(text => {
-      // The browser puts the program's name before the title of an installed page's window.
-      const named = !matchMedia('(display-mode: browser)').matches
-      document.title = named ? text.replace(/ - Vellumora$/, '') : text
-    }, String(title))
+    const view = await viewOf(window)
+    const whole = String(title)
+    await view.run(
+      text => {
+        document.title = text
+      },
+      view.isNamed ? whole.replace(/ - Vellumora$/, '') : whole
+    )
   },
   async spell(_, on) {
     shared.spell = Boolean(on)

@@ -184,6 +184,7 @@ export async function openView(window: number, events: ViewEvents): Promise<View
   const runtime = await running()
   const { options, browser, steer, pages } = runtime
   const url = PAGE + window
+  const isNamed = browser.installed
   if (window === options.first.window) void settle(runtime)
   else if (options.hidden) await steer.send('Target.createTarget', { url, newWindow: true })
   else if (browser.installed) await steer.send('PWA.launch', { manifestId: MANIFEST_ID, url })
@@ -195,7 +196,7 @@ export async function openView(window: number, events: ViewEvents): Promise<View
   // The browser asks before closing only a page that somebody has used. This counts as use.
   const use = () => void page.send('Runtime.evaluate', { expression: '0', userGesture: true })
   page.on('Page.loadEventFired', use)
-  const view = new View(steer, page, targetId, events)
+  const view = new View(steer, page, targetId, events, isNamed)
   await Promise.all([page.send('Page.enable'), page.send('Inspector.enable')])
   use()
   if (options.test) await echoConsole(page)
