@@ -66,6 +66,7 @@ export async function installPackages() {
   const installed = join(ROOT, 'node_modules', '.package-lock.json')
   const isOld = () => !existsSync(installed) || statSync(installed).mtimeMs < statSync(lock).mtimeMs
   await alone(isOld, () => {
+    console.error('Installing the packages that Vellumora is made of …')
     const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
     const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund'], {
       cwd: ROOT,

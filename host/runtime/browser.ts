@@ -1,6 +1,6 @@
 // The browser that draws the windows: finding it and starting it. Whatever differs between systems and
 // browsers stands here.
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -8,7 +8,7 @@ import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { MANIFEST_ID, NAME } from './origin'
 import { Pipe } from './pipe'
-import { cacheFolder, takeProfile } from './profile'
+import { cacheFolder, removeSocket, takeProfile } from './profile'
 import { foldTitleBar } from './title-bar'
 import type { Place } from './view'
 
@@ -135,7 +135,12 @@ export function startBrowser(options: BrowserOptions): Browser {
     // Ctrl+C in the terminal ends the host, and the host ends the browser.
     detached: process.platform !== 'win32'
   })
-  process.on('exit', () => child.kill())
+  // In a test or a job, nothing is worth waiting for, and the profile goes next.
+  const signal = options.test || !options.profile ? 'SIGKILL' : 'SIGTERM'
+  process.prependListener('exit', () => {
+    kill(child, signal)
+    if (signal === 'SIGKILL') removeSocket(profile)
+  })
   const [, , errors, input, output] = child.stdio
   let said = ''
   errors?.on('data', text => {
@@ -147,7 +152,17 @@ export function startBrowser(options: BrowserOptions): Browser {
     profile,
     pipe: new Pipe(input as Writable, output as Readable),
     ended: new Promise(resolve => child.on('close', () => resolve(said)).on('error', resolve)),
-    kill: () => child.kill('SIGKILL')
+    kill: () => kill(child, 'SIGKILL')
+  }
+}
+
+/** Ends the browser with all its processes. */
+function kill({ pid }: ChildProcess, signal: NodeJS.Signals): void {
+  if (!pid) return
+  try {
+    process.kill(process.platform === 'win32' ? pid : -pid, signal)
+  } catch {
+    // It has ended.
   }
 }
 

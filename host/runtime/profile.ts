@@ -6,12 +6,13 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmdirSync,
   rmSync,
   statSync,
   writeFileSync
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
 import { isRunning } from '../tools'
 
@@ -60,6 +61,19 @@ function endLeftBrowser(profile: string): void {
       Atomics.wait(pause, 0, 0, 10)
   }
   rmSync(lock, { force: true })
+  removeSocket(profile)
+}
+
+/** Removes the folder that a killed browser has left among the system's temporary ones. */
+export function removeSocket(profile: string): void {
+  try {
+    const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')))
+    for (const name of ['SingletonSocket', 'SingletonCookie'])
+      rmSync(join(folder, name), { force: true })
+    rmdirSync(folder)
+  } catch {
+    // It has removed it itself.
+  }
 }
 
 function commandOf(pid: number): string {
