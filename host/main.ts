@@ -5,6 +5,7 @@ import { logLine } from './log'
 import { isFirstInstance, type Start } from './single-instance'
 import { thisRun } from './this-run'
 
+process.title = 'Vellumora'
 process.on('uncaughtException', error => logLine('main', error.stack ?? error))
 process.on('unhandledRejection', error => logLine('main', (error as Error)?.stack ?? error))
 

@@ -1,7 +1,7 @@
 // What this run of the program is: automated or not, and where the user's data lives. Read once.
 import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 
 export interface ThisRun {
   /** Automation mode: several copies side by side, and no dialog that waits for somebody. */
@@ -29,7 +29,7 @@ export function readRun(env: NodeJS.ProcessEnv, executable: string): ThisRun {
   const beside = join(dirname(executable), 'data')
   const portable = !test && packaged && isFolder(beside)
   const userData =
-    (test && env.VELLUMORA_USERDATA) ||
+    (test && env.VELLUMORA_USERDATA && resolve(env.VELLUMORA_USERDATA)) ||
     (portable ? beside : join(appData(env), 'Tindlecraft', 'Vellumora'))
   return { test, show: !test || Boolean(env.VELLUMORA_SHOW), packaged, portable, userData }
 }

@@ -51,7 +51,7 @@ const COMMANDS: Commands = {
       document.querySelector('meta[name="theme-color"]')?.setAttribute('content', value)
     }, String(color))
   },
-  devtools: async window => (await viewOf(window)).openDevTools()
+  devtools: async window => (await viewOf(window)).toggleDevTools()
 }
 
 /** Gives a window what all document windows share. */

@@ -22,6 +22,7 @@ export class View {
   #target: string
   #place: Place = { x: 0, y: 0, width: 0, height: 0 }
   #zoom = 1
+  #devTools?: string
   /** How many device pixels the screen has for one of the page's, while something hides that. */
   #screenScale?: Promise<number>
 
@@ -169,8 +170,16 @@ export class View {
     await this.#page.send('Page.bringToFront')
   }
 
-  async openDevTools(): Promise<void> {
-    await this.#browser.send('Target.openDevTools', { targetId: this.#target })
+  /** Opens the page's developer tools, or closes them. */
+  async toggleDevTools(): Promise<void> {
+    const open = this.#devTools
+    this.#devTools = undefined
+    // They may have been closed by hand.
+    const isClosed =
+      open && (await this.#browser.send('Target.closeTarget', { targetId: open }).catch(() => null))
+    if (isClosed) return
+    const opened = await this.#browser.send('Target.openDevTools', { targetId: this.#target })
+    this.#devTools = opened.targetId
   }
 
   /** Closes the window without another question. */
