@@ -1,8 +1,8 @@
 // What annotations show, as content of their page.
-import { stateBalance } from '../content/content-stream'
+import { closeOff } from '../content/closing-off'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../redaction/polygons'
 
@@ -70,13 +70,17 @@ export function drawOnPage(
   if (!drawings.length) return
   const dict = file.dict(page)
   const contents = dict.get('Contents')
-  const { missing, open } = stateBalance(toBytes(readable.joined(contents)))
+  const { before, after } = closeOff(readable.joined(contents))
   const lines = drawings.map(
     ({ form, place }) => `q ${place.map(decimal).join(' ')} cm /VelmAnnot${form.num} Do Q`
   )
-  const before = file.addPacked(new Map(), 'q\n'.repeat(missing + 1))
-  const after = file.addPacked(new Map(), ['\nQ'.repeat(open + 1), ...lines].join('\n'))
-  file.set(page.num, new Map(dict).set('Contents', [before, ...file.items(contents), after]))
+  const changed = [
+    file.addShared(before),
+    ...file.items(contents),
+    file.addShared(after),
+    file.addPacked(new Map(), lines.join('\n'))
+  ]
+  file.set(page.num, new Map(dict).set('Contents', changed))
   // Pages may share their resources, so these names are good for all of them.
   let owner = page
   for (

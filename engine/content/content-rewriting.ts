@@ -1,9 +1,9 @@
 // Writes page content whose objects have changed. What hasn't changed stays in the words of the original.
 
 import { apply, IDENTITY, invert, type Matrix, multiply } from '../matrix'
+import { endsInPath } from './closing-off'
 import { ContentScanner } from './content-scanner'
 import { ALL_DEFAULTS, settingsOf, settingsSince, TEXT, transform } from './content-settings'
-import { endsInPath } from './content-stream'
 import { OBJECT } from './content-types'
 import {
   type ContentPart,

@@ -3,13 +3,13 @@
 
 import { putChanges, readableFile } from '../file/document-edit'
 import { EditedFile, named } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { type DocState, EngineHost } from '../host'
 import { isActive } from '../reading/drawing'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
-import { endsInPath, stateBalance } from './content-stream'
+import { closeOff } from './closing-off'
 import type { Placement } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
 import { ObjectImport } from './object-import'
@@ -196,14 +196,11 @@ export class ContentWriter {
       additions.resources.set(kind, entries.set(newName, ref))
       return `/${newName}`
     })
+    const stream = file.addPacked(new Map(), words)
     if (behind) {
-      additions.under.push(this.stream(words))
+      additions.under.push(stream)
       additions.objectsUnder += count
-    } else additions.over.push(this.stream(words))
-  }
-
-  private stream(text: string): Ref {
-    return this.file.addPacked(new Map(), text)
+    } else additions.over.push(stream)
   }
 
   /** Puts the changes into the document. */
@@ -231,20 +228,13 @@ export class ContentWriter {
   /** Puts the additions around the pages' own content, which keeps its state to itself. */
   private addContents(): void {
     const { file } = this
-    const keep = this.stream('q\n')
-    const bringBack = this.stream('\nQ\n')
     for (const [page, additions] of this.pages) {
       const ref = this.refOf(page)
       const dict = new Map(file.dict(ref))
       const contents = dict.get('Contents')
       const own = file.items(contents).filter(part => part instanceof Ref)
-      const text = file.joined(contents)
-      const { missing, open } = stateBalance(toBytes(text))
-      const isOpen = endsInPath(text)
-      const before = missing ? this.stream('q\n'.repeat(missing + 1)) : keep
-      const end = `${isOpen ? '\nn' : ''}${'\nQ'.repeat(open + 1)}`
-      const after = open || isOpen ? this.stream(end) : bringBack
-      const around = own.length ? [before, ...own, after] : []
+      const { before, after } = closeOff(file.joined(contents))
+      const around = own.length ? [file.addShared(before), ...own, file.addShared(after)] : []
       dict.set('Contents', [...additions.under, ...around, ...additions.over])
       dict.set('Resources', this.mergedResources(dict, additions.resources))
       file.set(ref.num, dict)

@@ -11,6 +11,7 @@ export class EditedFile {
   readonly changed = new Map<number, SavedObject>()
   /** Objects as they are in the file; whoever changes one sets a new one in its place. */
   private readonly read = new Map<number, SavedObject | null>()
+  private readonly shared = new Map<string, Ref>()
   /** Object numbers from here on are new. */
   readonly size: number
   private next: number
@@ -113,6 +114,13 @@ export class EditedFile {
     for (const key of ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms', 'DL']) dict.delete(key)
     dict.set('Filter', '/FlateDecode').set('Length', String(data.length))
     return this.add(dict, data)
+  }
+
+  /** A stream of a few words that many pages need. */
+  addShared(words: string): Ref {
+    const ref = this.shared.get(words) ?? this.addPacked(new Map(), words)
+    this.shared.set(words, ref)
+    return ref
   }
 
   /** Content in one or several streams, as one text. */

@@ -1,5 +1,5 @@
 // Pages on sheets of another size: their content, comments and fields are moved and scaled together.
-import { stateBalance } from '../content/content-stream'
+import { closeOff } from '../content/closing-off'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
@@ -35,25 +35,8 @@ export function resizePages(
   return true
 }
 
-/** What streams hold, one after the other. */
-function joined(file: EditedFile, streams: PdfValue[]): Uint8Array {
-  const parts = streams.flatMap(part => {
-    const stream = file.stream(part)
-    return stream ? [file.decoded(stream), new Uint8Array([32])] : []
-  })
-  const all = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    all.set(part, at)
-    at += part.length
-  }
-  return all
-}
-
 class PageResizer {
   private readonly inherited: (page: PdfDict) => PdfDict
-  /** Pages of one size share what is put around their content. */
-  private readonly frames = new Map<string, Ref>()
 
   constructor(
     private readonly file: EditedFile,
@@ -102,17 +85,10 @@ class PageResizer {
   /** The page's content between what sets its place and what brings the old one back. */
   private framed(page: Ref, place: string): PdfValue[] {
     const { file, readable } = this
-    const own = file.items(file.dict(page).get('Contents')).filter(part => part instanceof Ref)
-    // Some content brings back states that it hasn't kept, or the other way round.
-    const { missing, open } = stateBalance(joined(readable, own))
-    const begin = `q ${place}\n${'q\n'.repeat(missing)}`
-    return [this.shared(begin), ...own, this.shared('\nQ'.repeat(open + 1))]
-  }
-
-  private shared(text: string): Ref {
-    const ref = this.frames.get(text) ?? this.file.addPacked(new Map(), text)
-    this.frames.set(text, ref)
-    return ref
+    const contents = file.dict(page).get('Contents')
+    const own = file.items(contents).filter(part => part instanceof Ref)
+    const { before, after } = closeOff(readable.joined(contents))
+    return [file.addShared(`q ${place}\n${before}`), ...own, file.addShared(`${after}Q`)]
   }
 
   /** Patterns are drawn from the corner of the sheet, whatever the content says. */

@@ -1,11 +1,11 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 import { annots } from '../annots/annotations'
+import { closeOff } from '../content/closing-off'
 import { ContentResources } from '../content/content-resources'
-import { stateBalance } from '../content/content-stream'
 import { putChanges, readableFile } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { decimal, type PdfDict, type Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
@@ -64,12 +64,11 @@ function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns
       `q ${place.map(decimal).join(' ')} cm ${resources.add('XObject', form)} Do Q`
   )
   const content = file.joined(page.get('Contents'))
-  const { missing, open } = stateBalance(toBytes(content))
-  const whole = ['q\n'.repeat(missing + 1), content, '\nQ'.repeat(open + 1), ...drawn].join('\n')
+  const { before, after } = closeOff(content)
+  const whole = { text: [before, content, after, ...drawn].join('\n'), resources: resources.all }
   const parents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
-  const before = { text: whole, resources: resources.all }
   const state = { settings: {} }
-  const rest = redactor.redact({ ...before, areas, state, parents, depth: 0 }) ?? before
+  const rest = redactor.redact({ ...whole, areas, state, parents, depth: 0 }) ?? whole
   const painted = boxes.map(({ areas, color }) => paint(areas, color))
   const changed = new Map(page)
     .set('Annots', left)
