@@ -42,7 +42,11 @@ export function userPath(...parts: string[]): string {
 /** A folder in the user-data folder, made when it is missing. Only its owner may look inside. */
 export function userFolder(...parts: string[]): string {
   const folder = userPath(...parts)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch (cause) {
+    throw new Error(`Vellumora could not make its folder ${folder}.`, { cause })
+  }
   return folder
 }
 

@@ -1,5 +1,14 @@
 // Builds the program into dist/: the host, the page, the engine worker and the files they need.
-import { cpSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
@@ -76,9 +85,18 @@ export async function buildAll() {
     .flatMap(({ metafile }) => Object.values(metafile.outputs))
     .flatMap(({ inputs }) => Object.keys(inputs).filter(file => inputs[file].bytesInOutput))
   writeFileSync(join(BUNDLE, 'notices.txt'), notices([...shipped, ...COPIES.map(([from]) => from)]))
+  for (const folder of [join(OUT, 'host'), join(BUNDLE, 'chunks')]) removeOld(folder)
   // Sources changed since then are built again.
   writeFileSync(join(OUT, 'built'), '')
   utimesSync(join(OUT, 'built'), begun, begun)
+}
+
+/** Removes what former builds have left. A copy that still runs may load what is younger than a day. */
+function removeOld(folder) {
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name)
+    if (Date.now() - statSync(file).mtimeMs > 86_400_000) rmSync(file)
+  }
 }
 
 /** Lets the browser fetch the chunks that a page begins with at once, not when it has read the first. */
