@@ -95,7 +95,8 @@ export async function buildAll() {
 function removeOld(folder) {
   for (const name of readdirSync(folder)) {
     const file = join(folder, name)
-    if (Date.now() - statSync(file).mtimeMs > 86_400_000) rmSync(file)
+    const facts = statSync(file, { throwIfNoEntry: false })
+    if (facts && Date.now() - facts.mtimeMs > 86_400_000) rmSync(file, { force: true })
   }
 }
 

@@ -43,6 +43,8 @@ let starting: Promise<Runtime> | undefined
 /** The code with which the host is ending; it ends together with its browser. */
 let exitCode: number | undefined
 
+const LONGEST_START_MS = 30_000
+
 /** Starts the browser and comes back at once: what else there is to do fits into the time it takes. */
 export async function startRuntime(options: RuntimeOptions): Promise<void> {
   const server = new PageServer(options.answer)
@@ -68,16 +70,18 @@ async function start(options: RuntimeOptions, server: PageServer, port: number):
     const pages = new Pages(steer)
     const [version] = await Promise.race([
       Promise.all([browserVersion(steer), server.opened, pages.at(address), pages.watch()]),
-      browser.ended.then(() => [])
+      browser.ended.then(() => []),
+      wait(LONGEST_START_MS, [], { ref: false })
     ]).catch(() => [])
     if (version) {
       browser.ended.then(() => process.exit(exitCode ?? 1))
       return { options, server, browser, steer, version, pages }
     }
+    browser.kill()
     if (/\$DISPLAY/.test(await browser.ended)) throw new Error(NO_SCREEN)
     if (attempt === 3)
       throw new Error('Vellumora could not start the browser that draws its windows.')
-    // It ends at once when it doesn't know the program any more.
+    // It opens no window when it doesn't know the program any more.
     forgetApp(browser.profile)
   }
 }
@@ -92,20 +96,23 @@ async function giveKey(steer: Session, key: string): Promise<void> {
   const cookie = { name: 'key', value: key, url: ORIGIN, httpOnly: true }
   await Promise.all([
     steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
-    // Pasting in the program needs no permission of the user's.
-    steer.send('Browser.setPermission', {
-      origin: ORIGIN,
-      permission: { name: 'clipboard-read' },
-      setting: 'granted'
-    })
+    // Pasting in the program needs no permission of the user's. Where the browser sees that otherwise,
+    // it asks.
+    steer
+      .send('Browser.setPermission', {
+        origin: ORIGIN,
+        permission: { name: 'clipboard-read' },
+        setting: 'granted'
+      })
+      .catch(() => {})
   ])
 }
 
 /** What can wait until the first window has shown its first page. */
 async function settle(runtime: Runtime): Promise<void> {
   await wait(5000)
-  removeOldCaches(runtime.browser.profile)
   if (!runtime.options.hidden && !runtime.browser.installed) await install(runtime)
+  removeOldCaches(runtime.browser.profile)
 }
 
 /**
