@@ -132,6 +132,29 @@ test('saving writes the changes and clears the mark', async () => {
   assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['kept'])
 })
 
+test('a file that another program has changed is replaced only when the user wants that', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  assert.equal(await saveDoc(doc), true)
+  const theirs = await makePdf([{ text: ['Written elsewhere'] }, {}])
+  host.files.set('/docs/a.pdf', theirs)
+  answer(2)
+  assert.equal(await saveDoc(doc), false)
+  assert.equal(host.files.get('/docs/a.pdf'), theirs)
+  const asked = answer(0)
+  host.bridge.saveDialog = async () => '/docs/b.pdf'
+  assert.equal(await saveDoc(doc), true)
+  assert.deepEqual(
+    [asked, doc.path, host.files.get('/docs/a.pdf')],
+    [['ask'], '/docs/b.pdf', theirs]
+  )
+  host.files.set('/docs/b.pdf', theirs)
+  answer(1)
+  assert.equal(await saveDoc(doc), true)
+  assert.notEqual(host.files.get('/docs/b.pdf'), theirs)
+  assert.equal(await saveDoc(doc), true)
+})
+
 test('what is changed while a file is written is still to be saved', async () => {
   const doc = await open('/docs/a.pdf')
   await doc.addAnnot(0, note('first'))

@@ -1,6 +1,6 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
-import type { MovedDocument } from '../../host/contract'
+import type { FileStat, MovedDocument } from '../../host/contract'
 import { createFromFiles } from '../convert/create'
 import { isCertLocked, lockForCerts, openForMe } from '../protect/cert-lock'
 import { drawEarly } from '../viewer/pictures'
@@ -27,6 +27,8 @@ const THUMBNAIL_AFTER_MS = 1500
 const NEXT_ENGINE_AFTER_MS = 1000
 /** Closing waits this long for a change or save that is under way. */
 const CLOSE_WAIT_MS = 3000
+/** Network drives round the time of a file that was just written, or set it a moment later. */
+const SAME_TIME_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
 
@@ -48,6 +50,9 @@ class Running<Key, Result> {
     return started
   }
 }
+
+/** The files of the documents as they were when they were last read or written here. */
+const known = new WeakMap<Doc, FileStat | null>()
 
 const opening = new Running<string, Doc | null>()
 const closing = new Running<Doc | 'window', boolean>()
@@ -85,6 +90,7 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
 const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '') => {
   const doc = new Doc()
   doc.name = name
+  const file = path ? factsOf(path) : null
   try {
     const opened = await openHere(doc, bytes, password)
     if (!opened) {
@@ -103,6 +109,7 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
     return null
   }
   doc.setFile(path)
+  file?.then(facts => known.set(doc, facts))
   applyDefaultView(doc)
   const drawn = app.cli ? null : drawEarly(doc)
   app.attach(doc)
@@ -225,6 +232,18 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   if (!path) return false
   await endTyping()
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+  if (!target && oldPath && (await changedElsewhere(doc, oldPath))) {
+    const choice = await app.ask(
+      'Replace the newer file?',
+      `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
+      ['Save As', 'Replace', 'Cancel']
+    )
+    if (choice === 2) return false
+    if (choice === 0) {
+      const other = await askForPath(doc)
+      return other ? saveDoc(doc, other) : false
+    }
+  }
   try {
     if (path !== oldPath) await mustBeFree(path, doc)
     await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))
@@ -235,6 +254,16 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
   return true
+}
+
+const factsOf = (path: string) => velm.stat(path).catch(() => null)
+
+/** Whether somebody else has written the document's file. One that is gone is simply written again. */
+async function changedElsewhere(doc: Doc, path: string): Promise<boolean> {
+  const before = known.get(doc)
+  const now = before && (await factsOf(path))
+  if (!now) return false
+  return now.size !== before.size || Math.abs(now.mtimeMs - before.mtimeMs) > SAME_TIME_MS
 }
 
 /**
@@ -253,6 +282,7 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   const file = await sealed(doc, bytes)
   if (app.settings.backupOnSave) await backUp(path)
   await velm.writeFile(path, file)
+  known.set(doc, await factsOf(path))
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
