@@ -9,7 +9,7 @@ import type { Readable, Writable } from 'node:stream'
 import { MANIFEST_ID, NAME } from './origin'
 import { Pipe } from './pipe'
 import { cacheFolder, removeSocket, takeProfile } from './profile'
-import { foldTitleBar } from './title-bar'
+import { FOLDED_NOTE, foldTitleBar } from './title-bar'
 import type { Place } from './view'
 
 const COMMANDS = [
@@ -109,7 +109,8 @@ const APP_FOLDER = join('Default', 'Web Applications', 'Manifest Resources', APP
 
 /** Makes the next start open an ordinary window, and have the program installed again. */
 export function forgetApp(profile: string): void {
-  rmSync(join(profile, APP_FOLDER), { recursive: true, force: true })
+  for (const name of [APP_FOLDER, FOLDED_NOTE])
+    rmSync(join(profile, name), { recursive: true, force: true })
 }
 
 export const NO_SCREEN = 'Vellumora needs a screen to open its window on, and there is none here.'
@@ -127,9 +128,8 @@ export function startBrowser(options: BrowserOptions): Browser {
   const profile = isSnap(executable)
     ? takeProfile(options.profile && join(home, 'vellumora'), home)
     : takeProfile(options.profile)
-  const icons = join(profile, APP_FOLDER)
-  const installed = existsSync(icons)
-  if (installed) foldTitleBar(profile, icons, APP_ID)
+  const installed = existsSync(join(profile, APP_FOLDER))
+  if (installed) foldTitleBar(profile, APP_ID)
   const child = spawn(executable, flags(options, profile, installed), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal ends the host, and the host ends the browser.

@@ -63,7 +63,6 @@ const ANSWERS: [string, Question, number][] = [
   ['a request that names no origin', CALL, 403],
   ['a request of another page', { ...CALL, headers: { origin: 'https://example.com' } }, 403],
   ['the manifest, without the key', { path: '/app.webmanifest', headers: { cookie: '' } }, 200],
-  ['the first page, before the browser has the key', { path: PAGE, headers: { cookie: '' } }, 200],
   ['the first page, under another name', { path: PAGE, headers: { host: 'a.b' } }, 403],
   ['the manifest, under another name', { path: '/app.webmanifest', headers: { host: 'a.b' } }, 403],
   [

@@ -8,9 +8,12 @@ const DATABASE = join('Default', 'Sync Data', 'LevelDB')
 /** Among the browser's facts about an app, field 34 tells whether its title bar is folded. */
 const FOLDED = Buffer.from([0x90, 0x02, 1])
 
-/** Folds it once: whoever unfolds it again has the last word. `folder` holds the app's icons. */
-export function foldTitleBar(profile: string, folder: string, app: string): void {
-  const done = join(folder, 'title-bar-folded')
+/** A note in the browser's folder that this has been done. */
+export const FOLDED_NOTE = 'title-bar-folded'
+
+/** Folds it once: whoever unfolds it again has the last word. */
+export function foldTitleBar(profile: string, app: string): void {
+  const done = join(profile, FOLDED_NOTE)
   if (existsSync(done)) return
   try {
     writeFileSync(done, '')
