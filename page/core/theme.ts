@@ -6,11 +6,10 @@ import { velm } from './velm'
 
 type Scheme = 'light' | 'dark' | 'contrast'
 
-/** `covered`: the colour under the cover that a dialog lays over the page. */
-const TITLE_BAR: Record<Scheme, { color: string; covered: string; symbolColor: string }> = {
-  light: { color: '#ffffff', covered: '#adadad', symbolColor: '#1f1f1f' },
-  dark: { color: '#2b2b2b', covered: '#151515', symbolColor: '#f2f2f2' },
-  contrast: { color: '#000000', covered: '#000000', symbolColor: '#ffffff' }
+const TITLE_BAR: Record<Scheme, { color: string; symbolColor: string }> = {
+  light: { color: '#ffffff', symbolColor: '#1f1f1f' },
+  dark: { color: '#2b2b2b', symbolColor: '#f2f2f2' },
+  contrast: { color: '#000000', symbolColor: '#ffffff' }
 }
 
 function schemeOf({ theme }: Settings): Scheme {
@@ -35,21 +34,7 @@ export function applyTheme(settings: Settings): void {
 
   tellHost('zoom', uiScale)
   tellHost('spell', settings.spelling)
-  colorTitleBar()
-}
-
-let covered = false
-
-/** The window's buttons lie beside the page: they darken with it when a dialog covers it. */
-export function coverTitleBar(isCovered: boolean): void {
-  covered = isCovered
-  colorTitleBar()
-}
-
-function colorTitleBar(): void {
-  const bar = TITLE_BAR[document.documentElement.dataset.scheme as Scheme]
-  const { symbolColor } = bar
-  tellHost('overlay', { color: covered ? bar.covered : bar.color, symbolColor, height: 36 })
+  tellHost('overlay', { ...TITLE_BAR[scheme], height: 36 })
 }
 
 /** What the host was told last. Other windows share some of it, and may have changed it since. */

@@ -62,15 +62,6 @@ test('a question closed with Escape gives the last answer, and the focus returns
   assert.equal(await focused(), 'Page number')
 })
 
-test('the title bar darkens with the page under a dialog', async () => {
-  const becomes = (color: string) =>
-    page.waitForSelector(`meta[name="theme-color"][content="${color}"]`, { timeout: 3000 })
-  await page.evaluate(() => void window.__vellumora.ask('Save changes?', '', ['Save']))
-  await becomes('#adadad')
-  await page.keyboard.press('Escape')
-  await becomes('#ffffff')
-})
-
 test('"Don\'t ask me again" counts only with a yes', async () => {
   const confirm = () =>
     page.evaluate(() => {

@@ -1,5 +1,5 @@
 // The root of the page's interface: it arranges everything that a window shows.
-import { useEffect, useLayoutEffect, useReducer } from 'preact/hooks'
+import { useLayoutEffect, useReducer } from 'preact/hooks'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes'
@@ -17,7 +17,6 @@ import { MessageBar } from './message-bar'
 import { BusyBox, Notices } from './notices'
 import { Ribbon } from './ribbon'
 import { StatusBar } from './status-bar'
-import { coverTitleBar } from './theme'
 import { TitleBar } from './title-bar'
 import { currentTool } from './tools'
 import './tokens.css'
@@ -29,9 +28,7 @@ export function AppWindow() {
   useLayoutEffect(() => app.onUI(redraw), [])
   const { doc, ui } = app
   // What lies under a dialog or a long task takes neither the pointer nor the keyboard.
-  const hasDialog = app.dialogs.length > 0
-  const covered = hasDialog || !!app.busy
-  useEffect(() => coverTitleBar(hasDialog), [hasDialog])
+  const covered = app.dialogs.length > 0 || !!app.busy
   return (
     <>
       <div class="window" inert={covered}>
