@@ -4,7 +4,7 @@ import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
-import { boundsOf, mapped, rectangle, type Spot } from '../redaction/polygons'
+import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
 
 export interface AnnotDrawing {
   form: Ref
@@ -18,11 +18,16 @@ const NO_ROTATE = 16
 
 /** Null when the annotation shows nothing. */
 export function drawingOf(file: EditedFile, annot: PdfDict, turns: number): AnnotDrawing | null {
-  const flags = Number(file.resolve(annot.get('F')) ?? 0)
-  if (flags & UNSEEN) return null
+  return flagsOf(file, annot) & UNSEEN ? null : appearanceOf(file, annot, turns)
+}
+
+const flagsOf = (file: EditedFile, annot: PdfDict) => Number(file.resolve(annot.get('F')) ?? 0)
+
+/** How an annotation looks when it is shown, on a page with so many quarter turns; null when it has no look. */
+export function appearanceOf(file: EditedFile, annot: PdfDict, turns: number): AnnotDrawing | null {
   const normal = file.dict(annot.get('AP')).get('N')
   // Buttons have a drawing for each state.
-  const state = String(file.resolve(annot.get('AS'))).slice(1)
+  const state = String(file.resolve(annot.get('AS')) ?? '/Off').slice(1)
   const form = file.stream(normal) ? normal : file.dict(normal).get(state)
   if (!(form instanceof Ref) || !file.stream(form)) return null
   const dict = file.dict(form)
@@ -44,7 +49,7 @@ export function drawingOf(file: EditedFile, annot: PdfDict, turns: number): Anno
   const x = (to.right - to.left) / (from.right - from.left)
   const y = (to.top - to.bottom) / (from.top - from.bottom)
   const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
-  const place = flags & NO_ROTATE ? turned(fitted, turns, [to.left, to.top]) : fitted
+  const place = flagsOf(file, annot) & NO_ROTATE ? turned(fitted, turns, [to.left, to.top]) : fitted
   return place.every(Number.isFinite) ? { form, place } : null
 }
 

@@ -12,7 +12,7 @@ import {
 } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { Matrix } from '../matrix'
-import type { Polygon, Spot } from '../redaction/polygons'
+import type { Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codesOf, isVertical } from '../text/text-codes'
 import { ContentScanner } from './content-scanner'
 

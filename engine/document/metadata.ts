@@ -1,9 +1,9 @@
 // The document's information: title, author, dates and the like.
 
-import { updateXmp } from '../file/xmp'
 import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import type { DocMetadata } from '../types'
+import { updateXmp } from './xmp'
 
 /** What is missing stays as it is; null removes an entry. */
 export function setMetadata(host: EngineHost, id: string, metadata: Partial<DocMetadata>): true {

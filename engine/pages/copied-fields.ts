@@ -2,8 +2,8 @@
 import { withKids } from '../fields/field-removal'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import type { FileCopier } from '../file/file-copier'
 import { hexString, type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
+import type { FileCopier } from './file-copier'
 
 /** What fields take from their form when they don't state it: font, colour and alignment. */
 const DEFAULTS = ['DA', 'Q']

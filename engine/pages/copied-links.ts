@@ -1,7 +1,7 @@
 // Where the links on copied pages lead: to other copied pages, or nowhere.
 import type { EditedFile } from '../file/edited-file'
-import type { FileCopier } from '../file/file-copier'
 import { type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
+import type { FileCopier } from './file-copier'
 
 export class CopiedLinks {
   /** The first copies of pages: links to a page that stands there several times lead to these. */

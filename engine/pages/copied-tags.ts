@@ -1,9 +1,9 @@
 // What the structure tree says about copied pages: headings, paragraphs, pictures' descriptions.
 import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
-import type { FileCopier } from '../file/file-copier'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { type Content, TagTree } from '../file/tag-tree'
+import type { FileCopier } from './file-copier'
 
 /** What is written anew, or has its meaning in one document only. */
 const TIES = new Set(['K', 'P', 'Pg', 'ID'])

@@ -1,11 +1,11 @@
 // Copies pages with all that belongs to them: from another PDF, or beside the pages themselves.
 
 import type { EditedFile } from '../file/edited-file'
-import { FileCopier } from '../file/file-copier'
 import { hasPages, inheritance, pageCompleter } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { CopiedFields } from './copied-fields'
 import { CopiedTags } from './copied-tags'
+import { FileCopier } from './file-copier'
 
 /** What ties a page to the rest of its document. */
 const TIES = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])

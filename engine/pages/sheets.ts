@@ -1,12 +1,12 @@
 // New PDFs with several pages on a sheet.
 
 import { dictionary } from '../file/edited-file'
-import { FileCopier } from '../file/file-copier'
 import { inheritance, pageCompleter } from '../file/page-tree'
 import { decimal } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { drawPage, type Placed, placedContent } from '../pictures/placed-drawings'
-import { openDrawn } from '../reading/drawn-document'
+import { openDrawn } from './drawn-document'
+import { drawPage, type Placed, placedContent } from './drawn-pages'
+import { FileCopier } from './file-copier'
 import { newPdf } from './new-pdf'
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */

@@ -1,8 +1,8 @@
 // The comments and fields of a page that is cut into parts, each a page.
 import type { EditedFile } from '../file/edited-file'
-import { FileCopier } from '../file/file-copier'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { PageBox } from '../types'
+import { FileCopier } from './file-copier'
 
 interface PagePart {
   page: Ref

@@ -13,7 +13,7 @@ import {
   type Polygon,
   rectangle,
   type Spot
-} from './polygons'
+} from '../polygons'
 
 /** The spots after its beginning: one for a straight line, three for a curve. */
 type Piece = Spot[]

@@ -6,7 +6,7 @@ import type { SavedObject } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { type Jpeg, readJpeg, writeJpeg } from '../pictures/jpeg'
 import { newJpeg, samplesOf, setSamples } from '../pictures/jpeg-blocks'
-import { boundsOf, type Polygon } from './polygons'
+import { boundsOf, type Polygon } from '../polygons'
 
 /** For each row, the samples to take out: from, to, from, to. */
 type Spans = number[][]

@@ -6,8 +6,8 @@ import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { removeTags } from '../pages/page-tags'
+import { boundsOf, common, hull, isInside, type Polygon, type Spot } from '../polygons'
 import { cutStrokes, type Line } from './path-cutting'
-import { boundsOf, common, hull, isInside, type Polygon, type Spot } from './polygons'
 
 /** Text markups and links lie over words, piece by piece. */
 const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])

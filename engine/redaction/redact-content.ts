@@ -8,8 +8,6 @@ import { OpenMarks } from '../content/marked-words'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import { IDENTITY, invert, type Matrix, multiply } from '../matrix'
-import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'
-import { blankPicture } from './picture-blanking'
 import {
   type Bounds,
   boundsOf,
@@ -20,7 +18,9 @@ import {
   meet,
   type Polygon,
   rectangle
-} from './polygons'
+} from '../polygons'
+import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'
+import { blankPicture } from './picture-blanking'
 import type { ContentRedactor } from './redactor'
 import { TextCutter } from './text-cutting'
 

@@ -13,7 +13,7 @@ import {
   type Polygon,
   rectangle,
   type Spot
-} from './polygons'
+} from '../polygons'
 import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
 
 /** Forms in forms in forms: deeper than any program makes them. */

@@ -13,7 +13,7 @@ import {
   type Polygon,
   rectangle,
   type Spot
-} from './polygons'
+} from '../polygons'
 
 /**
  * Small letters stand between these heights. A character goes when more than a third of that is covered, so

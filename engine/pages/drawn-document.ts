@@ -4,9 +4,9 @@
 import type { PdfValue } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
-import { openDocument, type Source, sourceOf } from '../pages/page-copies'
-import { pageNumbers } from '../pages/page-order'
 import { tempDoc } from '../temp-doc'
+import { openDocument, type Source, sourceOf } from './page-copies'
+import { pageNumbers } from './page-order'
 
 const FIELD = 20
 /** PDFium's numbers for what it can draw: markups, drawings, text boxes, fields. */

@@ -1,11 +1,12 @@
 // Pages as drawings that can be put on other pages, with their comments and fields as they are shown.
+import { appearanceOf } from '../annots/annot-drawings'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import type { FileCopier } from '../file/file-copier'
 import type { inheritance } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import { pdfToPage } from '../geometry'
-import { apply, IDENTITY, type Matrix, multiply } from '../matrix'
+import { IDENTITY, type Matrix } from '../matrix'
 import type { PageGeometry } from '../types'
+import type { FileCopier } from './file-copier'
 
 export interface Placed {
   drawing: Ref
@@ -43,7 +44,9 @@ export function drawPage(
   const form = new Map(frame).set('Resources', copier.copy(all.get('Resources') ?? new Map(), true))
   if (all.has('Group')) form.set('Group', copier.copy(all.get('Group')!, true))
   const drawn = drawContent(from, to, all.get('Contents'), form)
-  const annots = from.list(all.get('Annots')).flatMap(annot => drawingOf(copier, annot, geo) ?? [])
+  const annots = from
+    .list(all.get('Annots'))
+    .flatMap(annot => placedAnnot(copier, annot, geo) ?? [])
   const { content, resources } = placedContent([{ drawing: drawn, matrix: IDENTITY }, ...annots])
   const matrix = displayMatrix(geo).map(decimal)
   frame.set('Matrix', matrix).set('Resources', resources).set('Length', String(content.length))
@@ -91,57 +94,20 @@ function drawContent(
   return to.add(dict, single.data)
 }
 
-const [HIDDEN, NO_ROTATE, NO_VIEW] = [2, 16, 32]
+const [HIDDEN, NO_VIEW] = [2, 32]
 
 /** How an annotation is shown; nothing when it isn't. */
-function drawingOf(copier: FileCopier, value: PdfValue, { rot }: PageGeometry): Placed | null {
+function placedAnnot(copier: FileCopier, value: PdfValue, { rot }: PageGeometry): Placed | null {
   const { from } = copier
   const annot = from.dict(value)
   const flags = Number(annot.get('F') ?? 0)
   if (flags & (HIDDEN | NO_VIEW) || annot.get('Subtype') === '/Popup') return null
-  let normal = from.dict(annot.get('AP')).get('N')
-  if (!from.stream(normal))
-    normal = from.dict(normal).get(String(from.resolve(annot.get('AS')) ?? '/Off').slice(1))
-  const drawing = from.stream(normal)
-  const [x1, y1, x2, y2] = from.numbers(annot.get('Rect'))
-  if (!drawing || x1 === x2 || y1 === y2) return null
-  const dict = from.dict(drawing.value)
-  const own = from.numbers(dict.get('Matrix'))
-  const corners = from.numbers(dict.get('BBox'))
-  const box = boundsOf(corners, own.length === 6 ? (own as Matrix) : IDENTITY)
-  if (!(box.w > 0 && box.h > 0)) return null
-  const [left, bottom] = [Math.min(x1, x2), Math.min(y1, y2)]
-  const [scaleX, scaleY] = [Math.abs(x2 - x1) / box.w, Math.abs(y2 - y1) / box.h]
-  const fit: Matrix = [scaleX, 0, 0, scaleY, left - box.x * scaleX, bottom - box.y * scaleY]
+  const shown = appearanceOf(from, annot, rot)
+  if (!shown) return null
   const layer = annot.get('OC')
-  // Some drawings of comments don't say that they are any.
-  const form = copier.copy(new Map(dict).set('Subtype', '/Form')) as PdfDict
   return {
-    drawing: copier.to.add(form.set('Length', String(drawing.data!.length)), drawing.data),
-    matrix: flags & NO_ROTATE ? multiply(fit, turnedBack(rot, left, Math.max(y1, y2))) : fit,
+    drawing: copier.copy(shown.form, true) as Ref,
+    matrix: shown.place,
     ...(layer && { layer: copier.copy(layer, true) })
   }
-}
-
-function boundsOf([x1, y1, x2, y2]: number[], matrix: Matrix) {
-  const corners = [
-    [x1, y1],
-    [x1, y2],
-    [x2, y1],
-    [x2, y2]
-  ].map(([x, y]) => apply(matrix, x, y))
-  const [xs, ys] = [0, 1].map(i => corners.map(corner => corner[i]))
-  const [x, y] = [Math.min(...xs), Math.min(...ys)]
-  return { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y }
-}
-
-/** Notes stay upright on turned pages, held by their upper left corner. */
-function turnedBack(rot: number, x: number, y: number): Matrix {
-  const [cos, sin] = [
-    [1, 0],
-    [0, 1],
-    [-1, 0],
-    [0, -1]
-  ][rot]
-  return multiply(multiply([1, 0, 0, 1, -x, -y], [cos, sin, -sin, cos, 0, 0]), [1, 0, 0, 1, x, y])
 }

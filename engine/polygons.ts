@@ -1,5 +1,5 @@
 // Convex areas and what of other shapes lies in them. Corners go counter-clockwise, y upwards.
-import { apply, type Matrix } from '../matrix'
+import { apply, type Matrix } from './matrix'
 
 export type Spot = [x: number, y: number]
 export type Polygon = Spot[]

@@ -1,9 +1,10 @@
 // Copies objects with all that they refer to: from another file, or beside themselves.
-import { CopiedLayers } from '../pages/copied-layers'
-import { CopiedLinks } from '../pages/copied-links'
-import type { EditedFile } from './edited-file'
-import { type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
-import type { SavedObject } from './saved-file'
+
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
+import { CopiedLayers } from './copied-layers'
+import { CopiedLinks } from './copied-links'
 
 const NOTHING = 'null'
 

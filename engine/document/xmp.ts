@@ -1,10 +1,10 @@
 // A document's XMP record, in which many programs look for its title and author first.
 
+import { changeCatalog, editDocument } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { DocMetadata } from '../types'
-import { changeCatalog, editDocument } from './document-edit'
-import { dictionary, type EditedFile } from './edited-file'
-import { Ref } from './pdf-syntax'
 
 /** How the record names each value, and in what kind of list several would stand. */
 const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
