@@ -3,6 +3,7 @@ import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { isReadable } from './file/saved-file'
 import { withWholeTable } from './file/update-table'
+import { FileWriter, FULL, INCREMENTAL, NO_SECURITY } from './file-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
 import {
@@ -17,7 +18,6 @@ import {
 import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
 import { encodeOnCanvas } from './reading/drawing'
-import { release } from './transfer'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
 export interface DocState {
@@ -52,11 +52,6 @@ export interface SaveOptions {
   removeSecurity?: boolean
   incremental?: boolean
 }
-
-/** PDFium's flags for saving. */
-const INCREMENTAL = 1
-const FULL = 2
-const NO_SECURITY = 3
 
 const SNAPSHOT_BUDGET = 600_000_000
 
@@ -543,62 +538,5 @@ function attempt<T>(step: () => T): T | undefined {
     return step()
   } catch {
     return undefined
-  }
-}
-
-/** How much of a file is taken from PDFium before the next buffer begins. */
-const LEAST_PART = 2 ** 16
-const LARGEST_PART = 2 ** 24
-
-/** Takes a file from PDFium part by part, so that no second copy grows in the engine's memory. */
-class FileWriter {
-  private readonly struct: number
-  private parts: Uint8Array<ArrayBuffer>[] = []
-  private size = 0
-  /** Free bytes at the end of the last part. */
-  private free = 0
-
-  constructor(
-    private readonly m: WrappedPdfiumModule,
-    mem: EngineHeap
-  ) {
-    const take = m.pdfium.addFunction((_writer: number, ptr: number, size: number) => {
-      this.take(m.pdfium.HEAPU8.subarray(ptr, ptr + size))
-      return 1
-    }, 'iiii')
-    this.struct = mem.alloc(8)
-    m.pdfium.HEAP32.set([1, take], this.struct >> 2)
-  }
-
-  private take(block: Uint8Array): void {
-    for (let from = 0; from < block.length; ) {
-      if (!this.free) {
-        this.free = Math.min(Math.max(this.size, LEAST_PART), LARGEST_PART)
-        this.parts.push(new Uint8Array(this.free))
-      }
-      const part = this.parts.at(-1)!
-      const piece = block.subarray(from, from + this.free)
-      part.set(piece, part.length - this.free)
-      this.free -= piece.length
-      this.size += piece.length
-      from += piece.length
-    }
-  }
-
-  write(docPtr: number, flags: number): Uint8Array<ArrayBuffer> | null {
-    try {
-      if (!this.m.FPDF_SaveAsCopy(docPtr, this.struct, flags)) return null
-      const file = new Uint8Array(this.size)
-      let at = 0
-      for (const part of this.parts) {
-        file.set(part.subarray(0, this.size - at), at)
-        at += part.length
-        release(part.buffer)
-      }
-      return file
-    } finally {
-      this.parts = []
-      this.size = this.free = 0
-    }
   }
 }

@@ -1,5 +1,6 @@
 // Changes to the objects of an open document, where PDFium has no calls for them.
 
+import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
 import { dictionary, EditedFile } from './edited-file'
@@ -109,9 +110,6 @@ export function changeDict(
   }
   write(start, path)
 }
-
-/** PDFium's flag for writing a file without its encryption. */
-const NO_SECURITY = 3
 
 /** The document's objects with all texts and data readable, to be copied from. */
 export function readableFile(host: EngineHost, id: string): SavedFile {

@@ -2,13 +2,12 @@
 // but says so, and leaves it readable when it encrypts the rest, but doesn't say so. Here such records are
 // written like any other stream.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { NO_SECURITY } from '../file-writer'
 import { type PdfValue, toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
 /** What PDFium knows a record by. It has this text once in its memory. */
 const SUBTYPE = toBytes('XML\0')
-
-const WITHOUT_SECURITY = 3
 
 interface RecordState {
   isPacked: boolean
@@ -44,8 +43,8 @@ export function correctRecords(m: WrappedPdfiumModule): void {
   const protectedNow = new Set<number>()
 
   const isLikeOthers = (docPtr: number, flags: number): boolean => {
-    const isEncrypted = flags !== WITHOUT_SECURITY && m.EPDF_IsEncrypted(docPtr)
-    if (flags !== WITHOUT_SECURITY && protectedNow.has(docPtr)) return true
+    const isEncrypted = flags !== NO_SECURITY && m.EPDF_IsEncrypted(docPtr)
+    if (flags !== NO_SECURITY && protectedNow.has(docPtr)) return true
     const file = files.get(docPtr)
     if (!file) return false
     file.state ??= readState(pdfium.HEAPU8.subarray(file.from, file.from + file.size))

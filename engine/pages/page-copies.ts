@@ -5,6 +5,7 @@ import { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
+import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
 import { fieldNames } from './copied-fields'
@@ -39,9 +40,6 @@ export function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): 
 export function openDocument(host: EngineHost, id: string): Source {
   return sourceOf(host, readableFile(host, id), pageNumbers(host, id))
 }
-
-/** PDFium's flag for writing a file without its encryption. */
-const NO_SECURITY = 3
 
 function openSource(host: EngineHost, data: Bytes, password: string): Source {
   const { m } = host
