@@ -5,10 +5,9 @@ import { Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
+import { NO_ROTATE } from './annot-numbers'
 import { toBuffer, withAnnot } from './annotations'
 import { turnDrawing } from './layer-annots'
-
-const NO_ROTATE = 16
 
 /** Replaces an annotation's appearance by the first page of another PDF. */
 export function setAppearanceFromPdf(

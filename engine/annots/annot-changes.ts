@@ -5,14 +5,9 @@ import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, FieldWidget } from '../types'
+import { CARET, LINK, NOTE, STAMP, TEXT_BOX, WIDGET } from './annot-numbers'
 import { checkColors, drawnInFull, isWritable, placeAnnot, withAnnot } from './annotations'
 
-const NOTE = 1
-const LINK = 2
-const TEXT_BOX = 3
-const STAMP = 13
-const CARET = 14
-const WIDGET = 20
 /** Subtypes that can only be moved: attached files, sounds, films and the like. */
 const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
 

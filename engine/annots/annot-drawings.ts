@@ -1,10 +1,12 @@
 // What annotations show, as content of their page.
+
 import { closeOff } from '../content/closing-off'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
+import { NO_ROTATE } from './annot-numbers'
 
 export interface AnnotDrawing {
   form: Ref
@@ -13,8 +15,6 @@ export interface AnnotDrawing {
 
 /** Flags of annotations that aren't shown: invisible, hidden, not viewed. */
 const UNSEEN = 1 + 2 + 32
-/** Flag of those that stay upright on a turned page. */
-const NO_ROTATE = 16
 
 /** Null when the annotation shows nothing. */
 export function drawingOf(file: EditedFile, annot: PdfDict, turns: number): AnnotDrawing | null {

@@ -3,10 +3,9 @@
 import type { EngineHost } from '../host'
 import { copied, paint, RGBA, toBitmap } from '../reading/drawing'
 import type { EngineRect, PageBitmap, PagePixels } from '../types'
+import { NO_ROTATE, WIDGET } from './annot-numbers'
 import { shownRect } from './layer-annots'
 
-const WIDGET = 20
-const NO_ROTATE = 16
 const NORMAL = 0
 
 interface DrawnAnnot {

@@ -9,10 +9,8 @@ import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
+import { LINK, WIDGET } from './annot-numbers'
 import { eachAnnot, withAnnot } from './annotations'
-
-const LINK = 2
-const WIDGET = 20
 
 type Named = { id: string }
 /** By page: places in its list of annotations. */

@@ -5,20 +5,9 @@ import { type FormSession, withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
+import { FIELD, LINK, NO_ROTATE, POPUP, STAMP, TEXT_BOX, WIDGET } from './annot-numbers'
 import { isForeign, writeForeignText } from './foreign-text'
 import { storedRect } from './layer-annots'
-
-const LINK = 2
-const TEXT_BOX = 3
-const STAMP = 13
-const POPUP = 16
-const WIDGET = 20
-
-const CHECK_BOX = 2
-const RADIO = 3
-const LIST = 5
-
-const NO_ROTATE = 16
 
 /** The size of text in boxes that don't say it. */
 const BOX_TEXT = 12
@@ -115,10 +104,11 @@ function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
   const { exportValue, ...widget } = annot as FieldWidget
   const { field } = widget
   // PDFium gives the default value of a list in which nothing is chosen.
-  if (field.type === LIST && !field.options?.some(option => option.isSelected))
+  if (field.type === FIELD.LIST && !field.options?.some(option => option.isSelected))
     return { ...widget, field: { ...field, value: '' } }
   // The layer gives an export value, which is none, to fields that aren't buttons.
-  if ((field.type !== CHECK_BOX && field.type !== RADIO) || exportValue === undefined) return widget
+  if ((field.type !== FIELD.CHECKBOX && field.type !== FIELD.RADIO) || exportValue === undefined)
+    return widget
   // A button that was switched off may have left its value behind in the field.
   const off = field.value === exportValue && host.e.getAnnotString(ptr, 'AS') === 'Off'
   return { ...widget, exportValue, field: off ? { ...field, value: 'Off' } : field }

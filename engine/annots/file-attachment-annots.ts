@@ -3,6 +3,7 @@
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
+import { FILE_ATTACHMENT } from './annot-numbers'
 import { placeAnnot, withAnnot } from './annotations'
 
 interface FileAttachmentSpec {
@@ -17,7 +18,6 @@ interface FileAttachmentSpec {
   data: Uint8Array
 }
 
-const FILE_ATTACHMENT = 17
 const CLIP_COLOR = '#2f6fb3'
 /** Printed, and neither zoomed nor turned with the page. */
 const FLAGS = 4 + 8 + 16

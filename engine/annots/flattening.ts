@@ -4,10 +4,10 @@ import { withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { drawingOf, drawOnPage } from './annot-drawings'
+import { WIDGET } from './annot-numbers'
 import { type Places, placesOf, placesOfKinds, takeOff } from './annot-removal'
 import { eachAnnot } from './annotations'
 
-const WIDGET = 20
 const NORMAL = 0
 
 export function flattenAnnots(

@@ -1,19 +1,13 @@
 // Corrections of how the engine layer writes and draws annotations.
+
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
-
-const TEXT_BOX = 3
-const LINE = 4
-const INK = 15
-const WIDGET = 20
+import { INK, LINE, NO_ROTATE, TEXT_BOX, WIDGET } from './annot-numbers'
 
 /** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
 const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
-
-/** The flag of annotations that stay upright, such as notes, and its name. */
-const NO_ROTATE = 16
 
 export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule): void {
   correctRects(layer)

@@ -16,6 +16,11 @@ export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
   )
 }
 
+/** Whether a page object is shown; true when PDFium can't tell. */
+export function isActive({ m, mem }: EngineHost, object: number): boolean {
+  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
+}
+
 /** The object's box in page space, or null when PDFium can't tell. */
 export function boxOf({ m, mem }: EngineHost, geo: PageGeometry, object: number): Rect | null {
   return mem.with(16, ptr =>

@@ -4,7 +4,6 @@ import { pdfToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
 import { apply } from '../matrix'
-import { isActive } from '../reading/drawing'
 import type { PageGeometry } from '../types'
 import { type CharStyles, OBJECT, type PageObject } from './content-types'
 import { objectsOf } from './loaded-page'
@@ -15,6 +14,7 @@ import {
   fillOf,
   fontSizeOf,
   hexColor,
+  isActive,
   lastFilterOf,
   matrixOf,
   pixelSizeOf,

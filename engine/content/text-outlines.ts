@@ -1,10 +1,9 @@
 // Turning text into the outlines of its letters, which look the same without the font.
 
 import type { EngineHost } from '../host'
-import { isActive } from '../reading/drawing'
 import { OBJECT } from './content-types'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
-import { fillOf } from './object-reading'
+import { fillOf, isActive } from './object-reading'
 import { editPage } from './page-edit'
 import { addPoints, type PathPoint, readPoints } from './path-points'
 

@@ -1,12 +1,13 @@
 // Changing what a form field is and how it looks. Only what differs is written: drawing a field anew would
 // cost the fields of other programs their look, and much time in a large form.
+import { FIELD } from '../annots/annot-numbers'
 import { checkColors, eachAnnot, placeAnnot, readField, withAnnot } from '../annots/annotations'
 import { fieldAppearance } from '../annots/layer-annots'
 import type { EngineHost } from '../host'
 import type { FieldWidget } from '../types'
 import { renameField } from './field-names'
 import { setOptions } from './field-options'
-import { FIELD, findWidget, redrawField, setField } from './fields'
+import { findWidget, redrawField, setField } from './fields'
 import { type FormSession, withForm } from './form-session'
 
 const TYPED = [FIELD.TEXT, FIELD.COMBO, FIELD.LIST]

@@ -1,4 +1,5 @@
 // Making form fields and changing what they are: place, name, tips, grouping, flattening.
+import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { removeAnnot } from '../annots/annot-removal'
 import { checkColors, placeAnnot, withAnnot } from '../annots/annotations'
 import type { EngineHost } from '../host'
@@ -6,10 +7,9 @@ import { settled } from '../layer'
 import type { FieldWidget, Rect } from '../types'
 import { changeField } from './field-changes'
 import { markTurned } from './field-drawing'
-import { FIELD, findWidget, redrawField, setField } from './fields'
+import { findWidget, redrawField, setField } from './fields'
 import { withForm } from './form-session'
 
-const WIDGET = 20
 const PRINT = 4
 
 export function createField(

@@ -1,5 +1,6 @@
 // Text and choice fields on turned pages. PDFium draws a field's value along the page as it lies in
 // the file; a field that was made on a turned page is to be read as the page is displayed.
+import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { writeForeignText } from '../annots/foreign-text'
 import { AWAY, turnDrawing } from '../annots/layer-annots'
 import type { EngineHost } from '../host'
@@ -36,8 +37,6 @@ export function standUpright(host: EngineHost, annot: number): () => void {
   }
 }
 
-const WIDGET = 20
-const [COMBO, LIST, TEXT] = [4, 5, 6]
 const SEVERAL_LINES = 1 << 12
 const PASSWORD = 1 << 13
 const COMB = 1 << 24
@@ -83,16 +82,16 @@ export function finishDrawing(
   if (!m.FPDFAnnot_HasKey(annot, 'AP')) m.EPDFAnnot_GenerateFormFieldAP(annot)
   const text = textIn(host, form, annot, field)
   if ([text].flat().every(row => PLAIN.test(row))) return
-  const isList = field.type === LIST
-  const wraps = field.type === TEXT && !!(field.flag & SEVERAL_LINES)
+  const isList = field.type === FIELD.LIST
+  const wraps = field.type === FIELD.TEXT && !!(field.flag & SEVERAL_LINES)
   writeForeignText(host, docPtr, annot, {
     text,
     size: mem.with(4, ptr => (m.FPDFAnnot_GetFontSize(form, annot, ptr) ? mem.f32(ptr) : 0)),
     align: m.EPDFAnnot_GetTextAlignment(annot),
     vertical: wraps || isList ? 0 : 1,
     wraps,
-    cells: field.type === TEXT && field.flag & COMB ? field.maxLen : undefined,
-    taken: field.type === COMBO ? ARROW : 0
+    cells: field.type === FIELD.TEXT && field.flag & COMB ? field.maxLen : undefined,
+    taken: field.type === FIELD.COMBO ? ARROW : 0
   })
 }
 
@@ -103,14 +102,16 @@ function textIn(
   annot: number,
   field: FormField
 ): string | string[] {
-  if (![COMBO, LIST, TEXT].includes(field.type)) return ''
-  if (field.type === TEXT && field.flag & PASSWORD) return ''
+  if (![FIELD.COMBO, FIELD.LIST, FIELD.TEXT].includes(field.type)) return ''
+  if (field.type === FIELD.TEXT && field.flag & PASSWORD) return ''
   const count =
-    field.type === COMBO || field.type === LIST ? m.FPDFAnnot_GetOptionCount(form, annot) : 0
+    field.type === FIELD.COMBO || field.type === FIELD.LIST
+      ? m.FPDFAnnot_GetOptionCount(form, annot)
+      : 0
   const labels = Array.from({ length: Math.max(0, count) }, (_, i) =>
     mem.readUtf16((ptr, size) => m.FPDFAnnot_GetOptionLabel(form, annot, i, ptr, size))
   )
-  if (field.type === LIST) {
+  if (field.type === FIELD.LIST) {
     const first = mem.with(4, ptr =>
       m.FPDFAnnot_GetNumberValue(annot, 'TI', ptr) ? mem.f32(ptr) : 0
     )

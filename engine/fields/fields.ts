@@ -1,4 +1,5 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
+import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { eachAnnot, readField, readFields } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
@@ -6,11 +7,8 @@ import type { FieldWidget, FormFieldValue } from '../types'
 import { finishDrawing, placesOf, standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 
-export const FIELD = { BUTTON: 1, CHECKBOX: 2, RADIO: 3, COMBO: 4, LIST: 5, TEXT: 6, SIGNATURE: 7 }
-
 type FieldValues = Record<string, string | number | boolean | null | undefined>
 
-const WIDGET = 20
 const ENTER = 13
 const LETTER = 97
 const RADIO_FLAG = 1 << 15

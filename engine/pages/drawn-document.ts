@@ -1,6 +1,7 @@
 // A document to draw from: comments and fields without a drawing of their own, which viewers draw as they
 // show them, get one.
 
+import { WIDGET } from '../annots/annot-numbers'
 import type { PdfValue } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
@@ -8,9 +9,8 @@ import { tempDoc } from '../temp-doc'
 import { openDocument, type Source, sourceOf } from './page-copies'
 import { pageNumbers } from './page-order'
 
-const FIELD = 20
 /** PDFium's numbers for what it can draw: markups, drawings, text boxes, fields. */
-const DRAWABLE = new Set([3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, FIELD])
+const DRAWABLE = new Set([3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, WIDGET])
 
 const NEVER_DRAWN = new Set<PdfValue | undefined>(['/Link', '/Popup'])
 
@@ -40,7 +40,7 @@ function drawAnnots({ m }: EngineHost, docPtr: number, index: number): void {
     const annot = m.FPDFPage_GetAnnot(page, i)
     const kind = m.FPDFAnnot_GetSubtype(annot)
     if (DRAWABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP')) {
-      if (kind === FIELD) m.EPDFAnnot_GenerateFormFieldAP(annot)
+      if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
       else m.EPDFAnnot_GenerateAppearance(annot)
     }
     m.FPDFPage_CloseAnnot(annot)

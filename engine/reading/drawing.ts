@@ -1,4 +1,8 @@
 // Page pictures: as pixels, as bitmap objects that a page draws at once, or encoded as files.
+
+import { WIDGET } from '../annots/annot-numbers'
+import { OBJECT } from '../content/content-types'
+import { isActive } from '../content/object-reading'
 import type { EngineHost } from '../host'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
 
@@ -8,8 +12,6 @@ export const RGBA = 16
 
 const BGRA_FORMAT = 4
 const MATRIX_BYTES = 24
-const TEXT_OBJECT = 1
-const WIDGET = 20
 
 /** Takes a picture whose pixels lie in PDFium's memory only until it returns. */
 type Take<T> = (picture: PagePixels) => T
@@ -135,7 +137,7 @@ export function setTextActive(
   const count = m.FPDFPage_CountObjects(ctx.pagePtr)
   for (let i = 0; i < count; i++) {
     const object = m.FPDFPage_GetObject(ctx.pagePtr, i)
-    if (m.FPDFPageObj_GetType(object) !== TEXT_OBJECT || isActive(host, object) === active) continue
+    if (m.FPDFPageObj_GetType(object) !== OBJECT.text || isActive(host, object) === active) continue
     m.FPDFPageObj_SetIsActive(object, active)
     changed.push(object)
   }
@@ -145,11 +147,6 @@ export function setTextActive(
     // PDFium takes these objects for changed ones and would write the page's content again.
     if (changed.length && !ctx.getRefCount()) ctx.disposeImmediate()
   }
-}
-
-/** Whether a page object is shown; true when PDFium can't tell. */
-export function isActive({ m, mem }: EngineHost, object: number): boolean {
-  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
 }
 
 export function bitmap(

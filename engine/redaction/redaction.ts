@@ -1,4 +1,5 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
+import { REDACTION } from '../annots/annot-numbers'
 import { annots } from '../annots/annotations'
 import { closeOff } from '../content/closing-off'
 import { ContentResources } from '../content/content-resources'
@@ -14,8 +15,6 @@ import { removeCovered } from './redact-annots'
 import { forgetGlyphs } from './redact-glyphs'
 import { forgetSummaries, forgetUnused, forgetWords } from './redact-traces'
 import { ContentRedactor } from './redactor'
-
-const REDACTION = 28
 
 /** Applies all redaction marks of these pages. */
 export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
