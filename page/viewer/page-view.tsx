@@ -1,6 +1,6 @@
 // One page of a view: its picture, the detail tile over it, and what lies on the page.
 import './page-view.css'
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../core/app'
 import type { CachedBitmap, Doc } from '../core/doc'
 import { gridStep, type ViewerCtl } from './controller'
@@ -63,7 +63,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     const timer = setTimeout(() => requestPicture(vc, page), REDRAW_DELAY_MS)
     return () => clearTimeout(timer)
   }, [ver, scale, hide])
-  useEffect(
+  useLayoutEffect(
     () =>
       vc.onPage(page, scrolled => {
         if (scrolled || doc.bitmaps.get(page)?.bmp === painted.current) return

@@ -1,6 +1,6 @@
 // The pages as people use them: in the real program, with mouse and keyboard.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -244,4 +244,21 @@ test('an edited page shows its old picture until the new one is there', async ()
     return blank
   })
   assert.equal(blank, false)
+})
+
+test('a picture that is drawn before the next frame shows', async () => {
+  const path = join(folder, 'second.pdf')
+  copyFileSync(file, path)
+  const missing = await page.evaluate(async path => {
+    const app = window.__vellumora
+    const { requestAnimationFrame } = window
+    window.requestAnimationFrame = draw => requestAnimationFrame(() => setTimeout(draw, 300))
+    const doc = (await app.openPath(path))!
+    await new Promise(resolve => setTimeout(resolve, 1000))
+    window.requestAnimationFrame = requestAnimationFrame
+    const shown = [...document.querySelectorAll(`.viewer[data-doc="${doc.id}"] .page-picture`)]
+    return shown.map((holder, page) => holder.firstChild !== doc.bitmaps.get(page)?.bmp)
+  }, path)
+  assert.ok(missing.length > 0)
+  assert.ok(!missing.includes(true), `${missing}`)
 })
