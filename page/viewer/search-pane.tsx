@@ -100,8 +100,9 @@ export function SearchPane({ doc }: { doc: Doc }) {
           {search.running ? `Searching… ${search.total} found so far` : matchSummary(search)}
         </p>
       )}
-      {search?.done && search.total > 0 && (
-        <div class="search-actions">
+      {search && search.total > 0 && (
+        // Their place is kept from the first match on: the list must not move away from a click.
+        <div class="search-actions" style={{ visibility: search.done ? 'visible' : 'hidden' }}>
           <Button label="Mark all for redaction" disabled onClick={() => {}} />
           <Button label="Highlight all" disabled onClick={() => {}} />
         </div>
