@@ -1,9 +1,8 @@
 // Changing the objects of one page. PDFium changes them in a small PDF that shows this page alone. Then the
 // page's content is written from the words that it had, with new words only for what is new.
 
-import { dictionary, EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, type PdfValue, Ref, toBytes, tokens } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { decimal, type PdfDict, type PdfValue, type Ref, toBytes, tokens } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type PartChange, UNCHANGED } from './content-rewriting'
@@ -11,7 +10,7 @@ import { transform } from './content-settings'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
 import { matches, type ObjectChanges, watchObjects } from './object-changes'
 import type { ObjectImport } from './object-import'
-import { PageDrawing, type Resources } from './page-drawing'
+import { PageDrawing } from './page-drawing'
 
 /** What a page has besides its content that decides how it is shown. */
 const FRAME = ['MediaBox', 'CropBox', 'Rotate', 'UserUnit', 'Group']
@@ -127,7 +126,7 @@ export class ChangedPage {
     const isWritten = m.FPDFPage_GenerateContent(sheet)
     m.FPDF_ClosePage(sheet)
     if (!isWritten) throw new Error(FAILED)
-    const { text, resources } = this.writtenPage(page.docPtr, 1)
+    const { text, resources } = this.imports.pagesOf(page.docPtr, this.ownUpTo)(1)
     const names = new Map<string, string>()
     for (const [kind, entries] of resources)
       for (const [name, value] of entries) names.set(`/${name}`, drawing.add(kind, value))
@@ -144,24 +143,10 @@ export class ChangedPage {
     )
   }
 
-  /** A page as PDFium has written it, with its objects taken over into the file. */
-  private writtenPage(docPtr: number, index: number): { text: string; resources: Resources } {
-    const { host, imports, ownUpTo } = this
-    const saved = new SavedFile(host.write(docPtr))
-    const written = new EditedFile(host, saved)
-    const copy = imports.from(saved, ownUpTo)
-    const page = written.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
-    const resources = Array.from(written.dict(page.get('Resources')), ([kind, entries]) => {
-      const own = Array.from(written.dict(entries), ([name, value]) => [name, copy(value)] as const)
-      return [kind, new Map(own)] as const
-    })
-    return { text: written.joined(page.get('Contents')), resources: new Map(resources) }
-  }
-
   /** Takes the page as PDFium writes it, which keeps how it looks but not all that it says. */
   private takeOver(page: LoadedPage): void {
     writeContent(this.host, page)
-    const { text, resources } = this.writtenPage(page.docPtr, 0)
+    const { text, resources } = this.imports.pagesOf(page.docPtr, this.ownUpTo)(0)
     this.drawing.set(text, resources)
   }
 }

@@ -3,8 +3,7 @@
 
 import { putChanges, readableFile } from '../file/document-edit'
 import { EditedFile, named } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
 import { type DocState, EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
@@ -76,7 +75,7 @@ export class ContentWriter {
     private readonly file: EditedFile
   ) {
     this.docPtr = host.m.FPDF_CreateNewDocument()
-    this.imports = new ObjectImport(file)
+    this.imports = new ObjectImport(host, file)
   }
 
   /** Whether the document doesn't show this page as it will be. */
@@ -144,28 +143,12 @@ export class ContentWriter {
   /** Takes over what is drawn on the sheets. */
   private collect(): void {
     if (!this.sheets.length) return
-    const small = new SavedFile(this.host.write(this.docPtr))
-    const drawn = new EditedFile(this.host, small)
-    const copy = this.imports.from(small)
-    this.sheets.forEach((sheet, index) => {
-      const num = this.host.m.EPDFDoc_GetPageObjectNumberByIndex(this.docPtr, index)
-      this.take(sheet, drawn, drawn.dict(new Ref(num)), copy)
+    const read = this.imports.pagesOf(this.docPtr)
+    this.sheets.forEach(({ page, behind, count }, index) => {
+      const { text, resources } = read(index)
+      this.put(page, text, resources, count, behind)
     })
     this.sheets = []
-  }
-
-  private take(
-    { page, behind, count }: Sheet,
-    drawn: EditedFile,
-    dict: PdfDict,
-    copy: (value: PdfValue) => PdfValue
-  ): void {
-    const resources = Array.from(drawn.dict(dict.get('Resources')), ([kind, entries]) => {
-      const own = Array.from(drawn.dict(entries), ([name, value]) => [name, copy(value)] as const)
-      return [kind, new Map(own)] as const
-    })
-    const text = drawn.joined(dict.get('Contents'))
-    this.put(page, text, new Map(resources), count, behind)
   }
 
   /** Puts content over the page's own, or under it. */

@@ -1,19 +1,50 @@
 // Takes objects over from small PDFs that PDFium has written into the document's file.
-import type { EditedFile } from '../file/edited-file'
-import { mapValue, type PdfValue, type Ref, writeValue } from '../file/pdf-syntax'
-import type { SavedFile } from '../file/saved-file'
+import { EditedFile } from '../file/edited-file'
+import { mapValue, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import type { Resources } from './page-drawing'
+
+/** Page content as PDFium writes it, and the resources that it names. */
+interface WrittenPage {
+  text: string
+  resources: Resources
+}
 
 export class ObjectImport {
   /** The same picture on a hundred pages is stored once. */
   private readonly byContent = new Map<string, Ref>()
 
-  constructor(private readonly target: EditedFile) {}
+  constructor(
+    private readonly host: EngineHost,
+    private readonly target: EditedFile
+  ) {}
 
   /**
-   * Makes a function that copies values with all that they refer to. Objects below `ownUpTo` are the
-   * document's own, under the same numbers.
+   * Writes a small PDF; answers what reads its pages and takes over all that they refer to. Objects below
+   * `ownUpTo` are the document's own, under the same numbers.
    */
-  from(source: SavedFile, ownUpTo = 0): (value: PdfValue) => PdfValue {
+  pagesOf(docPtr: number, ownUpTo = 0): (index: number) => WrittenPage {
+    const { host } = this
+    const saved = new SavedFile(host.write(docPtr))
+    const written = new EditedFile(host, saved)
+    const copy = this.copierFrom(saved, ownUpTo)
+    return index => {
+      const page = written.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
+      const resources: Resources = new Map()
+      for (const [kind, entries] of written.dict(page.get('Resources'))) {
+        const own = Array.from(
+          written.dict(entries),
+          ([name, value]) => [name, copy(value)] as const
+        )
+        resources.set(kind, new Map(own))
+      }
+      return { text: written.joined(page.get('Contents')), resources }
+    }
+  }
+
+  /** Makes a function that copies values with all that they refer to. */
+  private copierFrom(source: SavedFile, ownUpTo: number): (value: PdfValue) => PdfValue {
     const { target, byContent } = this
     const taken = new Map<number, Ref>()
     const copy = (value: PdfValue) => mapValue(value, copyPart)

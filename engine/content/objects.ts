@@ -23,6 +23,7 @@ import {
   textOf
 } from './object-reading'
 import { withPage } from './page-edit'
+import { BEZIER, LINE, MOVE, readPoints } from './path-points'
 
 /** Paths with more segments are drawings, not lines of a form or table. */
 const MAX_SEGMENTS = 4000
@@ -152,22 +153,17 @@ function readPath(host: EngineHost, path: number): Partial<PageObject> {
   }
 }
 
-/** PDFium's kinds of path segments. */
-const LINE = 0
-const BEZIER = 1
-const MOVE = 2
-
 function readSegments(
   host: EngineHost,
   geo: PageGeometry,
   path: number
 ): Pick<PageObject, 'curves' | 'segs'> {
-  const { m, mem } = host
+  const { m } = host
   const count = m.FPDFPath_CountSegments(path)
   if (count < 1 || count > MAX_SEGMENTS) return {}
   const matrix = matrixOf(host, path)
+  const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i))
   const segs: number[] = []
-  let curves = 0
   let at = [0, 0]
   let start = at
   const addPiece = (to: number[]) => {
@@ -176,22 +172,17 @@ function readSegments(
       segs.push(round(px, 2), round(py, 2))
     }
   }
-  mem.with(8, ptr => {
-    for (let i = 0; i < count; i++) {
-      const segment = m.FPDFPath_GetPathSegment(path, i)
-      const type = m.FPDFPathSegment_GetType(segment)
-      if (type === BEZIER) curves++
-      if (!m.FPDFPathSegment_GetPoint(segment, ptr, ptr + 4)) continue
-      const point = [mem.f32(ptr), mem.f32(ptr, 1)]
-      if (type === LINE) addPiece(point)
-      if (type === MOVE) start = point
-      at = point
-      if (m.FPDFPathSegment_GetClose(segment) && (at[0] !== start[0] || at[1] !== start[1])) {
-        addPiece(start)
-        at = start
-      }
+  for (const { type, x, y, close } of points) {
+    const point = [x, y]
+    if (type === LINE) addPiece(point)
+    if (type === MOVE) start = point
+    at = point
+    if (close && (x !== start[0] || y !== start[1])) {
+      addPiece(start)
+      at = start
     }
-  })
+  }
+  const curves = points.filter(({ type }) => type === BEZIER).length
   return { curves, ...(segs.length && { segs }) }
 }
 

@@ -33,13 +33,11 @@ export function loadCodedFont(
   )
 }
 
-const hex = (text: string) =>
+/** A text's units of UTF-16 in hexadecimal digits. */
+export const hex = (text: string) =>
   Array.from({ length: text.length }, (_, i) =>
     text.charCodeAt(i).toString(16).toUpperCase().padStart(4, '0')
   ).join('')
-
-/** A CMap holds at most this many ranges in a section. */
-const SECTION = 100
 
 /** The CMap from codes to characters. */
 function characterMap(codes: FontCode[]): string {
@@ -59,10 +57,18 @@ function characterMap(codes: FontCode[]): string {
     const span = [first, last].map(({ code }) => `<${hex(String.fromCharCode(code))}>`)
     return `${span.join(' ')} <${hex(String.fromCodePoint(first.character))}>`
   })
+  return unicodeMap('bfrange', lines)
+}
+
+/** A CMap holds at most this many lines in a section. */
+const SECTION = 100
+
+/** The CMap whose lines say which characters codes, or ranges of codes, stand for. */
+export function unicodeMap(kind: 'bfchar' | 'bfrange', lines: string[]): string {
   const sections: string[] = []
   for (let at = 0; at < lines.length; at += SECTION) {
     const section = lines.slice(at, at + SECTION)
-    sections.push(`${section.length} beginbfrange`, ...section, 'endbfrange')
+    sections.push(`${section.length} begin${kind}`, ...section, `end${kind}`)
   }
   return [
     '/CIDInit /ProcSet findresource begin',

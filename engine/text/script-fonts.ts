@@ -4,6 +4,7 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { FontLoader } from '../layer'
+import { hex, unicodeMap } from './coded-fonts'
 import { TrueTypeFont } from './font-subset'
 import { measuringDoc } from './fonts'
 
@@ -79,7 +80,7 @@ export class StandardFont implements TextFonts {
   write(line: string, size: string): string {
     const codes = Array.from(line, letter => {
       const place = letter === ' ' ? -1 : WINDOWS.indexOf(letter)
-      return hex(place < 0 ? letter.charCodeAt(0) : 128 + place).slice(2)
+      return hexCode(place < 0 ? letter.charCodeAt(0) : 128 + place).slice(2)
     })
     return `/VelmF ${size} Tf <${codes.join('')}> Tj`
   }
@@ -137,7 +138,7 @@ export class ScriptFonts implements TextFonts {
       const { font, used } = this.faces[face]
       const known = used.get(glyph) ?? { code: used.size + 1, letters: letter.normalize('NFKC') }
       used.set(glyph, known)
-      const codes = font ? hex(known.code) : utf16(letter)
+      const codes = font ? hexCode(known.code) : hex(letter)
       const last = parts.at(-1)
       if (last?.face === face) last.codes += codes
       else parts.push({ face, codes })
@@ -187,6 +188,10 @@ function embedded(file: EditedFile, { name, used }: Face, font: TrueTypeFont): P
   const [above, below] = font.height
   const shape = descriptor(tagged, ['-1000', String(below), '3000', String(above)], above, below)
   shape.set('FontFile2', file.addPacked(dictionary({ Length1: String(data.length) }), data))
+  const lines = Array.from(
+    used.values(),
+    ({ code, letters }) => `<${hexCode(code)}> <${hex(letters)}>`
+  )
   const descendant = dictionary({
     Type: '/Font',
     Subtype: '/CIDFontType2',
@@ -203,7 +208,7 @@ function embedded(file: EditedFile, { name, used }: Face, font: TrueTypeFont): P
       BaseFont: `/${tagged}`,
       Encoding: '/Identity-H',
       DescendantFonts: [file.add(descendant)],
-      ToUnicode: file.addPacked(new Map(), characterMap([...used.values()]))
+      ToUnicode: file.addPacked(new Map(), unicodeMap('bfchar', lines))
     })
   )
 }
@@ -222,25 +227,4 @@ function descriptor(name: string, box: string[], above: number, below: number): 
   })
 }
 
-const hex = (code: number) => code.toString(16).padStart(4, '0')
-const utf16 = (text: string) =>
-  Array.from({ length: text.length }, (_, i) => hex(text.charCodeAt(i))).join('')
-
-/** A CMap section holds at most this many characters. */
-const SECTION = 100
-
-function characterMap(used: { code: number; letters: string }[]): string {
-  const lines = used.map(({ code, letters }) => `<${hex(code)}> <${utf16(letters)}>`)
-  const sections = Array.from({ length: Math.ceil(lines.length / SECTION) }, (_, i) => {
-    const section = lines.slice(i * SECTION, (i + 1) * SECTION)
-    return [`${section.length} beginbfchar`, ...section, 'endbfchar'].join('\n')
-  })
-  return [
-    '/CIDInit /ProcSet findresource begin 12 dict begin begincmap',
-    '/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def',
-    '/CMapName /Adobe-Identity-UCS def /CMapType 2 def',
-    '1 begincodespacerange <0000> <ffff> endcodespacerange',
-    ...sections,
-    'endcmap CMapName currentdict /CMap defineresource pop end end'
-  ].join('\n')
-}
+const hexCode = (code: number) => hex(String.fromCharCode(code))
