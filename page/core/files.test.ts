@@ -219,6 +219,18 @@ test('the window closes only when every document may', async () => {
   assert.deepEqual([host.closed, host.settings.session], [true, ['/docs/b.pdf']])
 })
 
+test('a document shows while the user is asked about it', async () => {
+  const [a, b] = [await open('/a.pdf'), await open('/b.pdf')]
+  a.dirty = true
+  answer(2)
+  assert.equal(await app.closeDoc(a), false)
+  assert.equal(app.doc, a)
+  app.setActive(1)
+  answer(1)
+  assert.equal(await app.closeDoc(a), true)
+  assert.equal(app.doc, b)
+})
+
 test('the tab beside a closed one comes forward', async () => {
   const [a, b, c] = [await open('/a.pdf'), await open('/b.pdf'), await open('/c.pdf')]
   app.setActive(1)

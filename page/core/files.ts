@@ -338,15 +338,19 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     return true
   })
 
-/** Asks about unsaved changes. False keeps the document open. */
+/** Asks about unsaved changes, while the document shows. False keeps it open. */
 async function mayClose(doc: Doc): Promise<boolean> {
+  const before = app.doc
+  if (doc !== before) app.setActive(app.docs.indexOf(doc))
   const choice = await app.ask(
     'Save changes?',
     `Do you want to save the changes you made to ${doc.name}?`,
     ['Save', "Don't save", 'Cancel']
   )
-  if (choice === 0) return (await saveDoc(doc)) && !doc.dirty
-  return choice === 1
+  const closes = choice === 0 ? (await saveDoc(doc)) && !doc.dirty : choice === 1
+  // Whoever cancels wants to see to this document.
+  if (closes && before && app.docs.includes(before)) app.setActive(app.docs.indexOf(before))
+  return closes
 }
 
 /** Closes every document and then the window; the first one that stays open keeps the rest. */
