@@ -47,7 +47,13 @@ export async function newBlank(paper = 'Letter', landscape = false): Promise<Doc
 }
 
 export async function openDialog(): Promise<void> {
-  const paths = await velm.openDialog({ title: 'Open', multi: true, filters: OPEN_FILTERS })
+  const paths = await velm.openDialog({
+    title: 'Open',
+    // What belongs together mostly lies together.
+    defaultPath: app.doc?.path ? dirname(app.doc.path) : undefined,
+    multi: true,
+    filters: OPEN_FILTERS
+  })
   for (const path of paths) {
     try {
       await app.openPath(path)
