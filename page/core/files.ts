@@ -198,7 +198,8 @@ const applyDefaultView: AppStore['applyDefaultView'] = doc => {
   if (remembered) {
     const { page, zoom, fit, mode } = remembered
     Object.assign(doc.view, { zoom, fit, mode, page: clamp(page, 0, Math.max(doc.count - 1, 0)) })
-    doc.scrollTo = { page: doc.view.page }
+    // A document begins above its first page, where nothing has to scroll.
+    if (doc.view.page) doc.scrollTo = { page: doc.view.page }
     return
   }
   doc.view.mode = defaultMode
