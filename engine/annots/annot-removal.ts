@@ -9,13 +9,10 @@ import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
-import { LINK, WIDGET } from './annot-numbers'
+import { WIDGET } from './annot-numbers'
 import { eachAnnot, withAnnot } from './annotations'
 
 type Named = { id: string }
-/** By page: places in its list of annotations. */
-export type Places = Map<number, number[]>
-
 export function removeAnnot(host: EngineHost, id: string, page: number, annot: Named): boolean {
   return removeNamed(host, id, page, [annot])
 }
@@ -36,7 +33,7 @@ function removeNamed(host: EngineHost, id: string, page: number, list: Named[]):
     hasFields ||= subtype === WIDGET && places.includes(place)
   })
   if (hasFields || m.FPDFCatalog_IsTagged(host.docPtr(id))) {
-    takeOff(host, id, new Map([[page, places]]))
+    takeOff(host, id, [page], (_, { annots }) => places.map(place => annots[place]))
     return true
   }
   for (const annot of list) {
@@ -67,88 +64,81 @@ export function placesOf(host: EngineHost, id: string, page: number, list: Named
   return places
 }
 
-/** Where the document has annotations of some kinds, which `concerned` knows by PDFium's numbers. */
-export function placesOfKinds(
-  host: EngineHost,
-  id: string,
-  concerned: (subtype: number) => boolean
-): Places {
-  const chosen: Places = new Map()
-  for (const { index } of host.doc(id).pages)
-    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
-      if (!concerned(subtype)) return
-      const places = chosen.get(index)
-      if (places) places.push(place)
-      else chosen.set(index, [place])
-    })
-  return chosen
-}
-
 /** Removes everything that isn't a link or a form field; answers how many. */
 export function removeAllComments(host: EngineHost, id: string): number {
-  return removeKinds(host, id, subtype => subtype !== LINK && subtype !== WIDGET)
+  return removeKinds(host, id, kind => kind !== '/Link' && kind !== '/Widget')
 }
 
 export function removeLinks(host: EngineHost, id: string): number {
-  return removeKinds(host, id, subtype => subtype === LINK)
+  return removeKinds(host, id, kind => kind === '/Link')
 }
 
 function removeKinds(
   host: EngineHost,
   id: string,
-  concerned: (subtype: number) => boolean
+  concerned: (kind: PdfValue | undefined) => boolean
 ): number {
-  const chosen = placesOfKinds(host, id, concerned)
-  takeOff(host, id, chosen)
-  return Array.from(chosen.values()).flat().length
+  let count = 0
+  takeOff(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
+    const chosen = annots.filter(annot => concerned(file.dict(annot).get('Subtype')))
+    // Damaged files list some that they don't have.
+    count += chosen.filter(annot => file.dict(annot).size).length
+    return chosen
+  })
+  return count
 }
 
 const NAMES = ['Type', 'Subtype', 'NM']
 
 const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : -1)
 
-/** Removes annotations for good; `before` sees those of each page while they are still there. */
+/** A page whose annotations are being removed, while all are still there. */
+interface AnnotatedPage {
+  index: number
+  ref: Ref
+  annots: PdfValue[]
+}
+
+/**
+ * Removes those annotations of these pages for good that `choose` answers. In encrypted documents, `readable`
+ * has what they show.
+ */
 export function takeOff(
   host: EngineHost,
   id: string,
-  chosen: Places,
-  before?: (
-    file: EditedFile,
-    readable: () => EditedFile,
-    page: { index: number; ref: Ref },
-    annots: PdfValue[]
-  ) => void
+  pages: Iterable<number>,
+  choose: (file: EditedFile, page: AnnotatedPage, readable: () => EditedFile) => PdfValue[]
 ): void {
-  if (!chosen.size) return
   const numbers = pageNumbers(host, id)
   const change = (file: EditedFile, readable: () => EditedFile) => {
-    const pages = pageRefs(file, numbers)
+    const refs = pageRefs(file, numbers)
     const gone = new Set<PdfValue>()
     const answered = new Set<number>()
-    for (const [index, places] of chosen) {
-      const ref = pages[index]
-      const all = file.list(file.dict(ref).get('Annots'))
-      const annots = places.map(place => all[place])
-      before?.(file, readable, { index, ref }, annots)
-      const nums = new Set(annots.map(numberOf))
-      const notes = all.filter(annot => {
+    for (const index of pages) {
+      const ref = refs[index]
+      const annots = file.list(file.dict(ref).get('Annots'))
+      const chosen = choose(file, { index, ref, annots }, readable)
+      if (!chosen.length) continue
+      const nums = new Set(chosen.map(numberOf))
+      const notes = annots.filter(annot => {
         const [kind, parent] = ['Subtype', 'Parent'].map(key => file.dict(annot).get(key))
         return kind === '/Popup' && parent instanceof Ref && nums.has(parent.num)
       })
-      for (const annot of [...annots, ...notes]) gone.add(annot)
-      const left = all.filter(annot => !gone.has(annot))
+      for (const annot of [...chosen, ...notes]) gone.add(annot)
+      const left = annots.filter(annot => !gone.has(annot))
       for (const annot of left) answered.add(numberOf(file.dict(annot).get('IRT')))
       file.set(ref.num, new Map(file.dict(ref)).set('Annots', left))
     }
+    if (!gone.size) return
     removeTags(file, [...gone])
     removeFields(file, [...gone])
     // Something else may still refer to them, and would keep what they say in the file.
-    for (const annot of gone)
-      if (annot instanceof Ref) {
-        // Answers tell by its name what they answered: it may come back.
-        const names = [...file.dict(annot)].filter(([key]) => NAMES.includes(key))
-        file.set(annot.num, answered.has(annot.num) ? new Map(names) : 'null')
-      }
+    for (const annot of gone) {
+      if (!(annot instanceof Ref)) continue
+      // Answers tell by its name what they answered: it may come back.
+      const names = () => new Map([...file.dict(annot)].filter(([key]) => NAMES.includes(key)))
+      file.set(annot.num, answered.has(annot.num) ? names() : 'null')
+    }
   }
   editDocument(host, id, change, true)
 }

@@ -5,10 +5,13 @@ import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { drawingOf, drawOnPage } from './annot-drawings'
 import { WIDGET } from './annot-numbers'
-import { type Places, placesOf, placesOfKinds, takeOff } from './annot-removal'
+import { placesOf, takeOff } from './annot-removal'
 import { eachAnnot } from './annotations'
 
 const NORMAL = 0
+
+/** By page: places in its list of annotations. */
+type Places = Map<number, number[]>
 
 export function flattenAnnots(
   host: EngineHost,
@@ -26,20 +29,27 @@ export function flattenAnnots(
 
 /** Leaves no form. */
 export function flattenFields(host: EngineHost, id: string): true {
-  flatten(
-    host,
-    id,
-    placesOfKinds(host, id, subtype => subtype === WIDGET)
-  )
+  const chosen: Places = new Map()
+  for (const { index } of host.doc(id).pages) {
+    const places: number[] = []
+    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
+      if (subtype === WIDGET) places.push(place)
+    })
+    if (places.length) chosen.set(index, places)
+  }
+  flatten(host, id, chosen)
   return true
 }
 
 function flatten(host: EngineHost, id: string, chosen: Places): void {
   for (const [page, places] of chosen) drawMissing(host, id, page, new Set(places))
-  takeOff(host, id, chosen, (file, readable, page, annots) => {
-    const turns = host.page(id, page.index).rotation
-    const drawings = annots.flatMap(annot => drawingOf(file, file.dict(annot), turns) ?? [])
-    drawOnPage(file, readable(), page.ref, drawings)
+  if (!chosen.size) return
+  takeOff(host, id, chosen.keys(), (file, { index, ref, annots }, readable) => {
+    const turns = host.page(id, index).rotation
+    const flattened = chosen.get(index)!.map(place => annots[place])
+    const drawings = flattened.flatMap(annot => drawingOf(file, file.dict(annot), turns) ?? [])
+    drawOnPage(file, readable(), ref, drawings)
+    return flattened
   })
 }
 
