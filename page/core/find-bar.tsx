@@ -50,7 +50,7 @@ export function FindBar({ doc }: { doc: Doc }) {
     event.stopPropagation()
     if (event.isComposing) return
     if (event.key === 'Escape') close()
-    else if (event.key !== 'Enter') return
+    else if (event.key !== 'Enter' && event.key !== 'F3') return
     else if (doc.search?.query === text) nextHit(doc, event.shiftKey ? -1 : 1)
     else void runSearch(doc, text, flags)
     event.preventDefault()

@@ -115,7 +115,7 @@ test('a menu opened in the corner moves into the window and works with the keybo
   assert.equal(await page.evaluate(() => window.answer), 'inner')
 })
 
-test('the find bar searches what was typed; Enter goes on from hit to hit', async () => {
+test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {
   await page.evaluate(() => {
     window.__vellumora.ui.find = true
     window.__vellumora.notify()
@@ -125,6 +125,8 @@ test('the find bar searches what was typed; Enter goes on from hit to hit', asyn
   await shows('1 of 12', '.find-count')
   await page.keyboard.press('Enter')
   await shows('2 of 12', '.find-count')
+  await page.keyboard.press('F3')
+  await shows('3 of 12', '.find-count')
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('.find-bar'))
   assert.equal(await page.evaluate(() => window.__vellumora.doc?.search), null)
