@@ -2,7 +2,6 @@
 
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
 import { NO_ROTATE } from './annot-numbers'
@@ -43,7 +42,7 @@ const SHOWN = 'EPDFWRAP'
 function asDrawing(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array {
   const { docPtr, close } = tempDoc(host, pdf)
   try {
-    const file = new EditedFile(host, new SavedFile(host.write(docPtr)))
+    const file = new EditedFile(host, host.write(docPtr))
     const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))
     const dict = file.dict(page)
     const form = dictionary({ Type: '/XObject', Subtype: '/Form' })

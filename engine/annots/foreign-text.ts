@@ -3,7 +3,6 @@
 import { ContentScanner } from '../content/content-scanner'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { decimal, Ref } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { fitsWinAnsi, inPlainLetters, STD_FONTS } from '../text/fonts'
 import { ScriptFonts, StandardFont, type TextFonts } from '../text/script-fonts'
@@ -69,7 +68,7 @@ function exportDrawing(host: EngineHost, annot: number): { file: EditedFile; pag
   if (!docPtr) return null
   try {
     const page = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))
-    return { file: new EditedFile(host, new SavedFile(host.write(docPtr))), page }
+    return { file: new EditedFile(host, host.write(docPtr)), page }
   } finally {
     m.FPDF_CloseDocument(docPtr)
   }

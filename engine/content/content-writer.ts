@@ -2,7 +2,7 @@
 // what is new then is put into the document's file. All else stays there as it was.
 
 import { putChanges, readableFile } from '../file/document-edit'
-import { EditedFile, named } from '../file/edited-file'
+import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import { type DocState, EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
@@ -52,7 +52,7 @@ export class ContentWriter {
    * document, so that a run of them costs one new file.
    */
   static start(host: EngineHost, id: string): ContentWriter {
-    const file = new EditedFile(host, readableFile(host, id))
+    const file = readableFile(host, id)
     const writer = new ContentWriter(host, id, file)
     const state = host.peek(id)
     waiting.set(state, writer)

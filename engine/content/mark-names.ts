@@ -2,7 +2,7 @@
 // in marks, so such names are read from the words of the page.
 
 import { readableFile } from '../file/document-edit'
-import { EditedFile, named, plainName } from '../file/edited-file'
+import { type EditedFile, named, plainName } from '../file/edited-file'
 import { Ref, readValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { ContentScanner } from './content-scanner'
@@ -23,7 +23,7 @@ export class MarkNames {
   find(page: number, object: number, mark: number, key: string): string | undefined {
     const { host, id } = this
     if (this.page !== page) {
-      this.file ??= new EditedFile(host, readableFile(host, id))
+      this.file ??= readableFile(host, id)
       this.drawing = new PageDrawing(this.file, new Ref(host.page(id, page).objectNumber!))
       this.page = page
     }

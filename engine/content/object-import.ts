@@ -1,7 +1,6 @@
 // Takes objects over from small PDFs that PDFium has written into the document's file.
 import { EditedFile } from '../file/edited-file'
 import { mapValue, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import type { Resources } from './page-drawing'
 
@@ -26,9 +25,8 @@ export class ObjectImport {
    */
   pagesOf(docPtr: number, ownUpTo = 0): (index: number) => WrittenPage {
     const { host } = this
-    const saved = new SavedFile(host.write(docPtr))
-    const written = new EditedFile(host, saved)
-    const copy = this.copierFrom(saved, ownUpTo)
+    const written = new EditedFile(host, host.write(docPtr))
+    const copy = this.copierFrom(written, ownUpTo)
     return index => {
       const page = written.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
       const resources: Resources = new Map()
@@ -44,7 +42,7 @@ export class ObjectImport {
   }
 
   /** Makes a function that copies values with all that they refer to. */
-  private copierFrom(source: SavedFile, ownUpTo: number): (value: PdfValue) => PdfValue {
+  private copierFrom(source: EditedFile, ownUpTo: number): (value: PdfValue) => PdfValue {
     const { target, byContent } = this
     const taken = new Map<number, Ref>()
     const copy = (value: PdfValue) => mapValue(value, copyPart)

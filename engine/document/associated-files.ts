@@ -1,13 +1,13 @@
 // Embedded files that the document or its pages also name as the source of what they show.
 import { editDocument, readableFile } from '../file/document-edit'
-import { EditedFile } from '../file/edited-file'
+import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 
 /** What stands for each embedded file, in the order of their list. */
 export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
-  const file = new EditedFile(host, readableFile(host, id))
+  const file = readableFile(host, id)
   const seen = new Set<number>()
   const visit = (node: PdfValue | undefined): PdfValue[] => {
     if (node instanceof Ref) {

@@ -4,7 +4,6 @@ import { PDFName } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { EditedFile } from '../file/edited-file'
 import { toText } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { DocMetadata } from '../types'
@@ -47,7 +46,7 @@ for (const isPacked of [false, true])
       catalog.set(PDFName.of('Metadata'), context.register(stream))
     })
     const record = () => {
-      const saved = new EditedFile(host, new SavedFile(host.save('a', { removeSecurity: true })))
+      const saved = new EditedFile(host, host.save('a', { removeSecurity: true }))
       return toText(saved.decoded(saved.stream(saved.catalog.get('Metadata'))!))
     }
     host.open('a', file)

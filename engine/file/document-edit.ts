@@ -19,27 +19,26 @@ export function editDocument<T>(
   change: (file: EditedFile, readable: () => EditedFile) => T,
   samePages = false
 ): T {
-  const file = openSaved(host.written(id))
-  if (!file.trailer.has('Encrypt')) {
-    const edited = new EditedFile(host, file)
-    const result = change(edited, () => edited)
-    if (edited.changed.size) exchange(host, id, edited.finish(), samePages)
+  const written = new EditedFile(host, host.written(id))
+  if (!written.trailer.has('Encrypt')) {
+    const result = change(written, () => written)
+    if (written.changed.size) exchange(host, id, written.finish(), samePages)
     return result
   }
   const { docPtr } = host.e.cache.getContext(id)!
   // Objects that stand in streams together can't be read once they are encrypted.
   const whole = host.write(docPtr)
-  const edited = new EditedFile(host, new SavedFile(whole))
+  const edited = new EditedFile(host, whole)
   let plain: EditedFile | undefined
   const result = change(edited, () => {
-    plain ??= new EditedFile(host, readableFile(host, id))
+    plain ??= readableFile(host, id)
     return plain
   })
   if (!edited.changed.size) return result
   const changed = encryptNew(host, whole, host.peek(id).pw, edited)
   // What was signed stays in front.
-  const front = host.signedCount(docPtr) ? file : new SavedFile(whole)
-  exchange(host, id, front.with(changed), samePages)
+  const front = host.signedCount(docPtr) ? written.bytes : whole
+  exchange(host, id, openSaved(front).with(changed), samePages)
   return result
 }
 
@@ -112,10 +111,10 @@ export function changeDict(
 }
 
 /** The document's objects with all texts and data readable, to be copied from. */
-export function readableFile(host: EngineHost, id: string): SavedFile {
-  const file = openSaved(host.written(id))
+export function readableFile(host: EngineHost, id: string): EditedFile {
+  const file = new EditedFile(host, host.written(id))
   if (!file.trailer.has('Encrypt')) return file
-  return new SavedFile(host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
+  return new EditedFile(host, host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
 }
 
 /** The changed objects; PDFium encrypts the new ones while it copies them into the document. */

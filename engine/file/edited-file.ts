@@ -4,9 +4,10 @@ import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix } from '../matrix'
 import { tempDoc } from '../temp-doc'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
-import { type SavedFile, type SavedObject, writeObjects } from './saved-file'
+import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
 
 export class EditedFile {
+  private readonly file: SavedFile
   /** New and changed objects by their numbers. */
   readonly changed = new Map<number, SavedObject>()
   /** Objects as they are in the file; whoever changes one sets a new one in its place. */
@@ -18,9 +19,10 @@ export class EditedFile {
 
   constructor(
     private readonly host: EngineHost,
-    private readonly file: SavedFile
+    readonly bytes: Uint8Array
   ) {
-    this.size = this.next = Number(file.trailer.get('Size'))
+    this.file = openSaved(bytes)
+    this.size = this.next = Number(this.file.trailer.get('Size'))
   }
 
   /** The first number that no object has. */

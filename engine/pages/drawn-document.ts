@@ -2,8 +2,8 @@
 // show them, get one.
 
 import { WIDGET } from '../annots/annot-numbers'
+import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
 import { openDocument, type Source, sourceOf } from './page-copies'
@@ -25,10 +25,10 @@ export function openDrawn(host: EngineHost, id: string): Source {
     file.list(file.dict(page).get('Annots')).some(isBare) ? [i] : []
   )
   if (!bare.length) return source
-  const { docPtr, close } = tempDoc(host, source.bytes)
+  const { docPtr, close } = tempDoc(host, file.bytes)
   try {
     for (const page of bare) drawAnnots(host, docPtr, page)
-    return sourceOf(host, new SavedFile(host.write(docPtr)), pageNumbers(host, id))
+    return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))
   } finally {
     close()
   }

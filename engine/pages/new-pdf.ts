@@ -2,7 +2,7 @@
 import { dictionary, EditedFile } from '../file/edited-file'
 import { setPages } from '../file/page-tree'
 import { type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
-import { SavedFile, writeObjects } from '../file/saved-file'
+import { writeObjects } from '../file/saved-file'
 import type { EngineHost } from '../host'
 
 /** What a new PDF keeps of how the document as a whole is shown and read. */
@@ -26,7 +26,7 @@ export function newPdf(
   from: EditedFile,
   fill: (to: EditedFile) => Ref[]
 ): Uint8Array<ArrayBuffer> {
-  const to = new EditedFile(host, new SavedFile(EMPTY))
+  const to = new EditedFile(host, EMPTY)
   const root = new Map(to.dict(new Ref(1)))
   for (const key of KEPT)
     if (from.catalog.has(key)) root.set(key, whole(from, from.catalog.get(key)!))

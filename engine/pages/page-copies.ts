@@ -4,7 +4,6 @@ import { readableFile } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
 import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
 import { tempDoc } from '../temp-doc'
@@ -26,19 +25,17 @@ export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): n
 
 /** Objects to copy from, and the pages among them. */
 export interface Source {
-  bytes: Uint8Array
   file: EditedFile
   pages: Ref[]
 }
 
-export function sourceOf(host: EngineHost, file: SavedFile, numbers: number[]): Source {
-  const source = new EditedFile(host, file)
-  return { bytes: file.bytes, file: source, pages: pageRefs(source, numbers) }
+export function sourceOf(file: EditedFile, numbers: number[]): Source {
+  return { file, pages: pageRefs(file, numbers) }
 }
 
 /** The document's own objects and pages, to copy from. */
 export function openDocument(host: EngineHost, id: string): Source {
-  return sourceOf(host, readableFile(host, id), pageNumbers(host, id))
+  return sourceOf(readableFile(host, id), pageNumbers(host, id))
 }
 
 function openSource(host: EngineHost, data: Bytes, password: string): Source {
@@ -51,7 +48,7 @@ function openSource(host: EngineHost, data: Bytes, password: string): Source {
     const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
       m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
     )
-    return sourceOf(host, new SavedFile(bytes), numbers)
+    return sourceOf(new EditedFile(host, bytes), numbers)
   } finally {
     close()
   }

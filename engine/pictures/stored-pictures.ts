@@ -3,7 +3,7 @@
 
 import { lastFilterOf, pixelSizeOf } from '../content/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
-import { EditedFile } from '../file/edited-file'
+import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
@@ -30,7 +30,7 @@ export class StoredPictures {
     private readonly host: EngineHost,
     private readonly id: string
   ) {
-    this.file = new EditedFile(host, readableFile(host, id))
+    this.file = readableFile(host, id)
   }
 
   /** The number of the object that holds this picture; null when its data can't be exchanged. */

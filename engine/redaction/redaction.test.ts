@@ -3,7 +3,7 @@ import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref, readValue, stringBytes, toBytes, toText, writeValue } from '../file/pdf-syntax'
-import { SavedFile, writeObjects } from '../file/saved-file'
+import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { EngineRect } from '../types'
@@ -29,10 +29,9 @@ const mark = (area: EngineRect, page = 0, overlayColor?: string) =>
 
 /** All that the saved document says anywhere: every object, unpacked, with its strings in plain. */
 function everything(): string {
-  const saved = new SavedFile(host.save('doc', { removeSecurity: true }))
-  const file = new EditedFile(host, saved)
+  const file = new EditedFile(host, host.save('doc', { removeSecurity: true }))
   const parts = Array.from({ length: file.size }, (_, num) => {
-    const object = saved.object(num)
+    const object = file.object(num)
     return object ? `${writeValue(object.value)}\n${toText(file.decoded(object))}` : ''
   })
   const plain = (text: string) => stringBytes(text).replaceAll('\0', '')

@@ -4,7 +4,7 @@ import { annots } from '../annots/annotations'
 import { closeOff } from '../content/closing-off'
 import { ContentResources } from '../content/content-resources'
 import { putChanges, readableFile } from '../file/document-edit'
-import { EditedFile } from '../file/edited-file'
+import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
@@ -22,7 +22,7 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
     .map(page => ({ page, colors: boxColors(host, id, page) }))
     .filter(({ colors }) => colors.length)
   if (!marked.length) return true
-  const file = new EditedFile(host, readableFile(host, id))
+  const file = readableFile(host, id)
   const redactor = new ContentRedactor(host, file)
   const refs = pageRefs(file, pageNumbers(host, id))
   for (const { page, colors } of marked)
