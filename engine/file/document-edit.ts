@@ -2,10 +2,10 @@
 
 import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
-import { tempDoc } from '../temp-doc'
-import { dictionary, EditedFile } from './edited-file'
-import { isText, mapValue, type PdfDict, type PdfValue, Ref, toBytes } from './pdf-syntax'
-import { openSaved, SavedFile, type SavedObject, writeObjects } from './saved-file'
+import { EditedFile } from './edited-file'
+import { encryptNew } from './object-encryption'
+import { isText, mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { openSaved } from './saved-file'
 
 /**
  * Lets `change` work on the document's objects and puts the result in the document's place; nothing
@@ -115,86 +115,4 @@ export function readableFile(host: EngineHost, id: string): EditedFile {
   const file = new EditedFile(host, host.written(id))
   if (!file.trailer.has('Encrypt')) return file
   return new EditedFile(host, host.write(host.e.cache.getContext(id)!.docPtr, NO_SECURITY))
-}
-
-/** The changed objects; PDFium encrypts the new ones while it copies them into the document. */
-function encryptNew(
-  host: EngineHost,
-  document: Uint8Array,
-  password: string,
-  { changed, size }: EditedFile
-): Map<number, SavedObject> {
-  const secret = [...changed].filter(([num, object]) => num >= size && hasSecrets(object))
-  if (!secret.length) return changed
-  const { docPtr, close } = tempDoc(host, document, password)
-  const carrier = tempDoc(host, carrierOf(secret.map(([, object]) => object)))
-  try {
-    if (
-      !host.mem.withI32([0], ptr =>
-        host.m.FPDF_ImportPagesByIndex(docPtr, carrier.docPtr, ptr, 1, 0)
-      )
-    )
-      throw new Error('Vellumora could not write the PDF.')
-    const file = new SavedFile(host.write(docPtr))
-    const page = file.object(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))!.value
-    const places = (page as Map<string, PdfValue>).get(CARRIED) as Ref[]
-    const numbers = new Map(secret.map(([num], i) => [num, places[i].num]))
-    let next = Number(file.trailer.get('Size'))
-    for (const num of changed.keys()) if (num >= size && !numbers.has(num)) numbers.set(num, next++)
-    const renumber = (part: string | Ref): PdfValue => {
-      if (part instanceof Ref) return new Ref(numbers.get(part.num) ?? part.num, part.gen)
-      return part.startsWith(HIDDEN) ? renumber(shown(part)) : part === PAGE ? '/Page' : part
-    }
-    const encrypted = new Set(places.map(({ num }) => num))
-    return new Map(
-      Array.from(changed, ([num, object]) => {
-        const number = numbers.get(num) ?? num
-        const stored = encrypted.has(number) ? file.object(number)! : object
-        return [number, { ...stored, value: mapValue(stored.value, renumber) }]
-      })
-    )
-  } finally {
-    carrier.close()
-    close()
-  }
-}
-
-function hasSecrets({ value, data }: SavedObject): boolean {
-  if (data) return true
-  if (typeof value === 'string') return isText(value)
-  if (value instanceof Ref) return false
-  return [...value.values()].some(item => hasSecrets({ value: item }))
-}
-
-const CARRIED = 'VelmObjects'
-const HIDDEN = '/VelmRef-'
-const PAGE = '/VelmPage'
-
-/** References stand as names while PDFium copies objects: it would follow them, and drop pages. */
-function hidden(part: string | Ref): string {
-  if (part instanceof Ref) return `${HIDDEN}${part.num}-${part.gen}`
-  return part === '/Page' ? PAGE : part
-}
-
-function shown(name: string): Ref {
-  const [num, gen] = name.slice(HIDDEN.length).split('-').map(Number)
-  return new Ref(num, gen)
-}
-
-/** A PDF whose page refers to these objects and nothing else. */
-function carrierOf(objects: SavedObject[]): Uint8Array {
-  const all = new Map<number, SavedObject>()
-  const add = (value: PdfValue, data?: Uint8Array) => {
-    const ref = new Ref(all.size + 1)
-    all.set(ref.num, { value, data })
-    return ref
-  }
-  const carried = objects.map(({ value, data }) => add(mapValue(value, hidden), data))
-  const tree = new Ref(all.size + 2)
-  const box = ['0', '0', '9', '9']
-  const page = add(dictionary({ Type: '/Page', Parent: tree, MediaBox: box, [CARRIED]: carried }))
-  add(dictionary({ Type: '/Pages', Count: '1', Kids: [page] }))
-  const root = add(dictionary({ Type: '/Catalog', Pages: tree }))
-  const trailer = dictionary({ Root: root, Size: String(all.size + 1) })
-  return writeObjects(toBytes('%PDF-1.7\n'), all, trailer)
 }
