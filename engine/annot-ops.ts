@@ -3,9 +3,9 @@ import { setAppearanceFromPdf } from './annots/annot-appearance'
 import { updateAnnot } from './annots/annot-changes'
 import { getAnnotString, setAnnotFlags, setAnnotString } from './annots/annot-entries'
 import { removeAnnot, removeAnnots } from './annots/annot-removal'
-import { allComments, annots, createAnnot, flattenPage } from './annots/annotations'
+import { allComments, annots, createAnnot } from './annots/annotations'
 import { createFileAttachment, fileAttachmentData } from './annots/file-attachment-annots'
-import { flattenAnnots } from './annots/flattening'
+import { flattenAnnots, flattenPage } from './annots/flattening'
 import type { OpTable } from './table'
 
 export const engineAnnotOps = {

@@ -1,7 +1,7 @@
 // The host's own operations as rows of the operation table, with page pictures and text.
 import { annotBitmaps, renderAnnots } from './annots/annot-pictures'
 import type { EngineHost, SaveOptions } from './host'
-import { bitmap, encodePage, render } from './reading/drawing'
+import { bitmap, encodePage, render } from './reading/rendering'
 import {
   extractText,
   pageText,

@@ -17,7 +17,7 @@ import {
 } from './layer'
 import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
-import { encodeOnCanvas } from './reading/drawing'
+import { encodeOnCanvas } from './reading/rendering'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
 export interface DocState {

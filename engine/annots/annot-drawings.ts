@@ -1,9 +1,10 @@
 // What annotations show, as content of their page.
 
 import { closeOff } from '../content/closing-off'
+import { transform } from '../content/content-settings'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
 import { NO_ROTATE } from './annot-numbers'
@@ -77,7 +78,7 @@ export function drawOnPage(
   const contents = dict.get('Contents')
   const { before, after } = closeOff(readable.joined(contents))
   const lines = drawings.map(
-    ({ form, place }) => `q ${place.map(decimal).join(' ')} cm /VelmAnnot${form.num} Do Q`
+    ({ form, place }) => `q ${transform(place)} /VelmAnnot${form.num} Do Q`
   )
   const changed = [
     file.addShared(before),

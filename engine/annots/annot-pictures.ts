@@ -1,7 +1,7 @@
 // The appearances of annotations, each as a picture of its own.
 
 import type { EngineHost } from '../host'
-import { copied, paint, RGBA, toBitmap } from '../reading/drawing'
+import { copied, paint, RGBA, toBitmap } from '../reading/rendering'
 import type { EngineRect, PageBitmap, PagePixels } from '../types'
 import { NO_ROTATE, WIDGET } from './annot-numbers'
 import { shownRect } from './layer-annots'

@@ -1,4 +1,4 @@
-// Annotations: listing, creating, changing, removing and drawing them into the page.
+// Annotations: reading, finding, creating and placing them.
 // An annotation is found by its name; reading gives a name to each that has none.
 
 import { type FormSession, withForm } from '../fields/form-session'
@@ -228,22 +228,4 @@ export function placeAnnot(
   const upright = host.m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
   const stored = upright ? storedRect(rect, record.rotation) : rect
   return host.e.setPageAnnoRect(host.doc(id), record, annot, stored)
-}
-
-/** 0 failed, 1 flattened, 2 nothing to flatten. */
-export function flattenPage(
-  host: EngineHost,
-  id: string,
-  page: number,
-  forPrinting = false
-): number {
-  host.page(id, page)
-  host.reloadPage(id, page)
-  const ctx = host.ctx(id).acquirePage(page)
-  try {
-    return host.m.FPDFPage_Flatten(ctx.pagePtr, forPrinting ? 1 : 0)
-  } finally {
-    // The loaded page doesn't know what was drawn into it.
-    ctx.disposeImmediate()
-  }
 }

@@ -5,8 +5,8 @@ import { dictionary, EditedFile } from '../file/edited-file'
 import { decimal, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { fitsWinAnsi, inPlainLetters, STD_FONTS } from '../text/fonts'
+import { type Area, LaidText, type ShownText } from '../text/laid-text'
 import { ScriptFonts, StandardFont, type TextFonts } from '../text/script-fonts'
-import { type Area, LaidText, type ShownText } from './laid-text'
 
 /** What PDFium calls the one drawing on a page that shows an annotation, and the one it makes of a page. */
 const [EXPORTED, SHOWN] = ['FXX1', 'EPDFWRAP']

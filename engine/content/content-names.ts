@@ -1,11 +1,11 @@
-// Which of its resources page content uses.
+// The names in page content that stand for resources: which are used, and giving them others.
 
 import { type EditedFile, named, plainName } from '../file/edited-file'
 import { type PdfDict, type PdfValue, toText } from '../file/pdf-syntax'
 import { ContentScanner } from './content-scanner'
 
 /** By operator: the kind of resource that it names, and which operand does, counted from the last. */
-export const NAMING: Record<string, [kind: string, fromLast: number]> = {
+const NAMING: Record<string, [kind: string, fromLast: number]> = {
   Do: ['XObject', 0],
   gs: ['ExtGState', 0],
   sh: ['Shading', 0],
@@ -40,3 +40,35 @@ export function usedNames(
 }
 
 const hasResources = (form: PdfValue) => form instanceof Map && form.has('Resources')
+
+/** Colour spaces, too, which may also have names that stand for no resource. */
+const ALL: typeof NAMING = { ...NAMING, cs: ['ColorSpace', 0], CS: ['ColorSpace', 0] }
+
+/** Content with other names for its resources. `rename` answers a name as it is when it stands for no resource. */
+export function renamed(content: string, rename: (kind: string, name: string) => string): string {
+  const words: string[] = []
+  const scan = new ContentScanner(content)
+  while (scan.next()) {
+    let operation = content.slice(scan.start, scan.end)
+    const [kind, fromLast] = ALL[scan.op] ?? []
+    const name = kind && scan.operand(fromLast)
+    if (name?.startsWith('/')) {
+      const operands = Array.from({ length: scan.count }, (_, i) =>
+        scan.operand(scan.count - 1 - i)
+      )
+      operands[scan.count - 1 - fromLast!] = rename(kind!, name)
+      operation = `${operands.join(' ')} ${scan.op}`
+    } else if (scan.op === 'BI') {
+      const dataAt = 'BI'.length + scan.picture.entries.length
+      const entries = operation
+        .slice(0, dataAt)
+        .replace(
+          /(\/(?:CS|ColorSpace)\s*)(\/[^\s/<>[\]()]+)/,
+          (_, key, space) => key + rename('ColorSpace', space)
+        )
+      operation = entries + operation.slice(dataAt)
+    }
+    words.push(operation)
+  }
+  return words.join('\n')
+}

@@ -8,6 +8,7 @@ import { type DocState, EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
 import { closeOff } from './closing-off'
+import { renamed } from './content-names'
 import type { Placement } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
 import { ObjectImport } from './object-import'
@@ -15,7 +16,6 @@ import { isActive } from './object-reading'
 import { PageDrawing, type Resources } from './page-drawing'
 import { holdPage } from './page-hold'
 import { Inserter } from './placing'
-import { renamed } from './renaming'
 
 /** Writers whose changes are not in their documents yet. */
 const waiting = new WeakMap<DocState, ContentWriter>()

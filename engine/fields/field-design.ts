@@ -1,4 +1,4 @@
-// Making form fields and changing what they are: place, name, tips, grouping, flattening.
+// Making form fields and changing what they are: place, tips, what they show, grouping.
 import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { removeAnnot } from '../annots/annot-removal'
 import { checkColors, placeAnnot, withAnnot } from '../annots/annotations'

@@ -3,7 +3,7 @@ import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { eachAnnot, readField, readFields } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
-import type { FieldWidget, FormFieldValue } from '../types'
+import type { FieldWidget, FormField, FormFieldValue } from '../types'
 import { finishDrawing, placesOf, standUpright } from './field-drawing'
 import { type FormSession, withForm } from './form-session'
 
@@ -102,9 +102,17 @@ function twins(
   )
 }
 
+/** A field on a loaded page of a form session. */
+interface OpenField {
+  form: number
+  pagePtr: number
+  annot: number
+  field: FormField
+}
+
 /**
  * Sets a widget as a user would. PDFium draws a field only when its value changes; `again` makes it
- * draw one that has the value already.
+ * draw place that has the value already.
  */
 function fill(
   host: EngineHost,
@@ -114,57 +122,28 @@ function fill(
   value: FormFieldValue,
   again = false
 ): void {
-  const { m, mem, e } = host
+  const { m } = host
   const { form } = session
   session.onPage(page, pagePtr => {
-    const annot = e.getAnnotationByName(pagePtr, widget.id)
+    const annot = host.e.getAnnotationByName(pagePtr, widget.id)
     if (!annot) throw layerError('NotFound', 'annotation not found')
-    const focus = () => {
-      if (!m.FORM_SetFocusedAnnot(form, annot))
-        throw layerError('CantFocusAnnot', 'failed to set focused annotation')
-    }
-    const type = (text: string) => {
-      focus()
-      if (!m.FORM_SelectAllText(form, pagePtr))
-        throw layerError('CantSelectText', 'failed to select all text')
-      // A combo box gives up its choice only when a key is pressed.
-      if (widget.field.type === FIELD.COMBO && m.FORM_OnChar(form, pagePtr, LETTER, 0))
-        m.FORM_SelectAllText(form, pagePtr)
-      const others = text.match(OTHERS)
-      const typed = others ? text.replace(OTHERS, STAND_IN) : text
-      mem.withUtf16(typed, ptr => m.FORM_ReplaceSelection(form, pagePtr, ptr))
-      m.FORM_ForceToKillFocus(form)
-      if (!others) return
-      const stored = rawValue(host, form, annot).replaceAll(STAND_IN, () => others.shift() ?? '')
-      mem.withUtf16(stored.replace(HALF, ''), ptr =>
-        m.EPDFAnnot_SetFormFieldValue(form, annot, ptr)
-      )
-    }
-    const select = (index: number, on: boolean) => {
-      focus()
-      if (!m.FORM_SetIndexSelected(form, pagePtr, index, on))
-        throw layerError('CantSelectOption', 'failed to set index selected')
-      m.FORM_ForceToKillFocus(form)
-      const label = widget.field.options?.[index]?.label ?? ''
-      if (on && widget.field.type === FIELD.COMBO && /[\ud800-\udfff]/.test(label))
-        mem.withUtf16(label, ptr => m.EPDFAnnot_SetFormFieldValue(form, annot, ptr))
-    }
+    const open: OpenField = { form, pagePtr, annot, field: widget.field }
+    const isCombo = widget.field.type === FIELD.COMBO
     // PDFium draws all places of the field on the page.
     const places = value.kind === 'checked' ? [annot] : placesOf(host, form, pagePtr, annot)
     const putBack = places.map(place => standUpright(host, place))
     try {
       if (value.kind === 'text') {
-        if (again) type(value.text ? '' : ' ')
-        type(value.text)
+        if (again) typeText(host, open, value.text ? '' : ' ')
+        typeText(host, open, value.text)
       } else if (value.kind === 'selection') {
         const { index, isSelected } = value
-        const isCombo = widget.field.type === FIELD.COMBO
-        if (again && isCombo && widget.field.options?.length === 1) type('')
-        else if (again && isCombo) select(index ? 0 : 1, true)
-        else if (again) select(index, !isSelected)
-        select(index, isSelected)
+        if (again && isCombo && widget.field.options?.length === 1) typeText(host, open, '')
+        else if (again && isCombo) selectOption(host, open, index ? 0 : 1, true)
+        else if (again) selectOption(host, open, index, !isSelected)
+        selectOption(host, open, index, isSelected)
       } else if (!!m.FPDFAnnot_IsChecked(form, annot) !== value.checked) {
-        pressButton(host, form, pagePtr, annot)
+        pressButton(host, open)
       }
       keepOwnValue(host, form, annot)
       for (const place of places) finishDrawing(host, session.docPtr, form, place, widget.field)
@@ -185,6 +164,42 @@ const STAND_IN = '¤'
 /** The first half of an emoji whose second half didn't fit. */
 const HALF = /[\ud800-\udbff]$/
 
+function typeText(host: EngineHost, open: OpenField, text: string): void {
+  const { m, mem } = host
+  const { form, pagePtr, annot, field } = open
+  focus(host, open)
+  if (!m.FORM_SelectAllText(form, pagePtr))
+    throw layerError('CantSelectText', 'failed to select all text')
+  // A combo box gives up its choice only when a key is pressed.
+  if (field.type === FIELD.COMBO && m.FORM_OnChar(form, pagePtr, LETTER, 0))
+    m.FORM_SelectAllText(form, pagePtr)
+  const others = text.match(OTHERS)
+  const typed = others ? text.replace(OTHERS, STAND_IN) : text
+  mem.withUtf16(typed, ptr => m.FORM_ReplaceSelection(form, pagePtr, ptr))
+  m.FORM_ForceToKillFocus(form)
+  if (!others) return
+  const stored = rawValue(host, form, annot).replaceAll(STAND_IN, () => others.shift() ?? '')
+  mem.withUtf16(stored.replace(HALF, ''), ptr => m.EPDFAnnot_SetFormFieldValue(form, annot, ptr))
+}
+
+function selectOption(host: EngineHost, open: OpenField, index: number, on: boolean): void {
+  const { m, mem } = host
+  const { form, pagePtr, annot, field } = open
+  focus(host, open)
+  if (!m.FORM_SetIndexSelected(form, pagePtr, index, on))
+    throw layerError('CantSelectOption', 'failed to set index selected')
+  m.FORM_ForceToKillFocus(form)
+  // PDFium loses emoji.
+  const label = field.options?.[index]?.label ?? ''
+  if (on && field.type === FIELD.COMBO && /[\ud800-\udfff]/.test(label))
+    mem.withUtf16(label, ptr => m.EPDFAnnot_SetFormFieldValue(form, annot, ptr))
+}
+
+function focus({ m }: EngineHost, { form, annot }: Pick<OpenField, 'form' | 'annot'>): void {
+  if (!m.FORM_SetFocusedAnnot(form, annot))
+    throw layerError('CantFocusAnnot', 'failed to set focused annotation')
+}
+
 function rawValue({ m, mem }: EngineHost, form: number, annot: number): string {
   return mem.readUtf16((ptr, size) => m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size))
 }
@@ -197,10 +212,9 @@ function keepOwnValue(host: EngineHost, form: number, annot: number): void {
 }
 
 /** Presses Enter on a button, which switches check boxes over and radio buttons on. */
-function pressButton({ m }: EngineHost, form: number, pagePtr: number, annot: number): void {
-  if (!m.FORM_SetFocusedAnnot(form, annot))
-    throw layerError('CantFocusAnnot', 'failed to set focused annotation')
-  if (!m.FORM_OnChar(form, pagePtr, ENTER, 0))
+function pressButton(host: EngineHost, open: Omit<OpenField, 'field'>): void {
+  focus(host, open)
+  if (!host.m.FORM_OnChar(open.form, open.pagePtr, ENTER, 0))
     throw layerError('CantCheckField', 'failed to set field checked')
 }
 
@@ -212,7 +226,7 @@ function releaseRadios(host: EngineHost, id: string, radios: FieldWidget[]): voi
       for (const radio of radios)
         onPage(radio.pageIndex, pagePtr => {
           const annot = e.getAnnotationByName(pagePtr, radio.id) || 0
-          if (m.FPDFAnnot_IsChecked(form, annot)) pressButton(host, form, pagePtr, annot)
+          if (m.FPDFAnnot_IsChecked(form, annot)) pressButton(host, { form, pagePtr, annot })
           m.FORM_ForceToKillFocus(form)
           m.FPDFPage_CloseAnnot(annot)
         })

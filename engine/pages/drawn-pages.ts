@@ -1,5 +1,7 @@
 // Pages as drawings that can be put on other pages, with their comments and fields as they are shown.
+
 import { appearanceOf } from '../annots/annot-drawings'
+import { transform } from '../content/content-settings'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { inheritance } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
@@ -21,7 +23,7 @@ export function placedContent(placed: Placed[]): { content: Uint8Array; resource
   const layers: PdfDict = new Map()
   const lines = placed.map(({ drawing, matrix, layer }, i) => {
     drawings.set(`D${i}`, drawing)
-    const line = `q ${matrix.map(decimal).join(' ')} cm /D${i} Do Q`
+    const line = `q ${transform(matrix)} /D${i} Do Q`
     if (!layer) return line
     layers.set(`L${i}`, layer)
     return `/OC /L${i} BDC ${line} EMC`

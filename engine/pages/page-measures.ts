@@ -1,7 +1,7 @@
 // What a page's picture tells: where its content lies, and the figures by which pages are compared.
 
 import type { EngineHost } from '../host'
-import { render } from '../reading/drawing'
+import { render } from '../reading/rendering'
 import { pageText } from '../reading/text-reading'
 import type { PagePixels, PageStats, Rect } from '../types'
 

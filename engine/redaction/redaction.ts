@@ -1,12 +1,14 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
+
 import { REDACTION } from '../annots/annot-numbers'
 import { annots } from '../annots/annotations'
 import { closeOff } from '../content/closing-off'
 import { ContentResources } from '../content/content-resources'
+import { transform } from '../content/content-settings'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { decimal, type PdfDict, type Ref } from '../file/pdf-syntax'
+import type { PdfDict, Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
@@ -59,8 +61,7 @@ function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
   const drawn = drawings.map(
-    ({ form, place }) =>
-      `q ${place.map(decimal).join(' ')} cm ${resources.add('XObject', form)} Do Q`
+    ({ form, place }) => `q ${transform(place)} ${resources.add('XObject', form)} Do Q`
   )
   const content = file.joined(page.get('Contents'))
   const { before, after } = closeOff(content)

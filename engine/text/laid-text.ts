@@ -1,9 +1,9 @@
 // Text set in lines within an area, as the content of a drawing.
 
 import { decimal } from '../file/pdf-syntax'
-import { withArabicForms } from '../text/arabic-letters'
-import { inDisplayOrder } from '../text/display-order'
-import { isSquare, type TextFonts } from '../text/script-fonts'
+import { withArabicForms } from './arabic-letters'
+import { inDisplayOrder } from './display-order'
+import { isSquare, type TextFonts } from './script-fonts'
 
 export interface ShownText {
   /** The text; of a list, its rows. */
