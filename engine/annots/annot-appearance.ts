@@ -3,7 +3,7 @@
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import { NO_ROTATE } from './annot-numbers'
 import { toBuffer, withAnnot } from './annotations'
 import { turnDrawing } from './layer-annots'
@@ -40,8 +40,7 @@ const SHOWN = 'EPDFWRAP'
  * without the fonts and pictures that they name, except for the drawing of this name.
  */
 function asDrawing(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array {
-  const { docPtr, close } = tempDoc(host, pdf)
-  try {
+  return withTempDoc(host, pdf, '', docPtr => {
     const file = new EditedFile(host, host.write(docPtr))
     const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))
     const dict = file.dict(page)
@@ -55,7 +54,5 @@ function asDrawing(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array 
       .set('Resources', dictionary({ XObject: dictionary({ [SHOWN]: drawing }) }))
     file.set(page.num, changed)
     return file.finish()
-  } finally {
-    close()
-  }
+  })
 }

@@ -1,5 +1,6 @@
-// Text and choice fields on turned pages. PDFium draws a field's value along the page as it lies in
-// the file; a field that was made on a turned page is to be read as the page is displayed.
+// Completing what PDFium draws of text and choice fields. It draws a value along the page as it lies in the
+// file, though a field that was made on a turned page is to be read as the page is displayed; and it draws
+// nothing for letters that the standard fonts lack.
 import { FIELD, WIDGET } from '../annots/annot-numbers'
 import { writeForeignText } from '../annots/foreign-text'
 import { AWAY, turnDrawing } from '../annots/layer-annots'

@@ -112,7 +112,7 @@ interface OpenField {
 
 /**
  * Sets a widget as a user would. PDFium draws a field only when its value changes; `again` makes it
- * draw place that has the value already.
+ * draw one that has the value already.
  */
 function fill(
   host: EngineHost,

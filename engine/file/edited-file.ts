@@ -2,7 +2,7 @@
 import { unzlibSync, zlibSync } from 'fflate'
 import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix } from '../matrix'
-import { tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
 
@@ -211,12 +211,7 @@ export class EditedFile {
     add(dictionary({ Type: '/Pages', Count: '1', Kids: [own] }))
     const trailer = dictionary({ Root: catalog, Size: String(next) })
     const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
-    const { docPtr, close } = tempDoc(this.host, pdf)
-    try {
-      return use(docPtr)
-    } finally {
-      close()
-    }
+    return withTempDoc(this.host, pdf, '', use)
   }
 }
 

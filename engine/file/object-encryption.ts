@@ -1,7 +1,7 @@
 // Encrypting new objects of an encrypted document. Only PDFium knows its keys, so the objects travel through the
 // document as entries of a page.
 import type { EngineHost } from '../host'
-import { tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import { dictionary, type EditedFile } from './edited-file'
 import { isText, mapValue, type PdfValue, Ref } from './pdf-syntax'
 import { openSaved, type SavedObject } from './saved-file'
@@ -16,8 +16,7 @@ export function encryptNew(
   const { changed, size } = edited
   const secret = [...changed].filter(([num, object]) => num >= size && hasSecrets(object))
   if (!secret.length) return changed
-  const { docPtr, close } = tempDoc(host, document, password)
-  try {
+  return withTempDoc(host, document, password, docPtr => {
     const isCarried = edited.asPdf(
       add => {
         const carried = secret.map(([, { value, data }]) => add(mapValue(value, hidden), data))
@@ -44,9 +43,7 @@ export function encryptNew(
         return [number, { ...stored, value: mapValue(stored.value, renumber) }]
       })
     )
-  } finally {
-    close()
-  }
+  })
 }
 
 function hasSecrets({ value, data }: SavedObject): boolean {

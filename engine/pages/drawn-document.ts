@@ -5,7 +5,7 @@ import { WIDGET } from '../annots/annot-numbers'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import { openDocument, type Source, sourceOf } from './page-copies'
 import { pageNumbers } from './page-order'
 
@@ -25,13 +25,10 @@ export function openDrawn(host: EngineHost, id: string): Source {
     file.list(file.dict(page).get('Annots')).some(isBare) ? [i] : []
   )
   if (!bare.length) return source
-  const { docPtr, close } = tempDoc(host, file.bytes)
-  try {
+  return withTempDoc(host, file.bytes, '', docPtr => {
     for (const page of bare) drawAnnots(host, docPtr, page)
     return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))
-  } finally {
-    close()
-  }
+  })
 }
 
 function drawAnnots({ m }: EngineHost, docPtr: number, index: number): void {

@@ -6,7 +6,7 @@ import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
 import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
-import { tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import { fieldNames } from './copied-fields'
 import { newPdf } from './new-pdf'
 import { copyPages, type PresentParts } from './page-copier'
@@ -15,12 +15,7 @@ import { editPages, pageNumbers } from './page-order'
 type Bytes = Uint8Array | ArrayBuffer
 
 export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): number {
-  const source = tempDoc(host, data, password)
-  try {
-    return host.m.FPDF_GetPageCount(source.docPtr)
-  } finally {
-    source.close()
-  }
+  return withTempDoc(host, data, password, source => host.m.FPDF_GetPageCount(source))
 }
 
 /** Objects to copy from, and the pages among them. */
@@ -40,8 +35,7 @@ export function openDocument(host: EngineHost, id: string): Source {
 
 function openSource(host: EngineHost, data: Bytes, password: string): Source {
   const { m } = host
-  const { docPtr, close } = tempDoc(host, data, password)
-  try {
+  return withTempDoc(host, data, password, docPtr => {
     const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
     const isReadable = isWhole && !m.EPDF_IsEncrypted(docPtr)
     const bytes = isReadable ? new Uint8Array(data) : host.write(docPtr, NO_SECURITY)
@@ -49,9 +43,7 @@ function openSource(host: EngineHost, data: Bytes, password: string): Source {
       m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
     )
     return sourceOf(new EditedFile(host, bytes), numbers)
-  } finally {
-    close()
-  }
+  })
 }
 
 /** By the files that have them: a long document may be put together of many copies of one form. */

@@ -3,7 +3,7 @@ import type { AddPdfPageSpec, OverlaySpec } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { frameMatrix, type Inserter } from '../content/placing'
 import type { EngineHost } from '../host'
-import { type TempDoc, tempDoc } from '../temp-doc'
+import { withTempDoc } from '../temp-doc'
 import type { PageGeometry, Rect } from '../types'
 import { setOpacity } from './images'
 
@@ -11,7 +11,7 @@ type Size = [w: number, h: number]
 
 const US_LETTER: Size = [612, 792]
 
-function sizeOf({ m, mem }: EngineHost, { docPtr }: TempDoc, page: number): Size {
+function sizeOf({ m, mem }: EngineHost, docPtr: number, page: number): Size {
   return mem.with(8, ptr =>
     m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr) ? [mem.f32(ptr), mem.f32(ptr, 1)] : US_LETTER
   )
@@ -43,10 +43,9 @@ function place(
 export function addPdfPage(host: EngineHost, id: string, page: number, spec: AddPdfPageSpec): true {
   const { m } = host
   const geo = host.geo(id, page)
-  const source = tempDoc(host, spec.data)
-  try {
+  withTempDoc(host, spec.data, '', source => {
     addToPage(host, id, page, spec, inserter => {
-      const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source.docPtr, spec.page)
+      const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source, spec.page)
       if (!xobject) throw new Error('Vellumora could not use that PDF page.')
       try {
         place(host, geo, { ...spec, xobject, size: sizeOf(host, source, spec.page) }, inserter)
@@ -54,9 +53,7 @@ export function addPdfPage(host: EngineHost, id: string, page: number, spec: Add
         m.FPDF_CloseXObject(xobject)
       }
     })
-  } finally {
-    source.close()
-  }
+  })
   return true
 }
 
@@ -70,9 +67,8 @@ export function overlayPdf(
   const { m } = host
   host.peek(id)
   for (const page of pages) host.page(id, page)
-  const source = tempDoc(host, spec.data, spec.password)
-  try {
-    const count = m.FPDF_GetPageCount(source.docPtr)
+  return withTempDoc(host, spec.data, spec.password ?? '', source => {
+    const count = m.FPDF_GetPageCount(source)
     let stamped = 0
     pages.forEach((page, i) => {
       const from = spec.pick === 'first' ? 0 : spec.pick === 'repeat' ? i % count : i
@@ -80,7 +76,7 @@ export function overlayPdf(
       const geo = host.geo(id, page)
       const size = sizeOf(host, source, from)
       stamped += addToPage(host, id, page, spec, inserter => {
-        const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source.docPtr, from)
+        const xobject = m.FPDF_NewXObjectFromPage(inserter.docPtr, source, from)
         if (!xobject) return 0
         const rect = frameOn(geo, size, spec.fit)
         place(host, geo, { xobject, size, rect, opacity: spec.opacity }, inserter)
@@ -89,9 +85,7 @@ export function overlayPdf(
       })
     })
     return stamped
-  } finally {
-    source.close()
-  }
+  })
 }
 
 /** Where a page of this size goes on the target page. */
