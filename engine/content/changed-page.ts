@@ -2,9 +2,10 @@
 // page's content is written from the words that it had, with new words only for what is new.
 
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, type PdfValue, type Ref, toBytes, tokens } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
+import { renamed } from './content-names'
 import { ContentRewriter, type PartChange, UNCHANGED } from './content-rewriting'
 import { transform } from './content-settings'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
@@ -129,9 +130,8 @@ export class ChangedPage {
     const { text, resources } = this.imports.pagesOf(page.docPtr, this.ownUpTo)(1)
     const names = new Map<string, string>()
     for (const [kind, entries] of resources)
-      for (const [name, value] of entries) names.set(`/${name}`, drawing.add(kind, value))
-    const renamed = Array.from(tokens(text), token => names.get(token) ?? token).join('')
-    const content = drawing.read(renamed)
+      for (const [name, value] of entries) names.set(`${kind}/${name}`, drawing.add(kind, value))
+    const content = drawing.read(renamed(text, (kind, name) => names.get(kind + name) ?? name))
     const rewriter = new ContentRewriter(content, UNCHANGED)
     if (content.parts.length !== objects.length) return null
     return new Map(
