@@ -1,9 +1,9 @@
 // The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { FileWriter, FULL, INCREMENTAL, NO_SECURITY } from './file/file-writer'
 import { isReadable } from './file/saved-file'
 import { withWholeTable } from './file/update-table'
-import { FileWriter, FULL, INCREMENTAL, NO_SECURITY } from './file-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
 import {

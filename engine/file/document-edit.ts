@@ -1,8 +1,8 @@
 // Changes to the objects of an open document, where PDFium has no calls for them.
 
-import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
 import { EditedFile } from './edited-file'
+import { NO_SECURITY } from './file-writer'
 import { encryptNew } from './object-encryption'
 import { isText, mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 import { openSaved } from './saved-file'

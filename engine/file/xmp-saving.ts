@@ -2,7 +2,7 @@
 // but says so, and leaves it readable when it encrypts the rest, but doesn't say so. Here such records are
 // written like any other stream.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { NO_SECURITY } from '../file-writer'
+import { NO_SECURITY } from './file-writer'
 import { type PdfValue, toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 

@@ -2,9 +2,9 @@
 
 import { readableFile } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
+import { NO_SECURITY } from '../file/file-writer'
 import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
-import { NO_SECURITY } from '../file-writer'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { fieldNames } from './copied-fields'

@@ -1,7 +1,7 @@
 // Taking the files that PDFium writes out of its memory.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import type { EngineHeap } from './heap'
-import { release } from './transfer'
+import type { EngineHeap } from '../heap'
+import { release } from '../transfer'
 
 /** PDFium's flags for saving: changes at the end of the file, a new file, a new file without encryption. */
 export const INCREMENTAL = 1
