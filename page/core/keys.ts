@@ -1,7 +1,7 @@
 // Keys that work everywhere in the window, in the order in which they get their turn.
 import { ctl } from '../viewer/controller'
 import { app } from './app'
-import { can, cmd, handleKey, isTextField, run } from './commands'
+import { can, cmd, commandForKey, handleKey, isTextField, keyName, run } from './commands'
 import type { Doc } from './doc'
 import { hideKeyTips, keyTipKey, keyTipsOn, showKeyTips } from './key-tips'
 import { shownTab, TABS, toggleRibbon } from './ribbon'
@@ -34,6 +34,11 @@ function guardField(event: KeyboardEvent): void {
   if (!isTextField(event.target) || !isBrowserKey(event)) return
   event.preventDefault()
   guarded = event
+  // What is typed on a page belongs to the file, and saving ends the typing.
+  if (!covered() && inViewer(event.target) && commandForKey(keyName(event))?.id === 'save') {
+    event.stopPropagation()
+    void run('save')
+  }
 }
 
 function covered(): boolean {

@@ -132,6 +132,38 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
   assert.equal(await page.evaluate(() => window.__vellumora.doc?.search), null)
 })
 
+test('Ctrl+S saves what is being typed on a page', async () => {
+  await page.evaluate(async () => {
+    const doc = window.__vellumora.doc!
+    doc.scrollTo = { page: 0 }
+    const rect = { origin: { x: 100, y: 200 }, size: { width: 300, height: 100 } }
+    const font = { fontFamily: 4, fontSize: 12, fontColor: '#000000' }
+    await doc.addAnnot(0, { type: 3, rect, contents: 'Typed', ...font })
+    doc.sel = null
+    doc.touch()
+  })
+  await page.waitForFunction(() => {
+    const doc = window.__vellumora.doc!
+    return !doc.scrollTo && doc.cachedAnnots(0)?.length === 1
+  })
+  const sheet = await page.$eval('.page[data-page="0"]', el => {
+    const { x, y, width } = el.getBoundingClientRect()
+    return { x, y, ppp: width / 612 }
+  })
+  await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
+  await page.waitForSelector('.text-box-editor:focus', { timeout: 5000 })
+  await page.keyboard.type(' and saved')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await shows('Saved apples.pdf', '.notices')
+  const contents = await page.evaluate(async () => {
+    const doc = window.__vellumora.doc!
+    return [doc.dirty, ...(await doc.annots(0)).map(annot => annot.contents)]
+  })
+  assert.deepEqual(contents, [false, 'Typed and saved'])
+})
+
 test('a page number that is too high leads to the last page', async () => {
   await page.focus('.status-page')
   await page.keyboard.type('999')
