@@ -35,18 +35,8 @@ export function appearanceOf(file: EditedFile, annot: PdfDict, turns: number): A
   // Some don't say that they are forms.
   if (dict.get('Subtype') !== '/Form')
     file.set(form.num, new Map(dict).set('Subtype', '/Form'), file.stream(form)!.data)
-  const box = (numbers: number[]) => {
-    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbers
-    return boundsOf([
-      [x1, y1],
-      [x2, y2]
-    ])
-  }
-  const drawn = mapped(
-    rectangle(box(file.numbers(dict.get('BBox')))),
-    file.matrix(dict.get('Matrix'))
-  )
-  const [from, to] = [boundsOf(drawn), box(file.numbers(annot.get('Rect')))]
+  const drawn = mapped(rectangle(file.box(dict.get('BBox'))), file.matrix(dict.get('Matrix')))
+  const [from, to] = [boundsOf(drawn), file.box(annot.get('Rect'))]
   const x = (to.right - to.left) / (from.right - from.left)
   const y = (to.top - to.bottom) / (from.top - from.bottom)
   const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]

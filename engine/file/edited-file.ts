@@ -2,6 +2,7 @@
 import { unzlibSync, zlibSync } from 'fflate'
 import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix } from '../matrix'
+import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
@@ -78,6 +79,15 @@ export class EditedFile {
 
   numbers(value: PdfValue | undefined): number[] {
     return this.list(value).map(item => Number(this.resolve(item)) || 0)
+  }
+
+  /** The sides of a rectangle, of which a file may name any two opposite corners. */
+  box(value: PdfValue | undefined): Bounds {
+    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = this.numbers(value)
+    return boundsOf([
+      [x1, y1],
+      [x2, y2]
+    ])
   }
 
   /** A matrix; the one that changes nothing when there is none. */

@@ -26,9 +26,9 @@ export function movedAnnot(
   for (const key of POINTS) if (dict.has(key)) moved.set(key, points(dict.get(key)))
   for (const key of LISTS) if (dict.has(key)) moved.set(key, file.list(dict.get(key)).map(points))
   if (dict.get('Subtype') === '/Text' || Number(dict.get('F')) & NO_ZOOM) {
-    const [x1, y1, x2, y2] = file.numbers(dict.get('Rect'))
-    const [left, top] = apply(matrix, Math.min(x1, x2), Math.max(y1, y2))
-    const [w, h] = [Math.abs(x2 - x1), Math.abs(y2 - y1)]
+    const rect = file.box(dict.get('Rect'))
+    const [left, top] = apply(matrix, rect.left, rect.top)
+    const [w, h] = [rect.right - rect.left, rect.top - rect.bottom]
     return moved.set('Rect', [left, top - h, left + w, top].map(decimal))
   }
   if (scale === 1) return moved

@@ -25,10 +25,10 @@ export function splitAnnots(
     const dict = file.dict(annot)
     const owner = dict.get('Subtype') === '/Popup' && dict.get('Parent')
     if (owner) return placeOf(owner).slice(0, 1)
-    const [x1, y1, x2, y2] = file.numbers(dict.get('Rect'))
+    const rect = file.box(dict.get('Rect'))
     const shares = parts.map(({ box }) => {
-      const w = Math.min(box.right, Math.max(x1, x2)) - Math.max(box.left, Math.min(x1, x2))
-      const h = Math.min(box.top, Math.max(y1, y2)) - Math.max(box.bottom, Math.min(y1, y2))
+      const w = Math.min(box.right, rect.right) - Math.max(box.left, rect.left)
+      const h = Math.min(box.top, rect.top) - Math.max(box.bottom, rect.bottom)
       return w > 0 && h > 0 ? w * h : 0
     })
     const most = shares.indexOf(Math.max(...shares))

@@ -6,7 +6,7 @@ import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { removeTags } from '../pages/page-tags'
-import { boundsOf, common, hull, isInside, type Polygon, type Spot } from '../polygons'
+import { boundsOf, common, hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
 import { cutStrokes, type Line } from './path-cutting'
 
 /** Text markups and links lie over words, piece by piece. */
@@ -84,7 +84,7 @@ const refersTo = (value: PdfValue | undefined, numbers: Set<number>) =>
 function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
   const subtype = String(annot.get('Subtype'))
   if (subtype === '/Popup' || subtype === '/Redact') return false
-  const rect = boxOf(file.numbers(annot.get('Rect')))
+  const rect = hull(rectangle(file.box(annot.get('Rect'))))
   const isEmpty = !file.list(annot.get('IC')).length
   if (subtype in DRAWINGS && (subtype !== '/Polygon' || isEmpty)) {
     const lines = drawnLines(file, annot.get(DRAWINGS[subtype]), subtype === '/Polygon')
@@ -101,15 +101,6 @@ function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
 
 function spotsIn(numbers: number[]): Spot[] {
   return Array.from({ length: numbers.length >> 1 }, (_, i) => [numbers[i * 2], numbers[i * 2 + 1]])
-}
-
-function boxOf([x1, y1, x2, y2]: number[]): Polygon {
-  return hull([
-    [x1, y1],
-    [x1, y2],
-    [x2, y1],
-    [x2, y2]
-  ])
 }
 
 function drawnLines(file: EditedFile, value: PdfValue | undefined, closed: boolean): Line[] {

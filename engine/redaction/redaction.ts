@@ -12,7 +12,7 @@ import type { PdfDict, Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
-import { hull, type Polygon, type Spot } from '../polygons'
+import { hull, type Polygon, rectangle, type Spot } from '../polygons'
 import { removeCovered } from './redact-annots'
 import { forgetGlyphs } from './redact-glyphs'
 import { forgetSummaries, forgetUnused, forgetWords } from './redact-traces'
@@ -84,14 +84,8 @@ function areasOf(file: EditedFile, mark: PdfDict): Polygon[] {
   const pieces = Array.from({ length: Math.floor(numbers.length / 8) }, (_, piece) =>
     hull([0, 2, 4, 6].map((i): Spot => [numbers[piece * 8 + i], numbers[piece * 8 + i + 1]]))
   ).filter(({ length }) => length)
-  const [x1, y1, x2, y2] = file.numbers(mark.get('Rect'))
-  const corners: Spot[] = [
-    [x1, y1],
-    [x1, y2],
-    [x2, y1],
-    [x2, y2]
-  ]
-  return pieces.length ? pieces : [hull(corners)].filter(({ length }) => length)
+  const whole = hull(rectangle(file.box(mark.get('Rect'))))
+  return pieces.length ? pieces : [whole].filter(({ length }) => length)
 }
 
 function paint(areas: Polygon[], color: string): string {

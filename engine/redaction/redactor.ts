@@ -67,11 +67,7 @@ export class ContentRedactor {
     if (!form) return null
     const dict = file.dict(form.value)
     const inner = mappedBack(areas, file.matrix(dict.get('Matrix')))
-    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
-    const box = boundsOf([
-      [x1, y1],
-      [x2, y2]
-    ])
+    const box = file.box(dict.get('BBox'))
     if (!inner.some(area => meet(boundsOf(area), box))) return null
     const own = dict.get('Resources')
     const parents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
@@ -103,15 +99,8 @@ export class ContentRedactor {
     if (!pattern || outer.depth > MAX_DEPTH) return null
     const dict = file.dict(pattern.value)
     const matrix = file.matrix(dict.get('Matrix'))
-    const [x1, y1, x2, y2] = file.numbers(dict.get('BBox'))
     const steps = ['XStep', 'YStep'].map(key => Number(file.resolve(dict.get(key))))
-    const tile = {
-      box: boundsOf([
-        [x1, y1],
-        [x2, y2]
-      ]),
-      steps
-    }
+    const tile = { box: file.box(dict.get('BBox')), steps }
     const [filled] = mappedBack([shape], matrix)
     const covered = filled && coveredOfTile(tile, mappedBack(areas, matrix), boundsOf(filled))
     if (!covered?.length) return null
