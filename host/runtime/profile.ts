@@ -1,6 +1,7 @@
 // The folder in which the browser keeps what belongs to the windows. One run at a time has it.
 import { execFileSync } from 'node:child_process'
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -15,6 +16,13 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
 import { isRunning } from '../tools'
+
+/** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_leak_detection: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false }
+}
 
 /**
  * Gives this run the folder. When it wants none, or another run has it, it gets a new one in `parent`
@@ -31,6 +39,11 @@ export function takeProfile(wanted?: string, parent = tmpdir()): string {
   writeFileSync(owner, String(process.pid))
   process.on('exit', () => rmSync(owner, { force: true }))
   endLeftBrowser(wanted)
+  const preferences = join(wanted, 'Default', 'Preferences')
+  if (!existsSync(preferences)) {
+    mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 })
+    writeFileSync(preferences, JSON.stringify(PREFERENCES))
+  }
   return wanted
 }
 
