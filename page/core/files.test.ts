@@ -333,6 +333,23 @@ test('recovered work takes the place of its file, if that was opened again', asy
   assert.deepEqual(await Promise.all(app.docs.map(notes)), [['newer']])
 })
 
+test('recovered work asks before it replaces a file that was changed since', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(doc, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+  host.locks.clear()
+  const theirs = await makePdf([{ text: ['Written elsewhere'] }, {}])
+  host.files.set('/docs/a.pdf', theirs)
+  answer(0)
+  await offerRecovery()
+  answer(2)
+  assert.equal(await saveDoc(app.doc!), false)
+  assert.equal(host.files.get('/docs/a.pdf'), theirs)
+})
+
 /** Ends the document's engine and waits until it has another. */
 async function endEngine(doc: Doc): Promise<void> {
   const { engine } = doc

@@ -1,12 +1,13 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
-import type { FileStat, MovedDocument } from '../../host/contract'
+import type { MovedDocument } from '../../host/contract'
 import { createFromFiles } from '../convert/create'
 import { isCertLocked, lockForCerts, openForMe } from '../protect/cert-lock'
 import { drawEarly } from '../viewer/pictures'
 import { type AppStore, app } from './app'
 import { type CertLock, Doc } from './doc'
 import { EngineError, warmEngine } from './engine-client'
+import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 import { endTyping } from './typing'
@@ -27,8 +28,6 @@ const THUMBNAIL_AFTER_MS = 1500
 const NEXT_ENGINE_AFTER_MS = 1000
 /** Closing waits this long for a change or save that is under way. */
 const CLOSE_WAIT_MS = 3000
-/** Network drives round the time of a file that was just written, or set it a moment later. */
-const SAME_TIME_MS = 3000
 /** Pages that are read before a document shows. */
 const FIRST_PAGES = 100
 
@@ -50,9 +49,6 @@ class Running<Key, Result> {
     return started
   }
 }
-
-/** The files of the documents as they were when they were last read or written here. */
-const known = new WeakMap<Doc, FileStat | null>()
 
 const opening = new Running<string, Doc | null>()
 const closing = new Running<Doc | 'window', boolean>()
@@ -109,7 +105,7 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
     return null
   }
   doc.setFile(path)
-  file?.then(facts => known.set(doc, facts))
+  file?.then(facts => knownFiles.set(doc, facts))
   applyDefaultView(doc)
   const drawn = app.cli ? null : drawEarly(doc)
   app.attach(doc)
@@ -257,16 +253,6 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   return true
 }
 
-const factsOf = (path: string) => velm.stat(path).catch(() => null)
-
-/** Whether somebody else has written the document's file. One that is gone is simply written again. */
-async function changedElsewhere(doc: Doc, path: string): Promise<boolean> {
-  const before = known.get(doc)
-  const now = before && (await factsOf(path))
-  if (!now) return false
-  return now.size !== before.size || Math.abs(now.mtimeMs - before.mtimeMs) > SAME_TIME_MS
-}
-
 /**
  * Fails for the file of another document that is open: its tab would show what is no longer there, and
  * saving it would take away what was written.
@@ -283,7 +269,7 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   const file = await sealed(doc, bytes)
   if (app.settings.backupOnSave) await backUp(path)
   await velm.writeFile(path, file)
-  known.set(doc, await factsOf(path))
+  knownFiles.set(doc, await factsOf(path))
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)

@@ -1,10 +1,12 @@
 // Unsaved work outlives accidents: copies of changed documents every few minutes, offered at the next
 // start, and a new engine for a document whose engine died.
+import type { FileStat } from '../../host/contract'
 import { isCertLocked, lockForCerts, openForMe } from '../protect/cert-lock'
 import { type AppStore, app } from './app'
 import type { Doc } from './doc'
 import { Engine } from './engine-client'
 import { errorText } from './errors'
+import { knownFiles } from './file-facts'
 import { isTyping, withTyped } from './typing'
 import { basename, fileBytes, joinPath } from './util'
 import { velm } from './velm'
@@ -14,6 +16,8 @@ interface RecoveryRecord {
   path: string | null
   /** Milliseconds since 1970. */
   time: number
+  /** What the document's file was like: it may be changed before the work is recovered. */
+  file?: FileStat | null
 }
 
 interface CopyFiles {
@@ -102,7 +106,12 @@ async function writeCopy(doc: Doc): Promise<void> {
   })
   // A file that only some people may read stays so.
   const copy = doc.certLock ? await lockForCerts(bytes, doc.certLock) : bytes
-  const record: RecoveryRecord = { name: doc.name, path: doc.path, time: Date.now() }
+  const record: RecoveryRecord = {
+    name: doc.name,
+    path: doc.path,
+    time: Date.now(),
+    file: knownFiles.get(doc)
+  }
   // The record first: a copy that nobody knows the name of would be worse than a record without one.
   await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
   await velm.writeFile(copyPath, copy)
@@ -134,10 +143,10 @@ async function readRecord({ copyPath, recordPath }: CopyFiles): Promise<Recovery
   } catch {
     // The work counts, not its name.
   }
-  const { name = 'Recovered document.pdf', path = null } = record ?? {}
+  const { name = 'Recovered document.pdf', path = null, file } = record ?? {}
   // The record may already speak of a copy that was never finished.
   const written = await velm.stat(copyPath)
-  return { name, path, time: written?.mtimeMs ?? Date.now() }
+  return { name, path, file, time: written?.mtimeMs ?? Date.now() }
 }
 
 /** The copies that a window left when it ended by accident. Whatever else it left is deleted. */
@@ -184,10 +193,11 @@ function reportCopy({ name }: RecoveryCopy): (failure: unknown) => false {
 }
 
 /** Opens a copy as the changed document that it was. False when it didn't open. */
-async function recover({ copyPath, name, path }: RecoveryCopy): Promise<boolean> {
+async function recover({ copyPath, name, path, file }: RecoveryCopy): Promise<boolean> {
   const doc = await app.openBytes(await fileBytes(copyPath), name)
   if (!doc) return false
   if (path && (await velm.exists(path))) doc.setFile(path)
+  if (file) knownFiles.set(doc, file)
   doc.dirty = true
   doc.touch()
   // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
