@@ -4,7 +4,7 @@ import { closeOff } from '../content/closing-off'
 import { transform } from '../content/content-settings'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, Ref } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
 import { NO_ROTATE } from './annot-numbers'
@@ -78,16 +78,11 @@ export function drawOnPage(
   ]
   file.set(page.num, new Map(dict).set('Contents', changed))
   // Pages may share their resources, so these names are good for all of them.
-  let owner = page
-  for (
-    let above = dict.get('Parent');
-    !file.dict(owner).has('Resources') && above instanceof Ref;
-  ) {
-    owner = above
-    above = file.dict(above).get('Parent')
-  }
-  const start = file.dict(owner).has('Resources') ? owner : page
-  changeDict(file, start, ['Resources', 'XObject'], names => {
+  let owner: PdfValue | undefined = page
+  const lacksThem = (node: PdfValue) => !file.dict(node).has('Resources')
+  for (let steps = 0; owner instanceof Ref && lacksThem(owner) && steps < 100; steps++)
+    owner = file.dict(owner).get('Parent')
+  changeDict(file, owner instanceof Ref ? owner : page, ['Resources', 'XObject'], names => {
     for (const { form } of drawings) names.set(`VelmAnnot${form.num}`, form)
   })
 }
