@@ -157,7 +157,7 @@ export class Doc extends DocChanges {
   /** A password change that the next full save applies. */
   securityPending?: unknown
   certLock?: CertLock
-  /** `version` when the recovery copy of this run was written. */
+  /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number
   lastRestart?: number
 

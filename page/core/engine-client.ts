@@ -145,7 +145,7 @@ export class Engine {
   }
 
   call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {
-    const placesText = (op as string) === 'addText' || (op as string) === 'typeset'
+    const placesText = op === 'addText' || op === 'typeset'
     if (placesText && !this.dead && (Engine.route || Engine.prepare)) return this.#place(op, args)
     return this.callT(op, [], ...args)
   }

@@ -228,7 +228,6 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const path = target ?? oldPath ?? (await askForPath(doc))
   if (!path) return false
   await endTyping()
-  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   if (!target && oldPath && (await changedElsewhere(doc, oldPath))) {
     const choice = await app.ask(
       'Replace the newer file?',
@@ -241,6 +240,7 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
       return other ? saveDoc(doc, other) : false
     }
   }
+  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   try {
     if (path !== oldPath) await mustBeFree(path, doc)
     await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))

@@ -1,15 +1,13 @@
 // The quick search box over the active document.
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { ctl } from '../viewer/controller'
-import { clearSearch, nextHit, runSearch } from '../viewer/search'
+import { clearSearch, MATCH_CASE, nextHit, runSearch, WHOLE_WORDS } from '../viewer/search'
 import { app } from './app'
 import { IconButton } from './controls'
 import type { Doc } from './doc'
 import { debounce } from './util'
 import './find-bar.css'
 
-const MATCH_CASE = 1
-const WHOLE_WORDS = 2
 const TYPING_PAUSE_MS = 280
 
 export function FindBar({ doc }: { doc: Doc }) {

@@ -1,6 +1,6 @@
 // Three tools that come with the window: the hand, the marquee zoom and the snapshot.
 import type { Point, Rect } from '../../engine/types'
-import type { ToolEvent } from '../viewer/controller'
+import { MAX_ZOOM, MIN_ZOOM, type ToolEvent } from '../viewer/controller'
 import { app } from './app'
 import type { Doc } from './doc'
 import { registerTool, type Tool, toolDone } from './tools'
@@ -62,7 +62,7 @@ export function zoomToArea(rect: Rect, { doc, vc, ppp, e }: ToolEvent, { page, p
   const [w, h] = vc.lay.rot % 2 ? [rect.h, rect.w] : [rect.w, rect.h]
   const fit = Math.min(vc.vw / (w * PX), vc.vh / (h * PX))
   doc.view.fit = null
-  doc.view.zoom = clamp(fit * 0.95, 0.1, 64)
+  doc.view.zoom = clamp(fit * 0.95, MIN_ZOOM, MAX_ZOOM)
   const middle = { px: rect.x + rect.w / 2, py: rect.y + rect.h / 2 }
   vc.anchor = { i: page, ...middle, sx: vc.vw / 2, sy: vc.vh / 2 }
   doc.touch()

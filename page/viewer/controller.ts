@@ -55,8 +55,8 @@ export interface PageHit extends Point {
 /** Called to redraw a page's overlay; `scrolled` when only the scroll position changed. */
 export type PageListener = (scrolled: boolean) => void
 
-const MIN_ZOOM = 0.1
-const MAX_ZOOM = 64
+export const MIN_ZOOM = 0.1
+export const MAX_ZOOM = 64
 /** The page at this part of the view's height is the current one. */
 const CURRENT_AT = 0.35
 /** How long a link or an overlay may wait for the scrolling to end. */

@@ -2,12 +2,10 @@
 import { app } from '../core/app'
 import type { Doc, PageFit, PageMode } from '../core/doc'
 import { clamp } from '../core/util'
-import { ctl } from './controller'
+import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
 import { rememberView, showPage } from './history'
+import { isSpread } from './layout'
 import { showPane } from './pane-header'
-
-const MIN_ZOOM = 0.1
-const MAX_ZOOM = 64
 
 /** The factors that zooming in and out steps through. */
 export const ZOOM_STEPS = [
@@ -34,7 +32,7 @@ export function setZoom(doc: Doc, zoom: number | PageFit): void {
 
 /** How many pages one turn passes. */
 export function pageStep(doc: Doc): number {
-  return doc.view.mode === 'two' || doc.view.mode === 'two-continuous' ? 2 : 1
+  return isSpread(doc.view.mode) ? 2 : 1
 }
 
 export function goPage(doc: Doc, page: number): void {

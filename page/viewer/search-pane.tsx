@@ -7,13 +7,10 @@ import { ctl } from './controller'
 import { followLink } from './links'
 import { goPage } from './navigate'
 import { PaneHeader } from './pane-header'
-import { runSearch, show } from './search'
+import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
 import { matchSummary, type PlaceHit, type SearchPlaces, searchPlaces } from './search-places'
 import { SearchResults } from './search-results'
 import './search-pane.css'
-
-const MATCH_CASE = 1
-const WHOLE_WORDS = 2
 
 const NO_PLACES: SearchPlaces = {
   comments: false,

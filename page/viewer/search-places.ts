@@ -2,10 +2,8 @@
 // attached files, and the other open documents.
 import type { BookmarkNode, LinkTarget } from '../../engine/types'
 import type { Doc, SearchState } from '../core/doc'
-import { runSearch } from './search'
+import { MATCH_CASE, runSearch, WHOLE_WORDS } from './search'
 
-const MATCH_CASE = 1
-const WHOLE_WORDS = 2
 const CONTEXT_BEFORE = 30
 const CONTEXT_AFTER = 40
 const CONTEXT_WITHOUT = 80

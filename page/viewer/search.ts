@@ -6,6 +6,10 @@ import type { EngineError } from '../core/engine-client'
 import { ctl, type ViewerCtl } from './controller'
 import { rememberView } from './history'
 
+/** The bits of a search's `flags`. */
+export const MATCH_CASE = 1
+export const WHOLE_WORDS = 2
+
 /** A long search shows its first hits at once and the others in steps, so that scrolling stays smooth. */
 const PUBLISH_MS = 150
 /** Points between a hit and the top of the view. */
