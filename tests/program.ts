@@ -42,6 +42,8 @@ export async function startProgram(
         return puppeteer.connect({
           browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
           defaultViewport: null,
+          // A frozen page fails the test that froze it, before the whole file runs out of time.
+          protocolTimeout: 60_000,
           // Otherwise every file that a page sends to the host travels through here, too.
           networkEnabled: false
         })

@@ -2,7 +2,7 @@
 import { useLayoutEffect, useMemo, useReducer, useRef } from 'preact/hooks'
 import type { PageInfo } from '../../engine/types'
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { CachedBitmap, Doc } from '../core/doc'
 import { clamp } from '../core/util'
 import { goPage } from '../viewer/navigate'
 import { PaneHeader } from '../viewer/pane-header'
@@ -77,13 +77,8 @@ function ThumbList({ doc, width }: { doc: Doc; width: number }) {
   useLayoutEffect(() => {
     const watch = new ResizeObserver(() => redraw())
     if (list.current) watch.observe(list.current)
-    return () => {
-      watch.disconnect()
-      doc.queue.cancel(isThumbKey)
-    }
-  }, [doc])
-
-  drawThumbs(doc, near, width, redraw)
+    return () => watch.disconnect()
+  }, [])
 
   const pressed = (event: KeyboardEvent) => {
     const step = STEPS[event.key]
@@ -141,7 +136,7 @@ interface ThumbProps {
 
 function Thumb({ doc, page, top, size, current }: ThumbProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
-  const picture = doc.thumbs.get(page)
+  const picture = useThumbPicture(doc, page, size.w)
   useLayoutEffect(() => {
     if (!picture || !canvas.current) return
     canvas.current.width = picture.w
@@ -167,27 +162,29 @@ function Thumb({ doc, page, top, size, current }: ThumbProps) {
   )
 }
 
-const isThumbKey = (key: string) => /^t\d/.test(key)
-
-/** Asks for the pictures that are missing or stale; they come after those of the viewer. */
-function drawThumbs(doc: Doc, near: number[], width: number, drawn: () => void) {
-  const wanted = new Set(near.map(page => `t${page}`))
-  doc.queue.cancel(key => isThumbKey(key) && !wanted.has(key))
-  for (const page of near) {
-    const scale = (thumbSize(doc.pages[page]!, width).w * devicePixelRatio) / doc.pages[page]!.w
-    const cached = doc.thumbs.get(page)
-    const fresh =
-      cached?.ver === pictureVersion(doc, page) && Math.abs(cached.scale / scale - 1) < 0.15
-    if (fresh || !doc.canDraw(page)) continue
+/** The page's small picture. A missing or stale one is asked for; it comes after the viewer's. */
+function useThumbPicture(doc: Doc, page: number, widthPx: number): CachedBitmap | undefined {
+  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const picture = doc.thumbs.get(page)
+  const ver = pictureVersion(doc, page)
+  const scale = (widthPx * devicePixelRatio) / doc.pages[page]!.w
+  // Only when one of these changes, never for a redraw alone: a job that brings no picture, as that
+  // of a closed document, would otherwise ask for the next one without an end.
+  useLayoutEffect(() => {
+    const fresh = picture?.ver === ver && Math.abs(picture.scale / scale - 1) < 0.15
+    if (fresh || !doc.canDraw(page)) return
+    const key = `t${page}`
     doc.queue.add({
-      key: `t${page}`,
+      key,
       prio: 1000 + Math.abs(page - doc.view.page),
       run: async () => {
         await drawThumb(doc, page, scale)
-        drawn()
+        redraw()
       }
     })
-  }
+    return () => doc.queue.cancel(queued => queued === key)
+  }, [picture, ver, scale])
+  return picture
 }
 
 async function drawThumb(doc: Doc, page: number, scale: number) {
