@@ -188,7 +188,8 @@ export class Engine {
   terminate(): void {
     this.dead = true
     this.worker.terminate()
-    this.#failAll(new EngineError('Closed', 'closed'))
+    // Whoever closes a document needn't be told that the work on it has ended.
+    this.#failAll(Object.assign(new EngineError('Closed', 'closed'), { quiet: true }))
   }
 
   crashed(reason: string): void {

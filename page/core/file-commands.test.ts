@@ -172,3 +172,13 @@ test('a saved document is mailed itself, a changed one as a copy with its name',
   assert.deepEqual(sent, ['/home/a.pdf', '/tmp/mail/Scan.pdf'])
   assert.ok(files.has('/tmp/mail/Scan.pdf'))
 })
+
+test('work that ends because its document was closed is not reported as a failure', async () => {
+  const doc = await openFile('/a.pdf')
+  // As with a long document, the answer is still to come when the tab closes.
+  doc.engine.worker.onmessage = null
+  const selecting = run('select-all')
+  await app.closeDoc(doc)
+  await selecting
+  assert.deepEqual(app.toasts, [])
+})
