@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { after, test } from 'node:test'
+import { afterEach, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { isFirstInstance, type Start } from './single-instance'
 import { testFolder } from './testing'
+import { userFolder } from './this-run'
 
 /** Started by the tests below as a copy of the program: it says what it is and what it is given. */
 async function copy(name: string) {
@@ -23,7 +27,10 @@ else tests()
 function tests() {
   testFolder()
   const copies: ChildProcess[] = []
-  after(() => copies.map(child => child.kill('SIGKILL')))
+  afterEach(async () => {
+    const running = copies.splice(0).filter(child => child.kill('SIGKILL'))
+    await Promise.all(running.map(child => once(child, 'exit')))
+  })
 
   /** Starts a copy; `next` gives the lines that it writes, one by one. */
   function start(name: string) {
@@ -45,5 +52,20 @@ function tests() {
     const starts = ['c', 'd', 'e', 'f'].map(start)
     const said = await Promise.all(starts.map(each => each.next()))
     assert.deepEqual(said.sort(), ['first', 'later', 'later', 'later'])
+  })
+
+  const skip = process.platform === 'win32'
+  test("a start that clears a killed copy's socket away takes no new one", { skip }, async () => {
+    // This test is that start: it has found that nobody answers, and is slow to go on.
+    const socket = join(userFolder(), 'instance.sock')
+    rmSync(socket, { force: true })
+    mkdirSync(`${socket}.lock`)
+    const quick = start('a').next()
+    await Promise.race([quick, wait(1000)])
+    rmSync(socket, { force: true })
+    rmSync(`${socket}.lock`, { recursive: true })
+
+    assert.equal(await quick, 'first')
+    assert.equal(await start('b').next(), 'later')
   })
 }

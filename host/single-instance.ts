@@ -1,7 +1,7 @@
 // One windowed copy for each user: a later start hands its command line to the copy that runs.
 import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -29,9 +29,9 @@ export async function isFirstInstance(
     if (said) onSecondInstance(JSON.parse(said))
   })
   for (;;) {
-    if (await listens(server, address)) return true
     if (await handOver(address, start)) return false
-    await removeDead(address)
+    if (await takePlace(server, address)) return true
+    await wait(20)
   }
 }
 
@@ -93,22 +93,35 @@ function hear(socket: Socket): Promise<string> {
   })
 }
 
-/** Removes the socket that a killed copy has left, unless another start has made a new one by now. */
-async function removeDead(address: string): Promise<void> {
+/** Listens where no copy does. False when another start got there first, or is at it. */
+async function takePlace(server: Server, address: string): Promise<boolean> {
   // Windows removes a pipe with its process.
-  if (process.platform === 'win32') return wait(20)
+  if (process.platform === 'win32') return listens(server, address)
+  // Every start that listens holds the lock: otherwise its new socket could be taken for the one that
+  // a killed copy has left, and be removed.
   const lock = `${address}.lock`
+  const unlock = () => rmSync(lock, { recursive: true, force: true })
   try {
     mkdirSync(lock)
-  } catch {
+  } catch (error) {
+    // On a full or read-only disk the program starts all the same.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return listensAnew(server, address)
     // Another start is at it, or was killed over it.
     const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
-    if (Date.now() - since > 5000) rmdirSync(lock)
-    return wait(20)
+    if (Date.now() - since > 5000) unlock()
+    return false
   }
   try {
-    if (!(await handOver(address, null))) rmSync(address, { force: true })
+    return await listensAnew(server, address)
   } finally {
-    rmdirSync(lock)
+    unlock()
   }
+}
+
+/** Listens in place of the socket that a killed copy may have left, unless a copy answers there. */
+async function listensAnew(server: Server, address: string): Promise<boolean> {
+  if (await listens(server, address)) return true
+  if (await handOver(address, null)) return false
+  rmSync(address, { force: true })
+  return listens(server, address)
 }
