@@ -28,8 +28,8 @@ await page.evaluate(() => document.fonts.ready)
 
 const view = () =>
   page.evaluate(() => {
-    const { view, sel } = window.__vellumora.doc!
-    const top = document.querySelector('.viewer')!.scrollTop
+    const { id, view, sel } = window.__vellumora.doc!
+    const top = document.querySelector(`.viewer[data-doc="${id}"]`)!.scrollTop
     return { page: view.page, zoom: view.zoom, fit: view.fit, top, sel }
   })
 /** Waits until the view is as it should be, and fails showing how it is instead. */
@@ -49,6 +49,11 @@ const setView = (change: object) =>
     Object.assign(doc.view, change)
     doc.touch()
   }, change)
+/** Opens another file and waits until the window has drawn it in place of the one before. */
+async function show(path: string) {
+  const id = await page.evaluate(async path => (await window.__vellumora.openPath(path))!.id, path)
+  await page.waitForSelector(`.doc-column:not([hidden]) .viewer[data-doc="${id}"] .page`)
+}
 /** The middle of the viewer in window pixels. */
 const middle = (viewer = '.viewer') =>
   page.$eval(viewer, el => {
@@ -176,7 +181,7 @@ test('a narrow page among wide ones comes into view', async () => {
     [9000, 300]
   ]
   writeFileSync(wide, await makePdf(sizes.map(size => ({ size }))))
-  await page.evaluate(path => window.__vellumora.openPath(path), wide)
+  await show(wide)
   await setView({ fit: null, zoom: 1 })
   await page.keyboard.press('Home')
   await page.keyboard.down('Control')
@@ -198,7 +203,7 @@ test('pages of two sizes scroll on, though each is fitted when it becomes the cu
     [400, 500]
   ]
   writeFileSync(mixed, await makePdf([...sizes, ...sizes].map(size => ({ size }))))
-  await page.evaluate(path => window.__vellumora.openPath(path), mixed)
+  await show(mixed)
   await setView({ fit: 'page' })
   const { x, y } = await middle('.doc-column:not([hidden]) .viewer')
   await page.mouse.move(x, y)
@@ -213,7 +218,7 @@ test('pages of two sizes scroll on, though each is fitted when it becomes the cu
 test('the end of a long document is reached at the deepest zoom, and scrolls from there', async () => {
   const long = join(folder, 'long.pdf')
   writeFileSync(long, await makePdf(Array(40).fill({ size: [612, 14_400] })))
-  await page.evaluate(path => window.__vellumora.openPath(path), long)
+  await show(long)
   await setView({ fit: null, zoom: 64 })
   await page.keyboard.press('End')
   const last = '.doc-column:not([hidden]) .page[data-page="39"]'
@@ -221,8 +226,9 @@ test('the end of a long document is reached at the deepest zoom, and scrolls fro
   await page.waitForSelector(last)
   const before = await topOfLast()
   assert.ok(before > 0 && before < 400, `${before}`)
+  const { top } = await view()
   await page.mouse.wheel({ deltaY: 300 })
-  await becomes('scrolled', now => now.page === 39)
+  await becomes('scrolled', now => now.top !== top && now.page === 39)
   await new Promise(resolve => setTimeout(resolve, 300))
   assert.equal(Math.round((await topOfLast()) - before), -300)
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
