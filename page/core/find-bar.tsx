@@ -1,5 +1,5 @@
 // The quick search box over the active document.
-import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { ctl } from '../viewer/controller'
 import { clearSearch, MATCH_CASE, nextHit, runSearch, WHOLE_WORDS } from '../viewer/search'
 import { app } from './app'
@@ -27,7 +27,7 @@ export function FindBar({ doc }: { doc: Doc }) {
     [doc]
   )
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     box.current?.focus()
     box.current?.select()
   }, [])

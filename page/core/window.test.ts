@@ -115,6 +115,19 @@ test('a menu opened in the corner moves into the window and works with the keybo
   assert.equal(await page.evaluate(() => window.answer), 'inner')
 })
 
+test('a menu has the keyboard as soon as it shows', async () => {
+  const role = await page.evaluate(async () => {
+    const app = window.__vellumora
+    app.openMenu(200, 200, [{ label: 'One' }])
+    app.now()
+    await Promise.resolve()
+    return document.querySelector('.menu') && document.activeElement?.role
+  })
+  await page.keyboard.press('Escape')
+  assert.equal(role, 'menu')
+  await page.waitForSelector('.menu', { hidden: true })
+})
+
 test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {
   await page.evaluate(() => {
     window.__vellumora.ui.find = true

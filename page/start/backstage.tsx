@@ -1,5 +1,5 @@
 // The File view: what is done with whole files, over the documents.
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../core/app'
 import { can, run } from '../core/commands'
 import { Icon, keepFocusInside, onEscape, useFocusReturn } from '../core/controls'
@@ -23,7 +23,7 @@ const ROWS: { label: string; icon: IconName; page?: string; command?: string }[]
 export function Backstage() {
   const view = useRef<HTMLDivElement>(null)
   useFocusReturn()
-  useEffect(() => {
+  useLayoutEffect(() => {
     view.current?.querySelector<HTMLElement>('.backstage-nav .on')?.focus()
     return onEscape(close)
   }, [])

@@ -1,5 +1,5 @@
 // Choosing a colour: the window's one pop-up, and the button that opens it.
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../app'
 import { Icon } from '../icon'
 import type { IconName } from '../icons'
@@ -70,7 +70,7 @@ function Popover({ x, y, value, allowNone, onPick, button }: OpenPopover) {
   const pressedOutside = useRef(() => {})
   pressedOutside.current = () => (chosen.current ? pick(chosen.current) : closePopover())
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const swatches = box.current?.querySelectorAll<HTMLElement>('.color-swatch')
     swatches?.[Math.max(0, PALETTE.indexOf(current ?? ''))]?.focus({ preventScroll: true })
     const inside = (target: Node) => !!box.current?.contains(target)

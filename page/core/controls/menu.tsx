@@ -1,5 +1,5 @@
 // The window's one menu: context menus and the drop-down menus of buttons.
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app, type OpenMenu } from '../app'
 import { Icon } from '../icon'
 import type { IconName } from '../icons'
@@ -56,7 +56,7 @@ function Menu({ x, y, items, button }: OpenMenu) {
   useLayoutEffect(() => {
     if (list.current) moveIntoWindow(list.current, x, y, button)
   })
-  useEffect(() => {
+  useLayoutEffect(() => {
     // Who came with the keyboard goes on with it from the first row.
     const byKeyboard = document.activeElement?.matches('button:focus-visible')
     list.current?.focus({ preventScroll: true })

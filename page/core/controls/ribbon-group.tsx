@@ -6,7 +6,7 @@ import {
   toChildArray,
   type VNode
 } from 'preact'
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { IconName } from '../icons'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
@@ -98,7 +98,7 @@ function FlyOut({ group, label, onClose, children }: FlyOutProps) {
     el.style.top = `${button.bottom + 2}px`
   }, [group])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     fly.current?.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })
     const inside = (target: Node) => !!group.current?.contains(target)
     const releases = [onPressOutside(inside, onClose), onEscape(onClose)]
