@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import type { RenderOptions } from '../../engine/types'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 
@@ -30,8 +31,9 @@ test('each thumbnail is drawn once', async () => {
     const send = worker.postMessage.bind(worker)
     const pages: number[] = []
     worker.postMessage = (request, transfer) => {
-      const [, page, options] = request.args as [string, number, { scale: number }]
-      if (request.op === 'bitmap' && options.scale < 0.4) pages.push(page)
+      const [, page, options] = request.args as [string, number, RenderOptions]
+      // The viewer's pictures are larger, and that of the recent list has no fields.
+      if (request.op === 'bitmap' && options.scale < 0.4 && options.forms) pages.push(page)
       send(request, transfer)
     }
     doc.thumbs.clear()
