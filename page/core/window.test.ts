@@ -59,6 +59,7 @@ test('a question closed with Escape gives the last answer, and the focus returns
   await page.keyboard.press('Escape')
   await answered()
   assert.equal(await page.evaluate(() => window.answer), 2)
+  await page.waitForSelector('.modal', { hidden: true })
   assert.equal(await focused(), 'Page number')
 })
 
@@ -115,17 +116,20 @@ test('a menu opened in the corner moves into the window and works with the keybo
   assert.equal(await page.evaluate(() => window.answer), 'inner')
 })
 
-test('a menu has the keyboard as soon as it shows', async () => {
-  const role = await page.evaluate(async () => {
+test('a menu takes the keyboard and gives it back without waiting for a frame', async () => {
+  await page.focus('.status-page')
+  const holders = await page.evaluate(async () => {
     const app = window.__vellumora
-    app.openMenu(200, 200, [{ label: 'One' }])
-    app.now()
-    await Promise.resolve()
-    return document.querySelector('.menu') && document.activeElement?.role
+    const holders = []
+    for (const menu of [{ x: 200, y: 200, items: [{ label: 'One' }] }, null]) {
+      app.menu = menu
+      app.now()
+      await new Promise(resolve => setTimeout(resolve))
+      holders.push(document.activeElement?.className)
+    }
+    return holders
   })
-  await page.keyboard.press('Escape')
-  assert.equal(role, 'menu')
-  await page.waitForSelector('.menu', { hidden: true })
+  assert.deepEqual(holders, ['menu', 'status-page'])
 })
 
 test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {

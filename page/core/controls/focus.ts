@@ -1,5 +1,5 @@
 // Keeping the keyboard's focus inside what is on top, and giving it back afterwards.
-import { useEffect, useState } from 'preact/hooks'
+import { useLayoutEffect, useState } from 'preact/hooks'
 
 const FOCUSABLE =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])'
@@ -10,7 +10,7 @@ const FOCUSABLE =
  */
 export function useFocusReturn(): void {
   const [before] = useState(() => globalThis.document?.activeElement)
-  useEffect(
+  useLayoutEffect(
     () => () =>
       // Once the component's elements have gone, and the focus with them.
       queueMicrotask(() => {
