@@ -1,4 +1,4 @@
-// A folder of its own for each test file of the host: `userData` in it, and room for documents.
+// A folder of its own for each test file that needs one: `userData` in it, and room for documents.
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,11 +1,11 @@
 // What only a browser's worker can do: encoding pictures, and reporting progress on the way.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { OPS } from '../engine/ops'
 import { openHost } from '../engine/testing'
+import { testFolder } from '../host/testing'
 import type { AppStore } from '../page/core/app'
 import { makePdf } from './pdf'
 import { makePng } from './picture-files'
@@ -17,8 +17,7 @@ declare global {
   }
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'vellumora-worker-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+const folder = testFolder()
 const file = join(folder, 'picture.pdf')
 writeFileSync(
   file,

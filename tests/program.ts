@@ -21,7 +21,8 @@ export interface Program {
 export async function startProgram(
   args: string[],
   userData: string,
-  env: Record<string, string> = {}
+  env: Record<string, string> = {},
+  answerLimitMs?: number
 ): Promise<Program> {
   const portFile = join(userData, 'browser', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
@@ -42,8 +43,7 @@ export async function startProgram(
         return puppeteer.connect({
           browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
           defaultViewport: null,
-          // A frozen page fails the test that froze it, before the whole file runs out of time.
-          protocolTimeout: 60_000,
+          protocolTimeout: answerLimitMs,
           // Otherwise every file that a page sends to the host travels through here, too.
           networkEnabled: false
         })

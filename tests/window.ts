@@ -18,6 +18,9 @@ import { join } from 'node:path'
 import { after } from 'node:test'
 import { type Program, startProgram } from './program'
 
+/** A frozen page fails the test that froze it, before the whole file runs out of time. */
+const ANSWER_LIMIT_MS = 60_000
+
 export interface ProgramOptions {
   userData?: string
   env?: Record<string, string>
@@ -28,7 +31,7 @@ export async function openProgram(
   { userData, env = {} }: ProgramOptions = {}
 ): Promise<Program> {
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'vellumora-test-'))
-  const program = await startProgram(args, folder, env)
+  const program = await startProgram(args, folder, env, ANSWER_LIMIT_MS)
   after(async () => {
     await program.close()
     // The browser's last processes may still be writing.

@@ -1,6 +1,7 @@
 // The ribbon by keyboard: Alt shows a letter on every tab, a tab's letter opens it and shows keys on
 // its buttons, and typing a button's key presses it.
-import { useLayoutEffect, useReducer } from 'preact/hooks'
+import { useLayoutEffect } from 'preact/hooks'
+import { useRedraw } from './redraw'
 import './key-tips.css'
 
 export const TAB_KEY_LETTERS: Record<string, string> = {
@@ -180,7 +181,7 @@ function pressButton(key: string, now: KeyTipState): void {
 
 /** Draws the keys over the ribbon, which must be drawn before it. */
 export function KeyTipLayer() {
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   useLayoutEffect(() => {
     redrawLayer = redraw
     // Seen before anything else: pointing with the mouse ends the keys.

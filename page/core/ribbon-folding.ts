@@ -1,5 +1,6 @@
 // Which groups of the ribbon fold into single buttons when the window is too narrow for them all.
-import { useLayoutEffect, useReducer, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
+import { useRedraw } from './redraw'
 
 export interface MeasuredGroup {
   label: string
@@ -41,7 +42,7 @@ const MOST_KNOWN = 20
 export function useFolding(measureFor: string) {
   const body = useRef<HTMLDivElement>(null)
   const known = useRef(new Map<string, Set<number>>()).current
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   const folded = known.get(measureFor)
 
   // Other redraws don't change the groups' widths, and measuring costs more than they do.

@@ -1,14 +1,13 @@
 // The ribbon in the real window: what a user does with it by mouse and keyboard.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 
-const folder = mkdtempSync(join(tmpdir(), 'vellumora-ribbon-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+const folder = testFolder()
 const file = join(folder, 'a.pdf')
 writeFileSync(file, await makePdf([{}]))
 const { page } = await openProgram([file])

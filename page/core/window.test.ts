@@ -1,9 +1,9 @@
 // The window as people use it: in the real program, with mouse and keyboard.
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 import type { AppStore } from './app'
@@ -16,8 +16,7 @@ declare global {
   }
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'vellumora-frame-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+const folder = testFolder()
 
 const file = join(folder, 'apples.pdf')
 const apples = Array.from({ length: 12 }, (_, at) => ({ text: [`Page ${at + 1} has an apple`] }))

@@ -1,5 +1,5 @@
 // The root of the page's interface: it arranges everything that a window shows.
-import { useLayoutEffect, useReducer } from 'preact/hooks'
+import { useLayoutEffect } from 'preact/hooks'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes'
@@ -15,6 +15,7 @@ import { FindBar } from './find-bar'
 import { KeyTipLayer } from './key-tips'
 import { MessageBar } from './message-bar'
 import { BusyBox, Notices } from './notices'
+import { useRedraw } from './redraw'
 import { Ribbon } from './ribbon'
 import { StatusBar } from './status-bar'
 import { TitleBar } from './title-bar'
@@ -24,7 +25,7 @@ import './base.css'
 import './window.css'
 
 export function AppWindow() {
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   useLayoutEffect(() => app.onUI(redraw), [])
   const { doc, ui } = app
   // What lies under a dialog or a long task takes neither the pointer nor the keyboard.

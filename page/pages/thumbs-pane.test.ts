@@ -1,15 +1,14 @@
 // The pane of thumbnails in the real program.
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
 import type { RenderOptions } from '../../engine/types'
+import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 
-const folder = mkdtempSync(join(tmpdir(), 'vellumora-thumbs-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+const folder = testFolder()
 const file = join(folder, 'pages.pdf')
 writeFileSync(file, await makePdf(Array(12).fill({ text: ['Pears'] })))
 

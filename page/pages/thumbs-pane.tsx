@@ -1,8 +1,9 @@
 // Small pictures of a document's pages, to move around by.
-import { useLayoutEffect, useMemo, useReducer, useRef } from 'preact/hooks'
+import { useLayoutEffect, useMemo, useRef } from 'preact/hooks'
 import type { PageInfo } from '../../engine/types'
 import { app } from '../core/app'
 import type { CachedBitmap, Doc } from '../core/doc'
+import { useRedraw } from '../core/redraw'
 import { clamp } from '../core/util'
 import { goPage } from '../viewer/navigate'
 import { PaneHeader } from '../viewer/pane-header'
@@ -54,7 +55,7 @@ function pageAt(tops: number[], y: number): number {
 
 function ThumbList({ doc, width }: { doc: Doc; width: number }) {
   const list = useRef<HTMLDivElement>(null)
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   const { pages } = doc
   const current = doc.view.page
   const tops = useMemo(() => layOut(pages, width), [pages, width])
@@ -164,7 +165,7 @@ function Thumb({ doc, page, top, size, current }: ThumbProps) {
 
 /** The page's small picture. A missing or stale one is asked for; it comes after the viewer's. */
 function useThumbPicture(doc: Doc, page: number, widthPx: number): CachedBitmap | undefined {
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   const picture = doc.thumbs.get(page)
   const ver = pictureVersion(doc, page)
   const scale = (widthPx * devicePixelRatio) / doc.pages[page]!.w

@@ -1,9 +1,10 @@
 // The hits in a document's text, page by page. Only the rows in view are drawn: there can be a
 // hundred thousand.
 import type { VNode } from 'preact'
-import { useLayoutEffect, useReducer, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { SearchHit } from '../../engine/types'
 import type { Doc, SearchState } from '../core/doc'
+import { useRedraw } from '../core/redraw'
 import { place } from './place'
 import { show } from './search'
 
@@ -21,7 +22,7 @@ function layOut(results: SearchState['results']): number[] {
 
 export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }) {
   const list = useRef<HTMLDivElement>(null)
-  const [, redraw] = useReducer<number, void>(count => count + 1, 0)
+  const redraw = useRedraw()
   const { results, index, query } = search
   const tops = layOut(results)
   const { scrollTop = 0, clientHeight = 600 } = list.current ?? {}

@@ -1,9 +1,9 @@
 // The pages as people use them: in the real program, with mouse and keyboard.
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
 import type { AppStore } from '../core/app'
@@ -14,8 +14,7 @@ declare global {
   }
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'vellumora-viewer-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+const folder = testFolder()
 const file = join(folder, 'pages.pdf')
 writeFileSync(
   file,

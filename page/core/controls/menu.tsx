@@ -56,6 +56,7 @@ function Menu({ x, y, items, button }: OpenMenu) {
   useLayoutEffect(() => {
     if (list.current) moveIntoWindow(list.current, x, y, button)
   })
+  // Not after the next frame: keys pressed until then would go to the pages behind.
   useLayoutEffect(() => {
     // Who came with the keyboard goes on with it from the first row.
     const byKeyboard = document.activeElement?.matches('button:focus-visible')
