@@ -11,7 +11,7 @@ import {
 import { setBookmarks } from './document/bookmark-writing'
 import { bookmarks } from './document/bookmarks'
 import { setMetadata } from './document/metadata'
-import { namedDests } from './document/named-places'
+import { namedDests } from './document/named-destinations'
 import { decrypt, encrypt, unlockOwner } from './document/protection'
 import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'

@@ -42,8 +42,8 @@ export function pdfRectToPage(
 }
 
 /**
- * The first four numbers of a matrix that sets new content upright on the displayed page: the PDF
- * step of one point to the right times sx, then of one point upwards times sy.
+ * The first four numbers of a matrix that sets new content upright on the displayed page: the user space
+ * vector of one point to the right times sx, then of one point upwards times sy.
  */
 export function textAxes(g: PageGeometry, sx = 1, sy = 1): [number, number, number, number] {
   const [ox, oy] = pageToPdf(g, 0, 0)

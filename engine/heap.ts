@@ -1,4 +1,4 @@
-// Memory for calls into PDFium: blocks that are freed again, numbers, bytes and texts.
+// The WebAssembly heap, for calls into PDFium: scoped allocations, numbers, bytes and strings.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 
 /** A PDFium call that fills a buffer with a text and answers the size in bytes that it needs. */
@@ -56,7 +56,7 @@ export class EngineHeap {
     })
   }
 
-  /** Runs `use` with the address of these 32-bit whole numbers. */
+  /** Runs `use` with the address of these 32-bit integers. */
   withI32<T>(values: ArrayLike<number>, use: (ptr: number) => T): T {
     return this.with(values.length * 4, ptr => {
       this.m.pdfium.HEAP32.set(values, ptr >> 2)
@@ -81,7 +81,7 @@ export class EngineHeap {
     })
   }
 
-  /** Runs `use` with the address of the text as UTF-16, ended by a zero. */
+  /** Runs `use` with the address of the text as UTF-16, null-terminated. */
   withUtf16<T>(text: string, use: (ptr: number) => T): T {
     const size = (text.length + 1) * 2
     return this.with(size, ptr => {
@@ -90,7 +90,7 @@ export class EngineHeap {
     })
   }
 
-  /** Runs `use` with the address of the text as UTF-8, ended by a zero. */
+  /** Runs `use` with the address of the text as UTF-8, null-terminated. */
   withUtf8<T>(text: string, use: (ptr: number) => T): T {
     const size = text.length * 3 + 1
     return this.with(size, ptr => {

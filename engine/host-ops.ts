@@ -1,5 +1,5 @@
-// The host's own operations as rows of the operation table, with page pictures and text.
-import { annotBitmaps, renderAnnots } from './annots/annot-pictures'
+// The host's own operations as rows of the operation table, with rendering and text extraction.
+import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
 import type { EngineHost, SaveOptions } from './host'
 import { bitmap, encodePage, render } from './reading/rendering'
 import {

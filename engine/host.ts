@@ -3,7 +3,7 @@ import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { FileWriter, FULL, INCREMENTAL, NO_SECURITY } from './file/file-writer'
 import { isReadable } from './file/saved-file'
-import { withWholeTable } from './file/update-table'
+import { withCompleteXrefStream } from './file/xref-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
 import {
@@ -38,13 +38,13 @@ export interface DocState {
   form?: { handle: number; info: number }
   /** The password that opens the document; "" for none. */
   pw: string
-  /** The document as a file, if it can't have changed since it was written. */
+  /** The serialised document, if it can't have changed since it was written. */
   current?: Uint8Array<ArrayBuffer>
-  /** PDFium has read every object, so that it can't add only what has changed. */
+  /** PDFium has loaded every object, so its next incremental update would repeat them all. */
   allRead?: boolean
-  /** Bytes of the file when it last held nothing that is out of date. */
+  /** The file's size after its last full save, without superseded objects. */
   compact: number
-  /** Puts content in its place that was added to pages and waits, so that a run of additions is quick. */
+  /** Writes page content that is still pending; a run of additions is batched to be quick. */
   settle?: () => void
 }
 
@@ -58,7 +58,7 @@ const SNAPSHOT_BUDGET = 600_000_000
 /** Files up to this size are kept after saving, for the next change. */
 const KEPT_BYTES = 64 * 1024 * 1024
 
-/** How much a file may always grow before it is written anew. */
+/** How many bytes incremental updates may always add before a full save. */
 const SPARE = 10_000_000
 
 interface LoadedFile {
@@ -80,7 +80,7 @@ export class EngineHost {
   onProgress: (progress: EngineProgress) => void = () => {}
   /** Which password opens a snapshot: the document may have been given another one since. */
   private readonly snapshotPasswords = new WeakMap<Uint8Array, string>()
-  /** Makes a picture file of pixels; a browser's canvas unless replaced, as tests in Node must. */
+  /** Encodes pixels as an image file; a browser's canvas unless replaced, as tests in Node must. */
   encodePicture = encodeOnCanvas
 
   private readonly writer: FileWriter
@@ -148,7 +148,7 @@ export class EngineHost {
     settle?.()
   }
 
-  /** The state alone: added content may still wait to be put in its place. */
+  /** The state alone: added page content may still be pending. */
   peek(id: string): DocState {
     const state = this.find(id)
     const { obj, pages, geo } = state
@@ -410,7 +410,7 @@ export class EngineHost {
     this.flushHeld(id)
     const flags = removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
     const bytes = this.write(this.docPtr(id), flags)
-    // PDFium has read all of the document now and would add all of it to the file for the next change.
+    // PDFium has now loaded every object, and would write them all into the next incremental update.
     const state = this.peek(id)
     state.allRead ||= flags === FULL && !this.signedCount(this.docPtr(id))
     // The answer moves to the page, so a copy of a file that isn't too large stays here.
@@ -427,13 +427,13 @@ export class EngineHost {
     return state.current
   }
 
-  /** The file with changes at its end, which takes a fraction of the time that a new file would. */
+  /** Prefers an incremental update, which takes a fraction of the time of a full save. */
   private withChanges(state: DocState): Uint8Array<ArrayBuffer> {
     const { docPtr } = this.e.cache.getContext(state.id)!
     if (!state.allRead && this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
       const bytes = this.write(docPtr, INCREMENTAL)
       const isShort = bytes.length < 2 * state.compact + SPARE
-      // A signature holds for the file as it was signed, which must stay in front.
+      // A signature covers a byte range, which must stay at the start of the file.
       if (isReadable(bytes) && (isShort || this.signedCount(docPtr))) return bytes
     }
     const bytes = this.write(docPtr)
@@ -443,7 +443,7 @@ export class EngineHost {
 
   /**
    * Exchanges a document for a changed file of the same pages, unnoticed by whoever has it open. When
-   * their sizes, turns and labels are the same too, they aren't read again.
+   * their sizes, rotations and labels are the same too, they aren't read again.
    */
   reload(id: string, bytes: Uint8Array<ArrayBuffer>, samePages = false): void {
     const { size, compact, pw, obj, pages, geo } = this.peek(id)
@@ -456,7 +456,7 @@ export class EngineHost {
   write(docPtr: number, flags = FULL): Uint8Array<ArrayBuffer> {
     const bytes = this.writer.write(docPtr, flags)
     if (!bytes) throw new Error('Vellumora could not write the PDF.')
-    return flags === INCREMENTAL ? withWholeTable(bytes) : bytes
+    return flags === INCREMENTAL ? withCompleteXrefStream(bytes) : bytes
   }
 
   /** Hidden objects are still in the page's content, so there is nothing to settle. */

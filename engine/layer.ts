@@ -67,7 +67,7 @@ interface LayerInside {
     getAction: () => number,
     getDest: () => number
   ): LinkTarget | undefined
-  /** Writes what every annotation may say: author, text, dates, flags, what it answers. */
+  /** Writes what every annotation may say: author, text, dates, flags, the annotation it replies to. */
   applyBaseAnnotationProperties(
     doc: PdfDocumentObject,
     page: PdfPageObject,
@@ -76,7 +76,7 @@ interface LayerInside {
     annot: Annot
   ): boolean
   readPageAnnoRect(annot: number): PageBox
-  /** The angle of an annotation that was turned by itself, and its box before. */
+  /** The angle of an annotation with a rotation of its own, and its unrotated rectangle. */
   getAnnotExtendedRotation(annot: number): number
   readAnnotUnrotatedRect(annot: number): PageBox | null
   setAnnotationName(annot: number, icon: number): boolean
@@ -128,7 +128,7 @@ interface LayerInside {
   setAnnotationFlags(annot: number, flags: string[]): boolean
   setAnnotCustom(annot: number, data: Record<string, unknown> | null): boolean
   setBorderStyle(annot: number, style: number, width: number): boolean
-  /** A field's colours: 0 border, 1 background. */
+  /** A widget's /MK colours: 0 border, 1 background. */
   setMKColor(annot: number, kind: number, color: string): boolean
   clearMKColor(annot: number, kind: number): boolean
   setAnnotationDefaultAppearance(

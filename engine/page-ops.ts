@@ -1,4 +1,6 @@
 // The operations on pages.
+
+import { booklet, nUp } from './pages/imposition'
 import {
   addMargins,
   cropPages,
@@ -12,7 +14,6 @@ import { contentBounds, pageStats } from './pages/page-measures'
 import { deletePages, insertBlank, movePages, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
-import { booklet, nUp } from './pages/sheets'
 import type { OpTable } from './table'
 
 export const enginePageOps = {

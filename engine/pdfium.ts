@@ -1,7 +1,7 @@
 // Starts PDFium with quick calls. The library's own wrappers spend microseconds on every call, which
 // is most of the time wherever a page's characters or a document's pages are read one by one.
 import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { correctRecords } from './file/xmp-saving'
+import { correctMetadataSaving } from './file/xmp-saving'
 
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
@@ -20,12 +20,12 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
     }
   }
   const m = await init(overrides)
-  correctPictures(m)
-  correctRecords(m)
+  correctImages(m)
+  correctMetadataSaving(m)
   return m
 }
 
-/** Hands numbers straight to PDFium; calls with texts keep the library's wrapper. */
+/** Hands numbers straight to PDFium; calls with strings keep the library's wrapper. */
 function quickWrapper({ cwrap, wasmExports }: WrappedPdfiumModule['pdfium']): Wrapper {
   const exports = wasmExports as unknown as Record<string, Call | undefined>
   const wrap = (name: string, result: 'boolean' | 'number' | null, args: string[]) => {
@@ -37,8 +37,8 @@ function quickWrapper({ cwrap, wasmExports }: WrappedPdfiumModule['pdfium']): Wr
   return wrap as unknown as Wrapper
 }
 
-/** PDFium accepts pictures that it can't read; they have no size then. */
-function correctPictures(m: WrappedPdfiumModule): void {
+/** PDFium accepts images that it can't decode; their pixel size is then zero. */
+function correctImages(m: WrappedPdfiumModule): void {
   const { EPDFImageObj_SetPng: png, EPDFImageObj_SetJpeg: jpeg, pdfium } = m
   const hasSize = (image: number) => {
     const ptr = pdfium.wasmExports.malloc(8)

@@ -1,23 +1,23 @@
-// Convex areas and what of other shapes lies in them. Corners go counter-clockwise, y upwards.
+// Convex polygons: hulls, clipping and bounding boxes. Vertices go counter-clockwise, y upwards.
 import { apply, type Matrix } from './matrix'
 
 export type Spot = [x: number, y: number]
 export type Polygon = Spot[]
 
-/** How far a spot lies to the left of the line from a to b, times the line's length. */
+/** How far a point lies to the left of the line from a to b, times the line's length. */
 export function leftOf(a: Spot, b: Spot, [x, y]: Spot): number {
   return (b[0] - a[0]) * (y - a[1]) - (b[1] - a[1]) * (x - a[0])
 }
 
-/** The smallest convex area with all of these spots; no corners when they stand in a line. */
-export function hull(spots: Spot[]): Polygon {
-  const sorted = spots.toSorted((a, b) => a[0] - b[0] || a[1] - b[1])
+/** The convex hull (Andrew's monotone chain); empty when the points are collinear. */
+export function hull(points: Spot[]): Polygon {
+  const sorted = points.toSorted((a, b) => a[0] - b[0] || a[1] - b[1])
   const half = (list: Spot[]) => {
     const side: Spot[] = []
-    for (const spot of list) {
-      while (side.length > 1 && leftOf(side[side.length - 2], side[side.length - 1], spot) <= 0)
+    for (const point of list) {
+      while (side.length > 1 && leftOf(side[side.length - 2], side[side.length - 1], point) <= 0)
         side.pop()
-      side.push(spot)
+      side.push(point)
     }
     return side.slice(0, -1)
   }
@@ -32,22 +32,24 @@ function areaOf(polygon: Polygon): number {
   }, 0)
 }
 
-/** The polygon where the matrix puts it. */
+/** The polygon transformed by the matrix, still counter-clockwise. */
 export function mapped(polygon: Polygon, matrix: Matrix): Polygon {
   const corners = polygon.map(([x, y]) => apply(matrix, x, y))
   return areaOf(corners) < 0 ? corners.reverse() : corners
 }
 
-/** The part of a polygon that lies in a convex area. */
+/** Clips a polygon to a convex area (Sutherland-Hodgman). */
 export function common(polygon: Polygon, area: Polygon): Polygon {
   let rest = polygon
   area.forEach((a, i) => {
     const b = area[(i + 1) % area.length]
-    rest = rest.flatMap((spot, k) => {
+    rest = rest.flatMap((point, k) => {
       const next = rest[(k + 1) % rest.length]
-      const [here, there] = [leftOf(a, b, spot), leftOf(a, b, next)]
-      const kept = here >= 0 ? [spot] : []
-      return here >= 0 === there >= 0 ? kept : [...kept, between(spot, next, here / (here - there))]
+      const [here, there] = [leftOf(a, b, point), leftOf(a, b, next)]
+      const kept = here >= 0 ? [point] : []
+      return here >= 0 === there >= 0
+        ? kept
+        : [...kept, between(point, next, here / (here - there))]
     })
   })
   return rest
@@ -68,8 +70,8 @@ export function coveredPart(polygon: Polygon, areas: Polygon[]): number {
   )
 }
 
-export function isInside(area: Polygon, spot: Spot): boolean {
-  return area.every((a, i) => leftOf(a, area[(i + 1) % area.length], spot) >= 0)
+export function isInside(area: Polygon, point: Spot): boolean {
+  return area.every((a, i) => leftOf(a, area[(i + 1) % area.length], point) >= 0)
 }
 
 export interface Bounds {
@@ -79,9 +81,9 @@ export interface Bounds {
   top: number
 }
 
-export function boundsOf(spots: Spot[]): Bounds {
+export function boundsOf(points: Spot[]): Bounds {
   const bounds = { left: Infinity, bottom: Infinity, right: -Infinity, top: -Infinity }
-  for (const [x, y] of spots) include(bounds, x, y)
+  for (const [x, y] of points) include(bounds, x, y)
   return bounds
 }
 

@@ -123,7 +123,7 @@ type LinkAction =
   | { type: 3; uri: string }
   | { type: 4; path: string }
 
-/** Where a link, bookmark or named place leads. */
+/** Where a link, bookmark or named destination leads. */
 export type LinkTarget =
   { type: 'destination'; destination: Destination } | { type: 'action'; action: LinkAction }
 
@@ -135,7 +135,7 @@ export interface BookmarkNode {
 
 /** A file embedded in the document as a whole. */
 export interface AttachmentInfo {
-  /** Its place in the document's list, by which it is addressed. */
+  /** Its index in the /EmbeddedFiles name tree, by which it is addressed. */
   index: number
   name: string
   description: string
@@ -158,7 +158,7 @@ export interface SignatureInfo {
   docMDP: number
 }
 
-/** A place in the document that has a name. */
+/** A named destination. */
 export interface NamedDest {
   name: string
   page: number

@@ -4,9 +4,9 @@ import { basename, dirname, extname, resolve } from 'node:path'
 import type { FileDialogOptions } from './contract'
 import type { Handlers } from './handlers'
 import { logLine } from './log'
-import { userFolders } from './system'
 import { isFolder, thisRun } from './this-run'
 import { ps, psq, runTool, type ToolError } from './tools'
+import { userFolders } from './user-folders'
 
 type Filters = NonNullable<FileDialogOptions['filters']>
 

@@ -1,8 +1,7 @@
 // What the system knows about this computer and its user, and its ways to open things.
-import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
-import { homedir, release, type as systemType, totalmem, userInfo } from 'node:os'
-import { dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { release, type as systemType, totalmem, userInfo } from 'node:os'
+import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { homepage, version } from '../package.json'
 import type { AppInfo } from './contract'
@@ -10,6 +9,7 @@ import type { Handlers } from './handlers'
 import { webEngineVersion } from './runtime'
 import { thisRun } from './this-run'
 import { ps, psq, runTool, startTool } from './tools'
+import { userFolders } from './user-folders'
 
 const { platform } = process
 // Asked for while the browser starts: the first answer takes a while.
@@ -41,53 +41,6 @@ function loginName(): string {
     return userInfo().username
   } catch {
     return ''
-  }
-}
-
-type UserFolders = Pick<AppInfo, 'documents' | 'desktop' | 'downloads'>
-let folders: UserFolders | undefined
-
-/** The user's folders; many people have moved or translated them. */
-export function userFolders(): UserFolders {
-  folders ??= platform === 'win32' ? windowsFolders() : xdgFolders()
-  return folders
-}
-
-function xdgFolders(): UserFolders {
-  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-  let table = ''
-  try {
-    table = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
-  } catch {
-    // The usual names hold.
-  }
-  const folder = (key: string, usual: string) =>
-    new RegExp(`^XDG_${key}_DIR="(.+)"`, 'm').exec(table)?.[1].replace('$HOME', homedir()) ??
-    join(homedir(), usual)
-  return {
-    documents: folder('DOCUMENTS', 'Documents'),
-    desktop: folder('DESKTOP', 'Desktop'),
-    downloads: folder('DOWNLOAD', 'Downloads')
-  }
-}
-
-function windowsFolders(): UserFolders {
-  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
-  let table = ''
-  try {
-    table = execFileSync('reg.exe', ['query', key], { encoding: 'utf8', windowsHide: true })
-  } catch {
-    // The usual names hold.
-  }
-  const folder = (name: string, usual: string) =>
-    new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm')
-      .exec(table)?.[1]
-      .replace(/%(\w+)%/g, (all, variable) => process.env[variable] ?? all) ??
-    join(homedir(), usual)
-  return {
-    documents: folder('Personal', 'Documents'),
-    desktop: folder('Desktop', 'Desktop'),
-    downloads: folder('\\{374DE290-123F-4565-9164-39C4925E467B\\}', 'Downloads')
   }
 }
 

@@ -1,12 +1,12 @@
-// Giving annotations another appearance.
+// Replacing an annotation's appearance stream.
 
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
-import { NO_ROTATE } from './annot-numbers'
+import { NO_ROTATE } from './annot-subtypes'
 import { toBuffer, withAnnot } from './annotations'
-import { turnDrawing } from './layer-annots'
+import { rotateAppearance } from './layer-annots'
 
 /** Replaces an annotation's appearance by the first page of another PDF. */
 export function setAppearanceFromPdf(
@@ -18,7 +18,7 @@ export function setAppearanceFromPdf(
 ): boolean {
   let wrapped: ArrayBuffer
   try {
-    wrapped = toBuffer(asDrawing(host, pdf))
+    wrapped = toBuffer(asFormXObject(host, pdf))
   } catch {
     return false
   }
@@ -26,20 +26,20 @@ export function setAppearanceFromPdf(
   const replace = (ptr: number): boolean => {
     if (!host.e.setAppearanceFromPdf(host.docPtr(id), ptr, wrapped)) return false
     // It is to be upright on the page as it is displayed.
-    if (!(host.m.FPDFAnnot_GetFlags(ptr) & NO_ROTATE)) turnDrawing(host.m, ptr, rotation)
+    if (!(host.m.FPDFAnnot_GetFlags(ptr) & NO_ROTATE)) rotateAppearance(host.m, ptr, rotation)
     return true
   }
   return withAnnot(host, id, page, annot, replace) ?? false
 }
 
-/** The name by which PDFium's appearances know what they show. */
-const SHOWN = 'EPDFWRAP'
+/** The resource name of the form XObject that PDFium wraps in an appearance stream. */
+const WRAPPED = 'EPDFWRAP'
 
 /**
- * A PDF whose first page shows the other one's as a single drawing. PDFium takes over the words of a page
- * without the fonts and pictures that they name, except for the drawing of this name.
+ * A PDF whose first page shows the other one's as a single form XObject. PDFium copies a page's content
+ * stream without its fonts and images; of its resources only the XObject of this name comes along.
  */
-function asDrawing(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array {
+function asFormXObject(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array {
   return withTempDoc(host, pdf, '', docPtr => {
     const file = new EditedFile(host, host.write(docPtr))
     const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))
@@ -48,10 +48,10 @@ function asDrawing(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array 
     form.set('BBox', file.inherited(dict, 'MediaBox') ?? ['0', '0', '612', '792'])
     form.set('Resources', file.inherited(dict, 'Resources') ?? new Map())
     if (dict.has('Group')) form.set('Group', dict.get('Group')!)
-    const drawing = file.addPacked(form, file.joined(dict.get('Contents')))
+    const xobject = file.addCompressed(form, file.joined(dict.get('Contents')))
     const changed = new Map(dict)
-      .set('Contents', file.addPacked(new Map(), `q /${SHOWN} Do Q`))
-      .set('Resources', dictionary({ XObject: dictionary({ [SHOWN]: drawing }) }))
+      .set('Contents', file.addCompressed(new Map(), `q /${WRAPPED} Do Q`))
+      .set('Resources', dictionary({ XObject: dictionary({ [WRAPPED]: xobject }) }))
     file.set(page.num, changed)
     return file.finish()
   })

@@ -1,17 +1,17 @@
-// Changing annotations. What doesn't concern how one is drawn is written alone: drawing it anew would cost
-// the annotations of other programs their look: fonts, colours and shapes that the engine can't draw.
+// Changing annotations. A change that doesn't affect the appearance leaves the appearance stream alone:
+// regenerating it would lose fonts, colours and shapes of other programs that the engine can't draw.
 
 import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, FieldWidget } from '../types'
-import { CARET, LINK, NOTE, STAMP, TEXT_BOX, WIDGET } from './annot-numbers'
-import { checkColors, drawnInFull, isWritable, placeAnnot, withAnnot } from './annotations'
+import { CARET, FREE_TEXT, LINK, NOTE, STAMP, WIDGET } from './annot-subtypes'
+import { checkColors, isWritable, placeAnnot, withAnnot, withUnicodeText } from './annotations'
 
-/** Subtypes that can only be moved: attached files, sounds, films and the like. */
+/** Subtypes that can only be moved: FileAttachment, Sound, Movie, Screen and the like. */
 const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
 
-/** What an annotation says but doesn't show. */
+/** Properties that don't affect the appearance stream. */
 const DETAILS = new Set([
   'author',
   'contents',
@@ -52,17 +52,17 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
     host.e.readPageAnnotation(doc, host.docPtr(id), record, ptr)
   )
   const wanted = { ...annot, pageIndex: page }
-  // What stays needn't be writable: dates of other time zones, links to other files.
+  // Unchanged values aren't written back: the engine would lose time zones and remote destinations.
   for (const key of ['created', 'modified', 'target'] as const)
     if (current && same(current[key], annot[key])) delete wanted[key]
   if (current && changeDetails(host, id, page, current, annot, wanted)) return true
-  drawnInFull(host, id, page, wanted, drawn =>
+  withUnicodeText(host, id, page, wanted, drawn =>
     settled(host.e.updatePageAnnotation(doc, record, drawn))
   )
   return true
 }
 
-/** Writes the details and the place of an annotation; false when more than these have changed. */
+/** Writes the details and the rectangle of an annotation; false when more than these have changed. */
 function changeDetails(
   host: EngineHost,
   id: string,
@@ -71,8 +71,8 @@ function changeDetails(
   annot: Annot,
   wanted: Annot
 ): boolean {
-  const isDrawn = current.appearanceModes || annot.type === LINK
-  if (!isDrawn || !looksTheSame(current, annot)) return false
+  const hasAppearance = current.appearanceModes || annot.type === LINK
+  if (!hasAppearance || !looksTheSame(current, annot)) return false
   const change = (ptr: number, pagePtr: number): boolean => {
     const { e } = host
     if (!e.applyBaseAnnotationProperties(host.doc(id), host.page(id, page), pagePtr, ptr, wanted))
@@ -86,7 +86,7 @@ function changeDetails(
 
 function looksTheSame(current: Annot, wanted: Annot): boolean {
   if (current.type !== wanted.type) return false
-  if (current.type === TEXT_BOX && current.contents !== wanted.contents) return false
+  if (current.type === FREE_TEXT && current.contents !== wanted.contents) return false
   const keys = new Set([...Object.keys(current), ...Object.keys(wanted)]) as Set<keyof Annot>
   for (const key of keys) {
     if (DETAILS.has(key) || same(current[key], wanted[key])) continue
@@ -98,7 +98,7 @@ function looksTheSame(current: Annot, wanted: Annot): boolean {
 /** Whether an annotation without points of its own has moved and kept its size; links may change it. */
 function isMoved(current: Annot, { rect }: Annot): boolean {
   if (current.type === LINK) return true
-  const whole = [NOTE, TEXT_BOX, STAMP, CARET].includes(current.type)
+  const whole = [NOTE, FREE_TEXT, STAMP, CARET].includes(current.type)
   return whole && !current.calloutLine && !current.rotation && same(current.rect.size, rect.size)
 }
 

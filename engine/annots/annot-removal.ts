@@ -1,4 +1,4 @@
-// Taking annotations and form fields off their pages, with all that belongs to them.
+// Removing annotations and widgets, together with their pop-ups, fields and structure elements.
 
 import { removeFields } from '../fields/field-removal'
 import { editDocument } from '../file/document-edit'
@@ -9,7 +9,7 @@ import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
-import { WIDGET } from './annot-numbers'
+import { WIDGET } from './annot-subtypes'
 import { eachAnnot, withAnnot } from './annotations'
 
 type Named = { id: string }
@@ -26,62 +26,62 @@ export function removeAnnots(host: EngineHost, id: string, page: number, list: N
 function removeNamed(host: EngineHost, id: string, page: number, list: Named[]): boolean {
   host.page(id, page)
   const { m, e } = host
-  const places = placesOf(host, id, page, list)
-  if (!places.length) return false
+  const indices = annotIndices(host, id, page, list)
+  if (!indices.length) return false
   let hasFields = false
-  eachAnnot(host, host.docPtr(id), page, (_, subtype, place) => {
-    hasFields ||= subtype === WIDGET && places.includes(place)
+  eachAnnot(host, host.docPtr(id), page, (_, subtype, index) => {
+    hasFields ||= subtype === WIDGET && indices.includes(index)
   })
   if (hasFields || m.FPDFCatalog_IsTagged(host.docPtr(id))) {
-    takeOff(host, id, [page], (_, { annots }) => places.map(place => annots[place]))
+    removeFromPages(host, id, [page], (_, { annots }) => indices.map(index => annots[index]))
     return true
   }
   for (const annot of list) {
-    removeNote(host, id, page, annot)
+    removePopup(host, id, page, annot)
     settled(e.removePageAnnotation(host.doc(id), host.page(id, page), annot))
   }
   return true
 }
 
-/** Removes the window in which other programs show what an annotation says. */
-function removeNote(host: EngineHost, id: string, page: number, annot: Named): void {
+/** Removes the Popup annotation in which other viewers show this one's text. */
+function removePopup(host: EngineHost, id: string, page: number, annot: Named): void {
   const { m } = host
   withAnnot(host, id, page, annot.id, (ptr, pagePtr) => {
-    const note = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
-    const place = note ? m.FPDFPage_GetAnnotIndex(pagePtr, note) : -1
-    m.FPDFPage_CloseAnnot(note)
-    if (place >= 0) m.FPDFPage_RemoveAnnot(pagePtr, place)
+    const popup = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
+    const index = popup ? m.FPDFPage_GetAnnotIndex(pagePtr, popup) : -1
+    m.FPDFPage_CloseAnnot(popup)
+    if (index >= 0) m.FPDFPage_RemoveAnnot(pagePtr, index)
   })
 }
 
-/** Where a page's list has the annotations of these names; nothing for names that it hasn't. */
-export function placesOf(host: EngineHost, id: string, page: number, list: Named[]): number[] {
+/** The indices in a page's /Annots of the annotations with these names; unknown names are skipped. */
+export function annotIndices(host: EngineHost, id: string, page: number, list: Named[]): number[] {
   const names = new Set(list.map(annot => annot.id))
-  const places: number[] = []
-  eachAnnot(host, host.docPtr(id), page, (annot, _, place) => {
-    if (names.has(host.e.getAnnotString(annot, 'NM') ?? '')) places.push(place)
+  const indices: number[] = []
+  eachAnnot(host, host.docPtr(id), page, (annot, _, index) => {
+    if (names.has(host.e.getAnnotString(annot, 'NM') ?? '')) indices.push(index)
   })
-  return places
+  return indices
 }
 
 /** Removes everything that isn't a link or a form field; answers how many. */
 export function removeAllComments(host: EngineHost, id: string): number {
-  return removeKinds(host, id, kind => kind !== '/Link' && kind !== '/Widget')
+  return removeSubtypes(host, id, subtype => subtype !== '/Link' && subtype !== '/Widget')
 }
 
 export function removeLinks(host: EngineHost, id: string): number {
-  return removeKinds(host, id, kind => kind === '/Link')
+  return removeSubtypes(host, id, subtype => subtype === '/Link')
 }
 
-function removeKinds(
+function removeSubtypes(
   host: EngineHost,
   id: string,
-  concerned: (kind: PdfValue | undefined) => boolean
+  concerned: (subtype: PdfValue | undefined) => boolean
 ): number {
   let count = 0
-  takeOff(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
+  removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
     const chosen = annots.filter(annot => concerned(file.dict(annot).get('Subtype')))
-    // Damaged files list some that they don't have.
+    // The /Annots of damaged files refer to missing objects.
     count += chosen.filter(annot => file.dict(annot).size).length
     return chosen
   })
@@ -100,10 +100,10 @@ interface AnnotatedPage {
 }
 
 /**
- * Removes those annotations of these pages for good that `choose` answers. In encrypted documents, `readable`
- * has what they show.
+ * Removes for good the annotations that `choose` returns for each of these pages. In encrypted documents,
+ * `readable` has their streams decrypted.
  */
-export function takeOff(
+export function removeFromPages(
   host: EngineHost,
   id: string,
   pages: Iterable<number>,
@@ -113,31 +113,31 @@ export function takeOff(
   const change = (file: EditedFile, readable: () => EditedFile) => {
     const refs = pageRefs(file, numbers)
     const gone = new Set<PdfValue>()
-    const answered = new Set<number>()
+    const repliedTo = new Set<number>()
     for (const index of pages) {
       const ref = refs[index]
       const annots = file.list(file.dict(ref).get('Annots'))
       const chosen = choose(file, { index, ref, annots }, readable)
       if (!chosen.length) continue
       const nums = new Set(chosen.map(numberOf))
-      const notes = annots.filter(annot => {
-        const [kind, parent] = ['Subtype', 'Parent'].map(key => file.dict(annot).get(key))
-        return kind === '/Popup' && parent instanceof Ref && nums.has(parent.num)
+      const popups = annots.filter(annot => {
+        const [subtype, parent] = ['Subtype', 'Parent'].map(key => file.dict(annot).get(key))
+        return subtype === '/Popup' && parent instanceof Ref && nums.has(parent.num)
       })
-      for (const annot of [...chosen, ...notes]) gone.add(annot)
+      for (const annot of [...chosen, ...popups]) gone.add(annot)
       const left = annots.filter(annot => !gone.has(annot))
-      for (const annot of left) answered.add(numberOf(file.dict(annot).get('IRT')))
+      for (const annot of left) repliedTo.add(numberOf(file.dict(annot).get('IRT')))
       file.set(ref.num, new Map(file.dict(ref)).set('Annots', left))
     }
     if (!gone.size) return
     removeTags(file, [...gone])
     removeFields(file, [...gone])
-    // Something else may still refer to them, and would keep what they say in the file.
+    // Something else may still refer to them, and would keep their text in the file.
     for (const annot of gone) {
       if (!(annot instanceof Ref)) continue
-      // Answers tell by its name what they answered: it may come back.
+      // Replies find their /IRT annotation by its name, and it may come back, so the name stays.
       const names = () => new Map([...file.dict(annot)].filter(([key]) => NAMES.includes(key)))
-      file.set(annot.num, answered.has(annot.num) ? names() : 'null')
+      file.set(annot.num, repliedTo.has(annot.num) ? names() : 'null')
     }
   }
   editDocument(host, id, change, true)

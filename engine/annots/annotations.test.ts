@@ -184,7 +184,7 @@ function differences(wanted: unknown, given: unknown, path = ''): string[] {
 const byId = (doc: string, id: string) => OPS.annots(host, doc, 0).find(annot => annot.id === id)
 
 for (const rotate of [0, 90, 180, 270])
-  test(`annotations keep what they say, on a page turned by ${rotate} degrees`, async () => {
+  test(`annotations keep what they say, on a page rotated by ${rotate} degrees`, async () => {
     host.open('doc', await makePdf([{ rotate, crop: [20, 30, 560, 600] }]))
     const made = Object.entries(KINDS).map(
       ([name, annot]) => [name, annot, OPS.createAnnot(host, 'doc', 0, { ...annot })] as const
@@ -207,7 +207,7 @@ const PICTURE = {
 const STAMP = { type: 13, rect: rect(300, 60, 80, 40) }
 
 for (const rotate of [90, 180, 270])
-  test(`annotations look the same on a page turned by ${rotate} degrees`, async () => {
+  test(`annotations look the same on a page rotated by ${rotate} degrees`, async () => {
     const draw = async (page: { rotate?: number; size: [number, number] }) => {
       host.open('doc', await makePdf([page]))
       for (const annot of Object.values(KINDS).filter(({ type }) => type !== 2))
@@ -226,7 +226,7 @@ for (const rotate of [90, 180, 270])
     assert.ok(unlike(upright, turned) < 0.01, `${unlike(upright, turned)}`)
   })
 
-test('a stamp keeps its picture when its comment changes', async () => {
+test('a stamp keeps its image when its comment changes', async () => {
   host.open('doc', await makePdf([{}]))
   const id = OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
   const before = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
@@ -236,7 +236,7 @@ test('a stamp keeps its picture when its comment changes', async () => {
 })
 
 for (const rotate of [0, 90])
-  test(`a drawing keeps its pictures on a page turned by ${rotate} degrees`, async () => {
+  test(`an appearance stream keeps its images on a page rotated by ${rotate} degrees`, async () => {
     host.open('picture', await makePdf([{ size: [80, 40] }]))
     OPS.createAnnot(
       host,
@@ -255,7 +255,7 @@ for (const rotate of [0, 90])
     assert.ok(unlike(OPS.render(host, 'picture', 0, { scale: 1 }), shown) < 0.1)
   })
 
-test("another program's drawing stays until its looks are changed", async () => {
+test("another program's appearance stream stays until its looks are changed", async () => {
   host.open('doc', await makePdf([{}]))
   const id = OPS.createAnnot(host, 'doc', 0, { ...KINDS.rectangle })
   const drawing = await makePdf([{ size: [50, 50], text: ['A', 'drawing'] }], doc => {

@@ -1,16 +1,16 @@
 // Annotations: reading, finding, creating and placing them.
-// An annotation is found by its name; reading gives a name to each that has none.
+// An annotation is found by its name (/NM); reading gives a name to each that has none.
 
 import { type FormSession, withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
-import { FIELD, LINK, NO_ROTATE, POPUP, STAMP, TEXT_BOX, WIDGET } from './annot-numbers'
-import { isForeign, writeForeignText } from './foreign-text'
+import { FIELD, FREE_TEXT, LINK, NO_ROTATE, POPUP, STAMP, WIDGET } from './annot-subtypes'
 import { storedRect } from './layer-annots'
+import { needsEmbeddedFont, writeUnicodeAppearance } from './unicode-appearance'
 
-/** The size of text in boxes that don't say it. */
-const BOX_TEXT = 12
+/** The font size of FreeText annotations that state none. */
+const DEFAULT_FONT_SIZE = 12
 
 /** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
 const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
@@ -24,7 +24,7 @@ export function eachAnnot(
   { m }: EngineHost,
   docPtr: number,
   page: number,
-  use: (annot: number, subtype: number, place: number) => void
+  use: (annot: number, subtype: number, index: number) => void
 ): void {
   const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
   for (let i = 0; i < count; i++) {
@@ -160,13 +160,13 @@ export function createAnnot(
   checkColors(annot)
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
   const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
-  return drawnInFull(host, id, page, wanted, drawn =>
+  return withUnicodeText(host, id, page, wanted, drawn =>
     settled(host.e.createPageAnnotation(host.doc(id), record, drawn, stamp))
   )
 }
 
-/** Runs `draw`, which draws an annotation. It can't write every text; then the box gets it afterwards. */
-export function drawnInFull<T>(
+/** Runs `draw`, which generates the appearance. Text outside WinAnsi is written into it afterwards. */
+export function withUnicodeText<T>(
   host: EngineHost,
   id: string,
   page: number,
@@ -174,13 +174,13 @@ export function drawnInFull<T>(
   draw: (annot: Annot) => T
 ): T {
   const { contents = '', textAlign, verticalAlign } = annot
-  if (annot.type !== TEXT_BOX || !isForeign(contents)) return draw(annot)
+  if (annot.type !== FREE_TEXT || !needsEmbeddedFont(contents)) return draw(annot)
   const result = draw({ ...annot, contents: 'x' })
   withAnnot(host, id, page, annot.id, ptr => {
     host.e.setAnnotString(ptr, 'Contents', contents)
-    writeForeignText(host, host.docPtr(id), ptr, {
+    writeUnicodeAppearance(host, host.docPtr(id), ptr, {
       text: contents,
-      size: annot.fontSize || BOX_TEXT,
+      size: annot.fontSize || DEFAULT_FONT_SIZE,
       align: textAlign,
       vertical: verticalAlign,
       wraps: true
@@ -203,7 +203,7 @@ export function checkColors(annot: NewAnnot): void {
       throw new Error(`Invalid hex colour: "${text}"`)
 }
 
-/** The layer reads pictures from whole buffers only. */
+/** The layer reads images from whole buffers only. */
 function toBuffers({ data, appearance, ...source }: StampSource): StampSource {
   return {
     ...source,

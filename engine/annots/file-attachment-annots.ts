@@ -1,9 +1,9 @@
-// Files attached to a place on a page: making the annotation with its paper clip, reading the file.
+// FileAttachment annotations: creating one with its paper clip appearance, reading its embedded file.
 
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
-import { FILE_ATTACHMENT } from './annot-numbers'
+import { FILE_ATTACHMENT } from './annot-subtypes'
 import { placeAnnot, withAnnot } from './annotations'
 
 interface FileAttachmentSpec {
@@ -19,7 +19,7 @@ interface FileAttachmentSpec {
 }
 
 const CLIP_COLOR = '#2f6fb3'
-/** Printed, and neither zoomed nor turned with the page. */
+/** The annotation flags Print, NoZoom and NoRotate. */
 const FLAGS = 4 + 8 + 16
 
 export function createFileAttachment(
@@ -72,8 +72,8 @@ function fill(
     m.EPDFAnnot_GetRect(annot, ptr)
     return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
   })
-  const drawing = paperClip(left, bottom, right - left, top - bottom, rgb)
-  return mem.withUtf16(drawing, ptr => m.FPDFAnnot_SetAP(annot, 0, ptr))
+  const appearance = paperClip(left, bottom, right - left, top - bottom, rgb)
+  return mem.withUtf16(appearance, ptr => m.FPDFAnnot_SetAP(annot, 0, ptr))
 }
 
 function paperClip(

@@ -1,17 +1,17 @@
-// Drawing annotations and form fields into their pages, where they can no longer be changed.
+// Flattening: the appearance streams of annotations and widgets become page content.
 
 import { withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
-import { drawingOf, drawOnPage } from './annot-drawings'
-import { WIDGET } from './annot-numbers'
-import { placesOf, takeOff } from './annot-removal'
+import { annotIndices, removeFromPages } from './annot-removal'
+import { WIDGET } from './annot-subtypes'
 import { eachAnnot } from './annotations'
+import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
 
 const NORMAL = 0
 
-/** By page: places in its list of annotations. */
-type Places = Map<number, number[]>
+/** By page: indices in its /Annots. */
+type AnnotsByPage = Map<number, number[]>
 
 export function flattenAnnots(
   host: EngineHost,
@@ -20,50 +20,52 @@ export function flattenAnnots(
   list: { id: string }[]
 ): true {
   host.page(id, page)
-  const places = placesOf(host, id, page, list)
-  if (places.length < new Set(list.map(annot => annot.id)).size)
+  const indices = annotIndices(host, id, page, list)
+  if (indices.length < new Set(list.map(annot => annot.id)).size)
     throw layerError('NotFound', 'annotation not found')
-  flatten(host, id, new Map([[page, places]]))
+  flatten(host, id, new Map([[page, indices]]))
   return true
 }
 
 /** Leaves no form. */
 export function flattenFields(host: EngineHost, id: string): true {
-  const chosen: Places = new Map()
+  const chosen: AnnotsByPage = new Map()
   for (const { index } of host.doc(id).pages) {
-    const places: number[] = []
-    eachAnnot(host, host.docPtr(id), index, (_, subtype, place) => {
-      if (subtype === WIDGET) places.push(place)
+    const indices: number[] = []
+    eachAnnot(host, host.docPtr(id), index, (_, subtype, at) => {
+      if (subtype === WIDGET) indices.push(at)
     })
-    if (places.length) chosen.set(index, places)
+    if (indices.length) chosen.set(index, indices)
   }
   flatten(host, id, chosen)
   return true
 }
 
-function flatten(host: EngineHost, id: string, chosen: Places): void {
-  for (const [page, places] of chosen) drawMissing(host, id, page, new Set(places))
+function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): void {
+  for (const [page, indices] of chosen) generateMissing(host, id, page, new Set(indices))
   if (!chosen.size) return
-  takeOff(host, id, chosen.keys(), (file, { index, ref, annots }, readable) => {
+  removeFromPages(host, id, chosen.keys(), (file, { index, ref, annots }, readable) => {
     const turns = host.page(id, index).rotation
-    const flattened = chosen.get(index)!.map(place => annots[place])
-    const drawings = flattened.flatMap(annot => drawingOf(file, file.dict(annot), turns) ?? [])
-    drawOnPage(file, readable(), ref, drawings)
+    const flattened = chosen.get(index)!.map(at => annots[at])
+    const appearances = flattened.flatMap(
+      annot => visibleAppearanceOf(file, file.dict(annot), turns) ?? []
+    )
+    paintAppearances(file, readable(), ref, appearances)
     return flattened
   })
 }
 
-/** Draws those that viewers draw as they show them. */
-function drawMissing(host: EngineHost, id: string, page: number, places: Set<number>): void {
+/** Generates the missing appearance streams that a viewer would make up on display. */
+function generateMissing(host: EngineHost, id: string, page: number, indices: Set<number>): void {
   const { m } = host
   let hasFields = false
-  eachAnnot(host, host.docPtr(id), page, (annot, subtype, place) => {
-    if (!places.has(place)) return
+  eachAnnot(host, host.docPtr(id), page, (annot, subtype, at) => {
+    if (!indices.has(at)) return
     hasFields ||= subtype === WIDGET
-    const isDrawn = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
-    if (subtype !== WIDGET && !isDrawn) m.EPDFAnnot_GenerateAppearance(annot)
+    const hasAppearance = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
+    if (subtype !== WIDGET && !hasAppearance) m.EPDFAnnot_GenerateAppearance(annot)
   })
-  // PDFium draws the fields of a page when it is loaded for filling in.
+  // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))
 }
 

@@ -4,7 +4,7 @@ import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
-import { INK, LINE, NO_ROTATE, TEXT_BOX, WIDGET } from './annot-numbers'
+import { FREE_TEXT, INK, LINE, NO_ROTATE, WIDGET } from './annot-subtypes'
 
 /** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
 const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
@@ -14,7 +14,7 @@ export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule)
   correctIcons(layer)
   correctInk(layer)
   correctTextColor(layer, own)
-  correctTurnedPages(layer, own)
+  correctRotatedPages(layer, own)
   correctUprightRects(layer)
   correctFieldAppearance(layer, own)
   keepPageContent(layer, own)
@@ -32,7 +32,7 @@ function correctRects(layer: EngineLayer): void {
   }
 }
 
-/** Writing back an icon's name that isn't known (-1) would wipe out the picture of a stamp. */
+/** Writing back an icon's name that isn't known (-1) would wipe out a stamp's appearance. */
 function correctIcons(layer: EngineLayer): void {
   const write = layer.setAnnotationName
   layer.setAnnotationName = (annot, icon) =>
@@ -76,7 +76,7 @@ function withAnnot(
   })
 }
 
-/** PDFium widens an ink annotation by half its stroke on each side whenever it draws it anew. */
+/** PDFium widens an ink annotation by half its stroke on each side whenever it regenerates its appearance. */
 function correctInk(layer: EngineLayer): void {
   aroundWriting(layer, (page, annot) => {
     const half = annot.type === INK ? (annot.strokeWidth || 0) / 2 : 0
@@ -97,7 +97,7 @@ function correctInk(layer: EngineLayer): void {
  */
 function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
   const concerned = ({ type, intent, strokeColor, fontColor }: Annot) =>
-    type === TEXT_BOX &&
+    type === FREE_TEXT &&
     !intent?.startsWith('FreeTextC') &&
     !!strokeColor &&
     strokeColor !== fontColor
@@ -119,15 +119,15 @@ function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
   )
 }
 
-/** Where annotations of turned pages are drawn: so far off that PDFium never adapts the drawing. */
+/** Where annotations of rotated pages are generated: so far off that PDFium never adapts the /BBox. */
 export const AWAY = -16_000
 
 /**
- * PDFium draws every annotation as if the page weren't turned: text would run sideways, underlines
- * stand upright and pictures lie elsewhere. On a turned page the annotation is therefore drawn on an
- * upright stand-in of the page; then its drawing is turned and its true place written.
+ * PDFium draws every annotation as if the page had no /Rotate: text would run sideways, underlines
+ * stand upright and images lie elsewhere. On a rotated page the annotation is therefore drawn on an
+ * upright stand-in of the page; then its appearance is rotated and its true /Rect written.
  */
-function correctTurnedPages(layer: EngineLayer, own: WrappedPdfiumModule): void {
+function correctRotatedPages(layer: EngineLayer, own: WrappedPdfiumModule): void {
   const concerned = (page: PdfPageObject, annot: Annot) =>
     page.rotation !== 0 && DRAWN.has(annot.type)
   aroundWriting(
@@ -142,7 +142,7 @@ function correctTurnedPages(layer: EngineLayer, own: WrappedPdfiumModule): void 
       if (!concerned(page, annot)) return
       withAnnot(layer, own, doc, page, annot, ptr => {
         const upright = own.FPDFAnnot_GetFlags(ptr) & NO_ROTATE
-        if (!upright) turnDrawing(own, ptr, page.rotation)
+        if (!upright) rotateAppearance(own, ptr, page.rotation)
         placePoints(layer, own, doc, page, annot, ptr)
         const rect = upright ? storedRect(annot.rect, page.rotation) : annot.rect
         layer.setPageAnnoRect(doc, page, ptr, rect)
@@ -158,8 +158,8 @@ const TURNS = [
   [0, -1, 1, 0]
 ]
 
-/** Turns an annotation's drawing so that it is upright on a page with so many quarter turns. */
-export function turnDrawing(own: WrappedPdfiumModule, annot: number, turns: number): void {
+/** Rotates an appearance's /Matrix so that it is upright on a page rotated by `turns` quarters. */
+export function rotateAppearance(own: WrappedPdfiumModule, annot: number, turns: number): void {
   const ptr = own.pdfium.wasmExports.malloc(24)
   if (own.EPDFAnnot_GetAPMatrix(annot, 0, ptr)) {
     const matrix = own.pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)
@@ -190,7 +190,7 @@ function placePoints(
   }
   if (annot.type === LINE && linePoints)
     layer.setLinePoints(doc, page, ptr, linePoints.start, linePoints.end)
-  if (annot.type === TEXT_BOX && calloutLine) layer.setCalloutLine(doc, page, ptr, calloutLine)
+  if (annot.type === FREE_TEXT && calloutLine) layer.setCalloutLine(doc, page, ptr, calloutLine)
   if (vertices) layer.setPdfAnnoVertices(doc, page, ptr, vertices)
   if (segmentRects) layer.syncQuadPointsAnno(doc, page, ptr, segmentRects)
   const unrotated = annot.unrotatedRect ?? (annot.rotation ? annot.rect : undefined)
@@ -198,8 +198,8 @@ function placePoints(
 }
 
 /**
- * Annotations that stay upright on a turned page are shown beside their stored rectangle: viewers
- * turn them about its upper-left corner in the file. This is the rectangle to store for one that is
+ * NoRotate annotations on a rotated page are shown beside their /Rect: viewers
+ * rotate them about its upper-left corner in the file. This is the rectangle to store for one that is
  * to be shown in `rect`.
  */
 export function storedRect({ origin, size }: EngineRect, turns: number): EngineRect {
@@ -228,7 +228,7 @@ function correctUprightRects(layer: EngineLayer): void {
   }
 }
 
-/** The fonts that every form knows, by the engine's font numbers. */
+/** The usual resource names of the standard 14 fonts, by the engine's font numbers. */
 const DA_FONT_NAMES = [
   'Cour',
   'CoBo',
@@ -246,7 +246,7 @@ const DA_FONT_NAMES = [
   'ZaDb'
 ]
 
-/** What a form field's text is set in: font, size and colour, as the PDF states them. */
+/** A field's default appearance string (/DA): font, size and colour. */
 export function fieldAppearance(font: number, size?: number, color?: string): string {
   const digits = /^#?([0-9a-f]{6})$/i.exec(color ?? '')?.[1] ?? '000000'
   const parts = [0, 2, 4].map(at =>
@@ -257,7 +257,7 @@ export function fieldAppearance(font: number, size?: number, color?: string): st
   return `/${DA_FONT_NAMES[font] ?? 'Helv'} ${Math.max(0, size || 0)} Tf ${paint}`
 }
 
-/** The layer names fonts in a field that the form doesn't know. */
+/** The layer's /DA would name fonts that the form's default resources lack. */
 function correctFieldAppearance(layer: EngineLayer, m: WrappedPdfiumModule): void {
   const others = layer.setAnnotationDefaultAppearance
   layer.setAnnotationDefaultAppearance = (annot, font, size, color) =>

@@ -18,7 +18,7 @@ const addText = (page: number, text: string, sub: string, spec?: string) =>
   })
 const texts = (page: number) => OPS.objects(host, 'doc', page).map(({ text }) => text)
 
-test('page marks are found with their settings, and go without anything else', async () => {
+test('pagination artifacts are found with their settings, and go without anything else', async () => {
   host.open('doc', await makePdf([{ text: ['One'] }, { text: ['Two'] }, { text: ['Three'] }]))
   for (const page of [0, 1]) addText(page, 'Head', 'Header', SPEC)
   addText(1, 'Draft', 'Watermark')
@@ -48,7 +48,7 @@ test('page marks are found with their settings, and go without anything else', a
   )
 })
 
-test('marks of other programs are page marks too, layout artifacts are not', async () => {
+test('marks of other programs are pagination artifacts too, layout artifacts are not', async () => {
   const mark = (entries: string) => `/Artifact <<${entries}>> BDC 0 0 9 9 re f EMC`
   const content = [
     mark('/Type /Pagination /Subtype /Header'),

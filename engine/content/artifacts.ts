@@ -1,4 +1,5 @@
-// Page marks in a document: headers, watermarks and the like, found by the artifact marks they carry.
+// Pagination artifacts (headers, footers, watermarks): finding and removing them. ISO 32000-1,
+// 14.8.2.2.
 
 import type { EngineHost } from '../host'
 import type { ObjectMark } from './content-types'
@@ -7,11 +8,11 @@ import { MarkNames } from './mark-names'
 import { artifactsOf } from './marks'
 import { editPage, withPage } from './page-edit'
 
-/** A dialog that opens asks for these, so long documents are only looked into. */
+/** Dialogs ask for these while they open, so only the first pages of a long document are searched. */
 const PAGES_FOR_SPEC = 60
 const PAGES_FOR_KINDS = 30
 
-/** Removes the page marks of these kinds; answers how many objects went. */
+/** Removes the artifacts with these subtypes and returns how many objects were removed. */
 export function removeArtifacts(
   host: EngineHost,
   id: string,
@@ -50,14 +51,14 @@ function* artifactsIn(host: EngineHost, id: string, pageLimit: number) {
   for (let page = 0; page < count; page++) yield* artifactsOn(host, id, page, names).flat()
 }
 
-/** The settings that the first such page mark was made with. */
+/** The settings stored with the first artifact of one of these subtypes. */
 export function artifactSpec(host: EngineHost, id: string, subtypes: string[]): string | null {
   for (const { sub, spec } of artifactsIn(host, id, PAGES_FOR_SPEC))
     if (spec && sub !== undefined && subtypes.includes(sub)) return spec
   return null
 }
 
-/** Which kinds of page marks the document has. */
+/** The subtypes of the document's pagination artifacts. */
 export function artifactKinds(host: EngineHost, id: string): string[] {
   const kinds = new Set<string>()
   for (const { sub } of artifactsIn(host, id, PAGES_FOR_KINDS))

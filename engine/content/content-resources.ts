@@ -1,8 +1,8 @@
-// The resources of page content that is being changed: fonts, pictures and the like, by kind and name.
+// The resource dictionary of a content stream that is being changed (ISO 32000-1, 7.8.3).
 
-import { type EditedFile, named, plainName } from '../file/edited-file'
+import { decodeName, type EditedFile, named } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
-import { usedNames } from './content-names'
+import { usedNames } from './resource-names'
 
 export class ContentResources {
   private readonly kinds: Map<string, PdfValue>
@@ -27,12 +27,12 @@ export class ContentResources {
     return this.file.dict(this.kinds.get(kind))
   }
 
-  /** A resource by its name as content writes it. */
+  /** Looks a resource up by its name operand, with the leading slash. */
   find(kind: string, name: string): PdfValue | undefined {
     return named(this.kind(kind), name)
   }
 
-  /** Adds a resource; answers its name as content writes it. */
+  /** Adds a resource and returns its name operand. */
   add(kind: string, value: PdfValue): string {
     const entries = this.kind(kind)
     let i = entries.size
@@ -41,14 +41,14 @@ export class ContentResources {
     return `/Velm${i}`
   }
 
-  /** Those that this content uses. What it no longer shows mustn't stay in the file for its sake. */
+  /** Only the resources that `content` uses, so that what was removed doesn't stay in the file. */
   usedBy(content: string): PdfDict {
     const used = usedNames(this.file, content, this.kinds)
     return new Map(
       Array.from(this.kinds, ([kind, entries]) => [
         kind,
         entries instanceof Map && kind !== 'ColorSpace'
-          ? new Map([...entries].filter(([name]) => used.has(`${kind}/${plainName(name)}`)))
+          ? new Map([...entries].filter(([name]) => used.has(`${kind}/${decodeName(name)}`)))
           : entries
       ])
     )

@@ -1,55 +1,62 @@
-// Writes page content whose objects have changed. What hasn't changed stays in the words of the original.
+// Rewrites a content stream whose objects have changed. Unchanged objects keep their original
+// operators.
 
 import { apply, IDENTITY, invert, type Matrix, multiply } from '../matrix'
-import { endsInPath } from './closing-off'
 import { ContentScanner } from './content-scanner'
-import { ALL_DEFAULTS, settingsOf, settingsSince, TEXT, transform } from './content-settings'
 import { OBJECT } from './content-types'
 import {
-  type ContentPart,
-  type ContentPlace,
-  type ContentState,
-  type OpenMark,
+  ALL_DEFAULTS,
+  stateOperatorsOf,
+  stateOperatorsSince,
+  TEXT,
+  transform
+} from './graphics-state'
+import {
+  type GraphicsObject,
+  type GraphicsState,
+  type MarkedSequence,
   openMarks,
   type PageContent,
-  type Setting
+  type StateOperation,
+  type StreamPosition
 } from './page-content'
-import { setLine, TextLine } from './text-line'
+import { endsInPath } from './state-isolation'
+import { setTextMatrix, TextMatrixTracker } from './text-matrix'
 
-/** How one object is drawn otherwise than before. */
-export interface PartChange {
+/** How one object is to be painted differently. */
+export interface ObjectChange {
   /** A move in page space. */
   matrix?: Matrix
   /** Whether the clips around the object move with it. */
   movesClips?: boolean
-  /** What is set for this object alone, and the names of what that replaces. */
-  settings?: { words: string; names: readonly string[] }[]
+  /** Graphics state operators for this object alone, and the parameters that they set. */
+  settings?: { operators: string; names: readonly string[] }[]
   /** Opacities for this object alone. */
   alphas?: Alphas
   /** Another operator that paints the path. */
   paint?: string
-  /** Words that open more marks around it. */
+  /** BMC or BDC operations that open more marked-content sequences around it. */
   marks?: string[]
-  /** Other words that draw it. */
-  words?: string
-  /** Words in page space that draw something else in its place, with its settings. */
+  /** Operators that replace the object's own. */
+  operators?: string
+  /** Operators in page space that paint another object in its place, with its graphics state. */
   instead?: string
 }
 
 type Alphas = readonly [fill: number, stroke: number]
 
 interface Rewriting {
-  /** What is to be seen, from the bottom up: parts of the original, and new content. */
+  /** Paint order: indices of original objects, and operators of new content. */
   order: (number | string)[]
-  changes: Map<number, PartChange>
-  /** Marks that go; what they mark stays. */
-  lostMarks: Set<OpenMark>
+  changes: Map<number, ObjectChange>
+  /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
+  lostMarks: Set<MarkedSequence>
   /** Where a text begins in page space. */
-  originOf(part: number): [x: number, y: number]
-  /** The name of a graphics state with these opacities. */
+  originOf(object: number): [x: number, y: number]
+  /** The resource name of an ExtGState with these alphas. */
   alphaState(alphas: Alphas): string
-  /** Words that draw a form with this content. */
-  asForm(words: string): string
+  /** Wraps operators in a form XObject and returns the Do that paints it. */
+  asForm(operators: string): string
 }
 
 /** Content of which nothing changes. */
@@ -59,66 +66,70 @@ export const UNCHANGED: Rewriting = {
   lostMarks: new Set(),
   originOf: () => [0, 0],
   alphaState: () => '',
-  asForm: words => words
+  asForm: operators => operators
 }
 
-/** What is put in before a part, and the clips by text that it comes from. */
+/** The operators to insert before an object, and the text clips that they come from. */
 interface Group {
-  words: string[]
-  clips: Set<Setting | undefined>
+  operators: string[]
+  clips: Set<StateOperation | undefined>
 }
 
-const joined = (words: string[]): string => words.filter(word => word).join('\n')
+const joined = (operators: string[]): string => operators.filter(operation => operation).join('\n')
 
 export class ContentRewriter {
-  private readonly edits: { start: number; end: number; words: string }[] = []
-  /** Whether the original gets a state of its own, which can be left. */
+  private readonly edits: { start: number; end: number; operators: string }[] = []
+  /** Whether the original stream must be wrapped in q and Q, so that its state can be left. */
   private isWrapped = false
-  /** Whether something would be clipped by text otherwise than before. */
+  /** Whether an object would end up under another text clip than before. */
   private isLost = false
-  private readonly line: TextLine
+  private readonly line: TextMatrixTracker
 
   constructor(
     private readonly content: PageContent,
     private readonly rewriting: Rewriting
   ) {
-    this.line = new TextLine(content.moves, (at, words) => this.replace(at, at, words))
+    this.line = new TextMatrixTracker(content.moves, (at, operators) =>
+      this.replace(at, at, operators)
+    )
   }
 
-  private replace(start: number, end: number, words: string): void {
-    this.edits.push({ start, end, words })
+  private replace(start: number, end: number, operators: string): void {
+    this.edits.push({ start, end, operators })
   }
 
-  /** Null when the changes can't be told in words of the original. */
+  /** The new content stream; null when the changes can't be expressed by editing the original. */
   run(): string | null {
     const { content, edits, rewriting } = this
-    const { parts, gaps, strays } = content
-    const staying = new Set(longestRise(rewriting.order.filter(item => typeof item === 'number')))
+    const { objects, gaps, unmatchedRestores } = content
+    const staying = new Set(
+      longestIncreasing(rewriting.order.filter(item => typeof item === 'number'))
+    )
     const groups = this.newNeighbours(staying)
     const [lowest] = staying
-    parts.forEach((part, index) => {
+    objects.forEach((object, index) => {
       const group = index === lowest ? undefined : groups.get(index)
-      if (group) this.putIn(gaps[index], group)
+      if (group) this.insertAt(gaps[index], group)
       const change = rewriting.changes.get(index)
-      if (part.type === OBJECT.text) this.line.goTo(part.at)
-      if (!staying.has(index)) this.remove(part)
-      else if (change) this.change(part, index, change)
-      else if (part.type === OBJECT.text) this.keepText(part, index)
+      if (object.type === OBJECT.text) this.line.goTo(object.at)
+      if (!staying.has(index)) this.remove(object)
+      else if (change) this.change(object, index, change)
+      else if (object.type === OBJECT.text) this.keepText(object, index)
     })
     for (const { start, end, close } of rewriting.lostMarks) {
       this.replace(start, end, '')
       if (close) this.replace(close.start, close.end, '')
     }
     const { state, mark, inText } = content.end
-    const over = groups.get(parts.length)?.words ?? []
+    const over = groups.get(objects.length)?.operators ?? []
     if (over.length && (state.settings || state.depth || mark || inText)) this.isWrapped = true
-    if (this.isWrapped) for (const { start, end } of strays) this.replace(start, end, '')
+    if (this.isWrapped) for (const { start, end } of unmatchedRestores) this.replace(start, end, '')
     edits.sort((a, b) => a.start - b.start)
     let at = 0
     let text = ''
-    for (const { start, end, words } of edits) {
-      // Words may stand without a space between them, as in "Td[(".
-      text += `${content.text.slice(at, start)} ${words} `
+    for (const { start, end, operators } of edits) {
+      // Tokens need no white space between them, as in "Td[(", so some is added.
+      text += `${content.text.slice(at, start)} ${operators} `
       at = Math.max(at, end)
     }
     text += content.text.slice(at)
@@ -126,129 +137,134 @@ export class ContentRewriter {
     if (this.isLost) return null
     if (this.isWrapped)
       text = joined(['q', text, this.leave(content.end, this.marksAt(content.end))])
-    return joined([...(groups.get(lowest)?.words ?? []), text, ...over])
+    return joined([...(groups.get(lowest)?.operators ?? []), text, ...over])
   }
 
-  /** What comes directly before each staying part, or last of all, and didn't before. */
+  /** The new or reordered objects to insert before each staying object, or at the end. */
   private newNeighbours(staying: Set<number>): Map<number | undefined, Group> {
     const groups = new Map<number | undefined, Group>()
-    let next = this.content.parts.length
+    let next = this.content.objects.length
     for (const item of this.rewriting.order.toReversed()) {
       if (typeof item === 'number' && staying.has(item)) next = item
       else {
-        const words = typeof item === 'number' ? this.alone(item) : item
-        const clip = typeof item === 'number' ? this.content.parts[item].state.textClip : undefined
-        const { words: others = [], clips = new Set<Setting | undefined>() } =
+        const operators = typeof item === 'number' ? this.alone(item) : item
+        const clip =
+          typeof item === 'number' ? this.content.objects[item].state.textClip : undefined
+        const { operators: others = [], clips = new Set<StateOperation | undefined>() } =
           groups.get(next) ?? {}
-        groups.set(next, { words: [words, ...others], clips: clips.add(clip) })
+        groups.set(next, { operators: [operators, ...others], clips: clips.add(clip) })
       }
     }
     return groups
   }
 
-  /** Draws something outside of all that is open at this place. */
-  private putIn(place: ContentPlace, { words, clips }: Group): void {
+  /** Inserts operators outside every q, BT and marked-content sequence that is open here. */
+  private insertAt(place: StreamPosition, { operators, clips }: Group): void {
     const { at, inText, state } = place
     this.line.goTo(at)
     const marks = this.marksAt(place)
     if (state.textClip) {
-      // A clip by text can't be left and set again. What comes from within it can stay there.
+      // A text clip can't be left and restored, so only objects from the same clip can go here.
       this.isLost ||= inText || clips.size > 1 || !clips.has(state.textClip)
       const neutral = `${transform(invert(state.matrix))} ${ALL_DEFAULTS}`
       const opaque = `${this.rewriting.alphaState([1, 1])} gs`
       const closed = 'EMC '.repeat(marks.length)
       const reopened = this.openings(marks)
-      this.replace(at, at, joined([closed, 'q', neutral, opaque, ...words, 'Q', ...reopened]))
+      this.replace(at, at, joined([closed, 'q', neutral, opaque, ...operators, 'Q', ...reopened]))
       return
     }
-    this.replace(at, at, this.outside(place, marks, words))
-    if (inText) this.line.pass(at, { pen: true, line: false })
+    this.replace(at, at, this.outside(place, marks, operators))
+    if (inText) this.line.pass(at, { textMatrix: true, line: false })
   }
 
-  private outside(place: ContentPlace, marks: OpenMark[], words: string[]): string {
+  private outside(place: StreamPosition, marks: MarkedSequence[], operators: string[]): string {
     const { state, inText } = place
-    if (!state.settings && !state.depth && !marks.length && !inText) return joined(words)
+    if (!state.settings && !state.depth && !marks.length && !inText) return joined(operators)
     this.isWrapped = true
     const states = [state]
     while (states[0].outer) states.unshift(states[0].outer)
     return joined([
       this.leave(place, marks),
-      ...words,
-      ...states.map((one, i) => `q ${settingsSince(one, states[i - 1])}`),
+      ...operators,
+      ...states.map((one, i) => `q ${stateOperatorsSince(one, states[i - 1])}`),
       ...this.openings(marks),
-      inText ? `BT ${setLine(state.line)}` : ''
+      inText ? `BT ${setTextMatrix(state.line)}` : ''
     ])
   }
 
   /** The marks that are open at a place, outermost first. */
-  private marksAt({ mark }: ContentPlace): OpenMark[] {
+  private marksAt({ mark }: StreamPosition): MarkedSequence[] {
     return openMarks(mark).filter(one => !this.rewriting.lostMarks.has(one))
   }
 
-  private leave({ state, inText }: ContentPlace, marks: OpenMark[]): string {
+  private leave({ state, inText }: StreamPosition, marks: MarkedSequence[]): string {
     return `${inText ? 'ET ' : ''}${'EMC '.repeat(marks.length)}${'Q '.repeat(state.depth + 1)}`
   }
 
-  private openings(marks: OpenMark[]): string[] {
+  private openings(marks: MarkedSequence[]): string[] {
     return marks.map(({ start, end }) => this.content.text.slice(start, end))
   }
 
-  /** Words that draw a part wherever they stand. */
-  alone(index: number, marks = this.marksAt(this.content.parts[index])): string {
-    const part = this.content.parts[index]
+  /** Self-contained operators that paint an object anywhere in a content stream. */
+  alone(index: number, marks = this.marksAt(this.content.objects[index])): string {
+    const object = this.content.objects[index]
     const change = this.rewriting.changes.get(index) ?? {}
-    const drawing = this.wordsOf(part, change, true)
-    const isText = part.type === OBJECT.text && change.instead === undefined
-    const words = isText ? `BT ${setLine(this.penAt(index))} ${drawing} ET` : drawing
-    const settings = settingsSince(part.state, undefined, clip => this.clipBy(clip))
-    const own = [settings, this.settingsFor(change)]
+    const painting = this.operatorsOf(object, change, true)
+    const isText = object.type === OBJECT.text && change.instead === undefined
+    const operators = isText
+      ? `BT ${setTextMatrix(this.textMatrixAt(index))} ${painting} ET`
+      : painting
+    const settings = stateOperatorsSince(object.state, undefined, clip => this.clipBy(clip))
+    const own = [settings, this.stateOperatorsFor(change)]
     const openings = [...this.openings(marks), ...(change.marks ?? [])]
-    // The text that clips it mustn't become one more text of the page.
-    const content = part.state.textClip
-      ? [...openings, this.rewriting.asForm(joined([...own, words]))]
-      : [...own, ...openings, words]
+    // In a form XObject, the clipping text doesn't become one more text object of the page.
+    const content = object.state.textClip
+      ? [...openings, this.rewriting.asForm(joined([...own, operators]))]
+      : [...own, ...openings, operators]
     const moved = change.matrix ? transform(change.matrix) : ''
     return joined(['q', moved, ...content, 'EMC '.repeat(openings.length), 'Q'])
   }
 
-  private clipBy({ texts, state }: NonNullable<Setting['clip']>): string {
+  private clipBy({ texts, state }: NonNullable<StateOperation['clip']>): string {
     const shown = texts.map(index => {
-      const part = this.content.parts[index]
-      const words = this.wordsOf(part, {}, true)
-      return `${settingsOf(part.state, TEXT)} 7 Tr ${setLine(this.penAt(index))} ${words}`
+      const object = this.content.objects[index]
+      const operators = this.operatorsOf(object, {}, true)
+      return `${stateOperatorsOf(object.state, TEXT)} 7 Tr ${setTextMatrix(this.textMatrixAt(index))} ${operators}`
     })
-    return joined(['BT', ...shown, 'ET', settingsOf(state, TEXT)])
+    return joined(['BT', ...shown, 'ET', stateOperatorsOf(state, TEXT)])
   }
 
-  private settingsFor({ settings = [], alphas }: PartChange): string {
-    const words = settings.map(setting => setting.words)
-    if (alphas) words.push(`${this.rewriting.alphaState(alphas)} gs`)
-    return words.join(' ')
+  private stateOperatorsFor({ settings = [], alphas }: ObjectChange): string {
+    const operators = settings.map(setting => setting.operators)
+    if (alphas) operators.push(`${this.rewriting.alphaState(alphas)} gs`)
+    return operators.join(' ')
   }
 
   /**
-   * The words that draw a part, without what they set for later ones. A text that stands where the one
-   * before it ends may be `placed` by itself instead.
+   * The painting operators of an object, without side effects on the graphics state. With `placed`,
+   * the caller sets the text matrix, so leading TJ adjustments are dropped.
    */
-  wordsOf(part: ContentPart, change: PartChange = {}, placed = false): string {
-    const { type, op, at, end, state } = part
-    const { paint, words, instead } = change
+  operatorsOf(object: GraphicsObject, change: ObjectChange = {}, placed = false): string {
+    const { type, op, at, end, state } = object
+    const { paint, operators, instead } = change
     if (instead !== undefined) return joined(['q', transform(invert(state.matrix)), instead, 'Q'])
-    if (words !== undefined) return words
+    if (operators !== undefined) return operators
     const original = this.content.text.slice(at, end)
     if (type === OBJECT.text) {
-      const steps = placed ? firstSteps(part, original) : ''
-      const operand = steps ? `[${original.slice(steps.length)}` : operandsOf(original)[0]
-      return steps ? operand : `${operand} ${op === 'TJ' ? 'TJ' : 'Tj'}`
+      const adjustments = placed ? leadingAdjustments(object, original) : ''
+      const operand = adjustments
+        ? `[${original.slice(adjustments.length)}`
+        : operandsOf(original)[0]
+      return adjustments ? operand : `${operand} ${op === 'TJ' ? 'TJ' : 'Tj'}`
     }
     if (type !== OBJECT.path) return original
     const { path } = readPath(original)
     return `${path} ${paint ? `${/^(s|b\*?)$/.test(op) ? 'h ' : ''}${paint}` : op}`
   }
 
-  /** The matrix with which a text begins. */
-  private penAt(index: number): Matrix {
-    const { state, startsLine } = this.content.parts[index]
+  /** The text matrix at the first glyph of a text object. */
+  private textMatrixAt(index: number): Matrix {
+    const { state, startsLine } = this.content.objects[index]
     const back = invert(state.matrix)
     if (startsLine || !back.every(Number.isFinite)) return state.line
     const [a, b, c, d] = state.line
@@ -256,109 +272,120 @@ export class ContentRewriter {
     return [a, b, c, d, x - state.rise * c, y - state.rise * d]
   }
 
-  private keepText(part: ContentPart, index: number): void {
-    const { at, end } = part
-    const steps = this.line.penMoved ? firstSteps(part, this.content.text.slice(at, end)) : ''
-    this.line.keep(part, () => this.penAt(index))
-    if (steps) this.replace(at, at + steps.length, '[')
+  private keepText(object: GraphicsObject, index: number): void {
+    const { at, end } = object
+    const adjustments = this.line.textMatrixMoved
+      ? leadingAdjustments(object, this.content.text.slice(at, end))
+      : ''
+    this.line.keep(object, () => this.textMatrixAt(index))
+    if (adjustments) this.replace(at, at + adjustments.length, '[')
   }
 
-  private remove(part: ContentPart): void {
-    this.rewrite(part, '')
-    if (part.type === OBJECT.text) this.line.pass(part.end, { pen: true })
+  private remove(object: GraphicsObject): void {
+    this.rewrite(object, '')
+    if (object.type === OBJECT.text) this.line.pass(object.end, { textMatrix: true })
   }
 
-  /** Writes something else in the place of a part, and keeps what it sets for later ones. */
-  private rewrite({ type, op, at, end }: ContentPart, words: string): void {
+  /** Replaces an object's operators, but keeps their side effects on the graphics state. */
+  private rewrite({ type, op, at, end }: GraphicsObject, operators: string): void {
     const original = this.content.text.slice(at, end)
     let before = op === "'" ? 'T*' : ''
     let after = ''
     if (op === '"') {
-      const [, letterSpace, wordSpace] = operandsOf(original)
-      before = `${wordSpace} Tw ${letterSpace} Tc T*`
+      const [, charSpacing, wordSpace] = operandsOf(original)
+      before = `${wordSpace} Tw ${charSpacing} Tc T*`
     } else if (type === OBJECT.path) {
       const { path, others, clip } = readPath(original)
       before = others
       if (clip) after = `${path} ${clip} n`
     }
-    this.replace(at, end, joined([before, words, after]))
+    this.replace(at, end, joined([before, operators, after]))
   }
 
-  private change(part: ContentPart, index: number, change: PartChange): void {
+  private change(object: GraphicsObject, index: number, change: ObjectChange): void {
     const { matrix, movesClips, marks = [] } = change
-    const isText = part.type === OBJECT.text
-    // Marks that were opened in a text can't stay open outside of it.
-    const inner = this.marksAt(part).filter(mark => mark.inText)
+    const isText = object.type === OBJECT.text
+    // Marked content opened inside BT and ET must be closed there too.
+    const inner = this.marksAt(object).filter(mark => mark.inText)
     if (isText && change.instead !== undefined) {
       const closed = 'EMC '.repeat(inner.length)
       const opened = this.openings(inner)
-      const words = [...opened, this.wordsOf(part, change), closed, ...opened]
-      this.rewrite(part, joined(['ET', closed, ...words, `BT ${setLine(part.state.line)}`]))
-      this.line.pass(part.end, { pen: true, line: false })
+      const operators = [...opened, this.operatorsOf(object, change), closed, ...opened]
+      this.rewrite(
+        object,
+        joined(['ET', closed, ...operators, `BT ${setTextMatrix(object.state.line)}`])
+      )
+      this.line.pass(object.end, { textMatrix: true, line: false })
       return
     }
-    if (matrix && movesClips && !part.state.textClip) {
-      this.rewrite(part, this.outside(part, inner, [this.alone(index, inner)]))
-      if (isText) this.line.pass(part.end, { pen: true, line: false })
+    if (matrix && movesClips && !object.state.textClip) {
+      this.rewrite(object, this.outside(object, inner, [this.alone(index, inner)]))
+      if (isText) this.line.pass(object.end, { textMatrix: true, line: false })
       return
     }
-    const settings = this.settingsFor(change)
-    const move = matrix && inUserSpace(matrix, part.state)
-    const isPlaced = isText && (move !== undefined || this.line.penMoved)
-    const drawing = this.wordsOf(part, change, isPlaced)
-    const words = joined([...marks, drawing, 'EMC '.repeat(marks.length)])
+    const settings = this.stateOperatorsFor(change)
+    const move = matrix && inUserSpace(matrix, object.state)
+    const isPlaced = isText && (move !== undefined || this.line.textMatrixMoved)
+    const painting = this.operatorsOf(object, change, isPlaced)
+    const operators = joined([...marks, painting, 'EMC '.repeat(marks.length)])
     if (!isText) {
       const moved = move ? transform(move) : ''
-      this.rewrite(part, moved || settings ? joined(['q', moved, settings, words, 'Q']) : words)
+      this.rewrite(
+        object,
+        moved || settings ? joined(['q', moved, settings, operators, 'Q']) : operators
+      )
       return
     }
-    const pen = isPlaced ? this.penAt(index) : undefined
+    const textMatrix = isPlaced ? this.textMatrixAt(index) : undefined
     const names = (change.settings ?? []).flatMap(setting => setting.names)
-    const alphas = change.alphas ? `${this.rewriting.alphaState(part.state.alphas)} gs` : ''
-    const set = pen ? setLine(move ? multiply(pen, move) : pen) : ''
-    this.rewrite(part, joined([set, settings, words, settingsOf(part.state, names), alphas]))
-    const isOther = move !== undefined || change.words !== undefined
-    this.line.pass(part.end, { pen: isOther, ...(pen && { line: true }) })
+    const alphas = change.alphas ? `${this.rewriting.alphaState(object.state.alphas)} gs` : ''
+    const set = textMatrix ? setTextMatrix(move ? multiply(textMatrix, move) : textMatrix) : ''
+    this.rewrite(
+      object,
+      joined([set, settings, operators, stateOperatorsOf(object.state, names), alphas])
+    )
+    const isOther = move !== undefined || change.operators !== undefined
+    this.line.pass(object.end, { textMatrix: isOther, ...(textMatrix && { line: true }) })
   }
 }
 
-/** The steps with which a text begins. PDFium tells where it stands after them. */
-function firstSteps({ op, startsLine }: ContentPart, words: string): string {
+/** The adjustments that open a TJ array. PDFium's origin of the object already includes them. */
+function leadingAdjustments({ op, startsLine }: GraphicsObject, operators: string): string {
   if (op !== 'TJ' || startsLine) return ''
-  return /^\[(?:[\0\t\n\f\r ]|[-+.\d]+|\(\)|<>)+/.exec(words)?.[0] ?? ''
+  return /^\[(?:[\0\t\n\f\r ]|[-+.\d]+|\(\)|<>)+/.exec(operators)?.[0] ?? ''
 }
 
-/** A move in page space, as one in the space in which something is drawn. */
-function inUserSpace(matrix: Matrix, { matrix: user }: ContentState): Matrix {
+/** Converts a transformation in page space to one in the object's user space. */
+function inUserSpace(matrix: Matrix, { matrix: user }: GraphicsState): Matrix {
   const back = invert(user)
   return back.every(Number.isFinite) ? multiply(multiply(user, matrix), back) : IDENTITY
 }
 
 /** The operands of an operation, the last first. */
-function operandsOf(words: string): string[] {
-  const scan = new ContentScanner(words)
+function operandsOf(operators: string): string[] {
+  const scan = new ContentScanner(operators)
   scan.next()
   return Array.from({ length: scan.count }, (_, i) => scan.operand(i))
 }
 
-/** The words that draw a path, others among them, and the operator that makes it a clip. */
-function readPath(words: string): { path: string; others: string; clip: string } {
-  const scan = new ContentScanner(words)
+/** Splits a path object into construction operators, stray other ones, and its clipping operator. */
+function readPath(operators: string): { path: string; others: string; clip: string } {
+  const scan = new ContentScanner(operators)
   const path: string[] = []
   const others: string[] = []
   let clip = ''
   while (scan.next()) {
-    const word = words.slice(scan.start, scan.end)
-    if (/^([mlcvyh]|re)$/.test(scan.op)) path.push(word)
+    const operation = operators.slice(scan.start, scan.end)
+    if (/^([mlcvyh]|re)$/.test(scan.op)) path.push(operation)
     else if (/^W\*?$/.test(scan.op)) clip = scan.op
-    else if (scan.end < words.length) others.push(word)
+    else if (scan.end < operators.length) others.push(operation)
   }
   return { path: path.join(' '), others: others.join(' '), clip }
 }
 
-/** The longest part of a list whose numbers rise; the rest has to move. */
-function longestRise(list: number[]): number[] {
-  /** By length: the place of the lowest number that such a part ends with. */
+/** The longest increasing subsequence: the objects that can stay while the others move. */
+function longestIncreasing(list: number[]): number[] {
+  /** By length: the index of the lowest number that ends a subsequence of that length. */
   const ends: number[] = []
   const before = list.map((number, place) => {
     let low = 0

@@ -1,9 +1,10 @@
-// Reads a page's content operation by operation. The content is text with one character a byte.
+// The content stream tokenizer (ISO 32000-1, 7.8.2): reads one operator with its operands at a
+// time. The stream is given as a string with one character per byte.
 
 const code = (char: string) => char.charCodeAt(0)
 const BACKSLASH = code('\\')
 const [OPEN, CLOSE, LESS, MORE, PERCENT, SLASH] = ['(', ')', '<', '>', '%', '/'].map(code)
-const [LIST, LIST_END] = ['[', ']'].map(code)
+const [ARRAY, ARRAY_END] = ['[', ']'].map(code)
 
 const SPACE = 1
 const DELIMITER = 2
@@ -11,17 +12,17 @@ const KINDS = new Uint8Array(256)
 for (const char of '\0\t\n\f\r ') KINDS[code(char)] = SPACE
 for (const char of '()<>[]{}/%') KINDS[code(char)] = DELIMITER
 
-/** How much after a picture's data must look like page content. */
+/** How many bytes after an EI must look like operators for it to end an inline image. */
 const LOOK_AHEAD = 12
 
 export class ContentScanner {
-  /** The operator last read. A picture in the content is one operation, "BI". */
+  /** The operator last read. A whole inline image is one operation, "BI". */
   op = ''
   /** Where the operation begins, with its operands, and ends. */
   start = 0
   end = 0
-  /** Of a picture in the content: its entries, and its data as it is stored. */
-  picture = { entries: '', data: '' }
+  /** Of an inline image: its dictionary entries and its encoded data. */
+  inlineImage = { entries: '', data: '' }
   /** Begin and end of each operand. */
   private readonly spans: number[] = []
 
@@ -64,7 +65,7 @@ export class ContentScanner {
         continue
       }
       this.op = text.slice(from, at)
-      this.end = this.op === 'BI' ? this.pictureEnd(at) : at
+      this.end = this.op === 'BI' ? this.inlineImageEnd(at) : at
       return true
     }
   }
@@ -78,7 +79,7 @@ export class ContentScanner {
     const { text } = this
     const char = text.charCodeAt(at)
     if (char === OPEN) return this.stringEnd(at)
-    if (char === LIST) return this.groupEnd(at + 1, LIST_END)
+    if (char === ARRAY) return this.groupEnd(at + 1, ARRAY_END)
     if (char === LESS) {
       if (text.charCodeAt(at + 1) === LESS) return this.groupEnd(at + 2, MORE)
       const end = text.indexOf('>', at)
@@ -112,8 +113,8 @@ export class ContentScanner {
     return text.length
   }
 
-  /** Reads a picture from behind its "BI" to behind its "EI". */
-  private pictureEnd(at: number): number {
+  /** Reads an inline image from after its BI to after its EI (ISO 32000-1, 8.9.7). */
+  private inlineImageEnd(at: number): number {
     const { text } = this
     const from = at
     while (at < text.length) {
@@ -123,13 +124,13 @@ export class ContentScanner {
       if (text.slice(token, at) !== 'ID') continue
       const entries = text.slice(from, token)
       const end = this.dataEnd(at + 1)
-      this.picture = { entries, data: text.slice(at + 1, end) }
+      this.inlineImage = { entries, data: text.slice(at + 1, end) }
       return Math.min(text.length, text.indexOf('EI', end) + 2)
     }
     return text.length
   }
 
-  /** Where the data that begins here ends: before an "EI" that more content follows. */
+  /** Where the image data ends. "EI" may occur inside the data, so operators must follow it. */
   private dataEnd(from: number): number {
     const { text } = this
     for (let at = text.indexOf('EI', from); at >= 0; at = text.indexOf('EI', at + 1)) {
@@ -143,13 +144,13 @@ export class ContentScanner {
   }
 }
 
-/** Whether a word is an operator, and not a number or a constant. */
+/** Whether a token is an operator, and not a number, a boolean or null. */
 function isOperator(text: string, from: number, to: number): boolean {
   const first = text.charCodeAt(from)
   // Digits, signs and points begin numbers.
   if ((first >= 48 && first <= 57) || first === 43 || first === 45 || first === 46) return false
-  const word = to - from
-  if (word < 4) return true
+  const length = to - from
+  if (length < 4) return true
   const name = text.slice(from, to)
   return name !== 'true' && name !== 'false' && name !== 'null'
 }

@@ -9,7 +9,7 @@ export interface ObjectMark {
   sub?: string
   /** The program's own tag. */
   tc?: string
-  /** The settings that made a page mark. */
+  /** The settings that a pagination artifact was made with. */
   spec?: string
 }
 
@@ -55,7 +55,7 @@ export interface PageObject {
   curves?: number
   /** Straight pieces, four numbers each. */
   segs?: number[]
-  // Pictures
+  // Images
   px?: [number, number]
   filter?: string
 }
@@ -83,7 +83,7 @@ export interface CharStyles {
   color: Uint32Array
 }
 
-/** Declares new content a page mark, by which it is found and removed again. */
+/** Marks new content as a pagination artifact, by which it is found and removed again. */
 export interface ArtifactMark {
   sub: string
   tag?: string
@@ -143,7 +143,7 @@ export interface PlaceGlyphsSpec extends Placement {
   color?: string
   opacity?: number
   angle?: number
-  /** What the glyphs say. */
+  /** The ActualText of the glyphs. */
   text?: string
 }
 

@@ -1,5 +1,5 @@
-// Writing changed page content into a document. Objects are changed in PDFium, in small PDFs of their own;
-// what is new then is put into the document's file. All else stays there as it was.
+// Writes changed page content into a document. PDFium edits the objects in scratch PDFs; only what
+// is new is then put into the document's file, and everything else stays byte for byte.
 
 import { putChanges, readableFile } from '../file/document-edit'
 import { type EditedFile, named } from '../file/edited-file'
@@ -7,15 +7,15 @@ import { type PdfDict, Ref } from '../file/pdf-syntax'
 import { type DocState, EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ChangedPage } from './changed-page'
-import { closeOff } from './closing-off'
-import { renamed } from './content-names'
 import type { Placement } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
 import { ObjectImport } from './object-import'
 import { isActive } from './object-reading'
-import { PageDrawing, type Resources } from './page-drawing'
 import { holdPage } from './page-hold'
+import { PageStream, type Resources } from './page-stream'
 import { Inserter } from './placing'
+import { renamed } from './resource-names'
+import { isolateState } from './state-isolation'
 
 /** Writers whose changes are not in their documents yet. */
 const waiting = new WeakMap<DocState, ContentWriter>()
@@ -31,20 +31,20 @@ interface PageAdditions {
   over: Ref[]
   /** By kind and name. */
   resources: Resources
-  /** How far the page's own objects move up. */
+  /** How many objects were inserted below the page's own, whose indices shift by that much. */
   objectsUnder: number
 }
 
-/** One addition, drawn on a page of its own in the small PDF. */
-interface Sheet {
+/** One addition, drawn on a page of its own in the scratch PDF. */
+interface ScratchPage {
   page: number
   behind: boolean
   /** How many objects are on it. */
   count: number
 }
 
-/** PDFium looks at all of the small PDF for each addition, so it isn't left to grow. */
-const MAX_SHEETS = 32
+/** Every addition makes PDFium walk the whole scratch PDF, so it is kept small. */
+const MAX_SCRATCH_PAGES = 32
 
 export class ContentWriter {
   /**
@@ -64,7 +64,7 @@ export class ContentWriter {
   }
 
   private docPtr: number
-  private sheets: Sheet[] = []
+  private scratchPages: ScratchPage[] = []
   private readonly pages = new Map<number, PageAdditions>()
   private readonly edited = new Set<number>()
   private readonly imports: ObjectImport
@@ -84,7 +84,7 @@ export class ContentWriter {
   }
 
   hasAdditions(page: number): boolean {
-    return this.pages.has(page) || this.sheets.some(sheet => sheet.page === page)
+    return this.pages.has(page) || this.scratchPages.some(scratch => scratch.page === page)
   }
 
   close(): void {
@@ -97,8 +97,8 @@ export class ContentWriter {
   }
 
   /**
-   * Changes the objects of a page that nothing has been added to since. Null, and no change, when the file
-   * has another page there than the one with as many objects as are `shown`.
+   * Changes the objects of a page without pending additions. Null, and no change, when the page in
+   * the file doesn't have the `shown` number of objects.
    */
   edit<T>(page: number, edit: (page: LoadedPage) => T, shown?: number): { result: T } | null {
     const ref = this.refOf(page)
@@ -108,22 +108,22 @@ export class ContentWriter {
     return done
   }
 
-  /** Puts words on a page that draw something of another; false when there are none. */
-  copy(source: number, target: number, draw: (drawing: PageDrawing) => string[] | null): boolean {
-    const drawing = new PageDrawing(this.file, this.refOf(source))
-    const words = draw(drawing)
-    if (words) this.put(target, words.join('\n'), drawing.resources, words.length)
-    return words !== null
+  /** Appends operators that use the resources of `source` to `target`; false when there are none. */
+  copy(source: number, target: number, draw: (pageStream: PageStream) => string[] | null): boolean {
+    const pageStream = new PageStream(this.file, this.refOf(source))
+    const operators = draw(pageStream)
+    if (operators) this.put(target, operators.join('\n'), pageStream.resources, operators.length)
+    return operators !== null
   }
 
   add<T>(page: number, { mark, behind }: Placement, draw: (inserter: Inserter) => T): T {
     const { m } = this.host
-    if (this.sheets.length === MAX_SHEETS) {
+    if (this.scratchPages.length === MAX_SCRATCH_PAGES) {
       this.collect()
       this.close()
       this.docPtr = m.FPDF_CreateNewDocument()
     }
-    const index = this.sheets.length
+    const index = this.scratchPages.length
     const pagePtr = m.FPDFPage_New(this.docPtr, index, 612, 792)
     try {
       const inserter = new Inserter(this.host, { docPtr: this.docPtr, pagePtr }, { mark })
@@ -131,24 +131,24 @@ export class ContentWriter {
       if (inserter.count) {
         if (!m.FPDFPage_GenerateContent(pagePtr))
           throw new Error('Vellumora could not write the page.')
-        this.sheets.push({ page, behind: !!behind, count: inserter.count })
+        this.scratchPages.push({ page, behind: !!behind, count: inserter.count })
       }
       return result
     } finally {
       m.FPDF_ClosePage(pagePtr)
-      if (this.sheets.length === index) m.FPDFPage_Delete(this.docPtr, index)
+      if (this.scratchPages.length === index) m.FPDFPage_Delete(this.docPtr, index)
     }
   }
 
-  /** Takes over what is drawn on the sheets. */
+  /** Imports what is drawn on the scratch pages. */
   private collect(): void {
-    if (!this.sheets.length) return
+    if (!this.scratchPages.length) return
     const read = this.imports.pagesOf(this.docPtr)
-    this.sheets.forEach(({ page, behind, count }, index) => {
+    this.scratchPages.forEach(({ page, behind, count }, index) => {
       const { text, resources } = read(index)
       this.put(page, text, resources, count, behind)
     })
-    this.sheets = []
+    this.scratchPages = []
   }
 
   /** Puts content over the page's own, or under it. */
@@ -168,7 +168,7 @@ export class ContentWriter {
     this.pages.set(page, additions)
     const { file } = this
     const own = file.dict(file.inherited(file.dict(this.refOf(page)), 'Resources'))
-    const words = renamed(text, (kind, name) => {
+    const operators = renamed(text, (kind, name) => {
       const value = named(resources.get(kind) ?? new Map(), name)
       if (value === undefined) return name
       const ref = value instanceof Ref ? value : file.add(value)
@@ -179,7 +179,7 @@ export class ContentWriter {
       additions.resources.set(kind, entries.set(newName, ref))
       return `/${newName}`
     })
-    const stream = file.addPacked(new Map(), words)
+    const stream = file.addCompressed(new Map(), operators)
     if (behind) {
       additions.under.push(stream)
       additions.objectsUnder += count
@@ -208,7 +208,7 @@ export class ContentWriter {
     }
   }
 
-  /** Puts the additions around the pages' own content, which keeps its state to itself. */
+  /** Adds the new streams to /Contents, with the page's own streams isolated by q and Q. */
   private addContents(): void {
     const { file } = this
     for (const [page, additions] of this.pages) {
@@ -216,7 +216,7 @@ export class ContentWriter {
       const dict = new Map(file.dict(ref))
       const contents = dict.get('Contents')
       const own = file.items(contents).filter(part => part instanceof Ref)
-      const { before, after } = closeOff(file.joined(contents))
+      const { before, after } = isolateState(file.joined(contents))
       const around = own.length ? [file.addShared(before), ...own, file.addShared(after)] : []
       dict.set('Contents', [...additions.under, ...around, ...additions.over])
       dict.set('Resources', this.mergedResources(dict, additions.resources))

@@ -15,9 +15,12 @@ export type LoadedPage = Pick<
 /** What is done to a page's objects and can't be read from them afterwards. */
 export interface PageEdits {
   moved: Map<number, { matrix: Matrix; wasClipped: boolean }>
-  /** New text and paths, and the objects whose place and settings they take: others, or themselves. */
+  /**
+   * Text and paths that need new operators, mapped to the object whose graphics state they take
+   * over.
+   */
   redrawn: Map<number, number>
-  /** Objects that live on until the edit is complete, so that no new one can be taken for them. */
+  /** Removed objects are destroyed after the edit, so that no new object reuses their handles. */
   removed: number[]
 }
 
@@ -71,17 +74,17 @@ export function changeText(
   edits?.redrawn.set(object, object)
 }
 
-/** Drops the page's text, so that the next request reads it from the objects as they are now. */
+/** Closes the cached text page, so that the next request extracts the text of the current objects. */
 export function resetTextPage({ m }: EngineHost, page: LoadedPage): void {
   if (page.textPagePtr === undefined) return
   m.FPDFText_ClosePage(page.textPagePtr)
   page.textPagePtr = undefined
 }
 
-/** Pages whose colours have come through a first writing. */
+/** Pages on which `keepColors` has already run. */
 const colorsKept = new WeakSet<LoadedPage>()
 
-/** Writes the page's content from its objects. */
+/** Has PDFium regenerate the page's content stream from its objects. */
 export function writeContent(host: EngineHost, page: LoadedPage): void {
   const { m } = host
   const write = () => {
@@ -95,8 +98,8 @@ export function writeContent(host: EngineHost, page: LoadedPage): void {
 }
 
 /**
- * PDFium can't write spot colours and some others, and turns them black. Gives such objects the same
- * colour in red, green and blue; answers whether there were any.
+ * PDFium can't write Separation and some other colour spaces, and turns them black. Gives such
+ * objects the same colour in DeviceRGB; returns whether there were any.
  */
 function keepColors(host: EngineHost, page: LoadedPage): boolean {
   const { m } = host

@@ -1,4 +1,4 @@
-// The marked-content marks of page objects: names with a few parameters.
+// Marked content on PDFium page objects: tags and their property lists (ISO 32000-1, 14.6).
 
 import { hexString, toBytes, toText, utf16Bytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -24,8 +24,8 @@ const TEXT_PARAM = 3
 
 const NUMBER_PARAM = 2
 
-/** The words that open a mark in page content. */
-export function markWords(host: EngineHost, mark: number): string {
+/** The BMC or BDC operation that opens this mark. */
+export function markOperation(host: EngineHost, mark: number): string {
   const { m, mem } = host
   const params = Array.from({ length: m.FPDFPageObjMark_CountParams(mark) }, (_, i) => {
     const key = mem.with(4, needed =>
@@ -36,14 +36,14 @@ export function markWords(host: EngineHost, mark: number): string {
     const isNumber = m.FPDFPageObjMark_GetParamValueType(mark, key) === NUMBER_PARAM
     const number = () =>
       mem.with(4, ptr => (m.FPDFPageObjMark_GetParamIntValue(mark, key, ptr) ? mem.i32(ptr) : 0))
-    return `${nameWord(key)} ${isNumber ? number() : hexString(toText(bytesOf(host, mark, key)))}`
+    return `${nameToken(key)} ${isNumber ? number() : hexString(toText(bytesOf(host, mark, key)))}`
   })
-  const name = nameWord(nameOf(host, mark))
+  const name = nameToken(nameOf(host, mark))
   return params.length ? `${name} <<${params.join(' ')}>> BDC` : `${name} BMC`
 }
 
-/** A name as PDF writes it. */
-function nameWord(name: string): string {
+/** A name object, with #-escapes. */
+function nameToken(name: string): string {
   const code = (char: string) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`
   return `/${toText(new TextEncoder().encode(name)).replace(/[^!-~]|[#()<>[\]{}/%]/g, code)}`
 }
@@ -107,7 +107,7 @@ export function setText(
   )
 }
 
-/** Says what a glyph object reads as, whatever its character codes. */
+/** Sets ActualText: what a glyph object reads as, whatever its character codes. */
 export function markActualText(
   { m, mem }: EngineHost,
   docPtr: number,
@@ -122,7 +122,7 @@ export function markActualText(
     )
 }
 
-/** Declares a new object part of a page mark. */
+/** Marks a new object as a pagination artifact. */
 export function markArtifact(
   host: EngineHost,
   docPtr: number,

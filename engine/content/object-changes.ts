@@ -1,11 +1,11 @@
-// What an edit did to a page's objects, told by how PDFium describes them before and after it.
+// Works out what an edit did to a page's objects by comparing PDFium's view before and after it.
 
 import { decimal } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { PartChange } from './content-rewriting'
+import type { ObjectChange } from './content-rewriting'
 import { OBJECT } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
-import { marksOf, markWords } from './marks'
+import { markOperation, marksOf } from './marks'
 import { isClipped } from './object-clips'
 import {
   type DrawMode,
@@ -17,9 +17,9 @@ import {
   strokeOf,
   strokeWidthOf
 } from './object-reading'
-import { type ContentPart, FILL, type OpenMark, openMarks, STROKE } from './page-content'
+import { FILL, type GraphicsObject, type MarkedSequence, openMarks, STROKE } from './page-content'
 
-interface Look {
+interface ObjectSnapshot {
   object: number
   origin: [x: number, y: number]
   fill: Rgba | null
@@ -27,11 +27,11 @@ interface Look {
   width: number
   mode: DrawMode | null
   marks: number[]
-  /** What tells one picture from another. */
-  picture: string
+  /** Pixel size and stream length: enough to notice that an image was replaced. */
+  image: string
 }
 
-function lookOf(host: EngineHost, object: number): Look {
+function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
   const type = host.m.FPDFPageObj_GetType(object)
   const [, , , , x, y] = matrixOf(host, object)
   return {
@@ -42,19 +42,19 @@ function lookOf(host: EngineHost, object: number): Look {
     width: strokeWidthOf(host, object),
     mode: type === OBJECT.path ? drawModeOf(host, object) : null,
     marks: marksOf(host, object),
-    picture:
+    image:
       type === OBJECT.image
         ? `${pixelSizeOf(host, object)} ${host.m.FPDFImageObj_GetImageDataRaw(object, 0, 0)}`
         : ''
   }
 }
 
-/** Whether these are the parts that PDFium has made its objects of. */
-export function matches(host: EngineHost, page: LoadedPage, parts: ContentPart[]): boolean {
+/** Whether our parse of the content stream found the same objects as PDFium's. */
+export function matches(host: EngineHost, page: LoadedPage, parsed: GraphicsObject[]): boolean {
   const objects = objectsOf(host, page)
   return (
-    objects.length === parts.length &&
-    parts.every(({ type, state }, i) => {
+    objects.length === parsed.length &&
+    parsed.every(({ type, state }, i) => {
       if (host.m.FPDFPageObj_GetType(objects[i]) !== type) return false
       if (type !== OBJECT.path && type !== OBJECT.image) return true
       const matrix = matrixOf(host, objects[i])
@@ -67,25 +67,28 @@ export function matches(host: EngineHost, page: LoadedPage, parts: ContentPart[]
 
 /** What an edit has left of a page's objects. */
 export interface ObjectChanges {
-  /** From the bottom up: former objects by their indices, and the handles of new ones. */
+  /** Paint order: existing objects by their former index, new ones by their PDFium handle. */
   order: (number | { object: number })[]
   /** By the indices of former objects. */
-  changes: Map<number, PartChange>
-  /** By their handles: what is to be drawn anew. It may be something else that takes an object's place. */
+  changes: Map<number, ObjectChange>
+  /**
+   * Objects whose operators PDFium must generate, by handle; `takesPlace` if one replaces object
+   * `k`.
+   */
   redrawn: Map<number, { k: number; takesPlace: boolean }>
-  /** Marks that go; what they mark stays. */
-  lostMarks: Set<OpenMark>
+  /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
+  lostMarks: Set<MarkedSequence>
   /** Where a former text object began in page space. */
   originOf(k: number): [x: number, y: number]
 }
 
-/** Remembers the objects of a page; answers what an edit has changed when it is asked, if it can tell. */
+/** Snapshots a page's objects. The returned function gives the changes since, or null if it can't. */
 export function watchObjects(
   host: EngineHost,
   page: LoadedPage,
-  parts: ContentPart[]
+  parsed: GraphicsObject[]
 ): () => ObjectChanges | null {
-  const before = objectsOf(host, page).map(object => lookOf(host, object))
+  const before = objectsOf(host, page).map(object => snapshotOf(host, object))
   const indices = new Map(before.map(({ object }, k) => [object, k]))
   return () => {
     const result: ObjectChanges = {
@@ -96,7 +99,7 @@ export function watchObjects(
       originOf: k => before[k].origin
     }
     /** The marks that each former object still has. */
-    const left = new Map<number, Set<OpenMark>>()
+    const left = new Map<number, Set<MarkedSequence>>()
     for (const object of objectsOf(host, page)) {
       const original = page.edits?.redrawn.get(object) ?? object
       const k = indices.get(original)
@@ -105,53 +108,59 @@ export function watchObjects(
         continue
       }
       result.order.push(k)
-      const now = lookOf(host, object)
-      const isOther = page.edits?.redrawn.has(object) || now.picture !== before[k].picture
+      const now = snapshotOf(host, object)
+      const isOther = page.edits?.redrawn.has(object) || now.image !== before[k].image
       const takesPlace = original !== object
       if (isOther) result.redrawn.set(object, { k, takesPlace })
       if (takesPlace) continue
-      const marks = openMarks(parts[k].mark)
+      const marks = openMarks(parsed[k].mark)
       if (now.marks.length !== before[k].marks.length) {
         if (marks.length !== before[k].marks.length) return null
-        const isLeft = (_: OpenMark, i: number) => now.marks.includes(before[k].marks[i])
+        const isLeft = (_: MarkedSequence, i: number) => now.marks.includes(before[k].marks[i])
         left.set(k, new Set(marks.filter(isLeft)))
         for (const mark of marks) if (!left.get(k)!.has(mark)) result.lostMarks.add(mark)
       }
-      const change = changeOf(host, before[k], now, parts[k])
+      const change = changeOf(host, before[k], now, parsed[k])
       const move = page.edits?.moved.get(object)
       if (move) {
         change.matrix = move.matrix
-        // A shading fills its clip, so it seems to lie within it wherever it is.
-        const fillsClip = parts[k].type === OBJECT.shading
+        // A shading fills its whole clip, so its bounds never show that it is clipped.
+        const fillsClip = parsed[k].type === OBJECT.shading
         change.movesClips = fillsClip || move.wasClipped || isClipped(host, object)
       }
       if (Object.keys(change).length) result.changes.set(k, change)
     }
-    const isGone = (mark: OpenMark, k: number) => left.get(k)?.has(mark) === false
+    const isGone = (mark: MarkedSequence, k: number) => left.get(k)?.has(mark) === false
     for (const k of result.order)
       if (typeof k === 'number' && result.lostMarks.size)
-        // A mark can only go for all that it marks.
-        for (const mark of openMarks(parts[k].mark))
+        // A marked-content sequence can only be removed from all of its objects at once.
+        for (const mark of openMarks(parsed[k].mark))
           if (result.lostMarks.has(mark) && !isGone(mark, k)) return null
     return result
   }
 }
 
-function changeOf(host: EngineHost, before: Look, now: Look, part: ContentPart): PartChange {
-  const change: PartChange = {}
-  const settings: PartChange['settings'] = []
-  // Drawings may use the colours around them, if there are any.
-  const hasColors = part.type === OBJECT.form ? before.fill !== null : part.type !== OBJECT.shading
+function changeOf(
+  host: EngineHost,
+  before: ObjectSnapshot,
+  now: ObjectSnapshot,
+  parsed: GraphicsObject
+): ObjectChange {
+  const change: ObjectChange = {}
+  const settings: ObjectChange['settings'] = []
+  // A form XObject has colours only where it inherits them from the graphics state.
+  const hasColors =
+    parsed.type === OBJECT.form ? before.fill !== null : parsed.type !== OBJECT.shading
   if (hasColors) {
     if (isOtherColor(before.fill, now.fill))
-      settings.push({ words: colorWords(now.fill!, 'g', 'rg'), names: FILL })
+      settings.push({ operators: colorOperation(now.fill!, 'g', 'rg'), names: FILL })
     if (isOtherColor(before.stroke, now.stroke))
-      settings.push({ words: colorWords(now.stroke!, 'G', 'RG'), names: STROKE })
+      settings.push({ operators: colorOperation(now.stroke!, 'G', 'RG'), names: STROKE })
   }
   if (now.width !== before.width)
-    settings.push({ words: `${decimal(now.width)} w`, names: ['width'] })
+    settings.push({ operators: `${decimal(now.width)} w`, names: ['width'] })
   if (settings.length) change.settings = settings
-  const [fill, stroke] = part.state.alphas
+  const [fill, stroke] = parsed.state.alphas
   const alphas = [
     now.fill && now.fill[3] !== (before.fill?.[3] ?? Math.round(fill * 255)) ? now.fill[3] : null,
     now.stroke && before.stroke && now.stroke[3] !== before.stroke[3] ? now.stroke[3] : null
@@ -164,14 +173,14 @@ function changeOf(host: EngineHost, before: Look, now: Look, part: ContentPart):
   if (now.mode && (now.mode.fill !== before.mode?.fill || now.mode.stroke !== before.mode.stroke))
     change.paint = paintOperator(now.mode)
   const marks = now.marks.filter(mark => !before.marks.includes(mark))
-  if (marks.length) change.marks = marks.map(mark => markWords(host, mark))
+  if (marks.length) change.marks = marks.map(mark => markOperation(host, mark))
   return change
 }
 
 const isOtherColor = (before: Rgba | null, now: Rgba | null) =>
   now !== null && [0, 1, 2].some(i => now[i] !== before?.[i])
 
-function colorWords([r, g, b]: Rgba, gray: string, rgb: string): string {
+function colorOperation([r, g, b]: Rgba, gray: string, rgb: string): string {
   const [x, y, z] = [r, g, b].map(value => decimal(Math.round(value / 0.255) / 1000))
   return r === g && g === b ? `${x} ${gray}` : `${x} ${y} ${z} ${rgb}`
 }

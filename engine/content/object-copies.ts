@@ -1,18 +1,18 @@
-// Copies of page objects, on the same page or on others, in the words that draw the originals.
+// Copies page objects, to the same page or another, by repeating the operators of the originals.
 
 import { pageToPdf } from '../geometry'
 import type { EngineHost } from '../host'
 import type { Matrix } from '../matrix'
 import { ContentRewriter, UNCHANGED } from './content-rewriting'
-import { transform } from './content-settings'
 import { OBJECT } from './content-types'
+import { transform } from './graphics-state'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
 import { matches } from './object-changes'
 import { matrixOf } from './object-reading'
-import type { PageDrawing } from './page-drawing'
 import { addToPage, withPage, writerFor } from './page-edit'
+import type { PageStream } from './page-stream'
 
-/** Copies objects onto a page, moved by page-space points; answers where the copies are. */
+/** Copies objects onto a page, offset in page space; returns the indices of the copies. */
 export function duplicateObjects(
   host: EngineHost,
   id: string,
@@ -31,8 +31,8 @@ export function duplicateObjects(
     const objects = objectsOf(host, from)
     const present = [...new Set(ks)].sort((a, b) => a - b).filter(k => objects[k] !== undefined)
     const writer = present.length ? writerFor(host, id) : null
-    const copied = writer?.copy(source, target, drawing =>
-      wordsFor(host, from, drawing, present, matrix)
+    const copied = writer?.copy(source, target, stream =>
+      operatorsFor(host, from, stream, present, matrix)
     )
     const made = copied
       ? present
@@ -49,31 +49,34 @@ export function duplicateObjects(
   })
 }
 
-/** Words that draw these objects of a page once more; null when the content can't be taken apart. */
-function wordsFor(
+/**
+ * Operators that paint these objects again; null when our parse of the stream differs from
+ * PDFium's.
+ */
+function operatorsFor(
   host: EngineHost,
   page: LoadedPage,
-  drawing: PageDrawing,
+  stream: PageStream,
   ks: number[],
   matrix: Matrix
 ): string[] | null {
-  const { content } = drawing
-  if (!matches(host, page, content.parts)) return null
+  const { content } = stream
+  if (!matches(host, page, content.objects)) return null
   const objects = objectsOf(host, page)
   const rewriter = new ContentRewriter(content, {
     ...UNCHANGED,
-    asForm: words => drawing.asForm(words),
+    asForm: operators => stream.asForm(operators),
     originOf: k => matrixOf(host, objects[k]).slice(4) as [number, number]
   })
   return ks.map(k => {
-    const words = rewriter.alone(k, [])
-    // A shading fills all that its clip leaves free, so its copy is closed off.
-    const isShading = content.parts[k].type === OBJECT.shading
-    return `q ${transform(matrix)} ${isShading ? drawing.asForm(words) : words} Q`
+    const operators = rewriter.alone(k, [])
+    // A shading fills the whole clip, so its copy is wrapped in a form XObject.
+    const isShading = content.objects[k].type === OBJECT.shading
+    return `q ${transform(matrix)} ${isShading ? stream.asForm(operators) : operators} Q`
   })
 }
 
-/** A form object that shows one object of a page where it was, as PDFium writes it; 0 when it can't be made. */
+/** A form XObject with one object of a page, as PDFium writes it; 0 when it can't be made. */
 function objectAsForm(host: EngineHost, docPtr: number, from: LoadedPage, k: number): number {
   const { m, mem } = host
   const single = m.FPDF_CreateNewDocument()

@@ -11,11 +11,11 @@ const host = await openHost()
 after(() => host.closeAll())
 
 const objects = (page = 0): PageObject[] => OPS.objects(host, 'doc', page)
-const picture = (): PagePixels => OPS.render(host, 'doc', 0, { scale: 1 })
+const rendering = (): PagePixels => OPS.render(host, 'doc', 0, { scale: 1 })
 /** What an edit leaves must also be in the saved file. */
 const reopen = () => host.open('doc', host.save('doc'))
 
-/** Every kind of object, and settings that the later ones rely on. */
+/** Every kind of object, and graphics state that the later ones inherit. */
 const ALL_KINDS = `Q q 10 10 380 280 re W n
 /Spot cs 1 scn 20 20 40 40 re f
 /Pattern cs /Dots scn 80 20 40 40 re f
@@ -54,7 +54,7 @@ const EDITS: Record<string, Edit> = {
     run: k => OPS.setObjectsColor(host, 'doc', 0, [k], '#ff00ff'),
     shows: { color: '#ff00ff' }
   },
-  'making an object see-through': {
+  'making an object translucent': {
     run: k => OPS.setObjectsAlpha(host, 'doc', 0, [k], 51),
     shows: { opacity: 0.2 }
   },
@@ -82,11 +82,11 @@ for (const [where, page] of PAGES)
   for (const [name, edit] of Object.entries(EDITS))
     test(`${name} leaves the rest of ${where} as it is`, async () => {
       host.open('doc', await drawnPdf(page))
-      // Saving packs pictures, so that is no difference then.
+      // Saving compresses images, so the comparison starts from a saved file.
       const bytes = host.save('doc')
       host.open('doc', bytes)
       const before = objects()
-      const drawn = picture()
+      const drawn = rendering()
       for (const { k } of before) {
         host.open('doc', bytes)
         edit.run(k)
@@ -109,7 +109,7 @@ for (const [where, page] of PAGES)
           if (isEdited) touched.push(now[i].box)
         })
         if (name.includes('up')) touched.push((before[k + 1] ?? before[k]).box)
-        assert.equal(differences(drawn, picture(), touched), 0, `around object ${k}`)
+        assert.equal(differences(drawn, rendering(), touched), 0, `around object ${k}`)
       }
     })
 
@@ -173,11 +173,11 @@ test('each object is deleted once, whatever the list', async () => {
 
 test('hidden objects keep their places, and all come back together', async () => {
   host.open('doc', await squares(3))
-  const whole = picture()
+  const whole = rendering()
   OPS.setObjectsActive(host, 'doc', 0, [1, 2], false)
   const isShown = () => objects().map(({ active }) => active)
   assert.deepEqual(isShown(), [true, false, false])
-  assert.ok(differences(whole, picture(), []) > 0)
+  assert.ok(differences(whole, rendering(), []) > 0)
   // Hiding is no part of the file, also not while others edit the page.
   OPS.setObjectsColor(host, 'doc', 0, [0], '#ff0000')
   assert.deepEqual(isShown(), [true, false, false])
@@ -207,7 +207,7 @@ for (const [content, style, expected] of STYLED)
     assert.equal(text.color, '#000000')
   })
 
-test('text that begins with a step stays where it is when the text before it goes', async () => {
+test('text that begins with a TJ adjustment stays where it is when the text before it goes', async () => {
   const content = 'BT /F1 10 Tf 50 100 Td (one) Tj [() -900 (two)] TJ [-900 (three)] TJ ET'
   host.open('doc', await drawnPdf({ content }))
   const places = () => objects().map(({ box }) => Math.round(box.x * 10))
@@ -232,7 +232,7 @@ test('a path in which the content breaks off stays out of what comes after it', 
 test('a moved object takes its clip along', async () => {
   host.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 0 0 90 90 re f Q' }))
   OPS.transformObjects(host, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
-  const { w, data } = picture()
+  const { w, data } = rendering()
   const redAt = (x: number, y: number) => data[(y * w + x) * 4]
   assert.deepEqual([redAt(115, 185), redAt(150, 150), redAt(15, 285)], [0, 255, 255])
 })
@@ -254,7 +254,7 @@ test('copies go to pages where the same names mean other things', async () => {
   assert.deepEqual(copy.jpeg, jpeg)
 })
 
-test('the copy of a shading is a form of its own', async () => {
+test('the copy of a shading is a form XObject', async () => {
   host.open('doc', await drawnPdf({ content: 'q 0 0 40 40 re W n /Fade sh Q' }))
   assert.deepEqual(OPS.duplicateObjects(host, 'doc', 0, [0], 0, 100, -50).made, [1])
   reopen()
@@ -262,7 +262,7 @@ test('the copy of a shading is a form of its own', async () => {
     objects().map(({ type }) => type),
     [4, 5]
   )
-  const { w, data } = picture()
+  const { w, data } = rendering()
   assert.deepEqual([...data.subarray((230 * w + 120) * 4).subarray(0, 2)].map(Boolean), [
     true,
     false
@@ -273,7 +273,7 @@ test('what text clips stays clipped, also in a copy', async () => {
   const content = 'BT /F1 90 Tf 7 Tr 20 100 Td (O) Tj ET 0 0 400 300 re f'
   host.open('doc', await drawnPdf({ content }))
   const share = (left: number) => {
-    const { w, data } = picture()
+    const { w, data } = rendering()
     let dark = 0
     for (let i = 0; i < data.length; i += 4) if ((i / 4) % w >= left && data[i + 1] < 128) dark++
     return dark

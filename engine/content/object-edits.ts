@@ -10,7 +10,7 @@ import { drawModeOf, fillOf, type Rgba, strokeOf, strokeWidthOf } from './object
 import { editPage } from './page-edit'
 import { holdPage, releaseHold } from './page-hold'
 
-/** Hides objects from the page's pictures while they are edited. Showing one again shows them all. */
+/** Hides objects from rendering while they are edited. Showing one again shows them all. */
 export function setObjectsActive(
   host: EngineHost,
   id: string,
@@ -58,7 +58,7 @@ function pageMatrix(geo: PageGeometry): Matrix {
   return [ax - e, ay - f, cx - e, cy - f, e, f]
 }
 
-/** How see-through the objects are: 0 can't be seen, 255 hides what lies under them. */
+/** Sets the constant alpha of the objects, from 0 (transparent) to 255 (opaque). */
 export function setObjectsAlpha(
   host: EngineHost,
   id: string,
@@ -134,7 +134,7 @@ export function setPathStyle(
   return true
 }
 
-/** Moves objects in the stack: "front", "back", "forward", else backward. Answers where they are. */
+/** Changes the z-order: "front", "back", "forward", else backward. Returns the new indices. */
 export function arrangeObjects(
   host: EngineHost,
   id: string,
@@ -167,7 +167,7 @@ export function arrangeObjects(
   })
 }
 
-/** Turns the colours of text, paths and stencils grey; answers how many changed. */
+/** Turns the colours of text, paths and stencil masks grey; returns how many changed. */
 export function grayColors(host: EngineHost, id: string, page: number): number {
   return editPage(host, id, page, ctx => {
     const colors = colorsOn(host, ctx)
@@ -181,7 +181,7 @@ export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
   const { m } = host
   return objectsOf(host, ctx).flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)
-    // A placed drawing may use the colours that are set where it is placed.
+    // A form XObject may inherit its colours from the graphics state at its Do.
     const isPainted =
       [OBJECT.text, OBJECT.path, OBJECT.form].includes(type as 1) || isStencil(host, ctx, object)
     const grayed = (color: Rgba | null, set: typeof m.FPDFPageObj_SetFillColor) => {
@@ -198,10 +198,10 @@ export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
   })
 }
 
-/** Whether a picture is a pattern of holes that is painted with the fill colour. */
+/** Whether an image is a stencil mask, painted with the fill colour (ISO 32000-1, 8.9.6.2). */
 function isStencil({ m, mem }: EngineHost, { pagePtr }: LoadedPage, object: number): boolean {
   if (m.FPDFPageObj_GetType(object) !== OBJECT.image) return false
-  // Width, height, resolutions, bits a pixel, colour space, marked content.
+  // FPDF_IMAGEOBJ_METADATA: width, height, two resolutions, bits per pixel, colour space, MCID.
   return mem.with(28, ptr => {
     const isRead = m.FPDFImageObj_GetImageMetadata(object, pagePtr, ptr)
     return isRead && mem.u32(ptr, 4) === 1 && mem.i32(ptr, 5) === 0

@@ -1,17 +1,17 @@
-// Takes objects over from small PDFs that PDFium has written into the document's file.
+// Imports indirect objects from scratch PDFs that PDFium has written into the document's file.
 import { EditedFile } from '../file/edited-file'
 import { mapValue, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { Resources } from './page-drawing'
+import type { Resources } from './page-stream'
 
-/** Page content as PDFium writes it, and the resources that it names. */
+/** A content stream as PDFium generates it, with its resources. */
 interface WrittenPage {
   text: string
   resources: Resources
 }
 
 export class ObjectImport {
-  /** The same picture on a hundred pages is stored once. */
+  /** Deduplicates objects, so the same image on a hundred pages is stored once. */
   private readonly byContent = new Map<string, Ref>()
 
   constructor(
@@ -20,8 +20,8 @@ export class ObjectImport {
   ) {}
 
   /**
-   * Writes a small PDF; answers what reads its pages and takes over all that they refer to. Objects below
-   * `ownUpTo` are the document's own, under the same numbers.
+   * Saves a scratch PDF and returns a reader of its pages, which imports all that they refer to.
+   * Objects numbered below `ownUpTo` are the document's own and are not copied.
    */
   pagesOf(docPtr: number, ownUpTo = 0): (index: number) => WrittenPage {
     const { host } = this

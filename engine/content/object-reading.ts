@@ -1,4 +1,4 @@
-// What PDFium tells of one page object: its place, colours, text and picture data.
+// Getters for one PDFium page object: its matrix, bounds, colours, text and image data.
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix } from '../matrix'
@@ -94,7 +94,7 @@ export function fontSizeOf({ m, mem }: EngineHost, text: number, fallback: numbe
   return mem.with(4, ptr => (m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) : fallback))
 }
 
-/** The last filter of a picture's stream, such as "DCTDecode"; "" when it has none. */
+/** The last filter of an image's stream, such as "DCTDecode"; "" when it has none. */
 export function lastFilterOf({ m, mem }: EngineHost, image: number): string {
   const count = m.FPDFImageObj_GetImageFilterCount(image)
   if (count < 1) return ''

@@ -11,7 +11,7 @@ after(() => host.closeAll())
 const open = async (content: string, rotate = 0) =>
   host.open('doc', await drawnPdf({ content, rotate }))
 const objects = (withSegments = false) => OPS.objects(host, 'doc', 0, withSegments)
-const text = (words: string) => `BT /F1 10 Tf ${words} ET`
+const text = (operators: string) => `BT /F1 10 Tf ${operators} ET`
 
 const ROUND = '0 10 m 0 15 5 20 10 20 c 15 20 20 15 20 10 c 20 5 15 0 10 0 c 5 0 0 5 0 10 c'
 
@@ -37,11 +37,11 @@ const LISTED: [string, string, Partial<PageObject>][] = [
   ],
   ['gives no lines for a circle', `${ROUND} f`, { curves: 12, segs: undefined }],
   [
-    'spares itself the lines of a drawing',
+    'spares itself the segments of a very long path',
     `0 0 m ${'1 1 l '.repeat(4000)} S`,
     { curves: undefined, segs: undefined }
   ],
-  ['tells the size of a picture', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
+  ['tells the size of an image', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
 ]
 
 for (const [name, content, facts] of LISTED)
@@ -138,7 +138,7 @@ test('text to be tagged keeps the space before the next', async () => {
   )
 })
 
-test('letters tell whether they are bold and which colour they have', async () => {
+test('characters tell whether they are bold and which colour they have', async () => {
   await open(text('1 0.5 0 rg (ab) Tj'))
   const { style, color } = OPS.charStyles(host, 'doc', 0)
   assert.deepEqual(

@@ -25,7 +25,7 @@ import {
 import { withPage } from './page-edit'
 import { BEZIER, LINE, MOVE, readPoints } from './path-points'
 
-/** Paths with more segments are drawings, not lines of a form or table. */
+/** Paths with more segments are artwork, not rules of a form or table. */
 const MAX_SEGMENTS = 4000
 
 const BOLD_NAME = /bold|black|heavy|semibold|demi/i
@@ -103,14 +103,14 @@ function readFont({ m, mem }: EngineHost, font: number): FontFacts {
   const family = mem.readUtf8((ptr, size) => m.FPDFFont_GetFamilyName(font, ptr, size))
   const flags = Math.max(0, m.FPDFFont_GetFlags(font))
   const slanted = mem.with(4, ptr => m.FPDFFont_GetItalicAngle(font, ptr) && mem.i32(ptr) !== 0)
-  const words = `${name} ${family}`
+  const names = `${name} ${family}`
   return {
     font: name,
     family,
-    bold: m.FPDFFont_GetWeight(font) >= 600 || !!(flags & FORCE_BOLD) || BOLD_NAME.test(words),
-    italic: slanted || !!(flags & ITALIC) || ITALIC_NAME.test(words),
-    serif: !!(flags & SERIF) || (SERIF_NAME.test(words) && !/sans/i.test(words)),
-    mono: !!(flags & FIXED_PITCH) || MONO_NAME.test(words),
+    bold: m.FPDFFont_GetWeight(font) >= 600 || !!(flags & FORCE_BOLD) || BOLD_NAME.test(names),
+    italic: slanted || !!(flags & ITALIC) || ITALIC_NAME.test(names),
+    serif: !!(flags & SERIF) || (SERIF_NAME.test(names) && !/sans/i.test(names)),
+    mono: !!(flags & FIXED_PITCH) || MONO_NAME.test(names),
     embedded: m.FPDFFont_GetIsEmbedded(font) === 1
   }
 }

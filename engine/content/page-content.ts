@@ -1,87 +1,91 @@
-// A page's content taken apart by its objects. Every part knows where its words stand and what is set
-// there, so that it can be changed, taken out or drawn elsewhere in the words of the original.
+// Parses a page's content stream into graphics objects (ISO 32000-1, 8.2). Each knows its byte
+// range and graphics state, so it can be changed, removed or painted elsewhere with its original
+// operators.
 
 import { IDENTITY, type Matrix, multiply } from '../matrix'
 import { ContentScanner } from './content-scanner'
 import { OBJECT } from './content-types'
 
-/** One thing that is set for all that is drawn after it, and what was set before. */
-export interface Setting {
+/** One operation that changes the graphics state, linked to the one before it. */
+export interface StateOperation {
   text: string
-  /** What it sets. A later setting of the same makes it needless; matrices and clips add up. */
+  /**
+   * The parameters it sets; a later operation on the same ones overrides it. Empty for cm and
+   * clips.
+   */
   sets: readonly string[]
   matrix?: Matrix
-  /** Texts that clip, by their parts, and what is set at their end. */
-  clip?: { texts: readonly number[]; state: ContentState }
-  before?: Setting
+  /** For a text clip: the indices of its text objects, and the graphics state at their ET. */
+  clip?: { texts: readonly number[]; state: GraphicsState }
+  before?: StateOperation
 }
 
-/** What is set at one place of the content. */
-export interface ContentState {
-  readonly settings?: Setting
-  /** From user space to page space. */
+/** The graphics state at one offset of the content stream (ISO 32000-1, 8.4). */
+export interface GraphicsState {
+  readonly settings?: StateOperation
+  /** The CTM. */
   readonly matrix: Matrix
   /** The last clip by text that is in force. */
-  readonly textClip?: Setting
+  readonly textClip?: StateOperation
   readonly leading: number
   readonly rise: number
   readonly textMode: number
-  /** Opacity of what is filled and what is stroked. */
+  /** Constant alpha for filling (ca) and stroking (CA). */
   readonly alphas: readonly [number, number]
-  /** Where the line of text begins. */
+  /** The text line matrix. */
   readonly line: Matrix
-  /** The state that comes back, and how many there are. */
-  readonly outer?: ContentState
+  /** The state that Q restores; `depth` counts the saved states. */
+  readonly outer?: GraphicsState
   readonly depth: number
 }
 
-/** Marked content that is open. */
-export interface OpenMark {
-  /** The words that open it. */
+/** A marked-content sequence (ISO 32000-1, 14.6). */
+export interface MarkedSequence {
+  /** The byte range of its BMC or BDC operation. */
   readonly start: number
   readonly end: number
-  /** Where the word that closes it stands. */
+  /** The byte range of its EMC. */
   close?: { start: number; end: number }
   readonly inText: boolean
-  readonly outer?: OpenMark
+  readonly outer?: MarkedSequence
   readonly depth: number
 }
 
-export interface ContentPlace {
+export interface StreamPosition {
   readonly at: number
-  readonly state: ContentState
-  readonly mark?: OpenMark
+  readonly state: GraphicsState
+  readonly mark?: MarkedSequence
   readonly inText: boolean
 }
 
-/** The words that draw one object. */
-export interface ContentPart extends ContentPlace {
+/** The operations that paint one page object, from `at` to `end`. */
+export interface GraphicsObject extends StreamPosition {
   readonly type: number
   readonly op: string
   readonly end: number
-  /** Whether a text stands where its line begins. */
+  /** Whether the text matrix still equals the text line matrix here. */
   readonly startsLine: boolean
 }
 
-/** An operation that moves the line of text, and where the line began before. */
+/** An operation that sets the text line matrix; `line` is the matrix before it. */
 export interface LineMove {
   readonly at: number
   readonly line: Matrix
-  /** Whether it starts from there. */
+  /** Whether it moves relative to that matrix, as Td does and Tm doesn't. */
   readonly relative: boolean
 }
 
-/** What the names in the content stand for. */
-interface ContentNames {
+/** What the parser needs to know of the page's resources. */
+interface ResourceLookup {
   /** "/Image" or "/Form". */
   kindOf(xobject: string): string | undefined
-  /** The opacities that a graphics state sets. */
+  /** The ca and CA entries of an ExtGState. */
   alphasOf(state: string): [fill?: number, stroke?: number]
 }
 
 export const FILL = ['fill space', 'fill color']
 export const STROKE = ['stroke space', 'stroke color']
-const SETTINGS: Record<string, readonly string[]> = {
+const STATE_OPERATORS: Record<string, readonly string[]> = {
   w: ['width'],
   J: ['cap'],
   j: ['join'],
@@ -101,29 +105,29 @@ const SETTINGS: Record<string, readonly string[]> = {
   CS: STROKE,
   SC: ['stroke color'],
   SCN: ['stroke color'],
-  Tc: ['letter space'],
-  Tw: ['word space'],
-  Tz: ['text scale'],
+  Tc: ['character spacing'],
+  Tw: ['word spacing'],
+  Tz: ['horizontal scaling'],
   TL: ['leading'],
   Tf: ['font'],
-  Tr: ['text mode'],
+  Tr: ['rendering mode'],
   Ts: ['rise']
 }
-const NUMERIC: Record<string, keyof ContentState> = { TL: 'leading', Ts: 'rise', Tr: 'textMode' }
-/** Operators that draw a path, and how many points each adds. */
+const NUMERIC: Record<string, keyof GraphicsState> = { TL: 'leading', Ts: 'rise', Tr: 'textMode' }
+/** Path construction operators, and how many points each adds. */
 const POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
 const PAINTS = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
-/** Text modes from here on clip what comes after the text. */
+/** Text rendering modes from 4 on add the glyphs to the clipping path. */
 const CLIPPING = 4
 
 export class PageContent {
-  readonly parts: ContentPart[] = []
-  /** Before each part, and after the last: where something can be put in with the least to close. */
-  readonly gaps: ContentPlace[] = []
+  readonly objects: GraphicsObject[] = []
+  /** Before each object and after the last: the insertion point with the fewest open q, BT and BDC. */
+  readonly gaps: StreamPosition[] = []
   readonly moves: LineMove[] = []
-  /** Words that bring a state back although none was kept. */
-  readonly strays: { start: number; end: number }[] = []
-  private state: ContentState = {
+  /** Q operators without a matching q. */
+  readonly unmatchedRestores: { start: number; end: number }[] = []
+  private state: GraphicsState = {
     matrix: IDENTITY,
     leading: 0,
     rise: 0,
@@ -132,48 +136,48 @@ export class PageContent {
     line: IDENTITY,
     depth: 0
   }
-  private mark?: OpenMark
+  private mark?: MarkedSequence
   private inText = false
   private startsLine = true
-  /** The texts since "BT" that will clip what comes after "ET". */
+  /** The text since BT that becomes part of the clipping path at ET. */
   private clipping: number[] = []
   private path = { start: -1, points: 0 }
   private clip = ''
-  private gap: ContentPlace
+  private gap: StreamPosition
 
   constructor(
     readonly text: string,
-    private readonly names: ContentNames
+    private readonly names: ResourceLookup
   ) {
-    this.gap = this.placeAt(0)
+    this.gap = this.positionAt(0)
     const scan = new ContentScanner(text)
     while (scan.next()) {
       this.step(scan)
-      const here = this.placeAt(scan.end)
+      const here = this.positionAt(scan.end)
       if (this.path.start < 0 && this.costOf(here) < this.costOf(this.gap)) this.gap = here
     }
-    this.gaps.push(this.placeAt(text.length))
+    this.gaps.push(this.positionAt(text.length))
   }
 
-  /** What is open at the end. */
-  get end(): ContentPlace {
+  /** The state at the end of the stream. */
+  get end(): StreamPosition {
     return this.gaps[this.gaps.length - 1]
   }
 
-  private placeAt(at: number): ContentPlace {
+  private positionAt(at: number): StreamPosition {
     const { state, mark, inText } = this
     return { at, state, mark, inText }
   }
 
-  private costOf({ state, mark, inText }: ContentPlace): number {
+  private costOf({ state, mark, inText }: StreamPosition): number {
     return (inText ? 1e6 : 0) + (mark?.depth ?? 0) * 1e3 + state.depth
   }
 
-  private change(change: Partial<ContentState>): void {
+  private change(change: Partial<GraphicsState>): void {
     this.state = { ...this.state, ...change }
   }
 
-  private set(sets: readonly string[], text: string, change: Partial<ContentState> = {}): void {
+  private set(sets: readonly string[], text: string, change: Partial<GraphicsState> = {}): void {
     const { settings } = this.state
     this.change({ ...change, settings: { text, sets, before: settings } })
   }
@@ -181,24 +185,24 @@ export class PageContent {
   private add(type: number, { op, end }: ContentScanner, start: number): void {
     this.gaps.push(this.gap)
     const { startsLine } = this
-    this.parts.push({ ...this.placeAt(start), type, op, end, startsLine })
-    this.gap = this.placeAt(end)
+    this.objects.push({ ...this.positionAt(start), type, op, end, startsLine })
+    this.gap = this.positionAt(end)
   }
 
   private step(scan: ContentScanner): void {
     const { op, start, end } = scan
-    const sets = SETTINGS[op]
+    const sets = STATE_OPERATORS[op]
     if (sets) this.setBy(scan, sets)
     else if (op in POINTS) {
       if (this.path.start < 0) this.path = { start, points: 0 }
-      // A later beginning takes the place of one that nothing was drawn from.
+      // Consecutive m operators leave only one point.
       if (op !== 'm' || !this.path.points) this.path.points += POINTS[op]
     } else if (op === 'W' || op === 'W*') this.clip = op
     else if (PAINTS.has(op)) this.paint(scan)
     else if (op === 'q') this.change({ outer: this.state, depth: this.state.depth + 1 })
     else if (op === 'Q') {
       if (this.state.outer) this.state = this.state.outer
-      else this.strays.push({ start, end })
+      else this.unmatchedRestores.push({ start, end })
     } else if (op === 'cm') this.transform(scan.numbers(6) as Matrix)
     else if (op === 'gs') {
       const name = scan.operand()
@@ -272,11 +276,11 @@ export class PageContent {
       moveLine(x, y)
     } else if (relative) moveLine(0, -leading)
     if (op === '"') {
-      this.set(['word space'], `${scan.operand(2)} Tw`)
-      this.set(['letter space'], `${scan.operand(1)} Tc`)
+      this.set(['word spacing'], `${scan.operand(2)} Tw`)
+      this.set(['character spacing'], `${scan.operand(1)} Tc`)
     }
     if ((op === 'Tj' || op === 'TJ' || showsNextLine) && SHOWS.test(scan.operand())) {
-      if (this.state.textMode >= CLIPPING) this.clipping.push(this.parts.length)
+      if (this.state.textMode >= CLIPPING) this.clipping.push(this.objects.length)
       this.add(OBJECT.text, scan, start)
       this.startsLine = false
     }
@@ -287,8 +291,8 @@ export class PageContent {
 const SHOWS = /\([^)]|<\s*[0-9a-f]/i
 
 /** A mark with those around it, the outermost first. */
-export function openMarks(mark: OpenMark | undefined): OpenMark[] {
-  const marks: OpenMark[] = []
+export function openMarks(mark: MarkedSequence | undefined): MarkedSequence[] {
+  const marks: MarkedSequence[] = []
   for (let at = mark; at; at = at.outer) marks.unshift(at)
   return marks
 }

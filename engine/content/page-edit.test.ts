@@ -27,7 +27,10 @@ const colors = (id = 'doc') =>
 const ASKED: [string, () => void][] = [
   ['shown', () => {}],
   ['saved', () => host.open('doc', host.save('doc'))],
-  ['saved at the end of the file', () => host.open('doc', host.save('doc', { incremental: true }))],
+  [
+    'saved as an incremental update',
+    () => host.open('doc', host.save('doc', { incremental: true }))
+  ],
   ['copied to a new document', () => host.open('doc', OPS.extractPages(host, 'doc', [0, 1, 2]))],
   [
     'brought back after an undo',

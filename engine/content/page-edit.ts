@@ -1,5 +1,5 @@
-// The way to a page's own content: reading it, changing it and adding to it. Changes are written once,
-// when the change is complete.
+// Entry points for reading a page's content, changing it and adding to it. The content stream is
+// written once, when the change is complete.
 
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
@@ -19,7 +19,8 @@ export function withPage<T>(
   if (waitingWriter(host, id)?.hasChanged(page)) host.st(id)
   const state = host.peek(id)
   const { settle } = state
-  // Changes of other pages can wait on. They mustn't come into the document while this page is in use.
+  // Pending changes to other pages stay pending: applying them would reload the page that is in
+  // use.
   state.settle = undefined
   try {
     const held = state.hold.get(page)
@@ -45,7 +46,7 @@ export function editPage<T>(
       : withPage(host, id, page, ctx => host.m.FPDFPage_CountObjects(ctx.pagePtr))
     const done = writer.edit(page, edit, shown)
     if (done) return done.result
-    // The file contradicts itself: let PDFium write it as it has understood it.
+    // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
     host.reload(id, host.write(host.docPtr(id)))
     return writerFor(host, id)!.edit(page, edit)!.result
   }
@@ -78,10 +79,10 @@ export function addToPage<T>(
     : editPage(host, id, page, loaded => draw(new Inserter(host, loaded, placement)))
 }
 
-/** The engine's memory must hold such a file twice. */
+/** `ContentWriter` needs room for two copies of the file in the WebAssembly heap. */
 const MAX_FILE = 500_000_000
 
-/** What puts changes into the document; null when PDFium has to change it in its place. */
+/** The document's content writer; null for a file so large that PDFium has to edit it in place. */
 export function writerFor(host: EngineHost, id: string): ContentWriter | null {
   const waiting = waitingWriter(host, id)
   if (waiting) return waiting

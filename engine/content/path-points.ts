@@ -36,7 +36,7 @@ export function readPoints(
   return points
 }
 
-/** Goes on with a path, or starts one when it is 0; answers the path. */
+/** Appends to a path, or starts one when `path` is 0; returns the path. */
 export function addPoints({ m }: EngineHost, path: number, points: PathPoint[]): number {
   for (let i = 0; i < points.length; i++) {
     const { type, x, y } = points[i]

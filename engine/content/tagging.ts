@@ -1,4 +1,4 @@
-// The marks that tie a page's objects to the structure tree.
+// Marked-content identifiers (MCIDs), which tie a page's objects to the structure tree.
 
 import type { EngineHost } from '../host'
 import { type McidItem, OBJECT, type ObjectTag } from './content-types'

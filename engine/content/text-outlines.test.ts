@@ -7,15 +7,15 @@ import { openHost } from '../testing'
 const host = await openHost()
 after(() => host.closeAll())
 
-const text = (words: string) => `BT /F1 40 Tf 20 100 Td ${words} ET`
+const text = (operators: string) => `BT /F1 40 Tf 20 100 Td ${operators} ET`
 
-/** The letters' kinds after turning all into outlines: 1 text, 2 path. */
+/** The object types after turning all into outlines: 1 text, 2 path. */
 const CASES: [string, string, replaced: number, types: number[]][] = [
-  ['letters', text('1 0.5 0 rg (Abc) Tj'), 1, [2]],
+  ['glyphs', text('1 0.5 0 rg (Abc) Tj'), 1, [2]],
   ['only spaces', text('(  ) Tj'), 0, []],
-  ['letters without outlines', 'BT /T3 20 Tf 20 100 Td (a) Tj ET', 0, [1]],
+  ['glyphs without outlines', 'BT /T3 20 Tf 20 100 Td (a) Tj ET', 0, [1]],
   // PDFium tells of such text only once.
-  ['the same letters on top of each other', `${text('(Abc) Tj')} ${text('(Abc) Tj')}`, 2, [2, 2]]
+  ['the same glyphs on top of each other', `${text('(Abc) Tj')} ${text('(Abc) Tj')}`, 2, [2, 2]]
 ]
 
 for (const [name, content, replaced, types] of CASES)

@@ -1,4 +1,5 @@
-// Turning text into the outlines of its letters, which look the same without the font.
+// Converts text objects to paths made of their glyph outlines, which look the same without the
+// font.
 
 import type { EngineHost } from '../host'
 import { OBJECT } from './content-types'
@@ -10,7 +11,7 @@ import { addPoints, type PathPoint, readPoints } from './path-points'
 /** Characters that draw nothing: none, space, line breaks, and PDFium's sign for a hyphen. */
 const BLANK = new Set([0, 32, 13, 10, 65534])
 
-/** Letters that are one drawing, which PDFium tells one by one. */
+/** Ligature glyphs, which PDFium's text page reports as separate characters. */
 const LIGATURES: Record<string, number> = {
   ff: 0xfb00,
   fi: 0xfb01,
@@ -22,10 +23,13 @@ const LIGATURES: Record<string, number> = {
 
 const WINDING = 2
 
-/** What is known of a text object's outline: the path so far, 0 for none, or that there can't be one. */
+/**
+ * A text object's outline so far: a path handle, 0 before the first glyph, 'none' if it has no
+ * outlines.
+ */
 type Outline = number | 'none'
 
-/** Answers how many text objects became paths; text without outlines stays as it is. */
+/** Returns how many text objects became paths; text without glyph outlines stays as it is. */
 export function textToOutlines(host: EngineHost, id: string, page: number, ks: number[]): number {
   const { m } = host
   return editPage(host, id, page, ctx => {
@@ -51,7 +55,7 @@ export function textToOutlines(host: EngineHost, id: string, page: number, ks: n
   })
 }
 
-/** PDFium leaves text out that stands on the same text; it only tells of it when the rest is hidden. */
+/** PDFium's text page drops text that overprints the same text, unless the other objects are hidden. */
 function outlineAlone(host: EngineHost, { pagePtr }: LoadedPage, object: number): Outline {
   const { m } = host
   const others = objectsOf(host, { pagePtr } as LoadedPage).filter(
@@ -65,7 +69,7 @@ function outlineAlone(host: EngineHost, { pagePtr }: LoadedPage, object: number)
   return outline ?? 0
 }
 
-/** The outlines of those objects of which the text tells. */
+/** The outlines of those wanted objects that appear in the text page. */
 function outlinesOf(host: EngineHost, text: number, wanted: Set<number>): Map<number, Outline> {
   const { m } = host
   const outlines = new Map<number, Outline>()
@@ -100,7 +104,7 @@ function originOf({ m, mem }: EngineHost, text: number, char: number): [x: numbe
   })
 }
 
-/** The outline of one drawing, which may stand for several characters; null when there is none. */
+/** The outline of one glyph, which may be a ligature of several characters; null when there is none. */
 function glyphOf(
   host: EngineHost,
   text: number,
@@ -135,7 +139,7 @@ function glyphOf(
 /** How far an outline may be off the box of its character, in ems. */
 const TOLERANCE = 0.1
 
-/** Whether this is what the text shows, and not another letter that the font has for the same code. */
+/** Whether the outline is of the glyph shown: the font may map the code point to another one. */
 function fitsBox(
   { m, mem }: EngineHost,
   text: number,

@@ -1,11 +1,11 @@
-// Embedded files that the document or its pages also name as the source of what they show.
+// Associated files: embedded files that the catalog or a page also lists in /AF.
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 
-/** What stands for each embedded file, in the order of their list. */
+/** The file specifications of the /EmbeddedFiles name tree, in order. */
 export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
   const file = readableFile(host, id)
   const seen = new Set<number>()
@@ -21,7 +21,7 @@ export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
   return visit(file.dict(file.catalog.get('Names')).get('EmbeddedFiles'))
 }
 
-/** Lets nothing name these files any more: they would stay in the document. */
+/** Removes these files from every /AF array, which would keep them in the document. */
 export function forgetFiles(host: EngineHost, id: string, files: PdfValue[]): void {
   const gone = new Set(files.flatMap(file => (file instanceof Ref ? [file.num] : [])))
   const isLeft = (file: PdfValue) => !(file instanceof Ref && gone.has(file.num))

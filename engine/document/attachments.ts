@@ -1,4 +1,4 @@
-// Files embedded in the document as a whole.
+// Embedded files of the document's /EmbeddedFiles name tree.
 import { pdfDateToDate } from '@embedpdf/models'
 import { embeddedFile } from '../annots/file-attachment-annots'
 import type { EngineHost } from '../host'
@@ -13,7 +13,7 @@ export function attachments(host: EngineHost, id: string): AttachmentInfo[] {
     const file = m.FPDFDoc_GetAttachment(docPtr, index)
     const text = (key: string) =>
       mem.readUtf16((ptr, size) => m.FPDFAttachment_GetStringValue(file, key, ptr, size))
-    // A file needn't say how large it is; PDFium finds out by unpacking it.
+    // A file needn't say how large it is; PDFium finds out by decoding its stream.
     const size = mem.with(4, ptr =>
       m.EPDFAttachment_GetIntegerValue(file, 'Size', ptr) ||
       m.FPDFAttachment_GetFile(file, 0, 0, ptr)
@@ -60,7 +60,7 @@ export function addAttachment(
     throw layerError('Unknown', 'failed to write attachment bytes')
   }
   if (description) mem.withUtf16(description, ptr => m.EPDFAttachment_SetDescription(file, ptr))
-  // The type stands with the file's bytes, so these must be there first.
+  // The MIME type is an entry of the embedded file stream, which must exist first.
   if (mimeType) m.EPDFAttachment_SetSubtype(file, mimeType)
   return true
 }

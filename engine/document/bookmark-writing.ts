@@ -1,5 +1,5 @@
-// Writing the bookmark tree. Bookmarks that were there before keep their looks, and lead where they led,
-// even if that is something that this program can't write itself.
+// Writing the document outline (ISO 32000-1, 12.3.3). Existing outline items keep their style and their
+// destination or action, even one that this program can't write itself.
 
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -93,7 +93,7 @@ function pairUp(nodes: BookmarkNode[], present: Present[]): Map<BookmarkNode, Pr
   return pairs
 }
 
-/** What a bookmark keeps whatever happens to it: its colour, its style and its tag. */
+/** What a bookmark keeps whatever happens to it: its colour, its style flags and its structure element. */
 const LOOKS = ['C', 'F', 'SE']
 const TARGET = ['A', 'Dest']
 
@@ -158,16 +158,16 @@ class BookmarkWriter {
     return dict.set(key, value)
   }
 
-  /** In an encrypted document, only texts in new objects get encrypted. */
+  /** In an encrypted document, only strings in new objects get encrypted. */
   private text(token: string): PdfValue {
     return this.file.trailer.has('Encrypt') ? this.file.add(token) : token
   }
 
   private targetOf(target: LinkTarget): [string, PdfValue] {
-    if (target.type === 'destination') return ['Dest', this.place(target.destination)]
+    if (target.type === 'destination') return ['Dest', this.destinationArray(target.destination)]
     const { action } = target
     if (action.type === 1)
-      return ['A', dictionary({ S: '/GoTo', D: this.place(action.destination) })]
+      return ['A', dictionary({ S: '/GoTo', D: this.destinationArray(action.destination) })]
     if (action.type === 3)
       return [
         'A',
@@ -180,13 +180,13 @@ class BookmarkWriter {
     throw refusal()
   }
 
-  /** Names beyond plain letters stand in an entry of their own. */
+  /** A path that isn't ASCII needs a file specification dictionary with /UF. */
   private fileAt(path: string): PdfValue {
     const name = this.text(textString(path))
     return /^[ -~]*$/.test(path) ? name : dictionary({ Type: '/Filespec', F: name, UF: name })
   }
 
-  private place({ pageIndex, zoom: { mode, params }, view }: Destination): PdfValue {
+  private destinationArray({ pageIndex, zoom: { mode, params }, view }: Destination): PdfValue {
     const num = this.pages[pageIndex]
     const name = VIEWS[mode]
     if (num === undefined || !name) throw refusal()
@@ -198,7 +198,7 @@ class BookmarkWriter {
   }
 }
 
-/** By PDFium's numbers: how a page is shown, and how many numbers say so. */
+/** By PDFium's numbers: the destination's fit type and its count of parameters. */
 const VIEWS: Record<number, [string, number] | undefined> = {
   1: ['/XYZ', 3],
   2: ['/Fit', 0],

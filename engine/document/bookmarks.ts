@@ -1,4 +1,4 @@
-// The document's bookmark tree.
+// Reading the document outline, which users know as bookmarks.
 import type { EngineHost } from '../host'
 import type { BookmarkNode } from '../types'
 

@@ -149,7 +149,7 @@ test('a removed file is gone, whatever else names it', async () => {
   assert.ok(!/Filespec/.test(toText(host.save('a'))))
 })
 
-test('information entries change alone', async () => {
+test('Info entries change alone', async () => {
   host.open('a', await makePdf([{}], doc => doc.setAuthor('Ann')))
   const creationDate = new Date(Date.UTC(2020, 1, 3, 4, 5, 6))
   OPS.setMetadata(host, 'a', { title: 'Titel ü', creationDate, custom: { Client: 'C' } })
@@ -207,7 +207,7 @@ test('a change of password can be undone', async () => {
   assert.equal(host.info('a').ownerUnlocked, true)
 })
 
-test('a signed file stays whole in front of all changes, also undone ones', async () => {
+test('the signed byte range survives all changes, also undone ones', async () => {
   const signed = await makePdf([{}, {}], doc => {
     const { context } = doc
     const V = context.obj({
@@ -261,7 +261,7 @@ test('comments and links are removed apart, fields stay', async () => {
   assert.equal(OPS.annots(host, 'a', 0).filter(({ type }) => type !== 20).length, 0)
 })
 
-test('scripts, named places and the structure tree are read', async () => {
+test('scripts, named destinations and the structure tree are read', async () => {
   const file = await makePdf([{}, {}], doc => {
     const { context, catalog } = doc
     const [first, second] = doc.getPages()

@@ -1,4 +1,4 @@
-// The document's information: title, author, dates and the like.
+// The document information dictionary: title, author, dates and the like.
 
 import type { EngineHost } from '../host'
 import { settled } from '../layer'

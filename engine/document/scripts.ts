@@ -1,4 +1,4 @@
-// The scripts that the document runs as a whole.
+// Document-level JavaScript.
 import type { EngineHost } from '../host'
 import { settled } from '../layer'
 

@@ -10,7 +10,7 @@ export function structTree(host: EngineHost, id: string, page: number): StructNo
   host.page(id, page)
   const children = (count: number, get: (index: number) => number, depth: number) =>
     Array.from({ length: Math.min(MAX_CHILDREN, Math.max(0, count)) }, (_, index) => get(index))
-      // What is no element is marked content.
+      // Kids that aren't structure elements are marked content.
       .filter(element => element !== 0)
       .map(element => read(element, depth))
   const read = (element: number, depth: number): StructNode => {

@@ -29,33 +29,33 @@ const CHANGES: [string, Partial<DocMetadata>, string][] = [
   ]
 ]
 
-for (const [record, values, expected] of CHANGES)
-  test(`${JSON.stringify(values)} changes ${record.slice(0, 20)}`, () =>
-    assert.equal(changedXmp(record, values), expected))
+for (const [packet, values, expected] of CHANGES)
+  test(`${JSON.stringify(values)} changes ${packet.slice(0, 20)}`, () =>
+    assert.equal(changedXmp(packet, values), expected))
 
-const RECORD = '<rdf:RDF><r pdf:Producer="P" dc:title="Old"/></rdf:RDF>'
+const PACKET = '<rdf:RDF><r pdf:Producer="P" dc:title="Old"/></rdf:RDF>'
 
-for (const isPacked of [false, true])
-  test(`a ${isPacked ? 'packed' : 'plain'} record is saved with its changes, also in a protected file`, async () => {
+for (const isCompressed of [false, true])
+  test(`a ${isCompressed ? 'compressed' : 'plain'} XMP stream is saved with its changes, also in a protected file`, async () => {
     const host = await openHost()
     const file = await makePdf([{}], ({ context, catalog }) => {
       const entries = { Type: 'Metadata', Subtype: 'XML' }
-      const stream = isPacked
-        ? context.flateStream(RECORD, entries)
-        : context.stream(RECORD, entries)
+      const stream = isCompressed
+        ? context.flateStream(PACKET, entries)
+        : context.stream(PACKET, entries)
       catalog.set(PDFName.of('Metadata'), context.register(stream))
     })
-    const record = () => {
+    const packet = () => {
       const saved = new EditedFile(host, host.save('a', { removeSecurity: true }))
       return toText(saved.decoded(saved.stream(saved.catalog.get('Metadata'))!))
     }
     host.open('a', file)
     host.open('a', host.save('a'))
-    assert.equal(record(), RECORD)
+    assert.equal(packet(), PACKET)
     OPS.encrypt(host, 'a', '', 'own', -1)
     OPS.setMetadata(host, 'a', { title: 'New' })
     host.open('a', host.save('a'))
-    assert.equal(record(), RECORD.replace('Old', 'New'))
+    assert.equal(packet(), PACKET.replace('Old', 'New'))
     host.open('a', host.save('a'), 'own')
-    assert.equal(record(), RECORD.replace('Old', 'New'))
+    assert.equal(packet(), PACKET.replace('Old', 'New'))
   })

@@ -1,4 +1,4 @@
-// A document's XMP record, in which many programs look for its title and author first.
+// A document's XMP metadata, in which many programs look for its title and author first.
 
 import { changeCatalog, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -6,7 +6,7 @@ import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { DocMetadata } from '../types'
 
-/** How the record names each value, and in what kind of list several would stand. */
+/** The XMP property for each Info entry, and its RDF container if it has one. */
 const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
   ['title', 'dc:title', 'Alt'],
   ['subject', 'dc:description', 'Alt'],
@@ -18,15 +18,15 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
   ['modificationDate', '(?:xmp|xap):ModifyDate']
 ]
 
-/** Lets the record say the same as the document's information. */
+/** Keeps the XMP packet in step with the document information dictionary. */
 export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetadata>): void {
   const update = (file: EditedFile, readable: () => EditedFile) => {
-    const place = file.catalog.get('Metadata')
-    const stream = place instanceof Ref && readable().stream(place)
+    const ref = file.catalog.get('Metadata')
+    const stream = ref instanceof Ref && readable().stream(ref)
     if (!stream) return
-    const record = new TextDecoder().decode(readable().decoded(stream))
-    const changed = changedXmp(record, values)
-    if (changed === record) return
+    const packet = new TextDecoder().decode(readable().decoded(stream))
+    const changed = changedXmp(packet, values)
+    if (changed === packet) return
     const data = new TextEncoder().encode(changed)
     const entries = dictionary({ Type: '/Metadata', Subtype: '/XML', Length: String(data.length) })
     changeCatalog(file, [], catalog => catalog.set('Metadata', file.add(entries, data)))
@@ -34,9 +34,9 @@ export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetad
   editDocument(host, id, update, true)
 }
 
-/** The record with other values. What it doesn't state is looked up elsewhere, and stays unstated. */
-export function changedXmp(record: string, values: Partial<DocMetadata>): string {
-  let changed = record
+/** The packet with new values. Properties that it lacks aren't added: readers fall back on Info. */
+export function changedXmp(packet: string, values: Partial<DocMetadata>): string {
+  let changed = packet
   for (const [key, name, list] of PROPERTIES) {
     const value = values[key]
     if (value === undefined) continue
@@ -52,7 +52,7 @@ export function changedXmp(record: string, values: Partial<DocMetadata>): string
       .replace(attribute, (_, own) => (text ? ` ${own}="${text}"` : ''))
       .replace(element, (_, own) => (text ? `<${own}>${item}</${own}>` : ''))
   }
-  // The same keywords once more, each for itself.
+  // dc:subject repeats the keywords one by one, and would be out of date.
   const keywords = /<dc:subject>[\s\S]*?<\/dc:subject>/
   return values.keywords === undefined ? changed : changed.replace(keywords, '')
 }

@@ -1,6 +1,6 @@
-// Changing what a form field is and how it looks. Only what differs is written: drawing a field anew would
-// cost the fields of other programs their look, and much time in a large form.
-import { FIELD } from '../annots/annot-numbers'
+// Changing what a form field is and how it looks. Only what differs is written: regenerating an appearance
+// stream would lose the look that another program gave it, and takes long in a large form.
+import { FIELD } from '../annots/annot-subtypes'
 import { checkColors, eachAnnot, placeAnnot, readField, withAnnot } from '../annots/annotations'
 import { fieldAppearance } from '../annots/layer-annots'
 import type { EngineHost } from '../host'
@@ -15,8 +15,8 @@ const SOLID = 1
 
 /** Flags that go with the kind of a field. */
 const KIND_FLAGS: Record<number, number> = { [FIELD.RADIO]: 3 << 14, [FIELD.COMBO]: 1 << 17 }
-/** Flags that change how text is drawn: several lines, password, one box a letter. */
-const DRAWN_FLAGS = (1 << 12) | (1 << 13) | (1 << 24)
+/** Field flags that affect the appearance: Multiline, Password, Comb. */
+const APPEARANCE_FLAGS = (1 << 12) | (1 << 13) | (1 << 24)
 
 const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
 
@@ -39,7 +39,7 @@ export function changeField(host: EngineHost, id: string, page: number, wanted: 
   if (name && name !== current.field.name) renameField(host, id, page, wanted.id, name)
 }
 
-/** Writes place, colours, border and flags; answers whether the field must be drawn anew. */
+/** Writes /Rect, colours, border and flags; returns whether the appearance must be regenerated. */
 function changeLook(
   host: EngineHost,
   id: string,
@@ -75,11 +75,11 @@ function changeLook(
     if (hasOtherFlags) e.setAnnotationFlags(annot, wanted.flags!)
     if (hasOtherData) e.setAnnotCustom(annot, { ...current.custom, ...wanted.custom })
   })
-  // The drawings of buttons grow with them.
+  // A button's appearance streams scale with its /Rect.
   return hasOtherText || hasOtherFrame || (isTyped && differ(current.rect.size, wanted.rect.size))
 }
 
-/** Font, size and colour; a font that isn't changed stays, also when it is none of the usual ones. */
+/** The new /DA; a font that isn't changed stays, also when it is none of the usual ones. */
 function textStyle(
   host: EngineHost,
   annot: number,
@@ -91,7 +91,7 @@ function textStyle(
   return font && fontFamily === current.fontFamily ? style.replace(/^\/\S+/, font) : style
 }
 
-/** Writes the field's flags and longest length; answers whether its text is drawn otherwise then. */
+/** Writes the field's /Ff and /MaxLen; returns whether that affects its appearance. */
 function changeRules(
   host: EngineHost,
   id: string,
@@ -109,7 +109,7 @@ function changeRules(
     if (flag !== current.flag) m.FPDFAnnot_SetFormFieldFlags(form, annot, flags)
     if (longer) m.EPDFAnnot_SetNumberValue(annot, 'MaxLen', maxLen)
   })
-  return longer || ((flag ^ current.flag) & DRAWN_FLAGS) !== 0
+  return longer || ((flag ^ current.flag) & APPEARANCE_FLAGS) !== 0
 }
 
 /** Sets the text, or the options and what is chosen; answers whether the field has been drawn. */
@@ -131,7 +131,7 @@ function changeValue(
   const changes = options.flatMap(({ isSelected }, index) =>
     isSelected === now[index]?.isSelected ? [] : [{ index, isSelected }]
   )
-  // What is chosen first would be given up again by a list that allows one choice.
+  // Deselect first: in a single-selection list, deselecting later would clear the new selection.
   for (const change of changes.sort((a, b) => Number(a.isSelected) - Number(b.isSelected)))
     setField(host, id, page, name, { kind: 'selection', ...change })
   const isChosen = options.some(({ isSelected }) => isSelected)

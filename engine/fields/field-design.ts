@@ -1,12 +1,13 @@
-// Making form fields and changing what they are: place, tips, what they show, grouping.
-import { FIELD, WIDGET } from '../annots/annot-numbers'
+// Making form fields and changing what they are: rectangle, tooltip, displayed text, radio groups.
+
 import { removeAnnot } from '../annots/annot-removal'
+import { FIELD, WIDGET } from '../annots/annot-subtypes'
 import { checkColors, placeAnnot, withAnnot } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import type { FieldWidget, Rect } from '../types'
+import { markRotation } from './field-appearance'
 import { changeField } from './field-changes'
-import { markTurned } from './field-drawing'
 import { findWidget, redrawField, setField } from './fields'
 import { withForm } from './form-session'
 
@@ -26,7 +27,7 @@ export function createField(
   const name = widget.id || crypto.randomUUID()
   const wanted = { ...widget, id: name, type: WIDGET, pageIndex: page }
   settled(host.e.createPageAnnotation(host.doc(id), record, wanted))
-  withAnnot(host, id, page, name, annot => markTurned(host, annot, record.rotation))
+  withAnnot(host, id, page, name, annot => markRotation(host, annot, record.rotation))
   try {
     redrawField(host, id, page, name)
   } catch {
@@ -56,7 +57,7 @@ export function setWidgetRect(
   return true
 }
 
-/** "split" when the tip belongs to a field above the widget; the caller writes it there. */
+/** "split" when /TU belongs in the widget's parent field; the caller writes it there. */
 export function setFieldExtras(
   host: EngineHost,
   id: string,

@@ -1,4 +1,4 @@
-// The names of form fields. A field that belongs to a group has the group's name in front of its own.
+// The names of form fields. A fully qualified name joins the partial names of a field's ancestors and its own.
 
 import { changeCatalog, editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -24,29 +24,34 @@ export function renameField(
   setName(name.slice(name.lastIndexOf('.') + 1))
   if (isNamed()) return true
   const { fieldObjectId } = findWidget(host, id, page, widget).field
-  editDocument(host, id, (file, readable) => leaveGroup(file, readable(), fieldObjectId!), true)
+  editDocument(
+    host,
+    id,
+    (file, readable) => detachFromParent(file, readable(), fieldObjectId!),
+    true
+  )
   setName(name)
   return true
 }
 
-/** What a field takes from its group when it doesn't state it. */
+/** The entries that a field may inherit from its parent. */
 const INHERITED = ['FT', 'Ff', 'V', 'DV', 'DA', 'Q', 'MaxLen', 'Opt', 'TI', 'I']
 
-function leaveGroup(file: EditedFile, readable: EditedFile, num: number): void {
+function detachFromParent(file: EditedFile, readable: EditedFile, num: number): void {
   const field = file.dict(new Ref(num))
-  const group = field.get('Parent')
+  const parent = field.get('Parent')
   const own: PdfDict = new Map(field)
   own.delete('Parent')
   for (const key of INHERITED) {
-    const value = own.has(key) ? undefined : readable.inherited(readable.dict(group), key)
-    // The texts of an encrypted document belong to the objects that they stand in.
+    const value = own.has(key) ? undefined : readable.inherited(readable.dict(parent), key)
+    // A string is encrypted for the object that holds it, so a copy has to be a new object.
     if (value !== undefined) own.set(key, readable === file ? value : file.add(value))
   }
   file.set(num, own)
   const isLeft = (item: PdfValue) => !(item instanceof Ref && item.num === num)
-  if (group instanceof Ref) {
-    const dict = file.dict(group)
-    file.set(group.num, new Map(dict).set('Kids', file.list(dict.get('Kids')).filter(isLeft)))
+  if (parent instanceof Ref) {
+    const dict = file.dict(parent)
+    file.set(parent.num, new Map(dict).set('Kids', file.list(dict.get('Kids')).filter(isLeft)))
   }
   changeCatalog(file, ['AcroForm'], form => {
     form.set('Fields', [...file.list(form.get('Fields')), new Ref(num)])

@@ -1,10 +1,10 @@
-// The options of combo boxes and lists. An option may stand for another value than the one it shows.
+// The /Opt array of choice fields. An option may have an export value besides its label.
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, stringBytes, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
-/** Gives a field these options; those that it has already keep the values that they stand for. */
+/** Gives a field these options; those that it has already keep their export values. */
 export function setOptions(host: EngineHost, id: string, field: number, labels: string[]): void {
   const change = (file: EditedFile, readable: () => EditedFile) => {
     const dict = file.dict(new Ref(field))

@@ -14,7 +14,7 @@ export function removeFields(file: EditedFile, annots: PdfValue[]): void {
   const note = (field: Ref) => {
     const parent = file.dict(field).get('Parent')
     if (!(parent instanceof Ref)) return
-    // To the end, also when it has had its turn.
+    // Move it to the end, so that the loop below visits it again.
     parents.delete(parent.num)
     parents.set(parent.num, parent)
   }
@@ -31,12 +31,12 @@ export function removeFields(file: EditedFile, annots: PdfValue[]): void {
   changeCatalog(file, ['AcroForm'], form => {
     for (const key of ['Fields', 'CO'])
       if (form.has(key)) form.set(key, file.list(form.get(key)).filter(isLeft))
-    // The other version of the form would bring the fields back.
+    // An XFA form would bring the fields back.
     if (!file.list(form.get('Fields')).length) form.delete('XFA')
   })
 }
 
-/** The field with some of its parts only. */
+/** The field with only some of its /Kids. */
 export function withKids(
   file: EditedFile,
   field: PdfDict,
@@ -44,7 +44,7 @@ export function withKids(
 ): PdfDict {
   const kids = file.list(field.get('Kids'))
   const own = new Map(field).set('Kids', kids.filter(stays))
-  // A button's values stand in a list of their own, one for each part.
+  // A button field's /Opt has one export value for each kid.
   const values = file.list(field.get('Opt'))
   const isButton = file.inherited(field, 'FT') === '/Btn'
   if (isButton && values.length === kids.length)

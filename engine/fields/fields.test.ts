@@ -185,7 +185,7 @@ test('fields are moved, renamed, joined, shown differently, deleted and flattene
   assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['1,234.50'])
 })
 
-test('a field on a turned page is read as the page is displayed', async () => {
+test('a field on a rotated page is read as the page is displayed', async () => {
   const draw = async (rotate: number) => {
     host.open('doc', await makePdf([{ rotate, size: [400, 400] }]))
     const id = OPS.createField(host, 'doc', 0, newField({ type: 6, value: 'First' }))

@@ -1,10 +1,10 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
-import { FIELD, WIDGET } from '../annots/annot-numbers'
+import { FIELD, WIDGET } from '../annots/annot-subtypes'
 import { eachAnnot, readField, readFields } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import type { FieldWidget, FormField, FormFieldValue } from '../types'
-import { finishDrawing, placesOf, standUpright } from './field-drawing'
+import { finishAppearance, standUpright, widgetsOnPage } from './field-appearance'
 import { type FormSession, withForm } from './form-session'
 
 type FieldValues = Record<string, string | number | boolean | null | undefined>
@@ -57,7 +57,7 @@ export function setField(
   return true
 }
 
-/** Draws a text or choice field anew, for instance because its size has changed. */
+/** Regenerates the appearance of a text or choice field, for instance because its size has changed. */
 export function redrawField(host: EngineHost, id: string, page: number, widget: string): void {
   const found = findWidget(host, id, page, widget)
   const value = shownValue(found)
@@ -76,7 +76,7 @@ function shownValue({ field }: FieldWidget): FormFieldValue | null {
 
 /**
  * One widget of the same field from every other page: PDFium draws a new value on the loaded page
- * only. Buttons need no drawing.
+ * only. Buttons only switch their appearance state.
  */
 function twins(
   host: EngineHost,
@@ -129,9 +129,9 @@ function fill(
     if (!annot) throw layerError('NotFound', 'annotation not found')
     const open: OpenField = { form, pagePtr, annot, field: widget.field }
     const isCombo = widget.field.type === FIELD.COMBO
-    // PDFium draws all places of the field on the page.
-    const places = value.kind === 'checked' ? [annot] : placesOf(host, form, pagePtr, annot)
-    const putBack = places.map(place => standUpright(host, place))
+    // PDFium regenerates the appearance of all the field's widgets on the page.
+    const siblings = value.kind === 'checked' ? [annot] : widgetsOnPage(host, form, pagePtr, annot)
+    const putBack = siblings.map(sibling => standUpright(host, sibling))
     try {
       if (value.kind === 'text') {
         if (again) typeText(host, open, value.text ? '' : ' ')
@@ -146,23 +146,24 @@ function fill(
         pressButton(host, open)
       }
       keepOwnValue(host, form, annot)
-      for (const place of places) finishDrawing(host, session.docPtr, form, place, widget.field)
+      for (const sibling of siblings)
+        finishAppearance(host, session.docPtr, form, sibling, widget.field)
     } finally {
       m.FORM_ForceToKillFocus(form)
       for (const put of putBack) put()
-      for (const place of places) m.FPDFPage_CloseAnnot(place)
+      for (const sibling of siblings) m.FPDFPage_CloseAnnot(sibling)
     }
   })
 }
 
 /**
- * PDFium takes fonts that the file lacks for characters like these, and loses emoji. It gets another character
- * in place of each half of them, and is told the value when it has shortened the text to what fits.
+ * PDFium takes fonts that the file lacks for characters like these, and loses emoji. It is given a placeholder
+ * for each UTF-16 code unit, and the true value once it has cut the text to what fits.
  */
 const OTHERS = /[^\0-\x7e\xa0-\xff€]|¤/g
 const STAND_IN = '¤'
-/** The first half of an emoji whose second half didn't fit. */
-const HALF = /[\ud800-\udbff]$/
+/** A high surrogate whose low surrogate didn't fit. */
+const LONE_SURROGATE = /[\ud800-\udbff]$/
 
 function typeText(host: EngineHost, open: OpenField, text: string): void {
   const { m, mem } = host
@@ -179,7 +180,9 @@ function typeText(host: EngineHost, open: OpenField, text: string): void {
   m.FORM_ForceToKillFocus(form)
   if (!others) return
   const stored = rawValue(host, form, annot).replaceAll(STAND_IN, () => others.shift() ?? '')
-  mem.withUtf16(stored.replace(HALF, ''), ptr => m.EPDFAnnot_SetFormFieldValue(form, annot, ptr))
+  mem.withUtf16(stored.replace(LONE_SURROGATE, ''), ptr =>
+    m.EPDFAnnot_SetFormFieldValue(form, annot, ptr)
+  )
 }
 
 function selectOption(host: EngineHost, open: OpenField, index: number, on: boolean): void {
@@ -368,7 +371,7 @@ export function clearForm(host: EngineHost, id: string): true {
 const selected = ({ options = [] }: FieldWidget['field']) =>
   options.flatMap(({ isSelected }, index) => (isSelected ? [index] : []))
 
-/** Draws text and choice fields anew with the values they have. */
+/** Regenerates the appearances of text and choice fields from their values. */
 export function redrawFields(host: EngineHost, id: string, names?: string[]): number {
   return fillAll(
     host,

@@ -1,4 +1,4 @@
-// The objects of a file that have content with resources of its own: pages, forms, patterns, drawn fonts.
+// Objects that own a content stream and resources: pages, form XObjects, tiling patterns, Type 3 fonts.
 import type { EditedFile } from './edited-file'
 import { type PdfDict, toText } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
@@ -16,8 +16,8 @@ export function ownContent(file: EditedFile, { value, data }: SavedObject): OwnC
   if (resources === undefined || value.get('Type') === '/Pages') return null
   const text = () => {
     if (data) return toText(file.decoded({ value, data }))
-    const drawings = file.dict(value.get('CharProcs'))
-    return file.joined(drawings.size ? [...drawings.values()] : value.get('Contents'))
+    const charProcs = file.dict(value.get('CharProcs'))
+    return file.joined(charProcs.size ? [...charProcs.values()] : value.get('Contents'))
   }
   return { resources: file.dict(resources), text }
 }

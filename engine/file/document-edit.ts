@@ -1,17 +1,17 @@
-// Changes to the objects of an open document, where PDFium has no calls for them.
+// Edits to the indirect objects of an open document, for changes that PDFium has no API for.
 
 import type { EngineHost } from '../host'
 import { EditedFile } from './edited-file'
 import { NO_SECURITY } from './file-writer'
 import { encryptNew } from './object-encryption'
-import { isText, mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { isStringToken, mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 import { openSaved } from './saved-file'
 
 /**
- * Lets `change` work on the document's objects and puts the result in the document's place; nothing
- * happens when it fails. In an encrypted document, texts and data are as they are stored: `readable` has
- * them as they are meant, and they can be written in new objects only. Pages whose sizes, turns and
- * labels stay the `samePages` aren't read again.
+ * Lets `change` edit the document's objects, appends them as an incremental update and reloads the
+ * document; nothing happens when it fails. In an encrypted document `file` has strings and streams as
+ * ciphertext: `readable` has them decrypted, and only new objects may hold new ones. With `samePages`
+ * the caller promises that page sizes, rotations and labels stay, so they aren't read again.
  */
 export function editDocument<T>(
   host: EngineHost,
@@ -26,7 +26,7 @@ export function editDocument<T>(
     return result
   }
   const { docPtr } = host.e.cache.getContext(id)!
-  // Objects that stand in streams together can't be read once they are encrypted.
+  // Encrypted object streams can't be parsed here; a full save writes their objects out one by one.
   const whole = host.write(docPtr)
   const edited = new EditedFile(host, whole)
   let plain: EditedFile | undefined
@@ -36,34 +36,34 @@ export function editDocument<T>(
   })
   if (!edited.changed.size) return result
   const changed = encryptNew(host, whole, host.peek(id).pw, edited)
-  // What was signed stays in front.
+  // The signed byte range must stay at the start of the file.
   const front = host.signedCount(docPtr) ? written.bytes : whole
   exchange(host, id, openSaved(front).with(changed), samePages)
   return result
 }
 
 /**
- * Puts the changes of a readable copy into the document, whose pages keep their sizes, turns and labels. It may
- * be encrypted, when only new objects can have texts.
+ * Applies the changes made to a decrypted copy to the document, whose pages keep their sizes, rotations and
+ * labels. If the document is encrypted, strings move into new objects, because only those get encrypted.
  */
 export function putChanges(host: EngineHost, id: string, copy: EditedFile): void {
   const put = (file: EditedFile) => {
     const isEncrypted = file.trailer.has('Encrypt')
-    const places = new Map<number, Ref>()
-    for (const num of copy.changed.keys()) if (num >= copy.size) places.set(num, file.add('null'))
+    const newRefs = new Map<number, Ref>()
+    for (const num of copy.changed.keys()) if (num >= copy.size) newRefs.set(num, file.add('null'))
     for (const [num, { value, data }] of copy.changed) {
-      const place = places.get(num)
+      const newRef = newRefs.get(num)
       const own = mapValue(value, part => {
-        if (part instanceof Ref) return places.get(part.num) ?? part
-        return isEncrypted && !place && isText(part) ? file.add(part) : part
+        if (part instanceof Ref) return newRefs.get(part.num) ?? part
+        return isEncrypted && !newRef && isStringToken(part) ? file.add(part) : part
       })
-      file.set(place?.num ?? num, own, data)
+      file.set(newRef?.num ?? num, own, data)
     }
   }
   editDocument(host, id, put, true)
 }
 
-/** How much a file may always grow before what nothing refers to any more is left out of it. */
+/** How many bytes incremental updates may always add before a full save drops unreferenced objects. */
 const SPARE = 10_000_000
 
 function exchange(
@@ -74,11 +74,11 @@ function exchange(
 ): void {
   host.reload(id, bytes, samePages)
   const state = host.peek(id)
-  // The next change begins with a new file then.
+  // Forgetting the serialised file makes the next change start from a full save.
   if (bytes.length > 2 * state.compact + SPARE) state.current = undefined
 }
 
-/** Changes the dictionary that these entries lead to from the document's catalog; see `changeDict`. */
+/** Changes the dictionary at this path of keys from the document catalog; see `changeDict`. */
 export function changeCatalog(
   file: EditedFile,
   path: string[],
@@ -88,8 +88,8 @@ export function changeCatalog(
 }
 
 /**
- * Changes the dictionary that these entries lead to. It stays in its object, whose texts are encrypted for
- * that object alone; a missing one is made.
+ * Changes the dictionary at this path of keys, creating it if missing. It stays in its indirect object,
+ * because the key that encrypts its strings depends on the object number.
  */
 export function changeDict(
   file: EditedFile,
@@ -110,7 +110,7 @@ export function changeDict(
   write(start, path)
 }
 
-/** The document's objects with all texts and data readable, to be copied from. */
+/** The document's objects with all strings and streams decrypted, to be copied from. */
 export function readableFile(host: EngineHost, id: string): EditedFile {
   const file = new EditedFile(host, host.written(id))
   if (!file.trailer.has('Encrypt')) return file

@@ -1,4 +1,4 @@
-// A saved file whose objects are being changed: its objects as they are now, with their data decoded.
+// A parsed PDF file plus pending changes to its objects, which `finish` appends as an incremental update.
 import { unzlibSync, zlibSync } from 'fflate'
 import type { EngineHost } from '../host'
 import { IDENTITY, type Matrix } from '../matrix'
@@ -35,7 +35,7 @@ export class EditedFile {
     return this.file.trailer
   }
 
-  /** What everything in the document is found from. */
+  /** The document catalog: the trailer's /Root. */
   get catalog(): PdfDict {
     return this.dict(this.trailer.get('Root'))
   }
@@ -51,7 +51,7 @@ export class EditedFile {
     return object
   }
 
-  /** The value itself, also when it stands in an object of its own. */
+  /** Follows indirect references to the direct value. */
   resolve(value: PdfValue | undefined): PdfValue | undefined {
     let found = value
     for (let steps = 0; found instanceof Ref && steps < 10; steps++)
@@ -70,7 +70,7 @@ export class EditedFile {
     return Array.isArray(found) ? found : []
   }
 
-  /** A list's items; a value that is no list is the only item. */
+  /** An array's elements; any other value counts as an array of one. */
   items(value: PdfValue | undefined): PdfValue[] {
     const found = this.resolve(value)
     if (Array.isArray(found)) return found
@@ -90,7 +90,7 @@ export class EditedFile {
     ])
   }
 
-  /** A matrix; the one that changes nothing when there is none. */
+  /** A matrix; the identity when it is missing or malformed. */
   matrix(value: PdfValue | undefined): Matrix {
     const numbers = this.numbers(value)
     return numbers.length === 6 ? (numbers as Matrix) : IDENTITY
@@ -101,7 +101,7 @@ export class EditedFile {
     return object?.data ? object : null
   }
 
-  /** An entry of a page, or of the groups of pages that it belongs to. */
+  /** An inheritable entry of a page or field, looked up along its /Parent chain. */
   inherited(page: PdfDict, key: string): PdfValue | undefined {
     let owner = page
     for (let steps = 0; !owner.has(key) && owner.has('Parent') && steps < 100; steps++)
@@ -119,8 +119,8 @@ export class EditedFile {
     return ref
   }
 
-  /** A new stream with these entries; its data is packed. */
-  addPacked(entries: PdfDict, content: string | Uint8Array): Ref {
+  /** A new stream with these entries; its data is Flate-compressed. */
+  addCompressed(entries: PdfDict, content: string | Uint8Array): Ref {
     const data = zlibSync(typeof content === 'string' ? toBytes(content) : content)
     const dict = new Map(entries)
     for (const key of ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms', 'DL']) dict.delete(key)
@@ -128,14 +128,14 @@ export class EditedFile {
     return this.add(dict, data)
   }
 
-  /** A stream of a few words that many pages need. */
-  addShared(words: string): Ref {
-    const ref = this.shared.get(words) ?? this.addPacked(new Map(), words)
-    this.shared.set(words, ref)
+  /** A short content stream that many pages share, added once. */
+  addShared(operators: string): Ref {
+    const ref = this.shared.get(operators) ?? this.addCompressed(new Map(), operators)
+    this.shared.set(operators, ref)
     return ref
   }
 
-  /** Content in one or several streams, as one text. */
+  /** A content stream, or an array of them, decoded and concatenated. */
   joined(contents: PdfValue | undefined): string {
     return this.items(contents)
       .map(part => this.stream(part))
@@ -148,7 +148,7 @@ export class EditedFile {
     return this.file.with(this.changed)
   }
 
-  /** What a stream holds. Pictures in a format of their own stay in it. */
+  /** A stream's data with its filters undone. Image codecs (DCT, JPX, JBIG2, CCITT) stay encoded. */
   decoded({ value, data = new Uint8Array() }: SavedObject): Uint8Array {
     const dict = this.dict(value)
     const filter = this.resolve(dict.get('Filter'))
@@ -162,7 +162,7 @@ export class EditedFile {
     return this.decodedByPdfium(dict, data)
   }
 
-  /** PDFium decodes the data of attached files, whatever they hold. */
+  /** PDFium exposes its filters only for embedded files, so the stream poses as one. */
   private decodedByPdfium(dict: PdfDict, data: Uint8Array): Uint8Array {
     const { m, mem } = this.host
     const value: PdfDict = new Map([['Length', String(data.length)]])
@@ -225,19 +225,20 @@ export class EditedFile {
   }
 }
 
-/** Adds an object and answers how to refer to it. */
+/** Adds an indirect object and returns a reference to it. */
 export type AddObject = (value: PdfValue, data?: Uint8Array) => Ref
 
-/** An entry by its name as page content writes it: "/F1". */
+/** A resource by its name operand in a content stream, such as "/F1". */
 export function named(entries: PdfDict, name: string): PdfValue | undefined {
   const exact = entries.get(name.slice(1))
   if (exact !== undefined) return exact
-  for (const [key, value] of entries) if (plainName(key) === plainName(name.slice(1))) return value
+  for (const [key, value] of entries)
+    if (decodeName(key) === decodeName(name.slice(1))) return value
   return undefined
 }
 
-/** A name without the codes that stand for some of its characters. */
-export function plainName(name: string): string {
+/** A name with its #xx escapes decoded (ISO 32000-1, 7.3.5). */
+export function decodeName(name: string): string {
   return name.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
 }
 

@@ -1,9 +1,9 @@
-// Taking the files that PDFium writes out of its memory.
+// FPDF_FILEWRITE: collects the bytes that FPDF_SaveAsCopy writes.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { EngineHeap } from '../heap'
 import { release } from '../transfer'
 
-/** PDFium's flags for saving: changes at the end of the file, a new file, a new file without encryption. */
+/** Flags of FPDF_SaveAsCopy: incremental update, full save, full save without encryption. */
 export const INCREMENTAL = 1
 export const FULL = 2
 export const NO_SECURITY = 3

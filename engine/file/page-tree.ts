@@ -1,14 +1,13 @@
-// The pages of a document as its file lists them. A file may keep them in a tree whose inner nodes state
-// the size, turn and resources of all pages below them.
+// The page tree and the attributes that pages inherit from its nodes (ISO 32000-1, 7.7.3).
 import type { EditedFile } from './edited-file'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 
-/** What a page may leave to the nodes above it. */
+/** The inheritable page attributes. */
 export const INHERITED = ['Resources', 'MediaBox', 'CropBox', 'Rotate']
 
 /**
- * The document's pages, whose objects have these numbers. They all stand directly below one node
- * afterwards, so that `setPages` can put them in any order.
+ * The document's pages, whose objects have these numbers. The tree is flattened to one node
+ * on the way, so that `setPages` can put them in any order.
  */
 export function pagesOf(file: EditedFile, numbers: number[]): Ref[] {
   const tree = treeOf(file)
@@ -38,16 +37,16 @@ export function pagesOf(file: EditedFile, numbers: number[]): Ref[] {
     .map(page => moveUp(file, page, above(file.dict(page)), tree))
 }
 
-/** The same pages, left where they stand. */
+/** The same pages, without flattening the tree. */
 export function pageRefs(file: EditedFile, numbers: number[]): Ref[] {
   if (!numbers.includes(0)) return numbers.map(num => new Ref(num))
-  // Pages that are no objects of their own become some.
+  // Pages that are direct objects (number 0) have to become indirect ones.
   const pages = pagesOf(file, numbers)
   setPages(file, pages)
   return pages
 }
 
-/** What a node states for the pages below it; they go on sharing what they shared. */
+/** A node's inheritable attributes. Dictionaries become indirect, so that its pages still share them. */
 function inheritable(file: EditedFile, node: PdfDict): PdfDict {
   const values: PdfDict = new Map()
   for (const key of INHERITED) {
@@ -86,7 +85,7 @@ export function setPages(file: EditedFile, pages: Ref[]): void {
   file.set(tree.num, root)
 }
 
-/** Completes new pages for `setPages`: what they don't state they must not take from above. */
+/** Completes new pages for `setPages`: they must not inherit attributes from the root node. */
 export function pageCompleter(file: EditedFile): (page: PdfDict) => PdfDict {
   const tree = treeOf(file)
   const root = file.dict(tree)
@@ -99,7 +98,7 @@ export function pageCompleter(file: EditedFile): (page: PdfDict) => PdfDict {
   }
 }
 
-/** Tells what pages take from the nodes above them. */
+/** Returns a cached lookup of the attributes that a page inherits. */
 export function inheritance(file: EditedFile): (page: PdfDict) => PdfDict {
   const known = new Map<number, PdfDict>()
   const above = (parent: PdfValue | undefined): PdfDict => {

@@ -1,19 +1,19 @@
-// The syntax of PDF objects and page content, for the few parts of a file that the worker writes itself
-// instead of PDFium. Texts hold one byte a character.
+// Tokens and objects (ISO 32000-1, 7.2 and 7.3), for the parts of a file that the worker parses and writes
+// without PDFium. JavaScript strings here are binary: one character per byte.
 
-/** A reference to another object. */
+/** An indirect reference. */
 export class Ref {
   constructor(
     readonly num: number,
-    /** How often the number was given to an object before. */
+    /** The generation number. */
     readonly gen = 0
   ) {}
 }
 export type PdfDict = Map<string, PdfValue>
-/** Names, numbers, strings and words stay as they are written. */
+/** Names, numbers, strings and keywords are kept as their raw tokens. */
 export type PdfValue = string | Ref | PdfDict | PdfValue[]
 
-/** The same value with something else in the place of what stands in its lists and dictionaries. */
+/** A copy of the value with `change` applied to every leaf of its arrays and dictionaries. */
 export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfValue): PdfValue {
   if (Array.isArray(value)) return value.map(item => mapValue(item, change))
   if (!(value instanceof Map)) return change(value)
@@ -21,14 +21,14 @@ export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfVal
 }
 
 /** Whether a value is a string, which is encrypted in encrypted files. */
-export function isText(value: string): boolean {
+export function isStringToken(value: string): boolean {
   return /^[(<]/.test(value)
 }
 
-/** In words; JavaScript takes some letters for white space that PDF doesn't. */
-const LETTER = '[^\\0\\t\\n\\f\\r ()<>[\\]{}/%]'
+/** A regular character, spelt out because JavaScript's \s matches bytes that aren't white space in PDF. */
+const REGULAR = '[^\\0\\t\\n\\f\\r ()<>[\\]{}/%]'
 const TOKEN = new RegExp(
-  `[\\0\\t\\n\\f\\r ]+|%[^\\r\\n]*|<<|>>|<[^>]*>|/${LETTER}*|${LETTER}+|[\\s\\S]`,
+  `[\\0\\t\\n\\f\\r ]+|%[^\\r\\n]*|<<|>>|<[^>]*>|/${REGULAR}*|${REGULAR}+|[\\s\\S]`,
   'y'
 )
 
@@ -101,7 +101,7 @@ export function writeValue(value: PdfValue): string {
   return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
 }
 
-/** The bytes that a string stands for, one character a byte. */
+/** The bytes of a literal or hexadecimal string token, one character a byte. */
 export function stringBytes(operand: string): string {
   if (operand.startsWith('<')) {
     const digits = operand.replace(/[^0-9a-f]/gi, '')
@@ -121,18 +121,18 @@ export function stringBytes(operand: string): string {
 
 const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' }
 
-/** A string that stands for these bytes. */
+/** These bytes as a hexadecimal string token. */
 export function hexString(bytes: string): string {
   const hex = Array.from(bytes, char => char.charCodeAt(0).toString(16).padStart(2, '0'))
   return `<${hex.join('')}>`
 }
 
-/** A number as files may have it, without an exponent. */
+/** A real number token; PDF allows no exponent. */
 export function decimal(value: number): string {
   return Math.abs(value) < 1e-6 ? '0' : String(Number(value.toPrecision(9)))
 }
 
-/** The bytes of a text in UTF-16, the high byte first, after its byte order mark. */
+/** The bytes of a text in UTF-16BE, after its byte order mark. */
 export function utf16Bytes(text: string): string {
   const bytes = Array.from({ length: text.length }, (_, i) => {
     const unit = text.charCodeAt(i)
@@ -141,7 +141,7 @@ export function utf16Bytes(text: string): string {
   return `\xfe\xff${bytes.join('')}`
 }
 
-/** A string that people read: in UTF-16 when it has more than plain letters. */
+/** A text string (ISO 32000-1, 7.9.2.2): UTF-16BE unless it is printable ASCII. */
 export function textString(text: string): string {
   return hexString(/^[ -~]*$/.test(text) ? text : utf16Bytes(text))
 }

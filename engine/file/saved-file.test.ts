@@ -30,8 +30,8 @@ function handmade(): Uint8Array {
 }
 
 const FILES: [string, Uint8Array][] = [
-  ['with a plain table', await resaved({ useObjectStreams: false })],
-  ['with its objects in streams', await resaved({ useObjectStreams: true })],
+  ['with a cross-reference table', await resaved({ useObjectStreams: false })],
+  ['with object streams', await resaved({ useObjectStreams: true })],
   ['with generations and a wrong length', handmade()]
 ]
 

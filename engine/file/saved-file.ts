@@ -1,4 +1,5 @@
-// The objects of a PDF file, read where they stand, and changes that are added at its end.
+// A lazy parser of PDF file structure (ISO 32000-1, 7.5): cross-reference tables and streams, object
+// streams and trailers. It also appends incremental updates.
 import { unzlibSync } from 'fflate'
 import {
   type PdfDict,
@@ -9,27 +10,27 @@ import {
   toText,
   writeValue
 } from './pdf-syntax'
-import { placesTable } from './update-table'
+import { xrefSection } from './xref-writer'
 
 export interface SavedObject {
   value: PdfValue
-  /** What a stream holds, as it is stored. */
+  /** A stream's raw data, still encoded. */
   data?: Uint8Array
-  /** How often the number was given to an object before. */
+  /** The generation number. */
   gen?: number
 }
 
-/** Where an object is: at an offset, or at a place in a stream of objects. */
-type Place = { at: number; gen: number } | { stream: number; index: number } | null
+/** Where an object is: at a byte offset, or at an index in an object stream. Null when it is free. */
+type XrefEntry = { at: number; gen: number } | { stream: number; index: number } | null
 
-/** A part of the table of places. */
-interface Section {
+/** A run of consecutive object numbers in a cross-reference section. */
+interface Subsection {
   first: number
   count: number
-  place(index: number): Place
+  entry(index: number): XrefEntry
 }
 
-/** The length of an entry in the table of places. */
+/** The length of an entry in a cross-reference table. */
 const ENTRY = 20
 /** Most objects without their data are shorter. */
 const FIRST_READ = 1024
@@ -41,24 +42,24 @@ export class SavedFile {
   /** The newest trailer. */
   readonly trailer: PdfDict
   /** The newest first. */
-  private readonly sections: Section[] = []
-  private readonly table: number
-  private readonly groups = new Map<number, ObjectGroup>()
+  private readonly subsections: Subsection[] = []
+  private readonly startxref: number
+  private readonly objectStreams = new Map<number, ObjectStream>()
 
   constructor(readonly bytes: Uint8Array) {
     if (!this.text(0, 5).startsWith('%PDF-')) throw new Error(BROKEN)
     const end = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(this.text(bytes.length - 1024, 1024))
-    this.table = end ? Number(end[1]) : Number.NaN
+    this.startxref = end ? Number(end[1]) : Number.NaN
     const read = new Set<number>()
-    const next = [this.table]
+    const next = [this.startxref]
     let newest: PdfDict | undefined
     for (let at = next.pop(); at !== undefined; at = next.pop()) {
       if (read.has(at)) continue
       if (!(at < bytes.length) || read.size > MAX_SECTIONS) throw new Error(BROKEN)
       read.add(at)
-      const trailer = this.readSections(at)
+      const trailer = this.readXrefSection(at)
       newest ??= trailer
-      // What older readers don't understand stands beside their table, and comes before what is older.
+      // In a hybrid-reference file /XRefStm is searched before /Prev, so it is pushed last.
       for (const key of ['Prev', 'XRefStm'])
         if (trailer.has(key)) next.push(Number(trailer.get(key)))
     }
@@ -67,21 +68,21 @@ export class SavedFile {
     if (!(root instanceof Map && root.has('Pages'))) throw new Error(BROKEN)
   }
 
-  private readSections(start: number): PdfDict {
+  private readXrefSection(start: number): PdfDict {
     const table = /^\s*xref\s+/.exec(this.text(start, 64))
-    if (!table) return this.readStream(start)
+    if (!table) return this.readXrefStream(start)
     let at = start + table[0].length
     for (;;) {
       const head = /^(\d+)\s+(\d+)\s+/.exec(this.text(at, 40))
       if (!head) break
       const [first, count] = [Number(head[1]), Number(head[2])]
       const entries = at + head[0].length
-      const place = (index: number): Place => {
-        const entry = /^(\d{10}) (\d{5}) ([nf])/.exec(this.text(entries + index * ENTRY, ENTRY))
-        if (!entry) throw new Error(BROKEN)
-        return entry[3] === 'n' ? { at: Number(entry[1]), gen: Number(entry[2]) } : null
+      const entry = (index: number): XrefEntry => {
+        const row = /^(\d{10}) (\d{5}) ([nf])/.exec(this.text(entries + index * ENTRY, ENTRY))
+        if (!row) throw new Error(BROKEN)
+        return row[3] === 'n' ? { at: Number(row[1]), gen: Number(row[2]) } : null
       }
-      this.sections.push({ first, count, place })
+      this.subsections.push({ first, count, entry })
       at = entries + count * ENTRY
     }
     const trailer = /^\s*trailer/.exec(this.text(at, 32))
@@ -90,9 +91,9 @@ export class SavedFile {
     return dict
   }
 
-  private readStream(start: number): PdfDict {
+  private readXrefStream(start: number): PdfDict {
     const { value, data } = this.read(start) ?? {}
-    const rows = value && data && unpacked(value, data)
+    const rows = value && data && inflated(value, data)
     if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !rows) throw new Error(BROKEN)
     const numbers = (key: string) => (value.get(key) as PdfValue[] | undefined)?.map(Number)
     const widths = numbers('W')!
@@ -108,12 +109,12 @@ export class SavedFile {
     let row = 0
     for (let i = 0; i + 1 < ranges.length; i += 2) {
       const begin = row
-      const place = (index: number): Place => {
+      const entry = (index: number): XrefEntry => {
         const kind = widths[0] ? field(begin + index, 0) : 1
         const [a, b] = [field(begin + index, 1), field(begin + index, 2)]
         return kind === 1 ? { at: a, gen: b } : kind === 2 ? { stream: a, index: b } : null
       }
-      this.sections.push({ first: ranges[i], count: ranges[i + 1], place })
+      this.subsections.push({ first: ranges[i], count: ranges[i + 1], entry })
       row += ranges[i + 1]
     }
     return value
@@ -123,33 +124,36 @@ export class SavedFile {
     return toText(this.bytes.subarray(Math.max(0, from), from + length))
   }
 
-  private placeOf(num: number): Place {
-    const section = this.sections.find(({ first, count }) => num >= first && num < first + count)
-    return section ? section.place(num - section.first) : null
+  private entryOf(num: number): XrefEntry {
+    const section = this.subsections.find(({ first, count }) => num >= first && num < first + count)
+    return section ? section.entry(num - section.first) : null
   }
 
   /** The object of this number; null when the file has none. */
   object(num: number): SavedObject | null {
-    const place = this.placeOf(num)
-    if (!place) return null
-    if ('at' in place) {
-      const read = this.read(place.at)
-      // PDFium takes an object that stands elsewhere for missing.
-      return read?.num === num ? { value: read.value, data: read.data, gen: place.gen } : null
+    const entry = this.entryOf(num)
+    if (!entry) return null
+    if ('at' in entry) {
+      const read = this.read(entry.at)
+      // PDFium, too, treats an object as missing when its offset holds another one.
+      return read?.num === num ? { value: read.value, data: read.data, gen: entry.gen } : null
     }
-    const value = this.group(place.stream).value(place.index, num)
+    const value = this.objectStream(entry.stream).value(entry.index, num)
     return value === null ? null : { value, gen: 0 }
   }
 
-  private group(num: number): ObjectGroup {
-    const known = this.groups.get(num)
+  private objectStream(num: number): ObjectStream {
+    const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
-    const text = stream?.data && unpacked(stream.value, stream.data)
+    const text = stream?.data && inflated(stream.value, stream.data)
     if (!(stream?.value instanceof Map) || !text) throw new Error(BROKEN)
-    const group = new ObjectGroup(toText(text), Number(this.resolve(stream.value.get('First'))))
-    this.groups.set(num, group)
-    return group
+    const objectStream = new ObjectStream(
+      toText(text),
+      Number(this.resolve(stream.value.get('First')))
+    )
+    this.objectStreams.set(num, objectStream)
+    return objectStream
   }
 
   private read(start: number): (SavedObject & { num: number }) | null {
@@ -177,7 +181,7 @@ export class SavedFile {
     return this.bytes.subarray(from, isRight ? stated : this.endOfStream(from))
   }
 
-  /** Where data ends whose stated length is wrong. */
+  /** Finds the end of a stream whose /Length is wrong. */
   private endOfStream(from: number): number {
     const step = 65_536
     for (let at = from; at < this.bytes.length; at += step) {
@@ -187,12 +191,12 @@ export class SavedFile {
     throw new Error(BROKEN)
   }
 
-  /** The value itself, also when it stands in an object of its own. */
+  /** Follows an indirect reference. */
   resolve(value: PdfValue | undefined): PdfValue | undefined {
     return value instanceof Ref ? this.object(value.num)?.value : value
   }
 
-  /** The file with these objects added, or put in the place of those with the same numbers. */
+  /** The file followed by an incremental update that adds or replaces these objects. */
   with(objects: Map<number, SavedObject>): Uint8Array<ArrayBuffer> {
     const trailer: PdfDict = new Map()
     for (const key of ['Type', 'Root', 'Info', 'ID', 'Encrypt'])
@@ -202,36 +206,36 @@ export class SavedFile {
       Number(this.trailer.get('Size'))
     )
     trailer.set('Size', String(size))
-    trailer.set('Prev', String(this.table))
+    trailer.set('Prev', String(this.startxref))
     const numbered = new Map(
       Array.from(objects, ([num, object]) => {
-        const place = object.gen === undefined ? this.placeOf(num) : null
-        return [num, place && 'at' in place ? { ...object, gen: place.gen } : object]
+        const entry = object.gen === undefined ? this.entryOf(num) : null
+        return [num, entry && 'at' in entry ? { ...object, gen: entry.gen } : object]
       })
     )
     return writeObjects(this.bytes, numbered, trailer)
   }
 }
 
-/** Objects that stand in a stream together. */
-class ObjectGroup {
-  private readonly places: number[]
+/** A decoded object stream (ISO 32000-1, 7.5.7). */
+class ObjectStream {
+  private readonly header: number[]
 
   constructor(
     private readonly text: string,
     private readonly first: number
   ) {
-    this.places = text.slice(0, first).trim().split(/\s+/).map(Number)
+    this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
   }
 
   value(index: number, num: number): PdfValue | null {
-    if (this.places[index * 2] !== num) throw new Error(BROKEN)
-    return readValue(this.text, this.first + this.places[index * 2 + 1])?.value ?? null
+    if (this.header[index * 2] !== num) throw new Error(BROKEN)
+    return readValue(this.text, this.first + this.header[index * 2 + 1])?.value ?? null
   }
 }
 
-/** What a stream of places or objects holds; nothing when it is packed in a way that none are. */
-function unpacked(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
+/** Decodes a cross-reference or object stream; undefined for any filter but FlateDecode. */
+function inflated(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
   if (!(dict instanceof Map)) return undefined
   const single = (key: string) => {
     const value = dict.get(key)
@@ -248,8 +252,8 @@ function unpacked(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
   return unpredicted(plain, Math.ceil((bits * columns) / 8), Math.ceil(bits / 8))
 }
 
-/** How PNG's filters guess a byte from those before and above it. */
-const GUESSES: ((left: number, up: number, corner: number) => number)[] = [
+/** The PNG predictors by filter type: None, Sub, Up, Average, Paeth. */
+const PREDICTORS: ((left: number, up: number, corner: number) => number)[] = [
   () => 0,
   left => left,
   (_, up) => up,
@@ -262,24 +266,24 @@ const GUESSES: ((left: number, up: number, corner: number) => number)[] = [
   }
 ]
 
-/** Undoes the filters that PNG has for rows of bytes. */
+/** Undoes PNG prediction (ISO 32000-1, 7.4.4.4). */
 function unpredicted(rows: Uint8Array, width: number, pixel: number): Uint8Array {
   const count = Math.floor(rows.length / (width + 1))
   const out = new Uint8Array(count * width)
   for (let row = 0; row < count; row++) {
-    const guess = GUESSES[rows[row * (width + 1)]] ?? GUESSES[0]
+    const predict = PREDICTORS[rows[row * (width + 1)]] ?? PREDICTORS[0]
     const at = row * width
     for (let i = 0; i < width; i++) {
       const left = i >= pixel ? out[at + i - pixel] : 0
       const up = row ? out[at + i - width] : 0
       const corner = row && i >= pixel ? out[at + i - width - pixel] : 0
-      out[at + i] = rows[row * (width + 1) + 1 + i] + guess(left, up, corner)
+      out[at + i] = rows[row * (width + 1) + 1 + i] + predict(left, up, corner)
     }
   }
   return out
 }
 
-/** Appends objects, the table of their places and the trailer to the beginning of a file. */
+/** Appends objects, their cross-reference section and the trailer to the beginning of a file. */
 export function writeObjects(
   beginning: Uint8Array,
   objects: Map<number, SavedObject>,
@@ -294,9 +298,9 @@ export function writeObjects(
   }
   add('\n')
   const numbers = [...objects.keys()].sort((a, b) => a - b)
-  const places = numbers.map(num => {
+  const entries = numbers.map(num => {
     const { value, data, gen = 0 } = objects.get(num)!
-    const place = { num, gen, at }
+    const entry = { num, gen, at }
     add(`${num} ${gen} obj\n${writeValue(value)}\n`)
     if (data) {
       add('stream\n')
@@ -304,9 +308,9 @@ export function writeObjects(
       add('\nendstream\n')
     }
     add('endobj\n')
-    return place
+    return entry
   })
-  add(placesTable(places, trailer, at))
+  add(xrefSection(entries, trailer, at))
   const file = new Uint8Array(at)
   at = 0
   for (const part of parts) {
@@ -318,14 +322,14 @@ export function writeObjects(
 
 const opened = new WeakMap<Uint8Array, SavedFile>()
 
-/** A file that several steps read: its table is read once. */
+/** A file that several steps read: its cross-reference sections are parsed once. */
 export function openSaved(bytes: Uint8Array): SavedFile {
   const file = opened.get(bytes) ?? new SavedFile(bytes)
   opened.set(bytes, file)
   return file
 }
 
-/** Whether a file's objects can be found as it says. */
+/** Whether the file's cross-reference sections lead to its catalog. */
 export function isReadable(bytes: Uint8Array): boolean {
   try {
     return !!openSaved(bytes)

@@ -1,44 +1,44 @@
-// PDFium has rules of its own for a document's XMP record, and spoils it: it unpacks none that is packed,
-// but says so, and leaves it readable when it encrypts the rest, but doesn't say so. Here such records are
-// written like any other stream.
+// PDFium treats the XMP metadata stream specially when saving, and spoils it: it drops /Filter without
+// decoding the data, and leaves the stream unencrypted without setting /EncryptMetadata to false. This
+// makes it write such a stream like any other.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { NO_SECURITY } from './file-writer'
 import { type PdfValue, toBytes, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
-/** What PDFium knows a record by. It has this text once in its memory. */
+/** The /Subtype by which PDFium recognises a metadata stream. The literal occurs once in its memory. */
 const SUBTYPE = toBytes('XML\0')
 
-interface RecordState {
-  isPacked: boolean
-  /** Some encrypted files say that their record isn't encrypted. */
-  isOpen: boolean
+interface MetadataState {
+  hasFilter: boolean
+  /** The encryption dictionary has /EncryptMetadata false. */
+  isCleartext: boolean
 }
 
-function readState(bytes: Uint8Array): RecordState {
+function readState(bytes: Uint8Array): MetadataState {
   try {
     const file = new SavedFile(bytes)
     const entry = (dict: PdfValue | undefined, key: string) => {
       const found = file.resolve(dict)
       return found instanceof Map ? found.get(key) : undefined
     }
-    const record = entry(file.trailer.get('Root'), 'Metadata')
+    const metadata = entry(file.trailer.get('Root'), 'Metadata')
     return {
-      isPacked: entry(record, 'Filter') !== undefined,
-      isOpen: entry(file.trailer.get('Encrypt'), 'EncryptMetadata') === 'false'
+      hasFilter: entry(metadata, 'Filter') !== undefined,
+      isCleartext: entry(file.trailer.get('Encrypt'), 'EncryptMetadata') === 'false'
     }
   } catch {
     // Damaged, or with a catalog that is encrypted itself.
-    return { isPacked: false, isOpen: /\/EncryptMetadata\s+false/.test(toText(bytes)) }
+    return { hasFilter: false, isCleartext: /\/EncryptMetadata\s+false/.test(toText(bytes)) }
   }
 }
 
-export function correctRecords(m: WrappedPdfiumModule): void {
+export function correctMetadataSaving(m: WrappedPdfiumModule): void {
   const { pdfium } = m
   const subtype = pdfium.HEAPU8.findIndex(
     (byte, at, memory) => byte === SUBTYPE[0] && SUBTYPE.every((part, i) => memory[at + i] === part)
   )
-  const files = new Map<number, { from: number; size: number; state?: RecordState }>()
+  const files = new Map<number, { from: number; size: number; state?: MetadataState }>()
   /** Documents that were given a password since they were loaded. */
   const protectedNow = new Set<number>()
 
@@ -48,7 +48,7 @@ export function correctRecords(m: WrappedPdfiumModule): void {
     const file = files.get(docPtr)
     if (!file) return false
     file.state ??= readState(pdfium.HEAPU8.subarray(file.from, file.from + file.size))
-    return file.state.isPacked || (isEncrypted && !file.state.isOpen)
+    return file.state.hasFilter || (isEncrypted && !file.state.isCleartext)
   }
 
   const {
@@ -80,7 +80,7 @@ export function correctRecords(m: WrappedPdfiumModule): void {
     },
     FPDF_SaveAsCopy(docPtr, writer, flags) {
       if (!isLikeOthers(docPtr, flags)) return save(docPtr, writer, flags)
-      // While PDFium finds no records, it treats them like everything else.
+      // With the literal altered, PDFium recognises no metadata stream and writes it like any other.
       pdfium.HEAPU8[subtype]++
       try {
         return save(docPtr, writer, flags)

@@ -1,49 +1,49 @@
-// The form fields on copied pages, which become fields of the document that the pages come to.
+// The form fields of copied pages, merged into the AcroForm of the target document.
 import { withKids } from '../fields/field-removal'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { hexString, type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
-import type { FileCopier } from './file-copier'
+import type { ObjectCopier } from './object-copier'
 
-/** What fields take from their form when they don't state it: font, colour and alignment. */
-const DEFAULTS = ['DA', 'Q']
+/** Entries that a field inherits from the AcroForm: default appearance and quadding. */
+const INHERITED = ['DA', 'Q']
 
 export class CopiedFields {
-  /** The outermost fields. */
+  /** The root fields copied so far. */
   private readonly fields: Ref[] = []
-  /** Those of the present run of pages. */
+  /** The root fields of the current run of pages. */
   private run: Ref[] = []
   private readonly calculated: Ref[] = []
   private readonly form: PdfDict
 
   constructor(
-    private readonly copier: FileCopier,
-    /** The names of fields that are there already. */
+    private readonly copier: ObjectCopier,
+    /** The names of the target's root fields. */
     private readonly taken: Set<string>
   ) {
     this.form = formOf(copier.from)
   }
 
-  /** Copies the fields above these annotations, for whose copies there is room already. */
+  /** Copies the ancestor fields of these widgets. The widgets' copies must be reserved already. */
   add(annots: PdfValue[]): void {
     const { copier, form } = this
     const { from } = copier
-    const above: Ref[] = []
-    const tops: Ref[] = []
+    const ancestors: Ref[] = []
+    const roots: Ref[] = []
     for (const annot of annots) {
       if (!(annot instanceof Ref) || from.dict(annot).get('Subtype') !== '/Widget') continue
       let top = annot
       let parent = from.dict(top).get('Parent')
       while (parent instanceof Ref && !copier.copyOf(parent)) {
         copier.reserve(parent)
-        above.push(parent)
+        ancestors.push(parent)
         top = parent
         parent = from.dict(top).get('Parent')
       }
-      if (!(parent instanceof Ref)) tops.push(top)
+      if (!(parent instanceof Ref)) roots.push(top)
     }
-    for (const field of above) copier.write(field, this.copyField(from.dict(field)))
-    this.run = tops.map(field => copier.reserve(field))
+    for (const field of ancestors) copier.write(field, this.copyField(from.dict(field)))
+    this.run = roots.map(field => copier.reserve(field))
     this.calculated.push(...from.list(form.get('CO')).flatMap(field => copier.copyOf(field) ?? []))
   }
 
@@ -53,13 +53,13 @@ export class CopiedFields {
     return this.copier.copy(own) as PdfDict
   }
 
-  /** Gives another name to fields whose name is taken, so that each keeps its own value. */
+  /** Renames fields whose name is taken: fields with one name would share one value. */
   finishRun(): void {
     const { run, taken, form } = this
     const { to } = this.copier
     const names = run.map(field => nameOf(to, field))
     const suffix = freeSuffix(names, taken)
-    const defaults = [...form].filter(([key]) => DEFAULTS.includes(key))
+    const defaults = [...form].filter(([key]) => INHERITED.includes(key))
     run.forEach((field, i) => {
       const dict: PdfDict = new Map([...defaults, ...to.dict(field)])
       if (taken.has(names[i])) dict.set('T', renamed(String(to.resolve(dict.get('T'))), suffix))
@@ -69,7 +69,7 @@ export class CopiedFields {
     this.fields.push(...run)
   }
 
-  /** Puts the fields into the form. */
+  /** Appends the fields to the target's AcroForm. */
   join(): void {
     const { fields, calculated, form } = this
     const { to } = this.copier
@@ -83,7 +83,7 @@ export class CopiedFields {
     this.joinFonts()
   }
 
-  /** Fields name fonts of the form when their text is drawn anew. */
+  /** Appearance streams are regenerated with fonts from the form's default resources (DR). */
   private joinFonts(): void {
     const { from, to } = this.copier
     const resources = from.dict(this.form.get('DR'))
@@ -102,25 +102,25 @@ function formOf(file: EditedFile): PdfDict {
   return file.dict(file.catalog.get('AcroForm'))
 }
 
-/** The names of the document's outermost fields. */
+/** The names of the document's root fields. */
 export function fieldNames(file: EditedFile): Set<string> {
   return new Set(file.list(formOf(file).get('Fields')).map(field => nameOf(file, field)))
 }
 
 function nameOf(file: EditedFile, field: PdfValue): string {
   const bytes = stringBytes(String(file.resolve(file.dict(field).get('T')) ?? '()'))
-  return isWide(bytes) ? bytes.slice(2).replace(/\0([\s\S])/g, '$1') : bytes
+  return isUtf16(bytes) ? bytes.slice(2).replace(/\0([\s\S])/g, '$1') : bytes
 }
 
-/** Whether a text has two bytes for each character. */
-const isWide = (bytes: string) => bytes.startsWith('\xfe\xff')
+/** Whether a text string is UTF-16BE, which its byte order mark tells. */
+const isUtf16 = (bytes: string) => bytes.startsWith('\xfe\xff')
 
 function renamed(name: string, suffix: string): string {
   const bytes = stringBytes(name)
-  return hexString(bytes + (isWide(bytes) ? suffix.replace(/./g, '\0$&') : suffix))
+  return hexString(bytes + (isUtf16(bytes) ? suffix.replace(/./g, '\0$&') : suffix))
 }
 
-/** What makes new names of all these that are taken; the same for all, as they belong together. */
+/** A suffix that makes all these names unique. They get the same one, as they belong together. */
 function freeSuffix(names: string[], taken: Set<string>): string {
   for (let number = 2; ; number++)
     if (!names.some(name => taken.has(`${name}_${number}`))) return `_${number}`

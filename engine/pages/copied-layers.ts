@@ -1,59 +1,59 @@
-// The layers on copied pages: which are shown, and how they are listed.
+// Optional content groups (layers) of copied pages: visibility and order (ISO 32000-1, 8.11).
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 
 export class CopiedLayers {
-  /** By their numbers where they come from. */
+  /** By object number in the source. */
   private readonly copies = new Map<number, Ref>()
-  private readonly source: LayerList
-  /** Layers that are there already, by what they say. */
+  private readonly source: OptionalContent
+  /** The target's groups, keyed by their state and dictionary. */
   private present?: Map<string, Ref>
 
   constructor(
     private readonly from: EditedFile,
     private readonly to: EditedFile
   ) {
-    this.source = new LayerList(from)
+    this.source = new OptionalContent(from)
   }
 
-  /** The same layer, which pages have that came from the same document before. */
+  /** An identical group in the target, left by an earlier import from the same document. */
   find(layer: Ref): Ref | undefined {
-    this.present ??= new LayerList(this.to).byContent()
+    this.present ??= new OptionalContent(this.to).byContent()
     return this.present.get(this.source.contentOf(layer))
   }
 
-  /** Layers that aren't listed where they come from are always shown, and can't be chosen. */
+  /** A group missing from the source's OCGs array is always visible, so it stays unlisted. */
   add(layer: Ref, copy: Ref): void {
     if (this.source.has(layer)) this.copies.set(layer.num, copy)
   }
 
-  /** Puts the copied layers into the list of the document, shown or hidden as they were. */
+  /** Adds the copied groups to the target's OCProperties, on or off as they were. */
   join(): void {
     const { from, to, source } = this
     if (!this.copies.size) return
     const all = [...this.copies]
-    const uses = from
-      .list(source.settings.get('AS'))
+    const usages = from
+      .list(source.config.get('AS'))
       .map(use => new Map(from.dict(use)).set('OCGs', this.copied(from.dict(use).get('OCGs'))))
-    const groups = from.list(source.settings.get('RBGroups')).map(group => this.copied(group))
+    const groups = from.list(source.config.get('RBGroups')).map(group => this.copied(group))
     changeCatalog(to, ['OCProperties'], properties => {
-      // Some readers stop at entries that lead nowhere.
+      // Some readers stop at a dangling reference in OCGs.
       const present = to.list(properties.get('OCGs')).filter(layer => to.dict(layer).size)
       properties.set('OCGs', [...present, ...this.copies.values()])
     })
-    changeCatalog(to, ['OCProperties', 'D'], settings => {
-      const isHiding = settings.get('BaseState') === '/OFF'
+    changeCatalog(to, ['OCProperties', 'D'], config => {
+      const isHiding = config.get('BaseState') === '/OFF'
       const others = all.filter(([num]) => source.isShown(num) === isHiding)
       const added: Record<string, PdfValue[]> = {
         [isHiding ? 'ON' : 'OFF']: others.map(([, copy]) => copy),
-        Order: this.outline(from.list(source.settings.get('Order'))),
+        Order: this.copyOrder(from.list(source.config.get('Order'))),
         RBGroups: groups.filter(({ length }) => length),
-        Locked: this.copied(source.settings.get('Locked')),
-        AS: uses.filter(use => to.list(use.get('OCGs')).length)
+        Locked: this.copied(source.config.get('Locked')),
+        AS: usages.filter(use => to.list(use.get('OCGs')).length)
       }
       for (const [key, items] of Object.entries(added))
-        if (items.length) settings.set(key, [...to.list(settings.get(key)), ...items])
+        if (items.length) config.set(key, [...to.list(config.get(key)), ...items])
     })
   }
 
@@ -65,32 +65,32 @@ export class CopiedLayers {
     return this.from.list(list).flatMap(layer => this.copyOf(layer) ?? [])
   }
 
-  /** What readers list: the names of groups stay when a layer in them does. */
-  private outline(items: PdfValue[]): PdfValue[] {
+  /** The Order array for the copied groups. A label stays if a group under it does. */
+  private copyOrder(items: PdfValue[]): PdfValue[] {
     return items.flatMap((item): PdfValue[] => {
       const layer = this.copyOf(item)
       if (layer) return [layer]
       const list = this.from.resolve(item)
       if (typeof list === 'string') return /^[(<]/.test(list) ? [list] : []
-      const group = Array.isArray(list) ? this.outline(list) : []
-      // Its texts are encrypted with an object of their own.
+      const group = Array.isArray(list) ? this.copyOrder(list) : []
+      // An indirect object, so that its strings are encrypted when the file is written.
       return group.some(part => typeof part !== 'string') ? [this.to.add(group)] : []
     })
   }
 }
 
-class LayerList {
-  readonly settings: PdfDict
+class OptionalContent {
+  readonly config: PdfDict
   private readonly layers: PdfValue[]
   private readonly on: Set<number>
   private readonly off: Set<number>
 
   constructor(private readonly file: EditedFile) {
     const properties = file.dict(file.catalog.get('OCProperties'))
-    this.settings = file.dict(properties.get('D'))
+    this.config = file.dict(properties.get('D'))
     this.layers = file.list(properties.get('OCGs'))
     const numbers = (key: string) =>
-      new Set(file.list(this.settings.get(key)).flatMap(one => (one instanceof Ref ? one.num : [])))
+      new Set(file.list(this.config.get(key)).flatMap(one => (one instanceof Ref ? one.num : [])))
     this.on = numbers('ON')
     this.off = numbers('OFF')
   }
@@ -100,7 +100,7 @@ class LayerList {
   }
 
   isShown(num: number): boolean {
-    return this.settings.get('BaseState') === '/OFF' ? this.on.has(num) : !this.off.has(num)
+    return this.config.get('BaseState') === '/OFF' ? this.on.has(num) : !this.off.has(num)
   }
 
   contentOf(layer: Ref): string {

@@ -1,37 +1,37 @@
-// What the structure tree says about copied pages: headings, paragraphs, pictures' descriptions.
+// The structure elements of copied pages, merged into the target's tree (ISO 32000-1, 14.7).
 import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { type Content, TagTree } from '../file/tag-tree'
-import type { FileCopier } from './file-copier'
+import { type Content, StructureTree } from '../file/structure-tree'
+import type { ObjectCopier } from './object-copier'
 
-/** What is written anew, or has its meaning in one document only. */
-const TIES = new Set(['K', 'P', 'Pg', 'ID'])
+/** Entries that are rebuilt, or are valid in the source document only. */
+const REBUILT = new Set(['K', 'P', 'Pg', 'ID'])
 
 export class CopiedTags {
-  private readonly source: TagTree
-  private readonly target: TagTree
+  private readonly source: StructureTree
+  private readonly target: StructureTree
   private readonly isTagged: boolean
-  /** The elements that stand in no other. */
-  private readonly tops: Ref[] = []
-  /** By their numbers, the elements that pages and annotations belong to. */
+  /** The copied elements that have no copied parent. */
+  private readonly roots: Ref[] = []
+  /** New pairs of key and value for the parent tree's Nums. */
   private readonly owners: PdfValue[] = []
   private next: number
 
-  /** A document whose own pages have no tags doesn't get any. */
+  /** An untagged target that already has pages stays untagged. */
   constructor(
-    private readonly copier: FileCopier,
+    private readonly copier: ObjectCopier,
     isNew: boolean
   ) {
-    this.source = new TagTree(copier.from)
-    this.target = new TagTree(copier.to)
+    this.source = new StructureTree(copier.from)
+    this.target = new StructureTree(copier.to)
     this.isTagged = this.source.root.size > 0 && (isNew || this.target.root.size > 0)
-    this.next = this.isTagged ? this.target.nextNumber() : 0
+    this.next = this.isTagged ? this.target.nextParentTreeKey() : 0
   }
 
   /**
-   * Copies the elements of these pages or annotations, for whose copies there is room already; answers
-   * the number by which each finds its elements, if it has any.
+   * Copies the structure elements of these pages or annotations, whose copies must be reserved.
+   * Returns each one's key in the parent tree (StructParents or StructParent), if it has elements.
    */
   add(owners: PdfValue[]): (string | undefined)[] {
     if (!this.isTagged) return []
@@ -49,7 +49,7 @@ export class CopiedTags {
     const direct = new Set(lists.flat().map(element => element instanceof Ref && element.num))
     for (const element of found) {
       copier.write(element, this.copyElement(from.dict(element), direct.has(element.num)))
-      if (!copier.copyOf(from.dict(element).get('P'))) this.tops.push(copier.reserve(element))
+      if (!copier.copyOf(from.dict(element).get('P'))) this.roots.push(copier.reserve(element))
     }
     return lists.map((list, i) => {
       if (!list.length) return undefined
@@ -60,11 +60,11 @@ export class CopiedTags {
     })
   }
 
-  /** Only an element that holds content itself is looked through for it: others may be large. */
+  /** Only elements that own marked content have their kids resolved: the others may be huge. */
   private copyElement(element: PdfDict, holdsContent: boolean): PdfDict {
     const { copier, source } = this
     const copy: PdfDict = new Map()
-    for (const [key, value] of element) if (!TIES.has(key)) copy.set(key, copier.copy(value))
+    for (const [key, value] of element) if (!REBUILT.has(key)) copy.set(key, copier.copy(value))
     for (const key of ['P', 'Pg']) {
       const ref = copier.copyOf(element.get(key))
       if (ref) copy.set(key, ref)
@@ -76,7 +76,7 @@ export class CopiedTags {
       if (kid instanceof Ref && !holdsContent && !isRow) return []
       const content = source.contentOf(kid, element)
       if (content) return this.copyContent(kid, content)
-      // Without its blank cells a row would have other columns.
+      // Without its empty cells, a table row's columns would shift.
       return isRow && kid instanceof Ref && source.isEmpty(kid) ? [this.copyBlank(kid)] : []
     })
     return copy.set('K', kids)
@@ -94,7 +94,7 @@ export class CopiedTags {
     const copies = { Pg: copier.copyOf(page), Obj: copier.copyOf(annot) }
     if (!copies.Pg && !copies.Obj) return []
     if (!(found instanceof Map)) return [found ?? 'null']
-    // Content of drawings, whose own lists of elements aren't copied.
+    // Marked content inside form XObjects is dropped: their parent tree entries aren't copied.
     if (found.has('Stm') || (annot && !copies.Obj)) return []
     const copy: PdfDict = new Map(found)
     for (const [key, ref] of Object.entries(copies)) if (ref) copy.set(key, ref)
@@ -107,15 +107,15 @@ export class CopiedTags {
     return copy
   }
 
-  /** Puts the elements into the document's tree, after those that are there. */
+  /** Appends the elements to the target's structure tree. */
   join(): void {
     const { to, from } = this.copier
-    if (!this.tops.length) return
+    if (!this.roots.length) return
     const root = this.target.ref instanceof Ref ? this.target.ref : this.startTree()
     const present = this.target.kidsOf(to.dict(root))
     const isDocument = (kid: PdfValue) => to.dict(kid).get('S') === '/Document'
     const parent = present.find(kid => kid instanceof Ref && isDocument(kid)) as Ref | undefined
-    const added = this.tops.flatMap((top): Ref[] => {
+    const added = this.roots.flatMap((top): Ref[] => {
       const kids = this.target.kidsOf(to.dict(top))
       const isWrapper = parent && isDocument(top) && kids.every(kid => kid instanceof Ref)
       return isWrapper ? (kids as Ref[]) : [top]

@@ -5,10 +5,10 @@ import { type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { writeObjects } from '../file/saved-file'
 import type { EngineHost } from '../host'
 
-/** What a new PDF keeps of how the document as a whole is shown and read. */
+/** The catalog entries that a new PDF takes over. */
 const KEPT = ['ViewerPreferences', 'Lang']
 
-/** The second line tells other programs that the file isn't text. */
+/** The comment with high bytes marks the file as binary (ISO 32000-1, 7.5.2). */
 const HEADER = toBytes('%PDF-1.7\n%\xe2\xe3\xcf\xd3')
 
 const EMPTY = writeObjects(
@@ -29,7 +29,7 @@ export function newPdf(
   const to = new EditedFile(host, EMPTY)
   const root = new Map(to.dict(new Ref(1)))
   for (const key of KEPT)
-    if (from.catalog.has(key)) root.set(key, whole(from, from.catalog.get(key)!))
+    if (from.catalog.has(key)) root.set(key, inlined(from, from.catalog.get(key)!))
   to.set(1, root)
   setPages(to, fill(to))
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
@@ -41,10 +41,10 @@ export function newPdf(
   )
 }
 
-/** A value with everything in it, and no references. */
-function whole(file: EditedFile, value: PdfValue, depth = 0): PdfValue {
+/** The value with every indirect reference replaced by the object itself. */
+function inlined(file: EditedFile, value: PdfValue, depth = 0): PdfValue {
   const found = depth < 10 ? (file.resolve(value) ?? 'null') : 'null'
-  if (Array.isArray(found)) return found.map(item => whole(file, item, depth + 1))
+  if (Array.isArray(found)) return found.map(item => inlined(file, item, depth + 1))
   if (!(found instanceof Map)) return found
-  return new Map(Array.from(found, ([key, item]) => [key, whole(file, item, depth + 1)]))
+  return new Map(Array.from(found, ([key, item]) => [key, inlined(file, item, depth + 1)]))
 }

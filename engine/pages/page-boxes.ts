@@ -1,4 +1,4 @@
-// How a page is framed: its turn, its sheet and its boxes.
+// A page's rotation and its page boundaries (ISO 32000-1, 14.11.2).
 
 import { editDocument } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
@@ -8,22 +8,22 @@ import type { EngineHost } from '../host'
 import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from '../types'
 import { pageNumbers } from './page-order'
 
-/** What changes of a page's frame, by the names that the file has for it. */
-type Frame = Partial<
+/** New boxes for a page, by their keys in the page dictionary. */
+type BoxChange = Partial<
   Record<'MediaBox' | 'CropBox' | 'BleedBox' | 'TrimBox' | 'ArtBox', PageBox>
 > & {
   /** Clockwise quarter turns, 0 to 3. */
   turns?: number
 }
 
-/** Changes the frame of each page as `change` tells from how it is displayed now. */
-function reframe(
+/** Sets the boxes and rotation that `change` computes from each page's current geometry. */
+function changeBoxes(
   host: EngineHost,
   id: string,
   pages: number[],
-  change: (geo: PageGeometry, info: PageInfo, page: number) => Frame | null
+  change: (geo: PageGeometry, info: PageInfo, page: number) => BoxChange | null
 ): true {
-  const frames = new Map<number, Frame>()
+  const frames = new Map<number, BoxChange>()
   for (const page of pages) {
     const frame = change(host.geo(id, page), host.peek(id).pages[page], page)
     if (frame) frames.set(page, frame)
@@ -41,31 +41,31 @@ function reframe(
   return true
 }
 
-/** A box as the file has it. */
+/** A box as a PDF rectangle array. */
 export function boxEntry({ left, bottom, right, top }: PageBox): string[] {
   return [left, bottom, right, top].map(decimal)
 }
 
 /** Turns pages clockwise by quarter turns. */
 export function rotatePages(host: EngineHost, id: string, pages: number[], turns: number): true {
-  return reframe(host, id, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
+  return changeBoxes(host, id, pages, ({ rot }) => ({ turns: (((rot + turns) % 4) + 4) % 4 }))
 }
 
-/** The narrowest that a crop leaves of a page. */
-const LEAST = 9
+/** The smallest width or height that a crop leaves. */
+const MIN_SIZE = 9
 
 function inside({ w, h }: PageGeometry, { l, t, r, b }: Margins): Rect {
-  return { x: l, y: t, w: Math.max(LEAST, w - l - r), h: Math.max(LEAST, h - t - b) }
+  return { x: l, y: t, w: Math.max(MIN_SIZE, w - l - r), h: Math.max(MIN_SIZE, h - t - b) }
 }
 
 /** A page-space rectangle in PDF space. */
 export function pageRectToPdf(geo: PageGeometry, { x, y, w, h }: Rect): PageBox {
   const [ax, ay] = pageToPdf(geo, x, y)
   const [bx, by] = pageToPdf(geo, x + w, y + h)
-  return upright({ left: ax, bottom: ay, right: bx, top: by })
+  return normalized({ left: ax, bottom: ay, right: bx, top: by })
 }
 
-function upright({ left, top, right, bottom }: PageBox): PageBox {
+function normalized({ left, top, right, bottom }: PageBox): PageBox {
   return {
     left: Math.min(left, right),
     bottom: Math.min(top, bottom),
@@ -82,20 +82,22 @@ export function cropPages(
   rect: Rect | null,
   margins?: Margins
 ): true {
-  return reframe(host, id, pages, geo => {
+  return changeBoxes(host, id, pages, geo => {
     const part = margins ? inside(geo, margins) : rect
     return part && { CropBox: pageRectToPdf(geo, part) }
   })
 }
 
-/** Shows the whole sheet again. */
+/** Resets the crop box to the media box. */
 export function uncropPages(host: EngineHost, id: string, pages: number[]): true {
-  return reframe(host, id, pages, (_, { mediaBox }) => (mediaBox ? { CropBox: mediaBox } : null))
+  return changeBoxes(host, id, pages, (_, { mediaBox }) =>
+    mediaBox ? { CropBox: mediaBox } : null
+  )
 }
 
 const BOX_NAMES = { trim: 'TrimBox', bleed: 'BleedBox', art: 'ArtBox', media: 'MediaBox' } as const
 
-/** Sets one of the boxes that print shops work with, or the sheet itself, by margins. */
+/** Sets the trim, bleed, art or media box by margins from the visible page. */
 export function setPageBox(
   host: EngineHost,
   id: string,
@@ -105,7 +107,7 @@ export function setPageBox(
 ): true {
   const name = BOX_NAMES[kind]
   if (!name) throw new Error(`There is no page box named ${kind}.`)
-  return reframe(host, id, pages, geo => {
+  return changeBoxes(host, id, pages, geo => {
     const box = pageRectToPdf(geo, inside(geo, margins))
     return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
   })
@@ -129,7 +131,7 @@ export function pageBoxes(host: EngineHost, id: string, page: number): PageBoxes
   return boxes
 }
 
-/** Which displayed margins lie left, below, right and above in PDF space, by the page's turn. */
+/** Maps displayed margins to left, bottom, right and top in user space, by the page's rotation. */
 const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
   ({ l, t, r, b }) => [l, b, r, t],
   ({ l, t, r, b }) => [t, l, b, r],
@@ -139,10 +141,10 @@ const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
 
 /** Adds white space around pages. */
 export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
-  return reframe(host, id, pages, (geo, { mediaBox }) => {
+  return changeBoxes(host, id, pages, (geo, { mediaBox }) => {
     if (!mediaBox) return null
     const [left, bottom, right, top] = SIDES[geo.rot](margins)
-    // A crop box may reach past the sheet, where nothing is shown.
+    // The crop box may reach past the media box, so start from what is visible.
     const shown = pageRectToPdf(geo, { x: 0, y: 0, w: geo.w, h: geo.h })
     const crop = {
       left: shown.left - left,
@@ -150,7 +152,7 @@ export function addMargins(host: EngineHost, id: string, pages: number[], margin
       right: shown.right + right,
       top: shown.top + top
     }
-    const media = upright(mediaBox)
+    const media = normalized(mediaBox)
     return {
       MediaBox: {
         left: Math.min(crop.left, media.left),

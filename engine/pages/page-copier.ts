@@ -1,41 +1,41 @@
-// Copies pages with all that belongs to them: from another PDF, or beside the pages themselves.
+// Copies pages with their annotations, fields and tags, from another PDF or within one.
 
 import type { EditedFile } from '../file/edited-file'
 import { hasPages, inheritance, pageCompleter } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { CopiedFields } from './copied-fields'
 import { CopiedTags } from './copied-tags'
-import { FileCopier } from './file-copier'
+import { ObjectCopier } from './object-copier'
 
-/** What ties a page to the rest of its document. */
-const TIES = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
+/** Page entries that are rebuilt, or that link the page to the rest of its document. */
+const REBUILT = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
 
-/** What makes up the picture of a signature. */
-const LOOKS = new Set(['Type', 'Subtype', 'Rect', 'AP', 'F', 'NM', 'M'])
+/** The entries of a signature widget that survive when it becomes a stamp. */
+const STAMP_KEYS = new Set(['Type', 'Subtype', 'Rect', 'AP', 'F', 'NM', 'M'])
 
-/** What a document has already. Copying pages adds what they bring. */
-export interface PresentParts {
-  /** The names of its fields. */
+/** What the target holds already. Copying pages adds to it. */
+export interface TargetInventory {
+  /** The names of its root fields. */
   fields: Set<string>
-  /** Streams that came with other pages, by what they hold. */
+  /** Streams that came with earlier pages, by fingerprint. */
   streams?: Map<string, Ref>
 }
 
-/** Copies of these pages for `setPages`. When both files are the same document, `beside` says so. */
+/** Copies of these pages, for `setPages`. `sameDocument` says that `from` and `to` are one. */
 export function copyPages(
   from: EditedFile,
   to: EditedFile,
   pages: Ref[],
-  present: PresentParts = { fields: new Set() },
-  beside = false
+  present: TargetInventory = { fields: new Set() },
+  sameDocument = false
 ): Ref[] {
-  const copier = new PageCopier(from, to, present, beside)
+  const copier = new PageCopier(from, to, present, sameDocument)
   const copies = runsOf(pages).flatMap(run => copier.copyRun(run))
   copier.finish()
   return copies
 }
 
-/** Fields stay joined among pages that are listed together, each once. */
+/** Cuts the list where a page repeats. Within a run, widgets of one field keep sharing it. */
 function runsOf(pages: Ref[]): Ref[][] {
   const runs: Ref[][] = []
   let seen = new Set<number>()
@@ -51,7 +51,7 @@ function runsOf(pages: Ref[]): Ref[][] {
 }
 
 class PageCopier {
-  private readonly copier: FileCopier
+  private readonly copier: ObjectCopier
   private readonly fields: CopiedFields
   private readonly tags: CopiedTags
   private readonly inherited: (page: PdfDict) => PdfDict
@@ -60,10 +60,10 @@ class PageCopier {
   constructor(
     private readonly from: EditedFile,
     to: EditedFile,
-    { fields, streams }: PresentParts,
-    private readonly beside: boolean
+    { fields, streams }: TargetInventory,
+    private readonly sameDocument: boolean
   ) {
-    this.copier = new FileCopier(from, to, beside, streams)
+    this.copier = new ObjectCopier(from, to, sameDocument, streams)
     this.fields = new CopiedFields(this.copier, fields)
     this.tags = new CopiedTags(this.copier, !hasPages(to))
     this.inherited = inheritance(from)
@@ -74,7 +74,7 @@ class PageCopier {
     const { from, copier } = this
     copier.startRun()
     const copies = pages.map(page => copier.reserve(page))
-    for (const page of pages) copier.links.addPage(page, copier.reserve(page))
+    for (const page of pages) copier.destinations.addPage(page, copier.reserve(page))
     const annots = pages.map(page =>
       from.list(from.dict(page).get('Annots')).filter(annot => this.isCopied(annot))
     )
@@ -91,21 +91,21 @@ class PageCopier {
     return copies
   }
 
-  /** Puts fields and layers into the lists of the document. */
+  /** Merges fields, structure elements and optional content groups into the catalog. */
   finish(): void {
     this.fields.join()
     this.tags.join()
     this.copier.finish()
   }
 
-  /** Nothing is left of a signature that can't be seen. */
+  /** Invisible signatures are dropped. */
   private isCopied(annot: PdfValue): boolean {
     const dict = this.from.dict(annot)
     const [x1, y1, x2, y2] = this.from.numbers(dict.get('Rect'))
     return dict.size > 0 && !(this.isSigned(annot) && (x1 === x2 || y1 === y2 || !dict.has('AP')))
   }
 
-  /** A signature is valid in its own file only; a copy is no more than its picture. */
+  /** A signature is valid in its own file only, so a copy keeps just its appearance. */
   private isSigned(annot: PdfValue): boolean {
     const dict = this.from.dict(annot)
     return this.from.inherited(dict, 'FT') === '/Sig' && !!this.from.inherited(dict, 'V')
@@ -115,8 +115,8 @@ class PageCopier {
     const dict = this.from.dict(page)
     const copy: PdfDict = new Map()
     for (const [key, value] of [...this.inherited(dict), ...dict])
-      if (!TIES.has(key)) copy.set(key, this.copier.copy(value, true))
-    // A damaged file may have lost parts of a page.
+      if (!REBUILT.has(key)) copy.set(key, this.copier.copy(value, true))
+    // A damaged file may have lost some of a page's content streams.
     const contents = copy.get('Contents')
     if (Array.isArray(contents))
       copy.set(
@@ -133,12 +133,13 @@ class PageCopier {
     const dict = new Map(from.dict(annot))
     dict.delete('P')
     if (this.isSigned(annot)) {
-      for (const key of dict.keys()) if (!LOOKS.has(key)) dict.delete(key)
+      for (const key of dict.keys()) if (!STAMP_KEYS.has(key)) dict.delete(key)
       dict.set('Subtype', '/Stamp')
     }
     const action = from.dict(dict.get('A'))
-    const leads = action.get('S') === '/GoTo' && !this.beside
-    if (leads && !this.copier.links.destination(action.get('D') ?? [], copier)) dict.delete('A')
+    const isGoTo = action.get('S') === '/GoTo' && !this.sameDocument
+    if (isGoTo && !this.copier.destinations.destination(action.get('D') ?? [], copier))
+      dict.delete('A')
     const copy = (copier.copy(dict) as PdfDict).set('P', page)
     if (tag) copy.set('StructParent', tag)
     if (!(annot instanceof Ref)) return copy

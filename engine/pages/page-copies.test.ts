@@ -34,7 +34,7 @@ function form(answer: string): Promise<Uint8Array> {
   })
 }
 
-/** Field names and answers, where links lead, and whether anything is drawn in the corner. */
+/** Field names and values, where links lead, and whether anything is drawn in the corner. */
 function seen(bytes = host.save('a'), password = '') {
   host.open('saved', bytes, password)
   const { pageCount } = host.info('saved')
@@ -57,7 +57,7 @@ function seen(bytes = host.save('a'), password = '') {
   }
 }
 
-test('imported pages keep their answers, links and hidden layers', async () => {
+test('imported pages keep their field values, links and hidden layers', async () => {
   host.open('a', await form('Ann'))
   OPS.importPages(host, 'a', await form('Bob'), 3, [0, 2])
   assert.deepEqual(seen(), {
@@ -68,7 +68,7 @@ test('imported pages keep their answers, links and hidden layers', async () => {
   })
 })
 
-test('copies of one form share their pictures, but not their answers', async () => {
+test('copies of one form share their image XObjects, but not their field values', async () => {
   const file = await makePdf([{}], async doc => {
     const noise = Uint8Array.from({ length: 30_000 }, (_, i) => (i * 7919) >> 3)
     const size = { Width: 100, Height: 100, ColorSpace: 'DeviceRGB', BitsPerComponent: 8 }
@@ -85,7 +85,7 @@ test('copies of one form share their pictures, but not their answers', async () 
   assert.equal(new Set(seen(bytes).fields).size, 5)
 })
 
-test('so do copies beside the pages, and in new PDFs', async () => {
+test('so do duplicated and extracted pages', async () => {
   host.open('a', await form('Ann'))
   const copy = OPS.extractPages(host, 'a', [1, 0])
   assert.deepEqual(seen(copy), { fields: ['Person.Name=Ann'], links: [0, null], corner: 255 })
@@ -123,7 +123,7 @@ test('pages come into protected documents readable, and out of them unprotected'
   assert.deepEqual(seen(host.save('b')).fields, ['Person.Name=Ann'])
 })
 
-/** Two pages, each with a picture that the structure tree describes. */
+/** Two pages, each with an image that has alternate text in the structure tree. */
 function tagged(...descriptions: string[]): Promise<Uint8Array> {
   return makePdf([{}, {}], doc => {
     const { context, catalog } = doc
@@ -143,7 +143,7 @@ function tagged(...descriptions: string[]): Promise<Uint8Array> {
   })
 }
 
-test('what the structure tree says goes with the pages', async () => {
+test('structure elements go with their pages', async () => {
   host.open('a', await tagged('A cat', 'A dog'))
   const described = (id: string, bytes: Uint8Array) =>
     host

@@ -1,4 +1,4 @@
-// Copies of pages: from other PDFs into a document, out of it into new PDFs, and beside themselves.
+// Importing, extracting and duplicating pages.
 
 import { readableFile } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
@@ -9,7 +9,7 @@ import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { fieldNames } from './copied-fields'
 import { newPdf } from './new-pdf'
-import { copyPages, type PresentParts } from './page-copier'
+import { copyPages, type TargetInventory } from './page-copier'
 import { editPages, pageNumbers } from './page-order'
 
 type Bytes = Uint8Array | ArrayBuffer
@@ -46,21 +46,21 @@ function openSource(host: EngineHost, data: Bytes, password: string): Source {
   })
 }
 
-/** By the files that have them: a long document may be put together of many copies of one form. */
-const parts = new WeakMap<Uint8Array, PresentParts>()
+/** Cached by the file's bytes: a long document may be merged from many copies of one form. */
+const parts = new WeakMap<Uint8Array, TargetInventory>()
 
-/** Changes the list of pages with what is known of the document's parts. */
+/** Edits the page list, keeping the cache of field names and streams up to date. */
 function addCopies(
   host: EngineHost,
   id: string,
-  change: (all: Ref[], file: EditedFile, present: PresentParts) => Ref[]
+  change: (all: Ref[], file: EditedFile, present: TargetInventory) => Ref[]
 ): void {
   const bytes = host.written(id)
   const present = parts.get(bytes) ?? {
     fields: fieldNames(openDocument(host, id).file),
     streams: new Map()
   }
-  // A change that fails leaves it telling of copies that don't exist.
+  // If the change failed, the cache would name copies that don't exist.
   parts.delete(bytes)
   let isEncrypted = false
   editPages(host, id, (all, file) => {
@@ -68,7 +68,7 @@ function addCopies(
     return change(all, file, present)
   })
   const { current } = host.peek(id)
-  // Encrypted objects get other numbers than they were given.
+  // Objects are renumbered when they are encrypted, so the cached references would be wrong.
   if (current && !isEncrypted) parts.set(current, present)
 }
 

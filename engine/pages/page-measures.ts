@@ -1,12 +1,12 @@
-// What a page's picture tells: where its content lies, and the figures by which pages are compared.
+// Measurements on a rendered page: its content bounds, and statistics for comparing pages.
 
 import type { EngineHost } from '../host'
 import { render } from '../reading/rendering'
 import { pageText } from '../reading/text-reading'
 import type { PagePixels, PageStats, Rect } from '../types'
 
-/** A picture of the page with its annotations that is at most this long, and never enlarged. */
-export function smallPicture(
+/** Renders the page with its annotations, at most `longest` pixels long and never enlarged. */
+export function renderSmall(
   host: EngineHost,
   id: string,
   page: number,
@@ -17,12 +17,12 @@ export function smallPicture(
   return { ...render(host, id, page, { scale, annots: true }), scale }
 }
 
-/** Pixels from this light on count as paper. */
+/** Pixels at least this light count as paper. */
 const PAPER = 245
 
 /** The smallest rectangle with everything that is not white, or null for an empty page. */
 export function contentBounds(host: EngineHost, id: string, page: number): Rect | null {
-  const { w, h, data, scale } = smallPicture(host, id, page, 600)
+  const { w, h, data, scale } = renderSmall(host, id, page, 600)
   let [left, top, right, bottom] = [w, h, -1, -1]
   for (let y = 0, at = 0; y < h; y++)
     for (let x = 0; x < w; x++, at += 4) {
@@ -48,15 +48,15 @@ const EDGE = 0.04
 const DARK = 200
 
 export function pageStats(host: EngineHost, id: string, page: number): PageStats {
-  const picture = smallPicture(host, id, page, 220)
+  const bitmap = renderSmall(host, id, page, 220)
   const text = pageText(host, id, page).chars.join('').replace(/\s+/g, ' ').trim()
   let textHash = 0
   for (let i = 0; i < text.length; i++)
     textHash = (Math.imul(textHash, 31) + text.charCodeAt(i)) >>> 0
   const { w, h } = host.geo(id, page)
   return {
-    ink: inkOf(picture),
-    tones: tonesOf(picture),
+    ink: inkOf(bitmap),
+    tones: tonesOf(bitmap),
     chars: text.length,
     textHash,
     w: Math.round(w),

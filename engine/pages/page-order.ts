@@ -5,15 +5,15 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { moveLabels } from './page-labels'
+import { moveLabelRanges } from './page-labels'
 import { removeTags } from './page-tags'
 
-/** The numbers of the objects that the pages are. */
+/** The object numbers of the page dictionaries. */
 export function pageNumbers(host: EngineHost, id: string): number[] {
   return host.peek(id).obj.pages.map(({ objectNumber = 0 }) => objectNumber)
 }
 
-/** Changes the list of a document's pages. */
+/** Rewrites the page tree with the list that `change` returns. */
 export function editPages(
   host: EngineHost,
   id: string,
@@ -24,7 +24,7 @@ export function editPages(
     const before = pagesOf(file, numbers)
     const after = change(before, file, readable)
     setPages(file, after)
-    moveLabels(file, before, after)
+    moveLabelRanges(file, before, after)
   })
 }
 
@@ -41,14 +41,14 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
     const annots = gone.flatMap(page => file.list(file.dict(page).get('Annots')))
     removeTags(file, [...gone, ...annots])
     removeFields(file, annots)
-    // Links and bookmarks may still lead there.
+    // Destinations may still refer to the page, which would keep its content in the file.
     for (const { num } of gone) file.set(num, 'null')
     return left
   })
   return true
 }
 
-/** The different pages of a list that the document has. */
+/** The list without duplicates and indices out of range. */
 function distinct(pages: number[], count: number): number[] {
   return [...new Set(pages)].filter(page => Number.isInteger(page) && page >= 0 && page < count)
 }
@@ -63,12 +63,12 @@ export function movePages(host: EngineHost, id: string, pages: number[], to: num
   return reorderPages(host, id, others.toSpliced(to, 0, ...pages))
 }
 
-/** Says for each place which page goes there. */
+/** `order[i]` is the current index of the page that goes to index i. */
 export function reorderPages(host: EngineHost, id: string, order: number[]): true {
   const count = host.peek(id).pages.length
   if (order.length !== count || distinct(order, count).length !== count)
     throw new Error('The new page order is not complete.')
-  if (order.some((page, place) => page !== place))
+  if (order.some((page, index) => page !== index))
     editPages(host, id, pages => order.map(page => pages[page]))
   return true
 }

@@ -1,4 +1,4 @@
-// What is known of a document's pages without parsing them, read by index.
+// Sizes, boxes and labels of pages, read by index without parsing their content streams.
 import type { PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import type { EngineHeap } from '../heap'

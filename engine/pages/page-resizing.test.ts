@@ -61,7 +61,7 @@ test('comments and fields are scaled with their page', async () => {
   }
 })
 
-test('links, bookmarks and named places lead to the same spot', async () => {
+test('links, bookmarks and named destinations lead to the same spot', async () => {
   const file = await makePdf([{ size: [600, 800] }], ({ context, catalog }) => {
     const page = catalog.Pages().Kids().get(0)
     const names = context.register(context.obj({ Names: [PDFString.of('n'), [page, 'FitH', 600]] }))
@@ -81,7 +81,7 @@ test('links, bookmarks and named places lead to the same spot', async () => {
   assert.equal(target?.type === 'destination' && target.destination.view[1], 200)
 })
 
-test('patterns keep their places in the drawing, and what was cut off stays hidden', async () => {
+test('patterns stay aligned with the content, and what was cut off stays hidden', async () => {
   const file = await makePdf([{ size: [200, 200], crop: [0, 0, 100, 200] }], doc => {
     const { context } = doc
     const page = doc.getPage(0)

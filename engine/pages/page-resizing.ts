@@ -1,5 +1,5 @@
-// Pages on sheets of another size: their content, comments and fields are moved and scaled together.
-import { closeOff } from '../content/closing-off'
+// Changes the media box of pages, transforming their content and annotations to match.
+import { isolateState } from '../content/state-isolation'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
@@ -7,9 +7,9 @@ import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'
-import { movedAnnot, movedPoints } from './moved-annots'
-import { movePlaces } from './moved-places'
 import { pageNumbers } from './page-order'
+import { transformedAnnot, transformedPoints } from './transformed-annots'
+import { transformDestinations } from './transformed-destinations'
 
 /** Puts pages on sheets of another size, centred, and scaled to it unless `fit` is false. */
 export function resizePages(
@@ -30,7 +30,7 @@ export function resizePages(
     const matrices = new Map<number, Matrix>()
     for (const page of new Set(pages))
       matrices.set(refs[page].num, resizer.resize(refs[page], geo[page], width, height, fit))
-    movePlaces(file, refs, matrices)
+    transformDestinations(file, refs, matrices)
   })
   return true
 }
@@ -45,7 +45,7 @@ class PageResizer {
     this.inherited = inheritance(file)
   }
 
-  /** Answers how the content has moved. */
+  /** Returns the matrix that was applied to the content. */
   resize(page: Ref, geo: PageGeometry, width: number, height: number, fit: boolean): Matrix {
     const { file } = this
     const [w, h] = geo.rot & 1 ? [height, width] : [width, height]
@@ -56,42 +56,46 @@ class PageResizer {
     const matrix: Matrix = [scale, 0, 0, scale, x, y]
     const dict = file.dict(page)
     const own = new Map([...this.inherited(dict), ...dict])
-    // The new size is meant in points, and the small picture that a page may have shows it as it was.
+    // The new size is in points, and an embedded thumbnail would show the old layout.
     for (const key of ['UserUnit', 'Thumb']) own.delete(key)
     for (const key of ['BleedBox', 'TrimBox', 'ArtBox'])
-      if (own.has(key)) own.set(key, movedPoints(file.numbers(own.get(key)), matrix))
+      if (own.has(key)) own.set(key, transformedPoints(file.numbers(own.get(key)), matrix))
     const sheet = [0, 0, w, h].map(decimal)
     own.set('MediaBox', sheet).set('CropBox', sheet)
     const shown = [geo.ox, geo.oy, shownW, shownH].map(decimal)
     // What a crop had hidden stays hidden.
     const clips = [sheet, matrix.map(decimal), shown].map(numbers => numbers.join(' '))
     if (own.has('Contents'))
-      own.set('Contents', this.framed(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`))
+      own.set(
+        'Contents',
+        this.wrappedContents(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`)
+      )
     this.movePatterns(own, matrix)
     const annots = file.list(own.get('Annots'))
     for (const annot of annots)
-      if (annot instanceof Ref) file.set(annot.num, movedAnnot(file, this.readable, annot, matrix))
+      if (annot instanceof Ref)
+        file.set(annot.num, transformedAnnot(file, this.readable, annot, matrix))
     if (annots.some(annot => !(annot instanceof Ref)))
       own.set(
         'Annots',
         annots.map(annot =>
-          annot instanceof Ref ? annot : movedAnnot(file, this.readable, annot, matrix)
+          annot instanceof Ref ? annot : transformedAnnot(file, this.readable, annot, matrix)
         )
       )
     file.set(page.num, own)
     return matrix
   }
 
-  /** The page's content between what sets its place and what brings the old one back. */
-  private framed(page: Ref, place: string): PdfValue[] {
+  /** The page's content streams inside q and Q, after the operators of `prologue`. */
+  private wrappedContents(page: Ref, prologue: string): PdfValue[] {
     const { file, readable } = this
     const contents = file.dict(page).get('Contents')
     const own = file.items(contents).filter(part => part instanceof Ref)
-    const { before, after } = closeOff(readable.joined(contents))
-    return [file.addShared(`q ${place}\n${before}`), ...own, file.addShared(`${after}Q`)]
+    const { before, after } = isolateState(readable.joined(contents))
+    return [file.addShared(`q ${prologue}\n${before}`), ...own, file.addShared(`${after}Q`)]
   }
 
-  /** Patterns are drawn from the corner of the sheet, whatever the content says. */
+  /** A pattern matrix maps to default user space and ignores the CTM, so it needs the transform too. */
   private movePatterns(page: PdfDict, matrix: Matrix): void {
     const { file, readable } = this
     const resources = file.dict(page.get('Resources'))

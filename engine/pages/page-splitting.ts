@@ -2,7 +2,7 @@
 import type { EngineHost } from '../host'
 import type { Rect } from '../types'
 import { boxEntry, pageRectToPdf } from './page-boxes'
-import { grayAt, smallPicture } from './page-measures'
+import { grayAt, renderSmall } from './page-measures'
 import { editPages } from './page-order'
 import { splitAnnots } from './split-annots'
 
@@ -44,10 +44,19 @@ export function splitAtFold(host: EngineHost, id: string, pages: number[], swap 
   return folds
 }
 
-/** What belongs to a page as a whole, and not to each of its parts. */
-const WHOLE = ['Annots', 'StructParents', 'B', 'DPart', 'ID', 'LastModified', 'PieceInfo', 'Thumb']
+/** Page entries that stay with the first part only. */
+const FIRST_PART_ONLY = [
+  'Annots',
+  'StructParents',
+  'B',
+  'DPart',
+  'ID',
+  'LastModified',
+  'PieceInfo',
+  'Thumb'
+]
 
-/** Puts the parts of each page, which `cut` tells in page order, in its place. */
+/** Replaces each page by one page for each rectangle of `cut`; they differ in their crop boxes. */
 function split(
   host: EngineHost,
   id: string,
@@ -65,7 +74,7 @@ function split(
       if (!rects) return [page]
       const dict = file.dict(page)
       const shared = new Map(dict)
-      for (const key of WHOLE) shared.delete(key)
+      for (const key of FIRST_PART_ONLY) shared.delete(key)
       const parts = rects.map((rect, i) => ({
         page: i ? file.add(shared) : page,
         box: pageRectToPdf(geo[index], rect)
@@ -92,7 +101,7 @@ const INK = 140
 
 /** Where the fold of a scanned spread lies: its shadow, or else the widest gap between the texts. */
 export function foldOf(host: EngineHost, id: string, page: number): number {
-  const { w, h, data, scale } = smallPicture(host, id, page, 600)
+  const { w, h, data, scale } = renderSmall(host, id, page, 600)
   const from = Math.floor(w * (0.5 - REACH))
   const to = Math.ceil(w * (0.5 + REACH))
   // The shade of a column's paper: text makes only some of its pixels dark.

@@ -1,18 +1,18 @@
-// What the structure tree says about pages and annotations that are deleted goes with them.
+// Removes the structure elements of deleted pages and annotations (ISO 32000-1, 14.7).
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { TagTree } from '../file/tag-tree'
+import { StructureTree } from '../file/structure-tree'
 
-/** Takes pages or annotations out of the structure tree, while they are still there themselves. */
+/** Call it before the pages or annotations themselves are deleted. */
 export function removeTags(file: EditedFile, owners: PdfValue[]): void {
-  const tree = new TagTree(file)
+  const tree = new StructureTree(file)
   if (!tree.root.size) return
   const gone = new Set<number>()
   let concerned = new Map<number, Ref>()
   const note = (element: PdfValue | undefined) => {
     if (element instanceof Ref) concerned.set(element.num, element)
   }
-  /** Elements to which something else in the tree will go on leading. */
+  /** Elements that the parent tree will still refer to. */
   const named = new Set<number>()
   for (const owner of owners) {
     if (owner instanceof Ref) gone.add(owner.num)
@@ -26,7 +26,7 @@ export function removeTags(file: EditedFile, owners: PdfValue[]): void {
     const { page, annot } = tree.contentOf(kid, element) ?? {}
     return ![page, annot].some(ref => ref && gone.has(ref.num))
   }
-  // First the elements with content on these pages, then those around elements that are empty now.
+  // First the elements with content on these pages, then the ancestors that this leaves empty.
   for (let isFirst = true; concerned.size; isFirst = false) {
     const elements = [...concerned.values()]
     concerned = new Map()

@@ -12,7 +12,7 @@ after(() => host.closeAll())
 const named = (names: string, page: TestPage = {}) =>
   makePdf([...names].map(name => ({ text: [name], ...page })))
 
-/** The first letters of a saved file's pages, and their sizes and turns. */
+/** The first letters of a saved file's pages, and their sizes and rotations. */
 function saved(file = host.save('a')) {
   host.open('saved', file)
   const { pages } = host.info('saved')
@@ -198,10 +198,10 @@ for (const [name, change, labels] of LABELS)
     )
   })
 
-test('sheets show comments and answers as they are displayed', async () => {
+test('sheets show annotations and field values as they are displayed', async () => {
   const file = await makePdf([{ size: [200, 100], rotate: 90 }], doc => {
     const [page] = doc.getPages()
-    // A highlight that has no drawing of its own.
+    // A highlight that has no appearance stream.
     const quads = [10, 90, 50, 90, 10, 70, 50, 70]
     const common = { Type: 'Annot', Subtype: 'Highlight', C: [1, 0, 0], Rect: [10, 70, 50, 90] }
     page.node.addAnnot(doc.context.register(doc.context.obj({ ...common, QuadPoints: quads })))

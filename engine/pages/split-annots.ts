@@ -1,8 +1,8 @@
-// The comments and fields of a page that is cut into parts, each a page.
+// Distributes the annotations of a split page among its parts.
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { PageBox } from '../types'
-import { FileCopier } from './file-copier'
+import { ObjectCopier } from './object-copier'
 
 interface PagePart {
   page: Ref
@@ -10,8 +10,8 @@ interface PagePart {
 }
 
 /**
- * The annotations of each part. Fields go to one of them; what reaches over a cut is on both sides of it.
- * `readable` has the texts of an encrypted document.
+ * The annotations of each part. A widget goes to one part; others are copied to all they overlap.
+ * `readable` has the decrypted strings of an encrypted document.
  */
 export function splitAnnots(
   file: EditedFile,
@@ -20,11 +20,11 @@ export function splitAnnots(
   parts: PagePart[]
 ): PdfValue[][] {
   const lists = parts.map((): PdfValue[] => [])
-  const copier = new FileCopier(readable, file, true)
-  const placeOf = (annot: PdfValue): number[] => {
+  const copier = new ObjectCopier(readable, file, true)
+  const partsOf = (annot: PdfValue): number[] => {
     const dict = file.dict(annot)
     const owner = dict.get('Subtype') === '/Popup' && dict.get('Parent')
-    if (owner) return placeOf(owner).slice(0, 1)
+    if (owner) return partsOf(owner).slice(0, 1)
     const rect = file.box(dict.get('Rect'))
     const shares = parts.map(({ box }) => {
       const w = Math.min(box.right, rect.right) - Math.max(box.left, rect.left)
@@ -36,7 +36,7 @@ export function splitAnnots(
     return dict.get('Subtype') === '/Widget' ? [most] : [most, ...others]
   }
   for (const annot of annots) {
-    const [own, ...others] = placeOf(annot)
+    const [own, ...others] = partsOf(annot)
     const moved = new Map(file.dict(annot)).set('P', parts[own].page)
     if (annot instanceof Ref) file.set(annot.num, moved)
     lists[own].push(annot instanceof Ref ? annot : moved)

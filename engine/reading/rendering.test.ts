@@ -21,14 +21,14 @@ const SIZES: [string, RenderOptions, [number, number]][] = [
   ['a part of a page', { scale: 2, rect: { x: 10, y: 20, w: 30, h: 40 } }, [60, 80]]
 ]
 for (const [name, options, size] of SIZES)
-  test(`the picture of ${name} is ${size.join(' by ')} pixels`, async () => {
+  test(`the rendering of ${name} is ${size.join(' by ')} pixels`, async () => {
     host.open('doc', await makePdf([{}]))
     const { w, h, data } = OPS.render(host, 'doc', 0, options)
     assert.deepEqual([w, h, data.buffer.byteLength], [...size, size[0] * size[1] * 4])
   })
 
 for (const rotate of [0, 90, 180, 270])
-  test(`a part of a page turned by ${rotate} degrees is the part as displayed`, async () => {
+  test(`a part of a page rotated by ${rotate} degrees is the part as displayed`, async () => {
     const file = await makePdf([{ rotate, crop: [100, 100, 300, 400] }], doc => {
       const paint = (x: number, y: number, r: number, g: number, b: number) =>
         doc.getPage(0).drawRectangle({ x, y, width: 20, height: 20, color: rgb(r, g, b) })
@@ -52,13 +52,13 @@ for (const rotate of [0, 90, 180, 270])
     assert.deepEqual(seen, [...clockwise.slice(4 - turns), ...clockwise.slice(0, 4 - turns)])
   })
 
-test('text can be left out of one picture', async () => {
+test('text can be left out of one rendering', async () => {
   host.open('doc', await makePdf([{ text: ['Text'] }]))
   assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1, hideText: true })), true)
   assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1 })), false)
 })
 
-test('Japanese text is drawn although its font is not in the file', async () => {
+test('Japanese text is drawn although its font is not embedded', async () => {
   const file = await makePdf([{ size: [60, 40] }], doc => {
     const { context } = doc
     const page = doc.getPage(0)
@@ -96,7 +96,7 @@ test('form fields are drawn unless switched off', async () => {
   assert.equal(isBlank(OPS.render(host, 'doc', 0, { scale: 1, forms: false })), true)
 })
 
-test('a picture may start transparent, and a grey one has no colours', async () => {
+test('a rendering may start transparent, and a grey one has no colours', async () => {
   const file = await makePdf([{ size: [20, 20] }], doc => {
     doc.getPage(0).drawRectangle({ x: 10, y: 0, width: 10, height: 20, color: rgb(1, 0, 0) })
   })
@@ -114,7 +114,7 @@ test('a picture may start transparent, and a grey one has no colours', async () 
   assert.deepEqual(color({ w: 20, h: 20, data }, 15, 2), [76, 76, 76, 255])
 })
 
-test('an upright note on a turned page is drawn where it is shown', async () => {
+test('an upright note on a rotated page is drawn where it is shown', async () => {
   host.open('doc', await makePdf([{ rotate: 90 }]))
   const rect = { origin: { x: 40, y: 50 }, size: { width: 20, height: 24 } }
   const id = OPS.createAnnot(host, 'doc', 0, { type: 1, rect })

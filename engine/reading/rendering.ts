@@ -1,6 +1,6 @@
-// Page pictures: as pixels, as bitmap objects that a page draws at once, or encoded as files.
+// Rendering pages: to RGBA pixels, to ImageBitmaps that the viewer draws at once, or to image files.
 
-import { WIDGET } from '../annots/annot-numbers'
+import { WIDGET } from '../annots/annot-subtypes'
 import { OBJECT } from '../content/content-types'
 import { isActive } from '../content/object-reading'
 import type { EngineHost } from '../host'
@@ -13,8 +13,8 @@ export const RGBA = 16
 const BGRA_FORMAT = 4
 const MATRIX_BYTES = 24
 
-/** Takes a picture whose pixels lie in PDFium's memory only until it returns. */
-type Take<T> = (picture: PagePixels) => T
+/** Takes an image whose pixels lie in PDFium's memory only until it returns. */
+type Take<T> = (image: PagePixels) => T
 
 export function render(
   host: EngineHost,
@@ -56,7 +56,7 @@ function drawPage<T>(
   const ctx = host.ctx(id).acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-    if (options.forms === false || !hasFields(host, ctx.pagePtr)) return
+    if (options.forms === false || !hasWidgets(host, ctx.pagePtr)) return
     const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
     const w = Math.max(1, Math.round(pageW * sx))
     const h = Math.max(1, Math.round(pageH * sy))
@@ -76,13 +76,13 @@ function drawPage<T>(
 type Draw = (bitmap: number, matrix: number, sx: number, sy: number) => void
 
 interface Canvas {
-  /** The part of the page that the picture shows. */
+  /** The part of the page that is rendered. */
   area: Rect
   scale: number
   transparent?: boolean
 }
 
-/** Draws a picture and answers what `take` makes of it. */
+/** Renders an image and answers what `take` makes of it. */
 export function paint<T>(
   host: EngineHost,
   { area, scale, transparent }: Canvas,
@@ -114,7 +114,7 @@ export function copied({ w, h, data }: PagePixels): PagePixels {
   return { w, h, data: data.slice() }
 }
 
-function hasFields({ m }: EngineHost, pagePtr: number): boolean {
+function hasWidgets({ m }: EngineHost, pagePtr: number): boolean {
   for (let i = m.FPDFPage_GetAnnotCount(pagePtr) - 1; i >= 0; i--) {
     const annot = m.FPDFPage_GetAnnot(pagePtr, i)
     const subtype = m.FPDFAnnot_GetSubtype(annot)
@@ -144,7 +144,7 @@ export function setTextActive(
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()
-    // PDFium takes these objects for changed ones and would write the page's content again.
+    // PDFium takes these objects for changed ones and would regenerate the content stream.
     if (changed.length && !ctx.getRefCount()) ctx.disposeImmediate()
   }
 }
@@ -164,10 +164,10 @@ function toImageData({ data, w, h }: PagePixels): ImageData {
 }
 
 /** The browser copies the pixels before it returns the promise. */
-export async function toBitmap(picture: PagePixels): Promise<PageBitmap> {
-  const { w, h } = picture
-  // Multiplying the colours with their alpha would take as long as drawing a page of text.
-  const bmp = await createImageBitmap(toImageData(picture), { premultiplyAlpha: 'none' })
+export async function toBitmap(image: PagePixels): Promise<PageBitmap> {
+  const { w, h } = image
+  // Premultiplying alpha would take as long as drawing a page of text.
+  const bmp = await createImageBitmap(toImageData(image), { premultiplyAlpha: 'none' })
   return { w, h, bmp }
 }
 
@@ -179,13 +179,13 @@ export async function encodePage(
   type = 'image/png',
   quality = 0.9
 ): Promise<EncodedPage> {
-  const picture = render(host, id, page, options)
-  if (options.gray) turnGray(picture.data)
-  return { w: picture.w, h: picture.h, data: await host.encodePicture(picture, type, quality) }
+  const image = render(host, id, page, options)
+  if (options.gray) toGrayscale(image.data)
+  return { w: image.w, h: image.h, data: await host.encodePicture(image, type, quality) }
 }
 
-/** Answers whether there was any colour. */
-export function turnGray(rgba: Uint8Array): boolean {
+/** Converts RGBA pixels to luma in place; answers whether there was any colour. */
+export function toGrayscale(rgba: Uint8Array): boolean {
   let changed = false
   for (let i = 0; i < rgba.length; i += 4) {
     const gray = Math.round((299 * rgba[i] + 587 * rgba[i + 1] + 114 * rgba[i + 2]) / 1000)
@@ -197,12 +197,12 @@ export function turnGray(rgba: Uint8Array): boolean {
 
 /** The platform's own encoder, as a browser's worker has it. */
 export async function encodeOnCanvas(
-  picture: PagePixels,
+  image: PagePixels,
   type: string,
   quality: number
 ): Promise<Uint8Array> {
-  const canvas = new OffscreenCanvas(picture.w, picture.h)
-  canvas.getContext('2d')!.putImageData(toImageData(picture), 0, 0)
+  const canvas = new OffscreenCanvas(image.w, image.h)
+  canvas.getContext('2d')!.putImageData(toImageData(image), 0, 0)
   const file = await canvas.convertToBlob({ type, quality })
   return new Uint8Array(await file.arrayBuffer())
 }

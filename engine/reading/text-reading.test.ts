@@ -36,7 +36,7 @@ test('a table that lies across a page with an upright heading keeps its lines', 
 })
 
 for (const rotate of [0, 90, 180, 270])
-  test(`a match lies on its word, on a page turned by ${rotate} degrees`, async () => {
+  test(`a match lies on its word, on a page rotated by ${rotate} degrees`, async () => {
     const file = await makePdf([{ text: ['Find the needle'], rotate, crop: [20, 30, 500, 700] }])
     host.open('doc', file)
     const [hit] = OPS.search(host, 'doc', 0, 'needle')
@@ -60,7 +60,7 @@ test('search tells what stands around a match', async () => {
   assert.deepEqual(contexts(''), [])
 })
 
-test('a word that a line end divides is found', async () => {
+test('a word hyphenated at a line end is found', async () => {
   host.open('doc', await makePdf([{ text: ['The gate was num-', 'bered by num-', 'bers'] }]))
   const contexts = (query: string, flags?: number) =>
     OPS.search(host, 'doc', 0, query, flags).map(({ context }) => context)

@@ -12,8 +12,8 @@ const MATCH_CASE = 1
 const WHOLE_WORDS = 2
 /** Characters of context on each side of a match. */
 const CONTEXT = 40
-/** Stands for the hyphen and the line break in a word that a line end divides. */
-const DIVIDED = '\ufffe'
+/** Stands for the hyphen and the line break in a word hyphenated at a line end. */
+const LINE_END_HYPHEN = '\ufffe'
 
 /** Runs `read` with the page's text page and its number of characters. */
 function withText<T>(
@@ -67,7 +67,7 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
 
 /**
  * On a page with text in two directions, such as a table lying across it under an upright heading,
- * PDFium ends lines with a blank. Where the next character lies back to the left on another row, a
+ * PDFium ends lines with a space. Where the next character lies back to the left on another row, a
  * line has ended.
  */
 function restoreBreaks({ n, chars, boxes, flags }: PageText): void {
@@ -82,7 +82,7 @@ function restoreBreaks({ n, chars, boxes, flags }: PageText): void {
 
 function readText(host: EngineHost, textPage: number, start: number, count: number): string {
   if (count <= 0) return ''
-  // The count includes the closing zero; a character may take two units.
+  // The count includes the terminating NUL; a character may take two UTF-16 code units.
   return host.mem.with((count * 2 + 1) * 2, ptr => {
     const written = host.m.FPDFText_GetText(textPage, start, count, ptr)
     return written > 1 ? host.m.pdfium.UTF16ToString(ptr) : ''
@@ -170,7 +170,7 @@ export function search(
         start,
         count,
         rects: rangeRects(host, textPage, geo, start, count),
-        context: context.replaceAll(DIVIDED, '').replace(/\s+/g, ' ')
+        context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
       })
     }
     const find = mem.withUtf16(query, ptr => m.FPDFText_FindStart(textPage, ptr, flags, 0))
@@ -182,19 +182,27 @@ export function search(
     } finally {
       m.FPDFText_FindClose(find)
     }
-    const divided = findDivided(readText(host, textPage, 0, n), query, flags)
-    for (const [start, count] of divided) if (hits.length < MAX_HITS) add(start, count)
-    return divided.length ? hits.sort((a, b) => a.start - b.start) : hits
+    const hyphenated = findHyphenated(readText(host, textPage, 0, n), query, flags)
+    for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)
+    return hyphenated.length ? hits.sort((a, b) => a.start - b.start) : hits
   })
 }
 
-/** Matches that a line end divides within a word: PDFium passes over them. */
-function findDivided(text: string, query: string, flags: number): [start: number, count: number][] {
+/** Matches within words hyphenated at a line end, which PDFium's search misses. */
+function findHyphenated(
+  text: string,
+  query: string,
+  flags: number
+): [start: number, count: number][] {
   const found: [number, number][] = []
   const fold = (part: string) => (flags & MATCH_CASE ? part : part.toLowerCase())
   const wanted = fold(query)
   const { length } = query
-  for (let at = text.indexOf(DIVIDED); at >= 0; at = text.indexOf(DIVIDED, at + 1)) {
+  for (
+    let at = text.indexOf(LINE_END_HYPHEN);
+    at >= 0;
+    at = text.indexOf(LINE_END_HYPHEN, at + 1)
+  ) {
     const from = Math.max(0, at - length)
     const before = text.slice(from, at)
     const around = fold(before + text.slice(at + 1, at + 1 + length))

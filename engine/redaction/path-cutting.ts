@@ -1,4 +1,4 @@
-// Cutting convex areas out of drawn paths, so that nothing is left of the lines that lay in them.
+// Subtracts convex areas from paths, so that no geometry inside them stays in the content stream.
 
 import { ContentScanner } from '../content/content-scanner'
 import { decimal } from '../file/pdf-syntax'
@@ -15,89 +15,91 @@ import {
   type Spot
 } from '../polygons'
 
-/** The spots after its beginning: one for a straight line, three for a curve. */
-type Piece = Spot[]
+/** The points after the start point: one for a line, three for a cubic Bézier curve. */
+type Segment = Spot[]
 
-export interface Line {
+export interface Subpath {
   from: Spot
-  pieces: Piece[]
-  /** Whether it is drawn back to where it began. */
+  segments: Segment[]
+  /** Whether the subpath was closed with `h` or by the painting operator. */
   closed: boolean
-  /** How much of the whole line came before it, which tells where its dashes begin. */
-  before?: number
+  /** The length of the original subpath before this remainder, which shifts the dash phase. */
+  dashOffset?: number
 }
 
-/** How often a curve is halved to find where it enters an area. */
-const HALVINGS = 10
+/** How often a curve is subdivided to find where it enters an area. */
+const MAX_SUBDIVISIONS = 10
 
-/** Boxes that are so much thinner than an area are lines. */
+/** Rectangles this much thinner than an area are rules. */
 const THIN = 0.25
 /** A box isn't touched by an area that reaches into it with no more than this part of its side. */
 const GRAZED = 0.005
 
 interface Cut {
   from: Spot
-  piece: Piece
+  segment: Segment
   inside: boolean
 }
 
-/** The outlines of filled areas without what lies in these areas; the same list when nothing does. */
-export function cutOutlines(lines: Line[], areas: Polygon[]): Line[] {
-  return cutAll(lines, areas, cutOutline)
+/** Filled subpaths without what lies in these areas; the same array when nothing does. */
+export function cutFills(subpaths: Subpath[], areas: Polygon[]): Subpath[] {
+  return cutAll(subpaths, areas, cutFill)
 }
 
-/** Drawn lines without what lies in these areas; the same list when nothing does. */
-export function cutStrokes(lines: Line[], areas: Polygon[], dashed = false): Line[] {
-  return cutAll(lines, areas, (line, area) => cutStroke(line, area, dashed))
+/** Stroked subpaths without what lies in these areas; the same array when nothing does. */
+export function cutStrokes(subpaths: Subpath[], areas: Polygon[], dashed = false): Subpath[] {
+  return cutAll(subpaths, areas, (subpath, area) => cutStroke(subpath, area, dashed))
 }
 
 function cutAll(
-  lines: Line[],
+  subpaths: Subpath[],
   areas: Polygon[],
-  cut: (line: Line, area: Polygon) => Line | Line[]
-): Line[] {
-  const rest = areas.reduce((left, area) => left.flatMap(line => cut(line, area)), lines)
-  return rest.length === lines.length && rest.every((line, i) => line === lines[i]) ? lines : rest
+  cut: (subpath: Subpath, area: Polygon) => Subpath | Subpath[]
+): Subpath[] {
+  const rest = areas.reduce((left, area) => left.flatMap(subpath => cut(subpath, area)), subpaths)
+  return rest.length === subpaths.length && rest.every((subpath, i) => subpath === subpaths[i])
+    ? subpaths
+    : rest
 }
 
 /**
  * What is left of the outline of a filled area. Where it went through the area it now follows the edge,
  * so that everything outside stays filled as it was. The same outline when it doesn't touch the area.
  */
-function cutOutline(line: Line, area: Polygon): Line[] {
-  const cuts = cutLine({ ...line, closed: true }, area)
-  if (!cuts) return [line]
-  const boxes = cutBox(line, area)
+function cutFill(subpath: Subpath, area: Polygon): Subpath[] {
+  const cuts = splitSubpath({ ...subpath, closed: true }, area)
+  if (!cuts) return [subpath]
+  const boxes = cutRectangle(subpath, area)
   if (boxes) return boxes
   const runs = runsOutside(cuts)
-  const pieces = runs.flatMap((run, i) => {
+  const segments = runs.flatMap((run, i) => {
     const next = runs[(i + 1) % runs.length]
     return [
-      ...run.map(({ piece }) => piece),
-      ...alongEdge(area, endOf(run), next[0].from).map((spot): Piece => [spot])
+      ...run.map(({ segment }) => segment),
+      ...alongEdge(area, endOf(run), next[0].from).map((point): Segment => [point])
     ]
   })
-  return runs.length ? [{ from: runs[0][0].from, pieces, closed: true }] : []
+  return runs.length ? [{ from: runs[0][0].from, segments, closed: true }] : []
 }
 
 /**
- * What is left of a box that an area goes right across, as boxes. Thin boxes are drawn as lines, which must
- * stay as strong as they were: they are cut through or left alone. Null for all other shapes.
+ * What is left of a rectangle that an area crosses, as rectangles. Thin ones are rules, which must
+ * keep their weight: they are cut through or left alone. Null for all other shapes.
  */
-function cutBox(line: Line, area: Polygon): Line[] | null {
-  const inner = sidesOf([line.from, ...line.pieces.flat()])
+function cutRectangle(subpath: Subpath, area: Polygon): Subpath[] | null {
+  const inner = sidesOf([subpath.from, ...subpath.segments.flat()])
   const outer = sidesOf(area)
   if (!inner || !outer) return null
   const across = coverage(inner.bottom, inner.top, outer.bottom, outer.top)
   const along = coverage(inner.left, inner.right, outer.left, outer.right)
-  if (!across || !along) return [line]
+  if (!across || !along) return [subpath]
   const rest: Bounds[] = []
   if (across === 1) rest.push({ ...inner, right: outer.left }, { ...inner, left: outer.right })
   else if (along === 1) rest.push({ ...inner, top: outer.bottom }, { ...inner, bottom: outer.top })
   else {
     // Without its corners, the area hides nothing but the middle of a straight side.
     const hidesCorner = rectangle(inner).some(corner => isInside(area, corner))
-    return hidesCorner ? null : [line]
+    return hidesCorner ? null : [subpath]
   }
   return rest
     .filter(({ left, bottom, right, top }) => left < right && bottom < top)
@@ -107,9 +109,9 @@ function cutBox(line: Line, area: Polygon): Line[] | null {
         Math.min(Math.max(y, bottom), top)
       ]
       return {
-        ...line,
-        from: pushed(line.from),
-        pieces: line.pieces.map(piece => piece.map(pushed))
+        ...subpath,
+        from: pushed(subpath.from),
+        segments: subpath.segments.map(segment => segment.map(pushed))
       }
     })
 }
@@ -122,62 +124,63 @@ function coverage(from: number, to: number, areaFrom: number, areaTo: number): n
   return to - from < (areaTo - areaFrom) * THIN ? Math.round(part) : part
 }
 
-/** Whether this is a single upright box, which tells nothing as long as it isn't drawn. */
-export function isBox(lines: Line[]): boolean {
-  return lines.length === 1 && !!sidesOf([lines[0].from, ...lines[0].pieces.flat()])
+/** Whether the path is one axis-aligned rectangle, which gives nothing away unless it is painted. */
+export function isRectangle(subpaths: Subpath[]): boolean {
+  return subpaths.length === 1 && !!sidesOf([subpaths[0].from, ...subpaths[0].segments.flat()])
 }
 
-/** The sides of an upright box; null when the spots aren't its corners. */
-function sidesOf(spots: Spot[]): Bounds | null {
-  const corners = spots.length === 5 && `${spots[0]}` === `${spots[4]}` ? spots.slice(0, 4) : spots
-  const isBox =
+/** The bounds of an axis-aligned rectangle; null when the points aren't its corners. */
+function sidesOf(points: Spot[]): Bounds | null {
+  const corners =
+    points.length === 5 && `${points[0]}` === `${points[4]}` ? points.slice(0, 4) : points
+  const isRectangle =
     corners.length === 4 &&
     corners.every(([x, y], i) => {
       const [nextX, nextY] = corners[(i + 1) % 4]
       return i % 2 === Number(corners[0][0] === corners[1][0]) ? y === nextY : x === nextX
     })
-  return isBox ? boundsOf(corners) : null
+  return isRectangle ? boundsOf(corners) : null
 }
 
-/** What is left of a drawn line. The same line when it doesn't touch the area. */
-function cutStroke(line: Line, area: Polygon, dashed: boolean): Line[] {
-  const cuts = cutLine(line, area)
-  if (!cuts) return [line]
-  // Where a line comes back to its beginning, it goes on; dashes begin anew.
-  return runsOutside(cuts, line.closed && !dashed).map(run => ({
+/** What is left of a stroked subpath. The same subpath when it doesn't touch the area. */
+function cutStroke(subpath: Subpath, area: Polygon, dashed: boolean): Subpath[] {
+  const cuts = splitSubpath(subpath, area)
+  if (!cuts) return [subpath]
+  // A closed subpath continues through its start point, unless dashes restart there.
+  return runsOutside(cuts, subpath.closed && !dashed).map(run => ({
     from: run[0].from,
-    pieces: run.map(({ piece }) => piece),
+    segments: run.map(({ segment }) => segment),
     closed: false,
-    before: (line.before ?? 0) + lengthOf(cuts.slice(0, cuts.indexOf(run[0])))
+    dashOffset: (subpath.dashOffset ?? 0) + lengthOf(cuts.slice(0, cuts.indexOf(run[0])))
   }))
 }
 
-/** About how long these pieces are; curves are taken as the lines between their spots. */
+/** The approximate length of these segments; curves count as their control polygon. */
 function lengthOf(cuts: Cut[]): number {
-  return cuts.reduce((sum, { from, piece }) => {
-    const spots = [from, ...piece]
-    return spots.reduce((length, [x, y], i) => {
-      const [nextX, nextY] = spots[i + 1] ?? [x, y]
+  return cuts.reduce((sum, { from, segment }) => {
+    const points = [from, ...segment]
+    return points.reduce((length, [x, y], i) => {
+      const [nextX, nextY] = points[i + 1] ?? [x, y]
       return length + Math.hypot(nextX - x, nextY - y)
     }, sum)
   }, 0)
 }
 
-const endOf = (run: Cut[]): Spot => run[run.length - 1].piece.at(-1)!
+const endOf = (run: Cut[]): Spot => run[run.length - 1].segment.at(-1)!
 
-/** The line in pieces that are each inside or outside of the area; null when all of it is outside. */
-function cutLine({ from, pieces, closed }: Line, area: Polygon): Cut[] | null {
-  const spots = [from, ...pieces.flat()]
-  if (!meet(grown(boundsOf(spots)), boundsOf(area))) return null
-  const last = spots[spots.length - 1]
+/** The subpath in segments that are each inside or outside the area; null when all are outside. */
+function splitSubpath({ from, segments, closed }: Subpath, area: Polygon): Cut[] | null {
+  const points = [from, ...segments.flat()]
+  if (!meet(grown(boundsOf(points)), boundsOf(area))) return null
+  const last = points[points.length - 1]
   const isOpen = last[0] !== from[0] || last[1] !== from[1]
-  const all = closed && isOpen ? [...pieces, [from]] : pieces
+  const all = closed && isOpen ? [...segments, [from]] : segments
   const cuts: Cut[] = []
   let start = from
-  for (const piece of all) {
-    if (piece.length === 1) cutStraight(start, piece[0], area, cuts)
-    else cutCurve(start, piece, area, HALVINGS, cuts)
-    start = piece[piece.length - 1]
+  for (const segment of all) {
+    if (segment.length === 1) cutStraight(start, segment[0], area, cuts)
+    else cutCurve(start, segment, area, MAX_SUBDIVISIONS, cuts)
+    start = segment[segment.length - 1]
   }
   return cuts.some(({ inside }) => inside) ? cuts : null
 }
@@ -192,38 +195,38 @@ function cutStraight(from: Spot, to: Spot, area: Polygon, cuts: Cut[]): void {
     else if (there < 0) leaves = Math.min(leaves, here / (here - there))
   })
   if (enters >= leaves) {
-    cuts.push({ from, piece: [to], inside: false })
+    cuts.push({ from, segment: [to], inside: false })
     return
   }
   const [a, b] = [between(from, to, enters), between(from, to, leaves)]
-  if (enters > 0) cuts.push({ from, piece: [a], inside: false })
-  cuts.push({ from: a, piece: [b], inside: true })
-  if (leaves < 1) cuts.push({ from: b, piece: [to], inside: false })
+  if (enters > 0) cuts.push({ from, segment: [a], inside: false })
+  cuts.push({ from: a, segment: [b], inside: true })
+  if (leaves < 1) cuts.push({ from: b, segment: [to], inside: false })
 }
 
-function cutCurve(from: Spot, piece: Piece, area: Polygon, halvings: number, cuts: Cut[]): void {
-  const spots = [from, ...piece]
+function cutCurve(from: Spot, segment: Segment, area: Polygon, depth: number, cuts: Cut[]): void {
+  const points = [from, ...segment]
   const isOutside = area.some((a, i) =>
-    spots.every(spot => leftOf(a, area[(i + 1) % area.length], spot) <= 0)
+    points.every(point => leftOf(a, area[(i + 1) % area.length], point) <= 0)
   )
-  if (isOutside || !halvings || spots.every(spot => isInside(area, spot))) {
-    const inside = !isOutside && isInside(area, middleOf(spots))
-    cuts.push({ from, piece, inside })
+  if (isOutside || !depth || points.every(point => isInside(area, point))) {
+    const inside = !isOutside && isInside(area, middleOf(points))
+    cuts.push({ from, segment, inside })
     return
   }
-  const [a, b, c, d] = spots
+  const [a, b, c, d] = points
   const [ab, bc, cd] = [between(a, b, 0.5), between(b, c, 0.5), between(c, d, 0.5)]
   const [abc, bcd] = [between(ab, bc, 0.5), between(bc, cd, 0.5)]
   const middle = between(abc, bcd, 0.5)
-  cutCurve(a, [ab, abc, middle], area, halvings - 1, cuts)
-  cutCurve(middle, [bcd, cd, d], area, halvings - 1, cuts)
+  cutCurve(a, [ab, abc, middle], area, depth - 1, cuts)
+  cutCurve(middle, [bcd, cd, d], area, depth - 1, cuts)
 }
 
 function middleOf([a, b, c, d]: Spot[]): Spot {
   return [(a[0] + 3 * (b[0] + c[0]) + d[0]) / 8, (a[1] + 3 * (b[1] + c[1]) + d[1]) / 8]
 }
 
-/** The pieces outside, joined where they follow each other; round the beginning, too, if it is closed. */
+/** Runs of consecutive outside segments, wrapping round the start of a closed subpath. */
 function runsOutside(cuts: Cut[], closed = true): Cut[][] {
   const first = closed ? cuts.findIndex(({ inside }) => inside) : 0
   const runs: Cut[][] = []
@@ -236,7 +239,7 @@ function runsOutside(cuts: Cut[], closed = true): Cut[][] {
   return runs
 }
 
-/** The way from one spot on the edge of an area to another, the shorter way round. */
+/** The points along an area's boundary from one point to another, the shorter way round. */
 function alongEdge(area: Polygon, from: Spot, to: Spot): Spot[] {
   const [start, end] = [edgeAt(area, from), edgeAt(area, to)]
   if (start === end) return [to]
@@ -249,62 +252,65 @@ function alongEdge(area: Polygon, from: Spot, to: Spot): Spot[] {
     { length: (start - end + n) % n },
     (_, i) => area[(start - i + n) % n]
   )
-  const length = (spots: Spot[]) =>
-    [from, ...spots].reduce((sum, [x, y], i) => {
-      const next = spots[i] ?? to
+  const length = (points: Spot[]) =>
+    [from, ...points].reduce((sum, [x, y], i) => {
+      const next = points[i] ?? to
       return sum + Math.hypot(next[0] - x, next[1] - y)
     }, 0)
   return [...(length(forwards) < length(backwards) ? forwards : backwards), to]
 }
 
-/** The edge on which a spot lies: the number of its first corner. */
-function edgeAt(area: Polygon, spot: Spot): number {
+/** The edge on which a point lies, as the index of its first vertex. */
+function edgeAt(area: Polygon, point: Spot): number {
   const distances = area.map((a, i) => {
     const b = area[(i + 1) % area.length]
-    return Math.abs(leftOf(a, b, spot)) / Math.hypot(b[0] - a[0], b[1] - a[1])
+    return Math.abs(leftOf(a, b, point)) / Math.hypot(b[0] - a[0], b[1] - a[1])
   })
   return distances.indexOf(Math.min(...distances))
 }
 
-/** The lines that these operations draw, and the operations among them that draw nothing. */
-export function readLines(content: string): { lines: Line[]; others: string } {
-  const lines: Line[] = []
+/** The subpaths that these operators construct, and any other operators found among them. */
+export function readPath(content: string): { subpaths: Subpath[]; others: string } {
+  const subpaths: Subpath[] = []
   const others: string[] = []
   const scan = new ContentScanner(content)
-  const add = (...piece: Piece) => {
-    let line = lines.at(-1)
-    // After closing a line, the next one begins where that one did.
-    if (line?.closed) lines.push((line = { from: line.from, pieces: [], closed: false }))
-    line?.pieces.push(piece)
+  const add = (...segment: Segment) => {
+    let subpath = subpaths.at(-1)
+    // After `h`, the next subpath begins at the start point of the closed one.
+    if (subpath?.closed)
+      subpaths.push((subpath = { from: subpath.from, segments: [], closed: false }))
+    subpath?.segments.push(segment)
   }
   while (scan.next()) {
     const [a, b, c, d, e, f] = scan.numbers(6)
-    const line = lines.at(-1)
-    if (scan.op === 'm') lines.push({ from: [e, f], pieces: [], closed: false })
+    const subpath = subpaths.at(-1)
+    if (scan.op === 'm') subpaths.push({ from: [e, f], segments: [], closed: false })
     else if (scan.op === 'l') add([e, f])
     else if (scan.op === 'c') add([a, b], [c, d], [e, f])
     else if (scan.op === 'v')
-      add(line?.pieces.at(-1)?.at(-1) ?? line?.from ?? [c, d], [c, d], [e, f])
+      add(subpath?.segments.at(-1)?.at(-1) ?? subpath?.from ?? [c, d], [c, d], [e, f])
     else if (scan.op === 'y') add([c, d], [e, f], [e, f])
-    else if (scan.op === 'h' && line) line.closed = true
-    else if (scan.op === 're') lines.push(box(c, d, e, f))
+    else if (scan.op === 'h' && subpath) subpath.closed = true
+    else if (scan.op === 're') subpaths.push(box(c, d, e, f))
     else if (!/^W\*?$/.test(scan.op)) others.push(content.slice(scan.start, scan.end))
   }
-  return { lines, others: others.join('\n') }
+  return { subpaths, others: others.join('\n') }
 }
 
-function box(x: number, y: number, w: number, h: number): Line {
-  return { from: [x, y], pieces: [[[x + w, y]], [[x + w, y + h]], [[x, y + h]]], closed: true }
+function box(x: number, y: number, w: number, h: number): Subpath {
+  return { from: [x, y], segments: [[[x + w, y]], [[x + w, y + h]], [[x, y + h]]], closed: true }
 }
 
-/** The path as page content. */
-export function writeLines(lines: Line[]): string {
-  const spot = ([x, y]: Spot) => `${decimal(x)} ${decimal(y)}`
-  return lines
-    .map(({ from, pieces, closed }) =>
+/** The path construction operators for these subpaths. */
+export function writePath(subpaths: Subpath[]): string {
+  const point = ([x, y]: Spot) => `${decimal(x)} ${decimal(y)}`
+  return subpaths
+    .map(({ from, segments, closed }) =>
       [
-        `${spot(from)} m`,
-        ...pieces.map(piece => `${piece.map(spot).join(' ')} ${piece.length > 1 ? 'c' : 'l'}`),
+        `${point(from)} m`,
+        ...segments.map(
+          segment => `${segment.map(point).join(' ')} ${segment.length > 1 ? 'c' : 'l'}`
+        ),
         ...(closed ? ['h'] : [])
       ].join('\n')
     )

@@ -1,17 +1,17 @@
 // Annotations and form fields under redacted areas. They are shown above the page's content, so what stays
 // would stand on the boxes.
-import { type AnnotDrawing, drawingOf } from '../annots/annot-drawings'
+import { type PlacedAppearance, visibleAppearanceOf } from '../annots/appearance-painting'
 import { removeFields } from '../fields/field-removal'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { removeTags } from '../pages/page-tags'
 import { boundsOf, common, hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
-import { cutStrokes, type Line } from './path-cutting'
+import { cutStrokes, type Subpath } from './path-cutting'
 
-/** Text markups and links lie over words, piece by piece. */
-const PIECES = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
-const DRAWINGS: Record<string, string> = {
+/** Subtypes whose QuadPoints say what they cover. */
+const WITH_QUADS = new Set(['/Highlight', '/Underline', '/Squiggly', '/StrikeOut', '/Link'])
+const VERTEX_KEYS: Record<string, string> = {
   '/Ink': 'InkList',
   '/Line': 'L',
   '/PolyLine': 'Vertices',
@@ -19,26 +19,27 @@ const DRAWINGS: Record<string, string> = {
 }
 const FRAMES = new Set(['/Square', '/Circle', '/Polygon'])
 
-/** The part of a side that must be covered, or the points of it: less is no more than a touch. */
+/** The share of a side, or the length in points, that must be covered; less is only a touch. */
 const PART = 0.15
 const ALONG = 2
 const ACROSS = 6
 
-/** Annotations that are no more than a sign for something else. */
-const SIGNS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
+/** Annotations whose appearance is only an icon or a border. */
+const ICONS = new Set(['/Text', '/FileAttachment', '/Sound', '/Link'])
 
 interface Removal {
   /** The annotations that stay. */
   left: PdfValue[]
-  /** The structure numbers of the others. */
+  /** The StructParent keys of the removed ones. */
   tags: number[]
-  /** What these showed. */
-  drawings: AnnotDrawing[]
+  /** Their appearance streams. */
+  drawings: PlacedAppearance[]
 }
 
 /**
- * Takes the redaction marks off a page, and what lies in the areas, with its notes and answers. What they
- * show may reach beyond the areas, so it becomes content of the page.
+ * Removes a page's Redact annotations and the annotations in the areas, with their pop-ups and
+ * replies. An appearance may reach beyond the areas, so it is returned to be flattened into the
+ * page.
  */
 export function removeCovered(
   file: EditedFile,
@@ -48,10 +49,10 @@ export function removeCovered(
 ): Removal {
   const annots = file.list(page.get('Annots'))
   const covered = annots.filter(annot => isUnder(file, file.dict(annot), areas))
-  const isVisible = (annot: PdfDict) => !SIGNS.has(String(annot.get('Subtype')))
+  const isVisible = (annot: PdfDict) => !ICONS.has(String(annot.get('Subtype')))
   const drawings = covered
     .map(annot => file.dict(annot))
-    .flatMap(annot => (isVisible(annot) && drawingOf(file, annot, turns)) || [])
+    .flatMap(annot => (isVisible(annot) && visibleAppearanceOf(file, annot, turns)) || [])
   const marks = annots.filter(annot => file.dict(annot).get('Subtype') === '/Redact')
   const gone = new Set([...covered, ...marks])
   const numbers = () => new Set(Array.from(gone, annot => (annot instanceof Ref ? annot.num : -1)))
@@ -70,7 +71,7 @@ export function removeCovered(
   })
   removeTags(file, [...gone])
   removeFields(file, [...gone])
-  // The other version of a form holds all values, too.
+  // XFA data repeats all field values.
   if (covered.some(annot => file.dict(annot).get('Subtype') === '/Widget'))
     changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
   // Something else may still refer to them, such as the structure tree.
@@ -86,29 +87,29 @@ function isUnder(file: EditedFile, annot: PdfDict, areas: Polygon[]): boolean {
   if (subtype === '/Popup' || subtype === '/Redact') return false
   const rect = hull(rectangle(file.box(annot.get('Rect'))))
   const isEmpty = !file.list(annot.get('IC')).length
-  if (subtype in DRAWINGS && (subtype !== '/Polygon' || isEmpty)) {
-    const lines = drawnLines(file, annot.get(DRAWINGS[subtype]), subtype === '/Polygon')
-    return cutStrokes(lines, areas) !== lines
+  if (subtype in VERTEX_KEYS && (subtype !== '/Polygon' || isEmpty)) {
+    const subpaths = subpathsOf(file, annot.get(VERTEX_KEYS[subtype]), subtype === '/Polygon')
+    return cutStrokes(subpaths, areas) !== subpaths
   }
   if (FRAMES.has(subtype) && isEmpty)
-    return areas.some(area => covers(area, rect) && !area.every(spot => isInside(rect, spot)))
-  const numbers = PIECES.has(subtype) ? file.numbers(annot.get('QuadPoints')) : []
-  const pieces = spotsIn(numbers)
-    .flatMap((_, i, spots) => (i % 4 ? [] : [hull(spots.slice(i, i + 4))]))
+    return areas.some(area => covers(area, rect) && !area.every(point => isInside(rect, point)))
+  const numbers = WITH_QUADS.has(subtype) ? file.numbers(annot.get('QuadPoints')) : []
+  const quads = pointsIn(numbers)
+    .flatMap((_, i, points) => (i % 4 ? [] : [hull(points.slice(i, i + 4))]))
     .filter(({ length }) => length)
-  return (pieces.length ? pieces : [rect]).some(piece => areas.some(area => covers(area, piece)))
+  return (quads.length ? quads : [rect]).some(quad => areas.some(area => covers(area, quad)))
 }
 
-function spotsIn(numbers: number[]): Spot[] {
+function pointsIn(numbers: number[]): Spot[] {
   return Array.from({ length: numbers.length >> 1 }, (_, i) => [numbers[i * 2], numbers[i * 2 + 1]])
 }
 
-function drawnLines(file: EditedFile, value: PdfValue | undefined, closed: boolean): Line[] {
+function subpathsOf(file: EditedFile, value: PdfValue | undefined, closed: boolean): Subpath[] {
   const items = file.list(value)
   const lists = Array.isArray(file.resolve(items[0])) ? items : [items]
   return lists.flatMap(list => {
-    const [from, ...others] = spotsIn(file.numbers(list))
-    return from ? [{ from, pieces: others.map((spot): Spot[] => [spot]), closed }] : []
+    const [from, ...others] = pointsIn(file.numbers(list))
+    return from ? [{ from, segments: others.map((point): Spot[] => [point]), closed }] : []
   })
 }
 

@@ -1,10 +1,11 @@
-// Taking what lies in areas out of page content: text, pictures, drawings, and forms with all of these.
-// The rest of the content stays as it is written.
+// Removes what lies in the redacted areas from a content stream: glyphs, images, paths and the
+// content of form XObjects. All other operators stay as they are written.
+
+import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
-import { INHERITED_FONT, placedTexts, type TextState } from '../content/glyph-places'
-import { inlinePicture } from '../content/inline-pictures'
-import { OpenMarks } from '../content/marked-words'
+import { INHERITED_FONT, positionedTexts, type TextState } from '../content/glyph-positions'
+import { inlineImage } from '../content/inline-images'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import { IDENTITY, invert, type Matrix, multiply } from '../matrix'
@@ -19,8 +20,15 @@ import {
   type Polygon,
   rectangle
 } from '../polygons'
-import { cutOutlines, cutStrokes, isBox, type Line, readLines, writeLines } from './path-cutting'
-import { blankPicture } from './picture-blanking'
+import { blankImage } from './image-blanking'
+import {
+  cutFills,
+  cutStrokes,
+  isRectangle,
+  readPath,
+  type Subpath,
+  writePath
+} from './path-cutting'
 import type { ContentRedactor } from './redactor'
 import { TextCutter } from './text-cutting'
 
@@ -30,12 +38,12 @@ export interface Content {
 }
 
 export interface RedactTask extends Content {
-  /** In the space in which the content begins. */
+  /** In the user space in which the content stream begins. */
   areas: Polygon[]
   state: TextState
-  /** Under which number the structure tree knows the content's marks. */
-  parents?: number
-  /** In how many forms the content stands. */
+  /** The stream's StructParents key in the parent tree. */
+  structParents?: number
+  /** How deeply the stream is nested in form XObjects and patterns. */
   depth: number
 }
 
@@ -44,28 +52,31 @@ export function redactContent(redactor: ContentRedactor, task: RedactTask): Cont
   return new Pass(redactor, task).run()
 }
 
-/** The areas in the space from which the matrix leads to theirs; none when it leaves nothing to see. */
+/** The areas mapped through the inverse of a matrix; none when it is singular. */
 export function mappedBack(areas: Polygon[], matrix: Matrix): Polygon[] {
   const back = invert(matrix)
   return back.every(Number.isFinite) ? areas.map(area => mapped(area, back)) : []
 }
 
 const UNIT_BOUNDS: Bounds = { left: 0, bottom: 0, right: 1, top: 1 }
-/** A picture's own space. */
+/** Image space: the unit square. */
 const UNIT = rectangle(UNIT_BOUNDS)
-/** From this part on, it is all of it. */
+/** Coverage from which an image counts as wholly covered. */
 const ALL = 0.9999
-/** Lets nothing through that comes after it. */
+/** An empty clipping path. */
 const CLIP_ALL = '0 0 0 0 re W n'
 
-interface State {
+interface GraphicsState {
   matrix: Matrix
   text: TextState
-  /** The operation that chose a pattern to fill with; it is written only where something uses it. */
+  /**
+   * The `scn` operation that set a fill pattern. It is only written where something is painted with
+   * it.
+   */
   pattern: string
-  /** The one that was written last. */
+  /** The pattern operation that was written last. */
   written: string
-  /** How lines are dashed, and how far into the dashes they begin. */
+  /** The dash array and phase. */
   dashes: [pattern: string, phase: number]
 }
 
@@ -73,26 +84,26 @@ const FILLING = /^([fF]|[bB])\*?$/
 const STROKING = /^([sS]|[bB]\*?)$/
 const CLOSING = /^(s|b\*?)$/
 const FILL_COLOR = /^(g|rg|k|cs|scn?)$/
-/** How many of its operands are spots of the path. */
-const DRAWING: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
+/** Path construction operators, and how many coordinates each takes. */
+const PATH_OPERANDS: Record<string, number> = { m: 2, l: 2, c: 6, v: 4, y: 4, re: 4 }
 const TEXT_STATE = new Set(['Tc', 'Tw', 'Tz', 'TL', 'Tr', 'Ts'])
-/** Text modes from here on add the text to the clip path. */
+/** Text rendering modes from here on add the glyphs to the clipping path. */
 const CLIPPING = 4
 
-/** One reading of one content. */
+/** One pass over one content stream. */
 class Pass {
   private readonly scan: ContentScanner
   private readonly resources: ContentResources
-  private readonly marks: OpenMarks
+  private readonly marks: MarkedContentStack
   private readonly cutter: TextCutter
   private readonly out: string[] = []
   private copied = 0
   private changed = false
-  private state: State
-  private readonly saved: State[] = []
+  private state: GraphicsState
+  private readonly saved: GraphicsState[] = []
   private path: { start: number; bounds: Bounds } | undefined
   private clip = ''
-  /** Of a text that clips: whether characters were taken out, and whether some are left. */
+  /** For a text object that clips: whether glyphs were removed, and whether some are left. */
   private clipping = { taken: false, left: false }
   private here: { matrix: Matrix; areas: Polygon[] } | undefined
 
@@ -101,15 +112,15 @@ class Pass {
     private readonly task: RedactTask
   ) {
     const { host, file } = redactor
-    const { text, resources, areas, state, parents } = task
+    const { text, resources, areas, state, structParents } = task
     this.scan = new ContentScanner(text)
     this.resources = new ContentResources(file, resources)
-    this.marks = new OpenMarks(
+    this.marks = new MarkedContentStack(
       file,
       properties => this.resources.add('Properties', properties),
-      number => parents !== undefined && redactor.noteTag(parents, number)
+      number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
-    this.cutter = new TextCutter(placedTexts(host, file, text, resources, state), areas)
+    this.cutter = new TextCutter(positionedTexts(host, file, text, resources, state), areas)
     this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
   }
 
@@ -122,7 +133,7 @@ class Pass {
     return { text, resources: this.resources.usedBy(text) }
   }
 
-  /** The areas in the space of the operation. */
+  /** The areas in the current user space. */
   private get areas(): Polygon[] {
     const { matrix } = this.state
     if (this.here?.matrix !== matrix)
@@ -141,7 +152,7 @@ class Pass {
   private step(): void {
     const { scan, state } = this
     const { op } = scan
-    if (op in DRAWING) this.draw(DRAWING[op])
+    if (op in PATH_OPERANDS) this.extendPath(PATH_OPERANDS[op])
     else if (op === 'q') this.saved.push({ ...state })
     else if (op === 'Q') this.state = this.saved.pop() ?? state
     else if (op === 'cm') state.matrix = multiply(scan.numbers(6) as Matrix, state.matrix)
@@ -149,10 +160,10 @@ class Pass {
     else if (op === 'W' || op === 'W*') this.clip = op
     else if (op === 'n' || FILLING.test(op) || STROKING.test(op)) this.paint()
     else if (FILL_COLOR.test(op)) this.chooseColor()
-    else if (op === 'Do') this.drawObject()
-    else if (op === 'BI') this.drawInline()
-    else if (op === 'gs') this.setState()
-    else if (op === 'BMC' || op === 'BDC') this.beginMark()
+    else if (op === 'Do') this.drawXObject()
+    else if (op === 'BI') this.drawInlineImage()
+    else if (op === 'gs') this.setExtGState()
+    else if (op === 'BMC' || op === 'BDC') this.beginMarkedContent()
     else if (op === 'EMC') this.marks.end()
     else this.stepText()
   }
@@ -209,7 +220,7 @@ class Pass {
     this.state.text = { ...text, settings: { ...text.settings, [op]: operands } }
   }
 
-  private draw(count: number): void {
+  private extendPath(count: number): void {
     const { scan } = this
     const numbers = scan.numbers(count)
     if (scan.op === 're') {
@@ -235,21 +246,21 @@ class Pass {
       if (pattern) this.changed = true
     }
     if (!isNear) return
-    const { lines, others } = readLines(this.task.text.slice(path.start, scan.start))
-    const last = lines.at(-1)
+    const { subpaths, others } = readPath(this.task.text.slice(path.start, scan.start))
+    const last = subpaths.at(-1)
     if (last && CLOSING.test(op)) last.closed = true
-    const outlines = cutOutlines(lines, areas)
-    const strokes = STROKING.test(op) ? cutStrokes(lines, areas, this.isDashed) : lines
-    if (outlines === lines && strokes === lines) return
-    if (op === 'n' && isBox(lines)) return
+    const filled = cutFills(subpaths, areas)
+    const strokes = STROKING.test(op) ? cutStrokes(subpaths, areas, this.isDashed) : subpaths
+    if (filled === subpaths && strokes === subpaths) return
+    if (op === 'n' && isRectangle(subpaths)) return
     const parts = [others]
-    // Two halves of one box are drawn one by one, as it was, or they would be smoothed.
-    const groups = lines.length === 1 ? outlines.map(line => [line]) : [outlines]
-    if (fills && outlines.length)
-      parts.push(...groups.map(group => `${writeLines(group)} ${op.endsWith('*') ? 'f*' : 'f'}`))
+    // The halves of a cut rectangle are filled one by one; as one path they would be anti-aliased.
+    const groups = subpaths.length === 1 ? filled.map(subpath => [subpath]) : [filled]
+    if (fills && filled.length)
+      parts.push(...groups.map(group => `${writePath(group)} ${op.endsWith('*') ? 'f*' : 'f'}`))
     if (STROKING.test(op)) parts.push(...this.strokes(strokes))
-    const clips = isBox(lines) ? lines : outlines
-    if (clip) parts.push(clips.length ? `${writeLines(clips)}\n${clip} n` : CLIP_ALL)
+    const clips = isRectangle(subpaths) ? subpaths : filled
+    if (clip) parts.push(clips.length ? `${writePath(clips)}\n${clip} n` : CLIP_ALL)
     this.replace(parts.filter(part => part).join('\n'), path.start)
   }
 
@@ -257,19 +268,19 @@ class Pass {
     return /\d/.test(this.state.dashes[0])
   }
 
-  /** Draws lines so that their dashes are where they were. */
-  private strokes(lines: Line[]): string[] {
+  /** Strokes subpaths with a dash phase that keeps their dashes where they were. */
+  private strokes(subpaths: Subpath[]): string[] {
     const [pattern, phase] = this.state.dashes
-    if (!lines.length) return []
-    if (!this.isDashed) return [writeLines(lines), 'S']
-    const dashed = lines.map(line => {
-      const start = decimal(phase + (line.before ?? 0))
-      return `${pattern} ${start} d\n${writeLines([line])}\nS`
+    if (!subpaths.length) return []
+    if (!this.isDashed) return [writePath(subpaths), 'S']
+    const dashed = subpaths.map(subpath => {
+      const start = decimal(phase + (subpath.dashOffset ?? 0))
+      return `${pattern} ${start} d\n${writePath([subpath])}\nS`
     })
     return [...dashed, `${pattern} ${phase} d`]
   }
 
-  private drawObject(): void {
+  private drawXObject(): void {
     const { scan, redactor, areas } = this
     const { file } = redactor
     this.usePattern()
@@ -277,27 +288,27 @@ class Pass {
     const object = file.stream(ref)
     if (!object || !(ref instanceof Ref)) return
     const kind = file.resolve(file.dict(object.value).get('Subtype'))
-    if (kind === '/Image') this.drawPicture(object, ref)
+    if (kind === '/Image') this.drawImage(object, ref)
     if (kind !== '/Form') return
     const rest = redactor.redactForm(ref, areas, this.task, this.state.text)
     if (rest) this.replace(`${this.resources.add('XObject', rest)} Do`)
   }
 
-  private drawInline(): void {
+  private drawInlineImage(): void {
     const { file } = this.redactor
     this.usePattern()
-    this.drawPicture(inlinePicture(file, this.scan.picture, this.resources.kind('ColorSpace')))
+    this.drawImage(inlineImage(file, this.scan.inlineImage, this.resources.kind('ColorSpace')))
   }
 
-  private drawPicture(picture: SavedObject, ref?: Ref): void {
+  private drawImage(image: SavedObject, ref?: Ref): void {
     const { redactor } = this
     const { host, file, replaced } = redactor
     const areas = this.areas.filter(area => meet(boundsOf(area), UNIT_BOUNDS))
     if (!areas.length) return
     const isCovered = areas.some(area => coveredPart(UNIT, [area]) > ALL)
-    const rest = isCovered ? null : blankPicture(host, file, picture, areas)
+    const rest = isCovered ? null : blankImage(host, file, image, areas)
     if (!isCovered && !rest) return
-    const entries = file.dict(picture.value)
+    const entries = file.dict(image.value)
     if (ref) redactor.noteReplaced(ref, entries)
     for (const key of ['SMask', 'Mask']) {
       const mask = entries.get(key)
@@ -306,8 +317,8 @@ class Pass {
     this.replace(rest ? `${this.resources.add('XObject', rest)} Do` : '')
   }
 
-  /** A soft mask is a form of its own, drawn where the state is set. */
-  private setState(): void {
+  /** A soft mask is a transparency group, positioned by the CTM at the `gs` operator. */
+  private setExtGState(): void {
     const { scan, redactor, state } = this
     const { file } = redactor
     const value = this.resources.find('ExtGState', scan.operand())
@@ -327,7 +338,7 @@ class Pass {
     this.replace(`${this.resources.add('ExtGState', changed)} gs`)
   }
 
-  private beginMark(): void {
+  private beginMarkedContent(): void {
     const { scan, out, task } = this
     const isPlain = scan.op === 'BMC'
     const tag = scan.operand(isPlain ? 0 : 1)

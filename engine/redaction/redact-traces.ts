@@ -1,15 +1,16 @@
-// What else in a file tells of content that was taken out of its pages.
-import { usedNames } from '../content/content-names'
+// Traces of redacted content outside content streams: metadata, the structure tree, unused
+// resources.
+import { usedNames } from '../content/resource-names'
 import { type OwnContent, ownContent } from '../file/content-owners'
-import { type EditedFile, plainName } from '../file/edited-file'
+import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 
 /**
- * Takes away what programs keep about the whole document besides its pages: their own copies, lists of
- * all words, and a small picture of the first page.
+ * Removes the catalog's PieceInfo, where applications keep their own copies and search indexes, and
+ * the thumbnails in the XMP metadata.
  */
-export function forgetSummaries(file: EditedFile): void {
+export function removePrivateData(file: EditedFile): void {
   const root = file.trailer.get('Root') as Ref
   const catalog = new Map(file.dict(root))
   catalog.delete('PieceInfo')
@@ -17,7 +18,7 @@ export function forgetSummaries(file: EditedFile): void {
   const text = metadata ? toText(file.decoded(metadata)) : ''
   const rest = text.replace(/<(\w+:Thumbnails)\b[\s\S]*?<\/\1>/g, '')
   if (metadata && rest !== text) {
-    // Other programs look for it in the plain file.
+    // XMP stays uncompressed so that programs that don't parse PDF can find it.
     const entries = new Map(file.dict(metadata.value)).set('Length', String(rest.length))
     for (const key of ['Filter', 'DecodeParms']) entries.delete(key)
     catalog.set('Metadata', file.add(entries, toBytes(rest)))
@@ -25,11 +26,14 @@ export function forgetSummaries(file: EditedFile): void {
   file.set(root.num, catalog)
 }
 
-/** What an element of the structure tree may say in words: also its title, which repeats a heading. */
-const WORDS = ['ActualText', 'Alt', 'E', 'T']
+/** Entries of a structure element that may repeat its content. The title often repeats a heading. */
+const ALTERNATE_TEXT = ['ActualText', 'Alt', 'E', 'T']
 
-/** Takes away what the structure tree says about marked content, and about all that it is part of. */
-export function forgetWords(file: EditedFile, tags: Map<number, Set<number>>): void {
+/**
+ * Removes alternate text from the structure elements that own these MCIDs, and from their
+ * ancestors.
+ */
+export function removeAlternateText(file: EditedFile, tags: Map<number, Set<number>>): void {
   const root = file.catalog.get('StructTreeRoot')
   const tree = file.dict(root).get('ParentTree')
   const known = new Set<number>()
@@ -41,8 +45,11 @@ export function forgetWords(file: EditedFile, tags: Map<number, Set<number>>): v
       while (element instanceof Ref && !known.has(element.num)) {
         known.add(element.num)
         const entries = file.dict(element)
-        if (WORDS.some(key => entries.has(key)))
-          file.set(element.num, new Map([...entries].filter(([key]) => !WORDS.includes(key))))
+        if (ALTERNATE_TEXT.some(key => entries.has(key)))
+          file.set(
+            element.num,
+            new Map([...entries].filter(([key]) => !ALTERNATE_TEXT.includes(key)))
+          )
         element = entries.get('P')
       }
   }
@@ -65,10 +72,10 @@ function numberTreeEntry(
 }
 
 /**
- * Empties those of these objects that nothing shows any more. Lists of resources may still name them,
- * because pages share such lists or have them for nothing.
+ * Nulls those of these objects that no content stream uses any more. Resource dictionaries may
+ * still list them, because they are shared or list more than is used.
  */
-export function forgetUnused(file: EditedFile, candidates: Set<number>): void {
+export function removeUnusedResources(file: EditedFile, candidates: Set<number>): void {
   if (!candidates.size) return
   const seen = new Set<number>()
   const waiting: PdfValue[] = [file.trailer.get('Root')!]
@@ -80,7 +87,7 @@ export function forgetUnused(file: EditedFile, candidates: Set<number>): void {
       if (!(entries instanceof Map)) continue
       for (const [name, item] of entries) {
         if (isCandidate(item)) used ??= usedNames(file, text(), resources)
-        if (!isCandidate(item) || used?.has(`${kind}/${plainName(name)}`)) waiting.push(item)
+        if (!isCandidate(item) || used?.has(`${kind}/${decodeName(name)}`)) waiting.push(item)
       }
     }
   }

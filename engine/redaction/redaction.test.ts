@@ -77,7 +77,7 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     ],
     [`/Subtype /Form /BBox [0 0 300 200] /Resources <<${FONT}>>`, TEXT]
   ],
-  'letters that are pictures': [
+  'Type 3 glyphs': [
     'BT /F 20 Tf 105 102 Td (ab) Tj 120 0 Td (bc) Tj ET',
     '/Font <</F 6 0 R>>',
     `<</Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 99
@@ -105,7 +105,7 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     `/Span <</ActualText (SECRET)>> BDC ${TEXT} EMC /Span /W BDC ${TEXT} EMC (KEPT) pop`,
     `${FONT} /Properties <</W <</Alt (SECRET)>>>>`
   ],
-  'a picture': [
+  'an image XObject': [
     'q 200 0 0 20 100 100 cm /I Do Q',
     '/XObject <</I 6 0 R>>',
     [
@@ -114,11 +114,8 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     ],
     ['/Type /Metadata', 'SECRET']
   ],
-  'a picture in the content': [
-    `q 200 0 0 20 100 100 cm BI /W 16 /H 1 /CS /G /BPC 8 ID ${PIXELS}\nEI Q`,
-    ''
-  ],
-  "a picture's mask": [
+  'an inline image': [`q 200 0 0 20 100 100 cm BI /W 16 /H 1 /CS /G /BPC 8 ID ${PIXELS}\nEI Q`, ''],
+  "a image's mask": [
     'q 200 0 0 20 100 100 cm /I Do Q',
     '/XObject <</I 6 0 R>>',
     [
@@ -173,7 +170,7 @@ test('a form that other pages show stays there, and leaves the file when none do
   }
 })
 
-test('a drawing is cut off at the edge of a mark', () => {
+test('a path is cut off at the edge of a mark', () => {
   const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'
   host.open(
     'doc',

@@ -1,10 +1,10 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 
-import { REDACTION } from '../annots/annot-numbers'
+import { REDACTION } from '../annots/annot-subtypes'
 import { annots } from '../annots/annotations'
-import { closeOff } from '../content/closing-off'
 import { ContentResources } from '../content/content-resources'
-import { transform } from '../content/content-settings'
+import { transform } from '../content/graphics-state'
+import { isolateState } from '../content/state-isolation'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
@@ -14,9 +14,9 @@ import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { hull, type Polygon, rectangle, type Spot } from '../polygons'
 import { removeCovered } from './redact-annots'
-import { forgetGlyphs } from './redact-glyphs'
-import { forgetSummaries, forgetUnused, forgetWords } from './redact-traces'
+import { removeAlternateText, removePrivateData, removeUnusedResources } from './redact-traces'
 import { ContentRedactor } from './redactor'
+import { removeUnusedCharProcs } from './type3-glyphs'
 
 /** Applies all redaction marks of these pages. */
 export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
@@ -29,12 +29,12 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   const refs = pageRefs(file, pageNumbers(host, id))
   for (const { page, colors } of marked)
     redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
-  forgetSummaries(file)
-  forgetWords(file, redactor.tags)
-  forgetUnused(file, redactor.replaced)
-  forgetGlyphs(file, redactor.glyphs)
+  removePrivateData(file)
+  removeAlternateText(file, redactor.tags)
+  removeUnusedResources(file, redactor.replaced)
+  removeUnusedCharProcs(file, redactor.glyphs)
   putChanges(host, id, file)
-  // A new file has only what the document refers to, and nothing from before.
+  // A full rewrite drops unreferenced objects and earlier revisions.
   host.reload(id, host.write(host.docPtr(id)), true)
   return true
 }
@@ -61,31 +61,31 @@ function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
   const drawn = drawings.map(
-    ({ form, place }) => `q ${transform(place)} ${resources.add('XObject', form)} Do Q`
+    ({ form, matrix }) => `q ${transform(matrix)} ${resources.add('XObject', form)} Do Q`
   )
   const content = file.joined(page.get('Contents'))
-  const { before, after } = closeOff(content)
+  const { before, after } = isolateState(content)
   const whole = { text: [before, content, after, ...drawn].join('\n'), resources: resources.all }
-  const parents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
+  const structParents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const state = { settings: {} }
-  const rest = redactor.redact({ ...whole, areas, state, parents, depth: 0 }) ?? whole
+  const rest = redactor.redact({ ...whole, areas, state, structParents, depth: 0 }) ?? whole
   const painted = boxes.map(({ areas, color }) => paint(areas, color))
   const changed = new Map(page)
     .set('Annots', left)
-    .set('Contents', file.addPacked(new Map(), [rest.text, ...painted].join('\n')))
+    .set('Contents', file.addCompressed(new Map(), [rest.text, ...painted].join('\n')))
     .set('Resources', rest.resources)
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
   file.set(ref.num, changed)
 }
 
-/** The areas of a mark: its pieces, or else its rectangle. */
+/** The areas of a Redact annotation: its QuadPoints, or else its Rect. */
 function areasOf(file: EditedFile, mark: PdfDict): Polygon[] {
   const numbers = file.numbers(mark.get('QuadPoints'))
-  const pieces = Array.from({ length: Math.floor(numbers.length / 8) }, (_, piece) =>
-    hull([0, 2, 4, 6].map((i): Spot => [numbers[piece * 8 + i], numbers[piece * 8 + i + 1]]))
+  const quads = Array.from({ length: Math.floor(numbers.length / 8) }, (_, quad) =>
+    hull([0, 2, 4, 6].map((i): Spot => [numbers[quad * 8 + i], numbers[quad * 8 + i + 1]]))
   ).filter(({ length }) => length)
   const whole = hull(rectangle(file.box(mark.get('Rect'))))
-  return pieces.length ? pieces : [whole].filter(({ length }) => length)
+  return quads.length ? quads : [whole].filter(({ length }) => length)
 }
 
 function paint(areas: Polygon[], color: string): string {

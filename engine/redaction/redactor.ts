@@ -1,6 +1,7 @@
-// What redaction takes out of forms and patterns, which have content of their own, and what it must remember.
+// Redacts form XObjects and tiling patterns, and records what was removed for the clean-up
+// afterwards.
 
-import type { Glyph, TextState } from '../content/glyph-places'
+import type { Glyph, TextState } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, Ref, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -16,7 +17,7 @@ import {
 } from '../polygons'
 import { type Content, mappedBack, type RedactTask, redactContent } from './redact-content'
 
-/** Forms in forms in forms: deeper than any program makes them. */
+/** No real file nests form XObjects this deep. */
 const MAX_DEPTH = 20
 /** Entries that may hold another version of a form, or speak of it. */
 const TRACES = ['PieceInfo', 'Metadata', 'Ref', 'OPI', 'AF']
@@ -24,10 +25,10 @@ const TRACES = ['PieceInfo', 'Metadata', 'Ref', 'OPI', 'AF']
 export class ContentRedactor {
   /** The objects that something was taken out of. */
   readonly replaced = new Set<number>()
-  /** The marked content that has lost something, by the numbers that the structure tree has for it. */
+  /** The MCIDs that have lost content, by their stream's StructParents key. */
   readonly tags = new Map<number, Set<number>>()
 
-  /** Characters that were drawn by page content of their own: by their font's number, their codes. */
+  /** The removed character codes of Type 3 fonts, by the font's object number. */
   readonly glyphs = new Map<number, Set<string>>()
 
   constructor(
@@ -35,7 +36,7 @@ export class ContentRedactor {
     readonly file: EditedFile
   ) {}
 
-  /** Something was taken out of a form or picture. */
+  /** Something was taken out of a form or image. */
   noteReplaced(ref: Ref, entries: PdfDict): void {
     this.replaced.add(ref.num)
     const parent = this.file.resolve(entries.get('StructParent'))
@@ -50,9 +51,9 @@ export class ContentRedactor {
       }
   }
 
-  noteTag(parents: number, number: number): void {
-    const numbers = this.tags.get(parents) ?? new Set()
-    this.tags.set(parents, numbers.add(number))
+  noteTag(structParents: number, number: number): void {
+    const numbers = this.tags.get(structParents) ?? new Set()
+    this.tags.set(structParents, numbers.add(number))
   }
 
   /** Content without what lies in the areas; null when nothing does. */
@@ -70,7 +71,7 @@ export class ContentRedactor {
     const box = file.box(dict.get('BBox'))
     if (!inner.some(area => meet(boundsOf(area), box))) return null
     const own = dict.get('Resources')
-    const parents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
+    const structParents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
     const rest =
       outer.depth < MAX_DEPTH
         ? this.redact({
@@ -78,7 +79,7 @@ export class ContentRedactor {
             resources: own ? file.dict(own) : outer.resources,
             areas: inner,
             state,
-            parents,
+            structParents,
             depth: outer.depth + 1
           })
         : { text: '', resources: new Map() }
@@ -86,7 +87,7 @@ export class ContentRedactor {
     this.noteReplaced(ref, dict)
     const entries = new Map(dict).set('Resources', rest.resources)
     for (const key of TRACES) entries.delete(key)
-    return file.addPacked(entries, rest.text)
+    return file.addCompressed(entries, rest.text)
   }
 
   /**
@@ -113,17 +114,17 @@ export class ContentRedactor {
     })
     if (!rest) return null
     this.replaced.add(ref.num)
-    return file.addPacked(new Map(dict).set('Resources', rest.resources), rest.text)
+    return file.addCompressed(new Map(dict).set('Resources', rest.resources), rest.text)
   }
 }
 
 interface Tile {
   box: Bounds
-  /** From one to the next, across and up. */
+  /** XStep and YStep. */
   steps: number[]
 }
 
-/** Of so many tiles, some are seen whole. */
+/** Among this many tiles, some are sure to be wholly visible. */
 const MANY_TILES = 400
 
 /** The areas as they lie in a pattern's tile, without those parts of it that can be seen elsewhere. */

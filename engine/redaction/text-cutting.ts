@@ -1,7 +1,7 @@
-// Taking characters out of page content. What is left stays in its place: the gaps become steps.
+// Removes glyphs from text-showing operators. TJ adjustments keep the remaining glyphs in place.
 
 import type { ContentScanner } from '../content/content-scanner'
-import type { Glyph, GlyphPlace, ShownTexts } from '../content/glyph-places'
+import type { Glyph, GlyphPosition, ShownTexts } from '../content/glyph-positions'
 import { decimal, hexString } from '../file/pdf-syntax'
 import { apply, invert, type Matrix } from '../matrix'
 import {
@@ -16,23 +16,23 @@ import {
 } from '../polygons'
 
 /**
- * Small letters stand between these heights. A character goes when more than a third of that is covered, so
- * that a line goes whole, or stays when an area only grazes it: it can still be read then.
+ * The band from baseline to x-height, in ems. A glyph goes when about a third of the band is
+ * covered, so a line goes whole, and stays when an area only grazes it and leaves it legible.
  */
-const LETTERS = { bottom: 0, top: 0.5 }
-const LETTERS_PART = 0.3
+const X_HEIGHT_BAND = { bottom: 0, top: 0.5 }
+const BAND_PART = 0.3
 /** It also goes when more than this part of its own height is covered. */
 const HEIGHT_PART = 0.5
 /** Both only if more than this part of its width is covered. */
 const WIDTH_PART = 0.2
-/** How wide a character is that has no ink and none behind it. */
-const WIDTH = 0.5
+/** The advance, in ems, assumed for a blank glyph with no successor. */
+const DEFAULT_ADVANCE = 0.5
 
 const REPOSITIONING = new Set(['Td', 'TD', 'Tm', 'T*', 'BT', 'ET', "'", '"'])
 
 export class TextCutter {
-  /** Where the line stands since characters were taken out of it, without the steps that made up for them. */
-  private gap: GlyphPlace | undefined
+  /** The text position where removal began, until an adjustment has made up for the removed glyphs. */
+  private gap: GlyphPosition | undefined
   private readonly removed: Set<Glyph>
 
   constructor(
@@ -47,7 +47,7 @@ export class TextCutter {
     )
   }
 
-  /** The operation without the characters that go; null when it can stay as it is. */
+  /** The operation without the covered glyphs; null when it can stay as it is. */
   cut(scan: ContentScanner): { rest: string; taken: Glyph[]; left: boolean } | null {
     if (REPOSITIONING.has(scan.op)) this.gap = undefined
     const text = this.texts.get(scan.start)
@@ -71,7 +71,7 @@ export class TextCutter {
       else {
         if (this.gap && item.place) {
           flush()
-          parts.push(decimal(stepBetween(this.gap, item.place)))
+          parts.push(decimal(adjustmentBetween(this.gap, item.place)))
           this.gap = undefined
         }
         codes += item.code
@@ -89,11 +89,11 @@ export class TextCutter {
   }
 }
 
-const originOf = ({ matrix }: GlyphPlace): Spot => [matrix[4], matrix[5]]
+const originOf = ({ matrix }: GlyphPosition): Spot => [matrix[4], matrix[5]]
 
 function isCovered(
   { place, font }: Glyph,
-  next: GlyphPlace | undefined,
+  next: GlyphPosition | undefined,
   areas: Polygon[]
 ): boolean {
   if (!place) return false
@@ -101,8 +101,8 @@ function isCovered(
   const back = invert(matrix)
   if (!back.every(Number.isFinite)) return false
   const ink = boundsOf(place.ink.map(([x, y]) => apply(back, x, y)))
-  const sides = ink.left < ink.right ? ink : { left: 0, right: widthOf(back, size, next) }
-  const letters = { ...sides, bottom: size * LETTERS.bottom, top: size * LETTERS.top }
+  const sides = ink.left < ink.right ? ink : { left: 0, right: advanceOf(back, size, next) }
+  const band = { ...sides, bottom: size * X_HEIGHT_BAND.bottom, top: size * X_HEIGHT_BAND.top }
   const isUpright = !font.vertical && !font.drawn
   return areas.some(area => {
     const near = mapped(area, back)
@@ -110,14 +110,14 @@ function isCovered(
       const [width, height] = coveredSides(box, near)
       return width > WIDTH_PART && height > part
     }
-    return isUnder(ink, HEIGHT_PART) || (isUpright && isUnder(letters, LETTERS_PART))
+    return isUnder(ink, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })
 }
 
-/** How much room a character takes: up to the next one, if that follows in the same line. */
-function widthOf(back: Matrix, size: number, next: GlyphPlace | undefined): number {
+/** A glyph's advance: the distance to the next glyph, if that is on the same line. */
+function advanceOf(back: Matrix, size: number, next: GlyphPosition | undefined): number {
   const [x, y] = next ? apply(back, ...originOf(next)) : [0, 0]
-  return x > 0 && x < 3 * size && Math.abs(y) < size / 10 ? x : size * WIDTH
+  return x > 0 && x < 3 * size && Math.abs(y) < size / 10 ? x : size * DEFAULT_ADVANCE
 }
 
 function coveredSides(box: Bounds, area: Polygon): [width: number, height: number] {
@@ -129,12 +129,12 @@ function coveredSides(box: Bounds, area: Polygon): [width: number, height: numbe
   ]
 }
 
-/** The step in a text operator that leads from one place to the other. */
-function stepBetween(from: GlyphPlace, to: GlyphPlace): number {
+/** The TJ adjustment that moves the text position from one glyph origin to the other. */
+function adjustmentBetween(from: GlyphPosition, to: GlyphPosition): number {
   const [a, b, c, d] = to.matrix
   const turn: Matrix = [a, b, c, d, from.matrix[4], from.matrix[5]]
   const [x, y] = apply(invert(turn), ...originOf(to))
   // Vertical writing goes down.
-  const way = Math.abs(y) > Math.abs(x) ? y : x
-  return to.size ? (-1000 * way) / to.size : 0
+  const distance = Math.abs(y) > Math.abs(x) ? y : x
+  return to.size ? (-1000 * distance) / to.size : 0
 }

@@ -1,5 +1,5 @@
 // TrueType fonts cut down to the letters that a text needs.
-import { charactersOf } from './font-characters'
+import { readCmap } from './cmap-table'
 
 /** Flags of a letter that is made of others. */
 const WORDS = 1
@@ -23,7 +23,7 @@ export class TrueTypeFont {
       const [start, length] = [this.view.getUint32(at + 8), this.view.getUint32(at + 12)]
       this.tables.set(tag, { at: start, length })
     }
-    this.glyphs = charactersOf(bytes) ?? new Map()
+    this.glyphs = readCmap(bytes) ?? new Map()
     this.unitsPerEm = this.view.getUint16(this.at('head') + 18)
   }
 

@@ -1,10 +1,10 @@
 // The fonts that new text is set in: the standard fonts by name, and registered ones, embedded.
 
 import { EngineHost } from '../host'
-import { loadCodedFont } from './coded-fonts'
-import { charactersOf } from './font-characters'
+import { loadCidFont } from './cid-fonts'
+import { readCmap } from './cmap-table'
 
-/** Every reader has these, so text in them embeds nothing. */
+/** The standard 14 fonts. Every reader has them, so text in them embeds nothing. */
 export const STD_FONTS = [
   'Helvetica',
   'Helvetica-Bold',
@@ -31,8 +31,8 @@ export function fitsWinAnsi(text: string): boolean {
   return FITS.test(text)
 }
 
-/** The same text in characters that fonts have: whole letters, and spaces that are like any other. */
-export function inPlainLetters(text: string): string {
+/** The same text in characters that fonts have: precomposed (NFC), with ordinary spaces. */
+export function normalizeText(text: string): string {
   return text
     .normalize('NFC')
     .replace(/[\u200b-\u200d\u2060\ufeff]/g, '')
@@ -42,7 +42,7 @@ export function inPlainLetters(text: string): string {
 
 /** What a standard font writes in the place of text for which there is no other font. */
 export function standardText(font: string, text: string): string {
-  // PDFium would write "ÿ" for each missing letter.
+  // PDFium would write "ÿ" for each missing glyph.
   return font === 'Symbol' || font === 'ZapfDingbats' ? text : text.replace(DOES_NOT_FIT, '?')
 }
 
@@ -94,17 +94,17 @@ export function loadFont(
   return handle
 }
 
-/** A font whose codes count its characters; 0 when its characters aren't known. */
+/** A font with one CID for each character of its cmap; 0 when it has no usable cmap. */
 function loadTextFont(host: EngineHost, docPtr: number, bytes: Uint8Array): number {
-  const characters = [...(charactersOf(bytes) ?? [])].sort(([a], [b]) => a - b)
+  const characters = [...(readCmap(bytes) ?? [])].sort(([a], [b]) => a - b)
   const codes = characters.map(([character, glyph], i) => ({ code: i + 1, character, glyph }))
-  return codes.length ? loadCodedFont(host, docPtr, bytes, codes) : 0
+  return codes.length ? loadCidFont(host, docPtr, bytes, codes) : 0
 }
 
 /** PDFium's TrueType kind, which serves every registered font. */
 const TRUE_TYPE = 2
 
-/** A font whose codes are glyph numbers. Readers can't tell characters apart that share a glyph. */
+/** A font whose CIDs are glyph ids. Readers can't tell apart characters that share a glyph. */
 function loadGlyphFont({ m, mem }: EngineHost, docPtr: number, bytes: Uint8Array): number {
   return mem.withBytes(bytes, ptr =>
     m.FPDFText_LoadFont(docPtr, ptr, bytes.length, TRUE_TYPE, true)
@@ -133,7 +133,7 @@ export function newText(
   const object = handle
     ? m.FPDFPageObj_CreateTextObj(docPtr, handle, size)
     : m.FPDFPageObj_NewTextObj(docPtr, font, size)
-  const plain = inPlainLetters(text)
+  const plain = normalizeText(text)
   const written = handle ? plain : standardText(font, plain)
   if (object) mem.withUtf16(written, ptr => m.FPDFText_SetText(object, ptr))
   return object

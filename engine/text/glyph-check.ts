@@ -1,14 +1,14 @@
-// Whether a font really has a glyph for a character, and how wide it is. The copies of fonts in PDFs
-// often hold only the letters that their text needs.
+// Whether a font really has a glyph for a character, and how wide it is. Embedded fonts are
+// often subsets that hold only the glyphs their text needs.
 import type { EngineHost } from '../host'
 
-/** Characters that few fonts have: the outline that two of them share is the missing glyph's. */
+/** Characters that few fonts have: the outline that two of them share is that of .notdef. */
 const RARE = [0xe123, 0xe124, 0xa4, 0xac, 0xfe, 0xb6, 0x2021, 0xf0]
 const SPACE = 0x20
 const NO_BREAK_SPACE = 0xa0
 
 interface Space {
-  /** False when the font has no space and words must be set apart by hand. */
+  /** False when the font has no space glyph, so that each word must be positioned on its own. */
   real: boolean
   w: number
 }
@@ -24,8 +24,8 @@ function remember<T>(cache: Map<string, T>, key: string, make: () => T): T {
 /** Lives as long as one typesetting job; fonts are PDFium's handles. */
 export class GlyphCheck {
   private readonly widths = new Map<string, number>()
-  private readonly shapes = new Map<string, string | null>()
-  private readonly missing = new Map<string, string | null>()
+  private readonly outlines = new Map<string, string | null>()
+  private readonly notdefs = new Map<string, string | null>()
   private readonly spaces = new Map<string, Space>()
 
   constructor(private readonly host: EngineHost) {}
@@ -40,35 +40,35 @@ export class GlyphCheck {
     )
   }
 
-  /** A short description of the glyph's outline: "" when it is empty, null when there is none. */
-  private shape(font: number, code: number): string | null {
+  /** A fingerprint of the glyph's outline: "" when it is empty, null when there is none. */
+  private outline(font: number, code: number): string | null {
     const { m, mem } = this.host
-    return remember(this.shapes, `${font} ${code}`, () => {
+    return remember(this.outlines, `${font} ${code}`, () => {
       const path = m.FPDFFont_GetGlyphPath(font, code, 100)
       if (!path) return null
       const count = m.FPDFGlyphPath_CountGlyphSegments(path)
       if (count <= 0) return ''
-      let shape = `${count}:`
+      let outline = `${count}:`
       mem.with(8, ptr => {
         for (let i = 0; i < Math.min(6, count); i++) {
           const segment = m.FPDFGlyphPath_GetGlyphPathSegment(path, i)
-          // PDFium gives outlines in ems: tell thousandths apart.
+          // PDFium gives outlines in ems: compare them to a thousandth.
           if (m.FPDFPathSegment_GetPoint(segment, ptr, ptr + 4))
-            shape += `${Math.round(mem.f32(ptr) * 1000)},${Math.round(mem.f32(ptr, 1) * 1000)};`
+            outline += `${Math.round(mem.f32(ptr) * 1000)},${Math.round(mem.f32(ptr, 1) * 1000)};`
         }
       })
-      return shape
+      return outline
     })
   }
 
-  private missingShape(font: number): string | null {
-    return remember(this.missing, String(font), () => {
+  private notdefOutline(font: number): string | null {
+    return remember(this.notdefs, String(font), () => {
       const seen = new Set<string>()
       for (const code of RARE) {
-        const shape = this.shape(font, code)
-        if (shape === null) continue
-        if (seen.has(shape)) return shape
-        seen.add(shape)
+        const outline = this.outline(font, code)
+        if (outline === null) continue
+        if (seen.has(outline)) return outline
+        seen.add(outline)
       }
       return null
     })
@@ -77,12 +77,12 @@ export class GlyphCheck {
   space(font: number): Space {
     return remember(this.spaces, String(font), () => {
       const w = this.width(font, SPACE)
-      // Only a copy of a font in the document may lack its space.
-      const likeMissing =
+      // Only an embedded subset may lack the space glyph.
+      const isNotdef =
         this.host.m.FPDFFont_GetIsEmbedded(font) === 1 &&
         w === this.width(font, RARE[0]) &&
-        this.shape(font, SPACE) === this.shape(font, RARE[0])
-      if (w > 0 && !likeMissing) return { real: true, w }
+        this.outline(font, SPACE) === this.outline(font, RARE[0])
+      if (w > 0 && !isNotdef) return { real: true, w }
       const narrow = [...'iltj.'].map(char => char.charCodeAt(0)).find(code => this.has(font, code))
       return { real: false, w: narrow ? this.width(font, narrow) : 0.28 }
     })
@@ -91,8 +91,8 @@ export class GlyphCheck {
   has(font: number, code: number): boolean {
     if (code === SPACE || code === NO_BREAK_SPACE) return this.space(font).real
     if (this.width(font, code) <= 0) return false
-    const shape = this.shape(font, code)
-    return !!shape && shape !== this.missingShape(font)
+    const outline = this.outline(font, code)
+    return !!outline && outline !== this.notdefOutline(font)
   }
 
   hasAll(font: number, text: string): boolean {

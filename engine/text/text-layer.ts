@@ -6,9 +6,10 @@ import { addToPage, editPage, withPage } from '../content/page-edit'
 import { placeText } from '../content/placing'
 import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
-import { loadCodedFont } from './coded-fonts'
-import { inDisplayOrder } from './display-order'
+import { loadCidFont } from './cid-fonts'
+import { inVisualOrder } from './visual-order'
 
+/** The text rendering mode that neither fills nor strokes. */
 export const INVISIBLE = 3
 /** What stands for characters beyond 16 bits: the replacement character. */
 const UNKNOWN = 0xfffd
@@ -21,10 +22,10 @@ export function setGlyphlessFont(bytes: Uint8Array | ArrayBuffer): void {
   glyphless = new Uint8Array(bytes)
 }
 
-/** Lays recognised words over the picture of a page; answers how many. */
+/** Lays recognised words over the image of a page; answers how many. */
 export function addOcrText(host: EngineHost, id: string, page: number, words: OcrWord[]): number {
   const geo = host.geo(id, page)
-  const set = readable(words)
+  const set = layerWords(words)
   if (!set.length) return 0
   return addToPage(host, id, page, {}, inserter => {
     makeWords(host, geo, inserter.docPtr, set, object => inserter.add(object))
@@ -33,14 +34,14 @@ export function addOcrText(host: EngineHost, id: string, page: number, words: Oc
 }
 
 /** The words that can be laid over a page, as they are written there. */
-export function readable(words: OcrWord[]): OcrWord[] {
+export function layerWords(words: OcrWord[]): OcrWord[] {
   if (!glyphless) throw new Error('The text-layer font is missing.')
   return words
-    .map(word => ({ ...word, text: inDisplayOrder(word.text.replace(/\s+/g, '')) }))
+    .map(word => ({ ...word, text: inVisualOrder(word.text.replace(/\s+/g, '')) }))
     .filter(({ text, w, h }) => text && w > 0 && h > 0)
 }
 
-/** Makes an invisible text object of every readable word. */
+/** Makes an invisible text object of every word. */
 export function makeWords(
   host: EngineHost,
   geo: PageGeometry,
@@ -80,14 +81,14 @@ function loadLayerFont(
 ): number {
   const codes = words.flatMap(({ text }) => Array.from(text, char => char.codePointAt(0)!))
   const highest = codes.reduce((max, code) => Math.max(max, Math.min(code, 0xffff)), 127)
-  // The map ends after the last character that is needed, so that a page of Latin text stays small.
+  // The CIDToGIDMap ends after the last character that is needed, so that a page of Latin text stays small.
   const count = 256 * (Math.floor(highest / 256) + 1)
   const layerCodes = Array.from({ length: count - 1 }, (_, i) => ({
     code: i + 1,
     character: i + 1,
     glyph: EMPTY_GLYPH
   }))
-  const handle = loadCodedFont(host, docPtr, font, layerCodes)
+  const handle = loadCidFont(host, docPtr, font, layerCodes)
   if (!handle) throw new Error('Vellumora could not add the text layer.')
   return handle
 }
@@ -106,7 +107,7 @@ export function dropHiddenText(host: EngineHost, id: string, page: number): numb
   })
 }
 
-/** Whether recognising text would help: the page's characters and pictures. */
+/** Whether recognising text would help: the page's characters and images. */
 export function needsOcr(
   host: EngineHost,
   id: string,

@@ -4,7 +4,7 @@ import { makePdf } from '../../tests/pdf'
 import type { AddTextSpec } from '../content/content-types'
 import { OPS } from '../ops'
 import { findFont, openHost } from '../testing'
-import { charactersOf } from './font-characters'
+import { readCmap } from './cmap-table'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -73,7 +73,7 @@ for (const [text, drawn] of SHAPED)
   test(`glyphs drawn for "${text}" read as that, once`, async () => {
     host.open('doc', await makePdf([{}]))
     const font = /[a-z]/.test(text) ? 'Noto' : 'Hebrew'
-    const characters = charactersOf(host.fontData.get(font)!)!
+    const characters = readCmap(host.fontData.get(font)!)!
     const glyphs = Array.from(drawn, char => characters.get(char.charCodeAt(0))!)
     let x = 50
     const xs = Array.from(drawn, char => {

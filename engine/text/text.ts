@@ -4,9 +4,9 @@ import { markActualText } from '../content/marks'
 import { addToPage } from '../content/page-edit'
 import { alphaOf, placeText } from '../content/placing'
 import type { EngineHost } from '../host'
-import { inDisplayOrder } from './display-order'
-import { charactersOf } from './font-characters'
+import { readCmap } from './cmap-table'
 import { fitsWinAnsi, loadFont, measuringDoc, newText, STD_FONTS } from './fonts'
+import { inVisualOrder } from './visual-order'
 
 /** Adds lines of text; answers how many could be set. */
 export function addText(host: EngineHost, id: string, page: number, spec: AddTextSpec): number {
@@ -35,7 +35,7 @@ function fontFor({ fontData }: EngineHost, spec: AddTextSpec, line: TextLine): s
   return face && fontData.has(face) ? face : font
 }
 
-/** Adds glyphs by their numbers. Each says its part of the text, so that it can be found and copied. */
+/** Adds glyphs by glyph id. Each gets its share of the text as ActualText, for search and copying. */
 export function placeGlyphs(
   host: EngineHost,
   id: string,
@@ -47,7 +47,7 @@ export function placeGlyphs(
   const look = { color: spec.color, alpha: alphaOf(spec.opacity), angle: spec.angle }
   const isFont = (name: string) => !STD_FONTS.includes(name) && host.fontData.has(name)
   const runs = spec.runs.filter(({ font }) => isFont(font))
-  const says = spec.text === undefined ? null : sharedOut(host, runs, spec.text)
+  const actualTexts = spec.text === undefined ? null : actualTextPerGlyph(host, runs, spec.text)
   return addToPage(host, id, page, spec, inserter => {
     for (const run of runs) {
       const font = loadFont(host, inserter.docPtr, run.font, 'glyphs')!
@@ -59,33 +59,34 @@ export function placeGlyphs(
         })
         placeText(host, geo, object, { x: run.xs[i], y: run.ys[i] }, look)
         inserter.add(object)
-        // As the innermost mark: readers pass over it elsewhere.
-        if (says) markActualText(host, inserter.docPtr, object, says[inserter.count - 1])
+        // Readers honour ActualText only on the innermost marked-content sequence.
+        if (actualTexts)
+          markActualText(host, inserter.docPtr, object, actualTexts[inserter.count - 1])
       }
     }
     return inserter.count
   })
 }
 
-/** A part of the text for every glyph: word for word where the blanks agree, else evenly. */
-function sharedOut({ fontData }: EngineHost, runs: GlyphRun[], text: string): string[] {
-  const isBlank = runs.flatMap(({ font, glyphs }) => {
-    const blank = charactersOf(fontData.get(font)!)?.get(' '.charCodeAt(0))
-    return Array.from(glyphs, glyph => glyph === blank)
+/** The ActualText of every glyph: word for word where the spaces agree, else evenly. */
+function actualTextPerGlyph({ fontData }: EngineHost, runs: GlyphRun[], text: string): string[] {
+  const isSpace = runs.flatMap(({ font, glyphs }) => {
+    const space = readCmap(fontData.get(font)!)?.get(' '.charCodeAt(0))
+    return Array.from(glyphs, glyph => glyph === space)
   })
-  const share = (letters: string[], glyphs: number) =>
+  const share = (chars: string[], glyphs: number) =>
     Array.from({ length: glyphs }, (_, i) => {
-      const [from, to] = [i, i + 1].map(at => Math.round((at * letters.length) / glyphs))
-      return letters.slice(from, to).join('')
+      const [from, to] = [i, i + 1].map(at => Math.round((at * chars.length) / glyphs))
+      return chars.slice(from, to).join('')
     })
-  const ordered = inDisplayOrder(text)
+  const ordered = inVisualOrder(text)
   const words = ordered.split(' ')
-  const blanks = isBlank.flatMap((blank, i) => (blank ? [i] : []))
-  if (words.length !== blanks.length + 1) return share(Array.from(ordered), isBlank.length)
+  const spaces = isSpace.flatMap((space, i) => (space ? [i] : []))
+  if (words.length !== spaces.length + 1) return share(Array.from(ordered), isSpace.length)
   return words.flatMap((word, i) => {
-    const [from, to] = [i ? blanks[i - 1] + 1 : 0, blanks[i] ?? isBlank.length]
+    const [from, to] = [i ? spaces[i - 1] + 1 : 0, spaces[i] ?? isSpace.length]
     const parts = share(Array.from(word), to - from)
-    return i < blanks.length ? [...parts, ' '] : parts
+    return i < spaces.length ? [...parts, ' '] : parts
   })
 }
 

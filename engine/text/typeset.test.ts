@@ -17,7 +17,7 @@ const reopen = () => host.open('doc', host.save('doc'))
 const objects = (page = 0) => OPS.objects(host, 'doc', page)
 const texts = () => objects().map(({ text }) => text)
 
-/** Every letter of 10-point Courier is 6 points wide. */
+/** Every glyph of 10-point Courier is 6 points wide. */
 const COURIER = { x: 50, y: 100, size: 10, font: 'Courier' }
 
 const LINES: [string, Partial<TypesetSpec>, number[]][] = [
@@ -75,7 +75,7 @@ for (const [name, spec, starts] of STARTS)
     )
   })
 
-test('underlines go on over words of one look', async () => {
+test('underlines go on over words of one style', async () => {
   host.open('doc', await makePdf([{}]))
   const line = { underline: true }
   const runs = [
@@ -97,7 +97,7 @@ test('underlines go on over words of one look', async () => {
 })
 
 for (const rotate of [0, 90, 180, 270])
-  test(`a turned block stands on its point on a page turned by ${rotate} degrees`, async () => {
+  test(`a rotated block keeps its origin on a page rotated by ${rotate} degrees`, async () => {
     host.open('doc', await makePdf([{ rotate, crop: [30, 40, 500, 600] }]))
     OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'aa\nbb', angle: 90 })
     const [first, second] = objects()
@@ -105,7 +105,7 @@ for (const rotate of [0, 90, 180, 270])
     assert.deepEqual(second.base!.map(Math.round), [62, 100])
   })
 
-test('words get the first font that has all their letters', async () => {
+test('words get the first font that has all their glyphs', async () => {
   host.open('doc', await makePdf([{}]))
   OPS.addText(host, 'doc', 0, { font: 'Hebrew', size: 10, lines: [{ text: 'שלום', x: 50, y: 50 }] })
   const set = (spec: Partial<TypesetSpec>) => {
@@ -140,7 +140,7 @@ test('readers find the characters that were written', async () => {
       return ''
     }
   })
-  // What other programs do: take each code to the character that the font's map names last.
+  // What other programs do: take each code to the character that the ToUnicode CMap names last.
   const characters = new Map<number, string>()
   const number = (hex: string) => Number.parseInt(hex, 16)
   const map = streams.find(stream => stream.includes('begincmap'))!

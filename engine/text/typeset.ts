@@ -13,9 +13,9 @@ import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
 import {
   fitsWinAnsi,
-  inPlainLetters,
   loadFont,
   measuringDoc,
+  normalizeText,
   STD_FONTS,
   standardText
 } from './fonts'
@@ -88,7 +88,7 @@ class FontChooser {
 
   choose(piece: string, run: TypesetRun): ChosenFont {
     const { spec } = this
-    const text = inPlainLetters(piece)
+    const text = normalizeText(piece)
     const own = this.fontOfObject(run.likeK ?? spec.likeK)
     if (own && this.glyphs.hasAll(own, text)) return { handle: own, source: 'original', text }
     const face = this.registered(run.face ?? spec.face)
@@ -233,7 +233,7 @@ class LineSetter {
         const spaces = part || !pending ? 0 : word.spaces
         const joins =
           pending &&
-          sameLook(pending.piece, piece) &&
+          sameStyle(pending.piece, piece) &&
           (part > 0 || (!extra && this.joinsWords(piece, spaces)))
         if (pending && joins) pending.text += ' '.repeat(spaces) + piece.text
         else {
@@ -334,7 +334,7 @@ class LineSetter {
   }
 }
 
-/** Draws one bar for as many neighbouring pieces as it fits. */
+/** Draws one underline or strike-out across neighbouring pieces of the same colour and size. */
 class BarPen {
   private bar: Bar | null = null
 
@@ -362,7 +362,7 @@ class BarPen {
   }
 }
 
-function sameLook(a: SetPiece, b: SetPiece): boolean {
+function sameStyle(a: SetPiece, b: SetPiece): boolean {
   return (
     a.font.handle === b.font.handle &&
     a.size === b.size &&

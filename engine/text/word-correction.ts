@@ -1,4 +1,4 @@
-// Correcting a word that was recognised wrongly, be it invisible or part of the page's own text.
+// Correcting a word that OCR misread, in the invisible text layer or in the page's visible text.
 import { OBJECT } from '../content/content-types'
 import { changeText, objectsOf, removeObject } from '../content/loaded-page'
 import { deleteObjects } from '../content/object-edits'
@@ -7,11 +7,11 @@ import { objects } from '../content/objects'
 import { editPage, withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import type { Rect } from '../types'
-import { inDisplayOrder } from './display-order'
 import { fitsWinAnsi, STD_FONTS } from './fonts'
 import { GlyphCheck } from './glyph-check'
-import { INVISIBLE, makeWords, readable } from './text-layer'
+import { INVISIBLE, layerWords, makeWords } from './text-layer'
 import { typeset } from './typeset'
+import { inVisualOrder } from './visual-order'
 
 /** The smallest part of a word's box that an object must cover to be that word. */
 const MIN_COVER = 0.3
@@ -42,11 +42,11 @@ export function replaceWord(
     return null
   })
   if (!found) return 0
-  if (found.text !== null) return writeAnew(host, id, page, found.k, found.text) ? 1 : 0
-  const word = readable([{ ...rect, text: newText }])
+  if (found.text !== null) return replaceObjectText(host, id, page, found.k, found.text) ? 1 : 0
+  const word = layerWords([{ ...rect, text: newText }])
   editPage(host, id, page, ctx => {
     const object = objectsOf(host, ctx)[found.k]
-    // In the same place among the others, so that the page is still read in order.
+    // At the old object's index, so that the reading order stays.
     if (word.length)
       makeWords(host, geo, ctx.docPtr, word, made =>
         m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, made, found.k)
@@ -57,14 +57,14 @@ export function replaceWord(
 }
 
 /** Gives a text object another text; false when there is no font for it. */
-function writeAnew(
+function replaceObjectText(
   host: EngineHost,
   id: string,
   page: number,
   k: number,
   newText: string
 ): boolean {
-  const text = inDisplayOrder(newText)
+  const text = inVisualOrder(newText)
   const missing = withPage(host, id, page, ctx => {
     const font = host.m.FPDFTextObj_GetFont(objectsOf(host, ctx)[k])
     const glyphs = new GlyphCheck(host)

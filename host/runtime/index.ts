@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPEvents } from 'puppeteer-core'
+import { userFolders } from '../user-folders'
 import { appWindowFlags, type Browser, forgetApp, NO_SCREEN, startBrowser } from './browser'
 import { MANIFEST_ID, ORIGIN } from './origin'
 import type { Session } from './pipe'
@@ -139,7 +140,6 @@ async function install({ steer, browser }: Runtime): Promise<void> {
 async function mendLaunchers(profile: string): Promise<void> {
   if (process.platform !== 'linux') return
   const menu = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
-  const { userFolders } = await import('../system')
   for (const name of await readdir(menu)) {
     const launcher = join(menu, name)
     const text = name.endsWith('.desktop') ? await readFile(launcher, 'utf8') : ''

@@ -1,0 +1,87 @@
+// Rendering each annotation's appearance stream to a bitmap of its own.
+
+import type { EngineHost } from '../host'
+import { copied, paint, RGBA, toBitmap } from '../reading/rendering'
+import type { EngineRect, PageBitmap, PagePixels } from '../types'
+import { NO_ROTATE, WIDGET } from './annot-subtypes'
+import { shownRect } from './layer-annots'
+
+const NORMAL = 0
+
+interface DrawnAnnot {
+  /** The annotation's name. */
+  id: string
+  rect: EngineRect
+}
+type AnnotPixels = DrawnAnnot & PagePixels
+type AnnotBitmap = DrawnAnnot & PageBitmap
+
+/** Only the annotations named when ids are given; those without an appearance are left out. */
+export function renderAnnots(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): AnnotPixels[] {
+  return drawAnnots(host, id, page, scale, ids, (annot, pixels) => ({
+    ...annot,
+    ...copied(pixels)
+  }))
+}
+
+export function annotBitmaps(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids?: string[] | null
+): Promise<AnnotBitmap[]> {
+  return Promise.all(
+    drawAnnots(host, id, page, scale, ids, async (annot, pixels) => ({
+      ...annot,
+      ...(await toBitmap(pixels))
+    }))
+  )
+}
+
+function drawAnnots<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number,
+  ids: string[] | null | undefined,
+  take: (annot: DrawnAnnot, pixels: PagePixels) => T
+): T[] {
+  const { m, e } = host
+  const record = host.page(id, page)
+  const rendered: T[] = []
+  host.ctx(id).borrowPage(page, ctx => {
+    const draw = (annot: number): void => {
+      const name = e.getAnnotString(annot, 'NM')
+      if (!name || (ids && !ids.includes(name))) return
+      // An annotation with a rotation of its own is drawn by the caller that rotates it.
+      if (e.getAnnotExtendedRotation(annot) && e.readAnnotUnrotatedRect(annot)) return
+      if (m.FPDFAnnot_GetSubtype(annot) === WIDGET && !m.FPDFAnnot_HasKey(annot, 'AP'))
+        m.EPDFAnnot_GenerateFormFieldAP(annot)
+      if (!m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) return
+      const stored = e.convertPageRectToDeviceRect(host.doc(id), record, e.readPageAnnoRect(annot))
+      const upright = m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
+      const rect = upright ? shownRect(stored, record.rotation) : stored
+      const { width: w, height: h } = rect.size
+      if (!w || !h) return
+      let drawn = false
+      paint(
+        host,
+        { area: { ...rect.origin, w, h }, scale: Math.max(0.01, scale), transparent: true },
+        (bitmap, matrix) => {
+          drawn = m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL, matrix, RGBA)
+        },
+        pixels => drawn && rendered.push(take({ id: name, rect }, pixels))
+      )
+    }
+    const count = m.FPDFPage_GetAnnotCount(ctx.pagePtr)
+    for (let i = 0; i < count; i++) ctx.withAnnotation(i, draw)
+  })
+  return rendered
+}

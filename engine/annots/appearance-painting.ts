@@ -1,0 +1,97 @@
+// Painting annotations' appearance streams into their page's content (ISO 32000-1, 12.5.5).
+
+import { transform } from '../content/graphics-state'
+import { isolateState } from '../content/state-isolation'
+import { changeDict } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import { type Matrix, multiply } from '../matrix'
+import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
+import { NO_ROTATE } from './annot-subtypes'
+
+export interface PlacedAppearance {
+  form: Ref
+  matrix: Matrix
+}
+
+/** The annotation flags Invisible, Hidden and NoView. */
+const UNSEEN = 1 + 2 + 32
+
+/** Null when the annotation shows nothing. */
+export function visibleAppearanceOf(
+  file: EditedFile,
+  annot: PdfDict,
+  turns: number
+): PlacedAppearance | null {
+  return flagsOf(file, annot) & UNSEEN ? null : appearanceOf(file, annot, turns)
+}
+
+const flagsOf = (file: EditedFile, annot: PdfDict) => Number(file.resolve(annot.get('F')) ?? 0)
+
+/** The normal appearance and its matrix on a page rotated by `turns` quarters; null without one. */
+export function appearanceOf(
+  file: EditedFile,
+  annot: PdfDict,
+  turns: number
+): PlacedAppearance | null {
+  const normal = file.dict(annot.get('AP')).get('N')
+  // Buttons have an appearance stream for each appearance state.
+  const state = String(file.resolve(annot.get('AS')) ?? '/Off').slice(1)
+  const form = file.stream(normal) ? normal : file.dict(normal).get(state)
+  if (!(form instanceof Ref) || !file.stream(form)) return null
+  const dict = file.dict(form)
+  // Some appearance streams lack /Subtype /Form, which the Do operator needs.
+  if (dict.get('Subtype') !== '/Form')
+    file.set(form.num, new Map(dict).set('Subtype', '/Form'), file.stream(form)!.data)
+  const drawn = mapped(rectangle(file.box(dict.get('BBox'))), file.matrix(dict.get('Matrix')))
+  const [from, to] = [boundsOf(drawn), file.box(annot.get('Rect'))]
+  const x = (to.right - to.left) / (from.right - from.left)
+  const y = (to.top - to.bottom) / (from.top - from.bottom)
+  const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
+  const matrix =
+    flagsOf(file, annot) & NO_ROTATE ? rotatedAbout(fitted, turns, [to.left, to.top]) : fitted
+  return matrix.every(Number.isFinite) ? { form, matrix } : null
+}
+
+/** Rotates about a point so that the result is upright on a page rotated by `turns` quarters. */
+function rotatedAbout(matrix: Matrix, turns: number, [x, y]: Spot): Matrix {
+  const [cos, sin] = [
+    [1, 0],
+    [0, 1],
+    [-1, 0],
+    [0, -1]
+  ][turns & 3]
+  const about = multiply([1, 0, 0, 1, -x, -y], [cos, sin, -sin, cos, 0, 0])
+  return multiply(matrix, multiply(about, [1, 0, 0, 1, x, y]))
+}
+
+/** Appends the appearances to a page's content. `readable` has that content decrypted. */
+export function paintAppearances(
+  file: EditedFile,
+  readable: EditedFile,
+  page: Ref,
+  appearances: PlacedAppearance[]
+): void {
+  if (!appearances.length) return
+  const dict = file.dict(page)
+  const contents = dict.get('Contents')
+  const { before, after } = isolateState(readable.joined(contents))
+  const lines = appearances.map(
+    ({ form, matrix }) => `q ${transform(matrix)} /VelmAnnot${form.num} Do Q`
+  )
+  const changed = [
+    file.addShared(before),
+    ...file.items(contents),
+    file.addShared(after),
+    file.addCompressed(new Map(), lines.join('\n'))
+  ]
+  file.set(page.num, new Map(dict).set('Contents', changed))
+  // Pages may share their resources, so these names are good for all of them.
+  let owner: PdfValue | undefined = page
+  const lacksThem = (node: PdfValue) => !file.dict(node).has('Resources')
+  for (let steps = 0; owner instanceof Ref && lacksThem(owner) && steps < 100; steps++)
+    owner = file.dict(owner).get('Parent')
+  changeDict(file, owner instanceof Ref ? owner : page, ['Resources', 'XObject'], names => {
+    for (const { form } of appearances) names.set(`VelmAnnot${form.num}`, form)
+  })
+}

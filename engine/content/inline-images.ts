@@ -1,0 +1,52 @@
+// Converts an inline image to an image XObject, expanding its abbreviations (ISO 32000-1, 8.9.7).
+import { type EditedFile, named } from '../file/edited-file'
+import { type PdfDict, type PdfValue, readValue, toBytes } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
+
+const LONG_NAMES: Record<string, string> = {
+  BPC: 'BitsPerComponent',
+  CS: 'ColorSpace',
+  D: 'Decode',
+  DP: 'DecodeParms',
+  F: 'Filter',
+  H: 'Height',
+  IM: 'ImageMask',
+  I: 'Interpolate',
+  W: 'Width',
+  '/G': '/DeviceGray',
+  '/RGB': '/DeviceRGB',
+  '/CMYK': '/DeviceCMYK',
+  '/I': '/Indexed',
+  '/AHx': '/ASCIIHexDecode',
+  '/A85': '/ASCII85Decode',
+  '/LZW': '/LZWDecode',
+  '/Fl': '/FlateDecode',
+  '/RL': '/RunLengthDecode',
+  '/CCF': '/CCITTFaxDecode',
+  '/DCT': '/DCTDecode'
+}
+
+const long = (name: string) => LONG_NAMES[name] ?? name
+
+function lengthened(value: PdfValue): PdfValue {
+  if (typeof value === 'string') return long(value)
+  return Array.isArray(value) ? value.map(lengthened) : value
+}
+
+export function inlineImage(
+  file: EditedFile,
+  { entries, data }: { entries: string; data: string },
+  colorSpaces: PdfDict
+): SavedObject {
+  const read = file.dict(readValue(`<<${entries}>>`, 0)?.value)
+  const dict: PdfDict = new Map(
+    Array.from(read, ([key, value]) => [long(key), key === 'DP' ? value : lengthened(value)])
+  )
+  const space = dict.get('ColorSpace')
+  // A name may stand for a colour space of the page.
+  const own = typeof space === 'string' && named(colorSpaces, space)
+  if (own) dict.set('ColorSpace', own)
+  const bytes = toBytes(data)
+  dict.set('Type', '/XObject').set('Subtype', '/Image').set('Length', String(bytes.length))
+  return { value: dict, data: bytes }
+}

@@ -1,0 +1,83 @@
+// A page's content stream as stored in the file, parsed into objects, together with its resources.
+
+import { decodeName, type EditedFile, named } from '../file/edited-file'
+import type { PdfDict, PdfValue, Ref } from '../file/pdf-syntax'
+import { PageContent } from './page-content'
+import { usedNames } from './resource-names'
+
+/** By kind and name. */
+export type Resources = Map<string, PdfDict>
+
+export class PageStream {
+  readonly content: PageContent
+  readonly resources: Resources
+  private readonly entries: PdfDict
+
+  constructor(
+    readonly file: EditedFile,
+    private readonly page: Ref
+  ) {
+    this.entries = file.dict(page)
+    const resources = file.dict(this.entry('Resources'))
+    this.resources = new Map(
+      Array.from(resources, ([kind, entries]) => [kind, new Map(file.dict(entries))])
+    )
+    this.content = this.read(file.joined(this.entries.get('Contents')))
+  }
+
+  /** An entry of the page, its own or one that it inherits. */
+  entry(key: string): PdfValue | undefined {
+    return this.file.inherited(this.entries, key)
+  }
+
+  /** Parses a content stream that uses the page's resources. */
+  read(text: string): PageContent {
+    const { file, resources } = this
+    const find = (kind: string, name: string) =>
+      file.dict(named(resources.get(kind) ?? new Map(), name))
+    return new PageContent(text, {
+      kindOf: name => file.resolve(find('XObject', name).get('Subtype')) as string | undefined,
+      alphasOf: name => {
+        const state = find('ExtGState', name)
+        const [fill, stroke] = ['ca', 'CA'].map(key => file.resolve(state.get(key)))
+        return [fill ? Number(fill) : undefined, stroke ? Number(stroke) : undefined]
+      }
+    })
+  }
+
+  /** Adds a resource and returns its name operand. */
+  add(kind: string, value: PdfValue): string {
+    const entries = this.resources.get(kind) ?? new Map()
+    let i = entries.size
+    while (entries.has(`Velm${kind}${i}`)) i++
+    this.resources.set(kind, entries.set(`Velm${kind}${i}`, value))
+    return `/Velm${kind}${i}`
+  }
+
+  /** Wraps operators in a form XObject and returns the Do that paints it. */
+  asForm(operators: string): string {
+    const form: PdfDict = new Map<string, PdfValue>([
+      ['Type', '/XObject'],
+      ['Subtype', '/Form'],
+      ['BBox', this.entry('MediaBox') ?? ['0', '0', '612', '792']],
+      ['Resources', new Map(this.resources)]
+    ])
+    return `${this.add('XObject', this.file.addCompressed(form, operators))} Do`
+  }
+
+  /** Replaces the page's content stream. */
+  set(text: string, resources = this.resources): void {
+    const { file } = this
+    const gone = usedNames(file, this.content.text, resources)
+    for (const name of usedNames(file, text, resources)) gone.delete(name)
+    // Resources that are no longer used are dropped, so that deleted content leaves the file.
+    const left = Array.from(resources, ([kind, all]): [string, PdfDict] => [
+      kind,
+      new Map([...all].filter(([name]) => !gone.has(`${kind}/${decodeName(name)}`)))
+    ])
+    const changed = new Map(this.entries)
+    changed.set('Contents', text ? file.addCompressed(new Map(), text) : [])
+    changed.set('Resources', new Map(left))
+    file.set(this.page.num, changed)
+  }
+}

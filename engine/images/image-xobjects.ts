@@ -1,0 +1,149 @@
+// Image XObjects as the file stores them: once, however many pages show them. Only the page's
+// resources are pointed at a new stream, so its content stream stays as it was written.
+
+import { lastFilterOf, pixelSizeOf } from '../content/object-reading'
+import { editDocument, readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+
+/** An image stream's data and the entries that describe it. */
+export interface ImageStream {
+  w: number
+  h: number
+  colorSpace: '/DeviceRGB' | '/DeviceGray'
+  filter: '/DCTDecode' | '/FlateDecode'
+  data: Uint8Array
+}
+
+interface ImageXObject {
+  num: number
+  dict: PdfDict
+  data: Uint8Array
+}
+
+export class ImageXObjects {
+  private readonly file: EditedFile
+  private readonly pages = new Map<number, ImageXObject[]>()
+
+  constructor(
+    private readonly host: EngineHost,
+    private readonly id: string
+  ) {
+    this.file = readableFile(host, id)
+  }
+
+  /** The object number of the XObject behind a PDFium image object; null when it can't be replaced. */
+  numberOf(page: number, image: number): number | null {
+    const { file, host } = this
+    const size = String(pixelSizeOf(host, image))
+    const sameSize = this.on(page).filter(
+      ({ dict }) => size === `${dict.get('Width')},${dict.get('Height')}`
+    )
+    if (!sameSize.length) return null
+    const data = dataOf(host, image)
+    // A stream without a filter may have been compressed when the file was written.
+    const hasFilter = lastFilterOf(host, image) !== ''
+    const found = sameSize.filter(one =>
+      equal(data, hasFilter ? one.data : file.decoded({ value: one.dict, data: one.data }))
+    )
+    // Two images with the same data may differ in colour space or Decode array.
+    const dicts = new Set(found.map(({ dict }) => writeValue(dict)))
+    return dicts.size === 1 ? found[0].num : null
+  }
+
+  /** The image XObjects in a page's resources. */
+  private on(page: number): ImageXObject[] {
+    const known = this.pages.get(page)
+    if (known) return known
+    const { file, host, id } = this
+    const pageDict = file.dict(new Ref(host.page(id, page).objectNumber!))
+    const resources = file.dict(file.inherited(pageDict, 'Resources'))
+    const images = Array.from(file.dict(resources.get('XObject')).values(), ref =>
+      imageXObject(file, ref)
+    ).filter(image => image !== null)
+    this.pages.set(page, images)
+    return images
+  }
+}
+
+function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | null {
+  const stream = file.stream(ref)
+  const dict = file.dict(stream?.value)
+  // Premultiplied, colour-keyed and JPEG 2000 alpha images can't be recoded apart from their masks.
+  const hasOwnMask =
+    file.dict(dict.get('SMask')).has('Matte') ||
+    Array.isArray(file.resolve(dict.get('Mask'))) ||
+    Number(dict.get('SMaskInData')) > 0
+  return stream?.data && dict.get('Subtype') === '/Image' && !hasOwnMask
+    ? { num: (ref as Ref).num, dict, data: stream.data }
+    : null
+}
+
+/** Gives these pages new streams for image XObjects, keyed by object number. Masks stay. */
+export function replaceImageStreams(
+  host: EngineHost,
+  id: string,
+  pages: Iterable<number>,
+  images: Map<number, ImageStream | null>
+): void {
+  const changed = [...images].filter(([, image]) => image) as [number, ImageStream][]
+  if (!changed.length) return
+  editDocument(host, id, file => {
+    const replacements = new Map(
+      changed.map(([num, image]) => [num, file.add(...newImageStream(file, num, image))])
+    )
+    for (const page of pages) {
+      const num = host.page(id, page).objectNumber!
+      const pageDict = file.dict(new Ref(num))
+      const resources = file.dict(file.inherited(pageDict, 'Resources'))
+      const xobjects = file.dict(resources.get('XObject'))
+      const isChanged = (value: PdfValue): value is Ref =>
+        value instanceof Ref && replacements.has(value.num)
+      if (![...xobjects.values()].some(isChanged)) continue
+      const own = Array.from(xobjects, ([name, value]): [string, PdfValue] => [
+        name,
+        isChanged(value) ? replacements.get(value.num)! : value
+      ])
+      // Other pages may share the resources.
+      const ownResources = new Map(resources).set('XObject', new Map(own))
+      file.set(num, new Map(pageDict).set('Resources', ownResources))
+    }
+  })
+}
+
+function newImageStream(
+  file: EditedFile,
+  num: number,
+  { w, h, colorSpace, filter, data }: ImageStream
+): [PdfDict, Uint8Array] {
+  const dict = new Map(file.dict(new Ref(num)))
+  for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
+  dict
+    .set('Width', String(w))
+    .set('Height', String(h))
+    .set('ColorSpace', colorSpace)
+    .set('BitsPerComponent', '8')
+    .set('Filter', filter)
+    .set('Length', String(data.length))
+  return [dict, data]
+}
+
+/** The length of an image's encoded stream. */
+export function storedSize({ m }: EngineHost, image: number): number {
+  return m.FPDFImageObj_GetImageDataRaw(image, 0, 0)
+}
+
+function dataOf(host: EngineHost, image: number): Uint8Array {
+  const { m, mem } = host
+  // PDFium writes nothing unless the buffer is exactly as long as the data.
+  const size = storedSize(host, image)
+  return mem.with(size, ptr => {
+    m.FPDFImageObj_GetImageDataRaw(image, ptr, size)
+    return mem.read(ptr, size)
+  })
+}
+
+function equal(a: Uint8Array, b: Uint8Array): boolean {
+  return a.length === b.length && a.every((byte, i) => byte === b[i])
+}

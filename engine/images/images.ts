@@ -1,0 +1,228 @@
+// Image objects on a page: adding, replacing, reading and listing them.
+import {
+  type AddImageSpec,
+  type ImageInfo,
+  type ImagePixels,
+  OBJECT
+} from '../content/content-types'
+import { type LoadedPage, moveObject, objectsAt, objectsOf } from '../content/loaded-page'
+import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/object-reading'
+import { addToPage, editPage, withPage } from '../content/page-edit'
+import { alphaOf, frameMatrix } from '../content/placing'
+import type { EngineHost } from '../host'
+import { IDENTITY, invert, multiply } from '../matrix'
+import { uprightMatrix } from './exif-orientation'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
+  const { m, mem } = host
+  const frame = frameMatrix(host.geo(id, page), spec.rect, spec.angle)
+  const matrix = multiply(uprightMatrix(new Uint8Array(spec.data)), frame)
+  addToPage(host, id, page, spec, inserter => {
+    const image = newImageObject(host, inserter.docPtr, spec.data, spec.mime)
+    mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+    setOpacity(host, image, spec.opacity)
+    inserter.add(image)
+  })
+  return true
+}
+
+/** Sets the constant alpha of an image or form object. */
+export function setOpacity({ m }: EngineHost, object: number, opacity: number | undefined): void {
+  if (opacity !== undefined && opacity < 1)
+    m.FPDFPageObj_SetFillColor(object, 0, 0, 0, alphaOf(opacity))
+}
+
+function newImageObject(host: EngineHost, docPtr: number, data: Bytes, mime: string): number {
+  const image = host.m.FPDFPageObj_NewImageObj(docPtr)
+  // PDFium takes any bytes without complaint; an image that it couldn't read has no size.
+  if (setImageData(host, image, data, mime) && pixelSizeOf(host, image)?.every(side => side > 0))
+    return image
+  host.m.FPDFPageObj_Destroy(image)
+  throw new Error('Vellumora could not read that picture.')
+}
+
+function setImageData({ m, mem }: EngineHost, image: number, data: Bytes, mime: string): boolean {
+  const bytes = new Uint8Array(data)
+  const set = mime.includes('png') ? m.EPDFImageObj_SetPng : m.EPDFImageObj_SetJpeg
+  return mem.withBytes(bytes, ptr => set(0, 0, image, ptr, bytes.length))
+}
+
+/** Replaces an image, stretching the new one to the old one's frame. */
+export function replaceImage(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  bytes: Bytes,
+  mime: string
+): true {
+  editPage(host, id, page, ctx => {
+    const [image] = objectsAt(host, ctx, [k])
+    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image)
+      throw new Error('That is not a picture.')
+    replaceImageData(host, ctx, image, bytes, mime)
+    const turn = uprightMatrix(new Uint8Array(bytes))
+    if (turn === IDENTITY) return
+    const matrix = matrixOf(host, image)
+    moveObject(host, ctx, image, multiply(invert(matrix), multiply(turn, matrix)))
+  })
+  return true
+}
+
+export function replaceImageData(
+  host: EngineHost,
+  { docPtr, edits }: LoadedPage,
+  image: number,
+  bytes: Bytes,
+  mime: string
+): void {
+  // Bytes that are no image would leave the old one in place without a word, so try them first.
+  host.m.FPDFPageObj_Destroy(newImageObject(host, docPtr, bytes, mime))
+  setImageData(host, image, bytes, mime)
+  edits?.redrawn.set(image, image)
+}
+
+/** An image's own pixels, whatever its matrix and opacity on the page. */
+export function imagePixels(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number
+): ImagePixels | null {
+  return withImage(host, id, page, k, (ctx, image) => readPixels(host, ctx, image))
+}
+
+/** A JPEG image as the file it is, any other as pixels. */
+export function imageFile(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number
+): { jpeg: Uint8Array } | ImagePixels | null {
+  return withImage(host, id, page, k, (ctx, image) => {
+    const jpeg = hasTransparency(host, ctx, image) ? null : jpegOf(host, image)
+    return jpeg ? { jpeg } : readPixels(host, ctx, image)
+  })
+}
+
+/** Runs `read` on an image object; null when object `k` is not an image. */
+export function withImage<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  k: number,
+  read: (page: LoadedPage, image: number) => T
+): T | null {
+  return withPage(host, id, page, ctx => {
+    const [image] = objectsAt(host, ctx, [k])
+    if (!image || host.m.FPDFPageObj_GetType(image) !== OBJECT.image) return null
+    return read(ctx, image)
+  })
+}
+
+/** The JPEG file that an image consists of, if it does. */
+function jpegOf(host: EngineHost, image: number): Uint8Array | null {
+  if (lastFilterOf(host, image) !== 'DCTDecode') return null
+  const { m, mem } = host
+  const size = m.FPDFImageObj_GetImageDataDecoded(image, 0, 0)
+  if (size < 4) return null
+  const bytes = mem.with(size, ptr => {
+    m.FPDFImageObj_GetImageDataDecoded(image, ptr, size)
+    return mem.read(ptr, size)
+  })
+  return bytes[0] === 255 && bytes[1] === 216 ? bytes : null
+}
+
+function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
+  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
+  const masked = hasTransparency(host, page, image) ? renderedAt(host, page, image, w, h) : null
+  return masked ?? readUnmasked(host, image)
+}
+
+/** The pixels without the image's masks. */
+export function readUnmasked(host: EngineHost, image: number): ImagePixels | null {
+  return takeBitmap(host, host.m.FPDFImageObj_GetBitmap(image))
+}
+
+/** Enough pixels a side to notice the transparent corners of a large image. */
+const PROBE_SIZE_PX = 512
+
+/** Whether a mask makes any pixel transparent. PDFium's own answer ignores soft masks. */
+function hasTransparency(host: EngineHost, page: LoadedPage, image: number): boolean {
+  const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
+  if (!w || !h) return false
+  return !!renderedAt(host, page, image, Math.min(w, PROBE_SIZE_PX), Math.min(h, PROBE_SIZE_PX))
+    ?.alpha
+}
+
+/** The image with its masks, drawn upright and opaque at this size. */
+function renderedAt(
+  host: EngineHost,
+  page: LoadedPage,
+  image: number,
+  w: number,
+  h: number
+): ImagePixels | null {
+  const { m, mem } = host
+  const matrix = matrixOf(host, image)
+  const fill = fillOf(host, image) ?? [0, 0, 0, 255]
+  try {
+    mem.withF32([w, 0, 0, h, 0, 0], ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+    m.FPDFPageObj_SetFillColor(image, fill[0], fill[1], fill[2], 255)
+    return takeBitmap(host, m.FPDFImageObj_GetRenderedBitmap(page.docPtr, page.pagePtr, image))
+  } finally {
+    m.FPDFPageObj_SetFillColor(image, ...fill)
+    mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(image, ptr))
+  }
+}
+
+/** PDFium's FPDFBitmap_* formats. */
+const GRAY = 1
+const BGR = 2
+const BGRA = 4
+
+/** Turns a PDFium bitmap into RGBA and frees it. */
+function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
+  if (!bitmap) return null
+  try {
+    const w = m.FPDFBitmap_GetWidth(bitmap)
+    const h = m.FPDFBitmap_GetHeight(bitmap)
+    const stride = m.FPDFBitmap_GetStride(bitmap)
+    const format = m.FPDFBitmap_GetFormat(bitmap)
+    const buffer = m.FPDFBitmap_GetBuffer(bitmap)
+    const source = m.pdfium.HEAPU8.subarray(buffer, buffer + stride * h)
+    const step = format === GRAY ? 1 : format === BGR ? 3 : 4
+    const data = new Uint8Array(w * h * 4)
+    let alpha = false
+    for (let y = 0, to = 0; y < h; y++)
+      for (let x = 0, from = y * stride; x < w; x++, from += step, to += 4) {
+        data[to] = source[format === GRAY ? from : from + 2]
+        data[to + 1] = source[format === GRAY ? from : from + 1]
+        data[to + 2] = source[from]
+        data[to + 3] = format === BGRA ? source[from + 3] : 255
+        if (data[to + 3] < 255) alpha = true
+      }
+    return { w, h, data, alpha }
+  } finally {
+    m.FPDFBitmap_Destroy(bitmap)
+  }
+}
+
+/** Every image of the document, page by page. */
+export function imageList(host: EngineHost, id: string): ImageInfo[] {
+  return host.st(id).pages.flatMap((_, page) =>
+    withPage(host, id, page, ctx =>
+      objectsOf(host, ctx).flatMap((object, k) => {
+        if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
+        const px = pixelSizeOf(host, object) ?? [0, 0]
+        // Along the image's own edge: its box is no measure when it is turned.
+        const [a, b] = matrixOf(host, object)
+        const width = Math.hypot(a, b)
+        const ppi = width ? px[0] / (width / 72) : 0
+        return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
+      })
+    )
+  )
+}

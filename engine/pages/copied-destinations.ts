@@ -1,0 +1,54 @@
+// Destinations of links on copied pages: redirected to the copies, or dropped.
+import type { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
+import type { ObjectCopier } from './object-copier'
+
+export class CopiedDestinations {
+  /** The first copy of each page: links to a page that is copied several times lead there. */
+  private readonly pages = new Map<number, Ref>()
+  private named?: Map<string, PdfValue>
+
+  constructor(private readonly from: EditedFile) {}
+
+  addPage(page: Ref, copy: Ref): void {
+    if (!this.pages.has(page.num)) this.pages.set(page.num, copy)
+  }
+
+  /** An explicit destination in the target, where a destination's name could mean something else. */
+  destination(value: PdfValue, copier: ObjectCopier): PdfValue | undefined {
+    const { from } = this
+    let dest = from.resolve(value)
+    if (typeof dest === 'string') dest = from.resolve(this.namedDestination(dest))
+    if (dest instanceof Map) dest = from.resolve(dest.get('D'))
+    if (!Array.isArray(dest)) return undefined
+    const [page, ...view] = dest
+    const copy = page instanceof Ref && (copier.copyOf(page) ?? this.pages.get(page.num))
+    return copy ? [copy, ...view.map(item => copier.copy(item))] : undefined
+  }
+
+  private namedDestination(name: string): PdfValue | undefined {
+    this.named ??= this.readNamedDestinations()
+    return this.named.get(name.startsWith('/') ? name : stringBytes(name))
+  }
+
+  private readNamedDestinations(): Map<string, PdfValue> {
+    const { from } = this
+    const { catalog } = from
+    const named = new Map<string, PdfValue>()
+    for (const [name, dest] of from.dict(catalog.get('Dests'))) named.set(`/${name}`, dest)
+    const seen = new Set<number>()
+    const visit = (node: PdfValue | undefined) => {
+      if (node instanceof Ref) {
+        if (seen.has(node.num)) return
+        seen.add(node.num)
+      }
+      const dict = from.dict(node)
+      const names = from.list(dict.get('Names'))
+      for (let i = 0; i + 1 < names.length; i += 2)
+        named.set(stringBytes(String(from.resolve(names[i]))), names[i + 1])
+      for (const kid of from.list(dict.get('Kids'))) visit(kid)
+    }
+    visit(from.dict(catalog.get('Names')).get('Dests'))
+    return named
+  }
+}

@@ -1,0 +1,91 @@
+// Imposition: new PDFs with several pages on a sheet, n-up or as a booklet.
+
+import { dictionary } from '../file/edited-file'
+import { inheritance, pageCompleter } from '../file/page-tree'
+import { decimal } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { openWithAppearances } from './missing-appearances'
+import { newPdf } from './new-pdf'
+import { ObjectCopier } from './object-copier'
+import { type PlacedXObject, pageToXObject, placedContent } from './page-xobjects'
+
+/** The document's pages in reading order, columns times rows of them on each sheet. */
+export function nUp(
+  host: EngineHost,
+  id: string,
+  width: number,
+  height: number,
+  columns: number,
+  rows: number
+): Uint8Array<ArrayBuffer> {
+  const pages = host.peek(id).pages.map((_, page) => page)
+  return layOut(host, id, pages, { width, height, columns, rows })
+}
+
+/** Two pages a side, in the order in which printed sheets fold to a booklet. */
+export function booklet(
+  host: EngineHost,
+  id: string,
+  width: number,
+  height: number,
+  rightToLeft = false
+): Uint8Array<ArrayBuffer> {
+  const order = bookletOrder(host.peek(id).pages.length, rightToLeft)
+  return layOut(host, id, order, { width, height, columns: 2, rows: 1 })
+}
+
+/** Which page goes where, two a side; numbers from `count` on stand for blank pages. */
+function bookletOrder(count: number, rightToLeft: boolean): number[] {
+  const slots = Math.ceil(count / 4) * 4
+  return Array.from({ length: slots / 4 }, (_, sheet) => {
+    const [outer, inner] = [slots - 1 - 2 * sheet, 2 * sheet]
+    return rightToLeft ? [inner, outer, outer - 1, inner + 1] : [outer, inner, inner + 1, outer - 1]
+  }).flat()
+}
+
+interface Sheet {
+  width: number
+  height: number
+  columns: number
+  rows: number
+}
+
+/** Fills sheets with pages in this order; each is scaled to fit its cell, and centred. */
+function layOut(
+  host: EngineHost,
+  id: string,
+  order: number[],
+  { width, height, columns, rows }: Sheet
+): Uint8Array<ArrayBuffer> {
+  const isCount = (count: number) => Number.isInteger(count) && count > 0
+  if (!(width > 0 && height > 0 && isCount(columns) && isCount(rows)))
+    throw new Error('Vellumora could not lay out the pages.')
+  const { file, pages } = openWithAppearances(host, id)
+  const { geo } = host.peek(id)
+  const [cellW, cellH] = [width / columns, height / rows]
+  return newPdf(host, file, to => {
+    const copier = new ObjectCopier(file, to)
+    const inherited = inheritance(file)
+    const complete = pageCompleter(to)
+    const sheets = []
+    for (let first = 0; first < order.length; first += columns * rows) {
+      const placed = order
+        .slice(first, first + columns * rows)
+        .flatMap((page, cell): PlacedXObject[] => {
+          if (page >= pages.length) return []
+          const { w, h } = geo[page]
+          const scale = Math.min(cellW / w, cellH / h)
+          const x = (cell % columns) * cellW + (cellW - w * scale) / 2
+          const y = height - (Math.floor(cell / columns) + 1) * cellH + (cellH - h * scale) / 2
+          const xobject = pageToXObject(copier, file.dict(pages[page]), inherited, geo[page])
+          return [{ xobject, matrix: [scale, 0, 0, scale, x, y] }]
+        })
+      const { content, resources } = placedContent(placed)
+      const Contents = to.add(dictionary({ Length: String(content.length) }), content)
+      const MediaBox = ['0', '0', decimal(width), decimal(height)]
+      sheets.push(to.add(complete(dictionary({ MediaBox, Resources: resources, Contents }))))
+    }
+    copier.finish()
+    return sheets
+  })
+}

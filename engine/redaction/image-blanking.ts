@@ -1,0 +1,282 @@
+// Overwrites areas of an image. It keeps its encoding where the rest of it can be preserved without
+// loss.
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
+import { forwardDct, inverseDct, newJpeg } from '../images/jpeg-dct'
+import { boundsOf, type Polygon } from '../polygons'
+
+/** For each row, the samples to take out: from, to, from, to. */
+type Spans = number[][]
+
+/** Entries that may hold another version of the image, or speak of it. */
+const TRACES = ['Alternates', 'Metadata', 'OPI', 'PieceInfo', 'AF', 'ID', 'SMaskInData']
+
+/**
+ * A copy of the image with these areas, given in image space, blanked. Null when they hold none of
+ * its pixels.
+ */
+export function blankImage(
+  host: EngineHost,
+  file: EditedFile,
+  image: SavedObject,
+  areas: Polygon[]
+): Ref | null {
+  const dict = file.dict(image.value)
+  const [width, height] = ['Width', 'Height'].map(key => Number(file.resolve(dict.get(key))) || 0)
+  const masks = ['SMask', 'Mask'].flatMap((key): [string, Ref][] => {
+    const mask = file.stream(dict.get(key))
+    const blank = mask && blankImage(host, file, mask, areas)
+    return blank ? [[key, blank]] : []
+  })
+  const spans = spansIn(areas, width, height, height)
+  if (!masks.length && !spans.some(row => row.length)) return null
+  const entries = new Map([...dict, ...masks])
+  for (const key of TRACES) entries.delete(key)
+  const filter = lastFilter(file, dict)
+  if (filter === '/DCTDecode') {
+    const jpeg = readJpeg(file.decoded(image))
+    if (jpeg) return addJpeg(file, entries, blankJpeg(jpeg, areas))
+  }
+  if (!IMAGE_FILTERS.includes(filter)) {
+    const data = file.decoded(image)
+    return file.addCompressed(entries, blankPixels(data, spans, width, bitsPerPixel(file, dict)))
+  }
+  const isBilevel = filter === '/CCITTFaxDecode' || filter === '/JBIG2Decode'
+  const pixels = decodeImage(host, file, isBilevel ? asPlainGray(dict) : dict, image.data!)
+  if (isBilevel)
+    return file.addCompressed(entries, blankPixels(packBits(pixels), spans, pixels.w, 1))
+  const { w, h, colors } = pixels
+  const blank = blankPixels(pixels.data, spansIn(areas, w, h, h), w, colors * 8)
+  entries.delete('Decode')
+  entries
+    .set('Width', String(w))
+    .set('Height', String(h))
+    .set('BitsPerComponent', '8')
+    .set('ColorSpace', colors === 1 ? '/DeviceGray' : '/DeviceRGB')
+  return addJpeg(file, entries, newJpeg(w, h, colors, blank))
+}
+
+/** Filters that only PDFium decodes here. */
+const IMAGE_FILTERS = ['/DCTDecode', '/JPXDecode', '/CCITTFaxDecode', '/JBIG2Decode']
+
+function lastFilter(file: EditedFile, dict: PdfDict): string {
+  const filter = file.resolve(dict.get('Filter'))
+  return String(Array.isArray(filter) ? file.resolve(filter.at(-1)) : filter)
+}
+
+/** Where areas cover the middle of samples, in a grid whose rows may reach below the image. */
+function spansIn(areas: Polygon[], width: number, height: number, rows: number): Spans {
+  // Samples so large that most of them is seen beside the area have nothing to hide.
+  const wide = areas.filter(area => {
+    const { left, bottom, right, top } = boundsOf(area)
+    return (right - left) * width >= 0.5 && (top - bottom) * height >= 0.5
+  })
+  return Array.from({ length: rows }, (_, row) => {
+    const y = 1 - (Math.min(row, Math.ceil(height) - 1) + 0.5) / height
+    const spans = wide.flatMap((area): [number, number][] => {
+      const xs = area.flatMap(([ax, ay], i) => {
+        const [bx, by] = area[(i + 1) % area.length]
+        return ay <= y !== by <= y ? [ax + ((bx - ax) * (y - ay)) / (by - ay)] : []
+      })
+      const from = Math.max(0, Math.ceil(Math.min(...xs) * width - 0.5))
+      const to = Math.min(Math.ceil(width), Math.ceil(Math.max(...xs) * width - 0.5))
+      return from < to ? [[from, to]] : []
+    })
+    const merged: number[] = []
+    for (const [from, to] of spans.sort((a, b) => a[0] - b[0])) {
+      const last = merged.length - 1
+      if (last > 0 && from <= merged[last]) merged[last] = Math.max(to, merged[last])
+      else merged.push(from, to)
+    }
+    return merged
+  })
+}
+
+function addJpeg(file: EditedFile, entries: PdfDict, jpeg: Jpeg): Ref {
+  const data = writeJpeg(jpeg)
+  const dict = new Map(entries)
+  // In a filter chain, the image's own filter comes last.
+  const parms = file.resolve(entries.get('DecodeParms'))
+  const own = Array.isArray(parms) ? parms.at(-1) : parms
+  dict.delete('DecodeParms')
+  if (own && own !== 'null') dict.set('DecodeParms', own)
+  return file.add(dict.set('Filter', '/DCTDecode').set('Length', String(data.length)), data)
+}
+
+function blankJpeg(jpeg: Jpeg, areas: Polygon[]): Jpeg {
+  const [h, v] = [
+    Math.max(...jpeg.components.map(component => component.h)),
+    Math.max(...jpeg.components.map(component => component.v))
+  ]
+  for (const component of jpeg.components) {
+    const width = (jpeg.width * component.h) / h
+    const spans = spansIn(areas, width, (jpeg.height * component.v) / v, component.rows * 8)
+    const whole: number[] = []
+    const means: number[] = []
+    for (let row = 0; row < component.rows; row++)
+      for (let column = 0; column < component.columns; column++) {
+        const covered = new Set<number>()
+        for (let y = 0; y < 8; y++)
+          eachPair(spans[row * 8 + y], (from, to) => {
+            // The padding of the last blocks repeats the image's edge.
+            const end = to >= Math.floor(width) ? component.columns * 8 : to
+            for (let x = Math.max(from - column * 8, 0); x < Math.min(end - column * 8, 8); x++)
+              covered.add(y * 8 + x)
+          })
+        const at = (row * component.columns + column) * 64
+        if (covered.size === 64) whole.push(at)
+        else if (covered.size) means.push(blankBlock(component, at, covered))
+      }
+    // The colour that is usual around the area: that of the paper, in a scan.
+    const usual = means.sort((a, b) => a - b)[means.length >> 1] ?? 0
+    for (const at of whole) forwardDct(component, at, new Float64Array(64).fill(usual))
+  }
+  return jpeg
+}
+
+/** Gives covered samples the mean of the others, so that these keep their looks; answers that. */
+function blankBlock(component: Jpeg['components'][0], at: number, covered: Set<number>): number {
+  const samples = inverseDct(component, at)
+  const others = samples.filter((_, i) => !covered.has(i))
+  const mean = others.reduce((sum, value) => sum + value, 0) / others.length
+  for (const i of covered) samples[i] = mean
+  forwardDct(component, at, samples)
+  return mean
+}
+
+function eachPair(spans: number[], use: (from: number, to: number) => void): void {
+  for (let i = 0; i < spans.length; i += 2) use(spans[i], spans[i + 1])
+}
+
+/** How many bits a pixel takes. */
+function bitsPerPixel(file: EditedFile, dict: PdfDict): number {
+  if (file.resolve(dict.get('ImageMask')) === 'true') return 1
+  const depth = Number(file.resolve(dict.get('BitsPerComponent'))) || 8
+  return depth * componentsOf(file, dict.get('ColorSpace'))
+}
+
+function componentsOf(file: EditedFile, space: PdfValue | undefined): number {
+  const value = file.resolve(space)
+  const [kind, detail] = Array.isArray(value) ? value : [value]
+  switch (file.resolve(kind)) {
+    case '/DeviceRGB':
+    case '/CalRGB':
+    case '/Lab':
+      return 3
+    case '/DeviceCMYK':
+      return 4
+    case '/ICCBased':
+      return Number(file.resolve(file.dict(detail).get('N'))) || 3
+    case '/DeviceN':
+      return file.list(detail).length || 1
+    default:
+      return 1
+  }
+}
+
+/** Gives covered pixels the colour that is most common beside them: that of the paper, in a scan. */
+function blankPixels(data: Uint8Array, spans: Spans, width: number, bits: number): Uint8Array {
+  const stride = Math.ceil((width * bits) / 8)
+  const pixels = new Uint8Array(stride * spans.length)
+  pixels.set(data.subarray(0, pixels.length))
+  const isSet = (at: number) => (pixels[at >> 3] << (at & 7)) & 128
+  const colorAt = (at: number) => Array.from({ length: bits }, (_, i) => (isSet(at + i) ? 1 : 0))
+  const counts = new Map<string, number>()
+  spans.forEach((row, y) => {
+    eachPair(row, (from, to) => {
+      const beside = from ? from - 1 : to
+      if (beside >= width) return
+      const color = colorAt(y * stride * 8 + beside * bits).join('')
+      counts.set(color, (counts.get(color) ?? 0) + 1)
+    })
+  })
+  const common = [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), ['', 0])[0]
+  const color = common ? Array.from(common, Number) : new Array(bits).fill(1)
+  spans.forEach((row, y) => {
+    eachPair(row, (from, to) => {
+      const end = y * stride * 8 + to * bits
+      for (let at = y * stride * 8 + from * bits, i = 0; at < end; at++, i = (i + 1) % bits) {
+        const mask = 128 >> (at & 7)
+        pixels[at >> 3] = color[i] ? pixels[at >> 3] | mask : pixels[at >> 3] & ~mask
+      }
+    })
+  })
+  return pixels
+}
+
+/** The image as 1-bit DeviceGray without Decode, so that samples come out as they are stored. */
+function asPlainGray(dict: PdfDict): PdfDict {
+  const kept = ['Width', 'Height', 'Filter', 'DecodeParms'].flatMap((key): [string, PdfValue][] => {
+    const value = dict.get(key)
+    return value === undefined ? [] : [[key, value]]
+  })
+  return new Map([
+    ...kept,
+    ['Subtype', '/Image'],
+    ['ColorSpace', '/DeviceGray'],
+    ['BitsPerComponent', '1']
+  ])
+}
+
+interface Pixels {
+  w: number
+  h: number
+  colors: 1 | 3
+  data: Uint8Array
+}
+
+/** The bits of an image that is all black and white. */
+function packBits({ w, h, colors, data }: Pixels): Uint8Array {
+  const stride = Math.ceil(w / 8)
+  const bits = new Uint8Array(stride * h)
+  for (let i = 0; i < w * h; i++)
+    if (data[i * colors] > 127)
+      bits[Math.floor(i / w) * stride + ((i % w) >> 3)] |= 128 >> ((i % w) & 7)
+  return bits
+}
+
+/** What PDFium makes of an image; white when it can't read it. */
+function decodeImage(host: EngineHost, file: EditedFile, dict: PdfDict, data: Uint8Array): Pixels {
+  const { m } = host
+  const content = toBytes('100 0 0 100 0 0 cm /I Do')
+  const plain = new Map(dict)
+  for (const key of ['SMask', 'Mask']) plain.delete(key)
+  return file.asPdf(
+    add => ({
+      page: dictionary({
+        MediaBox: ['0', '0', '100', '100'],
+        Contents: add(dictionary({ Length: String(content.length) }), content),
+        Resources: dictionary({ XObject: dictionary({ I: add(plain, data) }) })
+      })
+    }),
+    docPtr => {
+      const page = m.FPDF_LoadPage(docPtr, 0)
+      const bitmap = m.FPDFImageObj_GetBitmap(m.FPDFPage_GetObject(page, 0))
+      const [w, h] = ['Width', 'Height'].map(key => Number(file.resolve(dict.get(key))) || 1)
+      const pixels = bitmap
+        ? readBitmap(host, bitmap)
+        : { w, h, colors: 1 as const, data: new Uint8Array(w * h).fill(255) }
+      m.FPDFBitmap_Destroy(bitmap)
+      m.FPDF_ClosePage(page)
+      return pixels
+    }
+  )
+}
+
+function readBitmap({ m }: EngineHost, bitmap: number): Pixels {
+  const [w, h] = [m.FPDFBitmap_GetWidth(bitmap), m.FPDFBitmap_GetHeight(bitmap)]
+  const stride = m.FPDFBitmap_GetStride(bitmap)
+  const buffer = m.FPDFBitmap_GetBuffer(bitmap)
+  const source = m.pdfium.HEAPU8.subarray(buffer, buffer + stride * h)
+  // Gray, or blue, green and red with or without a fourth byte.
+  const step = [0, 1, 3, 4, 4][m.FPDFBitmap_GetFormat(bitmap)] || 4
+  const colors = step === 1 ? 1 : 3
+  const data = new Uint8Array(w * h * colors)
+  for (let y = 0, to = 0; y < h; y++)
+    for (let from = y * stride, end = from + w * step; from < end; from += step)
+      for (let i = colors - 1; i >= 0; i--) data[to++] = source[from + i]
+  return { w, h, colors, data }
+}
