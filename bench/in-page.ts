@@ -1,7 +1,7 @@
 // What is measured inside the page. The browser gets each function by itself, so none may use
 // anything from outside its own body.
 import type { AppStore } from '../page/core/app'
-import type { Doc } from '../page/core/doc'
+import type { Doc } from '../page/core/document/doc'
 
 declare global {
   interface Window {

@@ -2,7 +2,8 @@
 import { rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { ROOT, setUp } from './setup.mjs'
+import { ROOT } from './root.mjs'
+import { setUp } from './setup.mjs'
 
 await setUp()
 const { buildTests } = await import('./build.mjs')

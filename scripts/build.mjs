@@ -13,7 +13,7 @@ import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { notices } from './notices.mjs'
-import { ROOT } from './setup.mjs'
+import { ROOT } from './root.mjs'
 
 const OUT = join(ROOT, 'dist')
 const BUNDLE = join(OUT, 'bundle')
@@ -58,7 +58,7 @@ export async function buildAll() {
       ...browser,
       splitting: true,
       metafile: true,
-      entryPoints: { page: 'page/main.tsx', 'warm-up': 'page/core/warm-up.ts' },
+      entryPoints: { page: 'page/main.tsx', 'warm-up': 'page/window/warm-up.ts' },
       outdir: BUNDLE,
       chunkNames: 'chunks/[name]-[hash]'
     }),

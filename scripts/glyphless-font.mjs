@@ -4,7 +4,7 @@
 // from the outline.
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { ROOT } from './setup.mjs'
+import { ROOT } from './root.mjs'
 
 const EM = 1000
 const ADVANCE = 500

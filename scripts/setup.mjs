@@ -11,9 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
-
-export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..')
+import { ROOT } from './root.mjs'
 
 /** Sets up whatever is missing or out of date. */
 export async function setUp() {
@@ -78,7 +76,7 @@ export async function installPackages() {
   })
 }
 
-const SOURCES = ['engine', 'fonts', 'host', 'page', 'scripts', 'package-lock.json']
+const SOURCES = ['common', 'engine', 'fonts', 'host', 'page', 'scripts', 'package-lock.json']
 
 /** Whether a source is newer than the build, or there is none. */
 function isBuildOld() {

@@ -4,7 +4,8 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
-import { installPackages, ROOT, setUp } from './setup.mjs'
+import { ROOT } from './root.mjs'
+import { installPackages, setUp } from './setup.mjs'
 
 await installPackages()
 
@@ -20,7 +21,7 @@ if (!wanted.length) {
   run(tool('biome'), ['check', '--error-on-warnings', '.'])
 }
 
-const tests = ['engine', 'host', 'page', 'tests']
+const tests = ['common', 'engine', 'host', 'page', 'tests']
   .flatMap(folder =>
     readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
   )

@@ -4,7 +4,7 @@ import { OPS } from '../engine/ops'
 import { openHost } from '../engine/testing'
 import type { EngineReply, EngineRequest } from '../engine/types'
 import type { Bridge, HostRequests } from '../host/contract'
-import { Engine, type EngineWorker } from '../page/core/engine-client'
+import { Engine, type EngineWorker } from '../page/core/document/engine-client'
 
 const EMPTY_WASM = new Uint8Array([0, 0x61, 0x73, 0x6d, 1, 0, 0, 0])
 

@@ -1,9 +1,9 @@
 // Comments that were copied, and pasting them onto the page that shows.
 import type { Annot } from '../../engine/types'
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 import { uid } from '../core/util'
-import { mapAnnot } from '../viewer/map-annot'
+import { mapAnnot } from '../viewer/tools/map-annot'
 
 const STAMP = 13
 const ATTACHMENT = 17

@@ -2,8 +2,8 @@
 import { app } from '../core/app'
 import { can, cmd, run } from '../core/commands'
 import type { MenuItem } from '../core/controls'
-import { annotsAt } from '../viewer/comment-picking'
 import type { ToolEvent } from '../viewer/controller'
+import { annotsAt } from '../viewer/tools/comment-picking'
 
 export function contextMenu({ doc, i, x, y, e, ppp }: ToolEvent): void {
   const [top] = annotsAt(doc, i, x, y, ppp)

@@ -1,6 +1,6 @@
 // Other kinds of files turned into PDFs. None can be turned yet.
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 import { basename } from '../core/util'
 
 /** The last document it opened, or null after telling the user why there is none. */

@@ -2,8 +2,8 @@
 // tasks. Components read it and are drawn again after `notify`.
 import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls'
-import type { Doc } from './doc'
-import { errorText, isQuiet, plainError } from './errors'
+import type { Doc } from './document/doc'
+import { errorText, isQuiet, plainError, Refusal } from './errors'
 import { defaultSettings, type Settings } from './settings'
 import { applyTheme } from './theme'
 import { clamp } from './util'
@@ -234,6 +234,10 @@ export class AppStore {
   /** Shows and logs a failure. Quiet errors are neither. */
   error(error: unknown, prefix = ''): void {
     if (isQuiet(error)) return
+    if (error instanceof Refusal) {
+      this.toast(error.message, 'error', error.action)
+      return
+    }
     const text = errorText(error)
     const trace = (error instanceof Error && error.stack) || ''
     const details = `${prefix ? `${prefix} ` : ''}${text}\n${trace}`.trim()

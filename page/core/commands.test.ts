@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { startPage } from '../../tests/page'
-import '../commands'
+import '../window/features'
 import { app } from './app'
 import { COMMAND_KEYWORDS, COMMAND_TIPS } from './command-words'
 import {
@@ -21,7 +21,7 @@ import {
   searchCommands,
   setKeys
 } from './commands'
-import type { Doc } from './doc'
+import type { Doc } from './document/doc'
 
 const host = startPage()
 enrichCommands()

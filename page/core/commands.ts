@@ -1,8 +1,10 @@
 // The table of everything a user can start by name: ribbon, menus, Tell me and the keyboard all
 // learn of a command from its row. Modules register their rows while the page loads.
+
 import { app } from './app'
 import { COMMAND_KEYWORDS, COMMAND_TIPS } from './command-words'
-import type { IconName } from './icons'
+import type { IconName } from './controls/icons'
+import { type Act, mustAllow } from './document/permissions'
 
 export type CommandTab =
   | 'File'
@@ -42,6 +44,8 @@ export interface CommandDef {
   checked?: () => boolean | null | undefined
   /** False for a command that works without an open document. */
   needsDoc?: boolean
+  /** What the active document must allow; it is refused before any dialog or tool comes up. */
+  act?: Act
 }
 
 /** Every command by id, in the order of registration. */
@@ -106,6 +110,7 @@ export async function run(id: string, argument?: CommandArgument): Promise<void>
   }
   if (!can(id)) return
   try {
+    if (row.act && app.doc) mustAllow(app.doc, row.act)
     await row.run(argument)
   } catch (error) {
     app.error(error)

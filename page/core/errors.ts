@@ -60,3 +60,18 @@ export function errorText(error: unknown): string {
 export function isQuiet(error: unknown): boolean {
   return error instanceof Error && 'quiet' in error && error.quiet === true
 }
+
+/** Something that isn't allowed, which is no fault: shown as it stands, with its way out, and not logged. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly action?: { label: string; run: () => unknown }
+  ) {
+    super(message)
+  }
+}
+
+/** Ends work that the user has called off. */
+export function cancelled(message = 'Cancelled.'): Error {
+  return Object.assign(new Error(message), { quiet: true, cancel: true })
+}

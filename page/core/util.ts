@@ -206,17 +206,7 @@ export function fmtDate(value: Date | string | number | null | undefined): strin
   })
 }
 
-const HTML_ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;'
-}
-
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, char => HTML_ESCAPES[char]!)
-}
+export { escapeXml as escapeHtml } from '../../common/xml'
 
 /** Runs `action` with the latest arguments once no call came for `delayMs`. */
 export function debounce<Args extends unknown[]>(

@@ -1,6 +1,6 @@
 // Puts a picture file on a page.
 import type { Point } from '../../engine/types'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 
 export async function dropImageAt(
   _doc: Doc,

@@ -1,5 +1,15 @@
 // Commands for filling in, signing and making forms.
+
 import { later } from '../core/commands'
+import { lazy } from '../core/lazy'
+import { registerLayer } from '../viewer/overlay/layers'
+
+registerLayer({
+  id: 'fields',
+  shows: ({ doc, annots, pointing }) =>
+    pointing && !doc.designForms && annots.some(annot => 'field' in annot),
+  Show: lazy(async () => (await import('./field-layer')).FieldLayer)
+})
 
 later([
   {

@@ -1,7 +1,7 @@
 // Filling in the fields of a form.
 import type { FieldWidget } from '../../engine/types'
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 
 /** Answers a click on a field. */
 export async function activateField(_doc: Doc, _page: number, _widget: FieldWidget): Promise<void> {

@@ -1,5 +1,10 @@
 // Commands for whole pages, bookmarks, layers and the reading structure.
+
 import { later } from '../core/commands'
+import { registerPane } from '../viewer/panes/panes'
+import { ThumbsPane } from './organize/thumbs-pane'
+
+registerPane('thumbs', ThumbsPane)
 
 later([
   {

@@ -1,6 +1,6 @@
 // Files encrypted for certificates: recognising them. Opening one isn't built yet.
 import { app } from '../core/app'
-import type { CertLock } from '../core/doc'
+import type { CertLock } from '../core/document/doc'
 
 /** How much of a file's end, and of its start, is searched for its encryption dictionary. */
 const SEARCHED_BYTES = 400_000

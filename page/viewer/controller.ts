@@ -2,7 +2,7 @@
 // something in it.
 import type { Annot, Point, Rect } from '../../engine/types'
 import { app } from '../core/app'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 import { wantsCalm } from '../core/theme'
 import { clamp, fromE, normRect, PX, UNIT_PT } from '../core/util'
 import {

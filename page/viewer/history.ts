@@ -1,5 +1,5 @@
 // Where a document was looked at before each jump, to go back there and forward again.
-import type { Doc, PageFit, PageMode } from '../core/doc'
+import type { Doc, PageFit, PageMode } from '../core/document/doc'
 import { clamp } from '../core/util'
 import { ctl } from './controller'
 import { isContinuous } from './layout'

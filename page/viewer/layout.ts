@@ -1,7 +1,7 @@
 // Where each page lies in the scrolling view, at which zoom, and how screen points and page points
 // turn into each other.
 import type { PageInfo, Point } from '../../engine/types'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 import { clamp, PX } from '../core/util'
 
 /** Screen pixels between the pages of a spread and between rows. */

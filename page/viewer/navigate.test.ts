@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Doc } from '../core/doc'
+import type { Doc } from '../core/document/doc'
 import { controllers, ViewerCtl } from './controller'
 import { canBack, canForward, rememberView, viewBack, viewForward } from './history'
 import { computeLayout } from './layout'

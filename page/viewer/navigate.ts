@@ -1,11 +1,11 @@
 // Moving through a document and changing how it is shown.
 import { app } from '../core/app'
-import type { Doc, PageFit, PageMode } from '../core/doc'
+import type { Doc, PageFit, PageMode } from '../core/document/doc'
 import { clamp } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
 import { rememberView, showPage } from './history'
 import { isSpread } from './layout'
-import { showPane } from './pane-header'
+import { showPane } from './panes/pane-header'
 
 /** The factors that zooming in and out steps through. */
 export const ZOOM_STEPS = [

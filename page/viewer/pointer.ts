@@ -1,9 +1,9 @@
 // What the pointer, the wheel and the Space bar do in a view: tools, panning, zooming, turning pages.
 import { app } from '../core/app'
-import { currentTool, getTool, type Tool } from '../core/tools'
 import { clamp } from '../core/util'
 import type { ToolEvent, ViewerCtl } from './controller'
 import { isContinuous, PAGE_MARGIN } from './layout'
+import { currentTool, getTool, type Tool } from './tools/tools'
 
 /** Elements that answer presses themselves; mark others with `data-own-presses`. */
 const OWN_PRESSES = 'select, input, textarea, button, [contenteditable], [data-own-presses]'

@@ -1,9 +1,8 @@
 // Commands that move through a document and change how it is shown.
 import { app } from '../core/app'
 import { type CommandDef, defs, later } from '../core/commands'
-import type { Doc, PageFit, PageMode } from '../core/doc'
-import type { IconName } from '../core/icons'
-import { setTool } from '../core/tools'
+import type { IconName } from '../core/controls/icons'
+import type { Doc, PageFit, PageMode } from '../core/document/doc'
 import { velm } from '../core/velm'
 import { canBack, canForward, viewBack, viewForward } from './history'
 import {
@@ -16,7 +15,8 @@ import {
   togglePane,
   turnView
 } from './navigate'
-import { nextHit } from './search'
+import { nextHit } from './search/search'
+import { setTool } from './tools/tools'
 
 /** Runs an action on the active document; the commands that use it need one. */
 function onDoc(action: (doc: Doc) => unknown): () => unknown {

@@ -1,7 +1,7 @@
 // Buttons of dialogs, panes and bars.
 import type { ComponentChildren } from 'preact'
-import { Icon } from '../icon'
-import type { IconName } from '../icons'
+import { Icon } from './icon'
+import type { IconName } from './icons'
 import { type Marked, marks } from './marks'
 import './button.css'
 

@@ -1,11 +1,11 @@
 // Choosing a colour: the window's one pop-up, and the button that opens it.
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../app'
-import { Icon } from '../icon'
-import type { IconName } from '../icons'
 import { Button } from './button'
 import { onEscape } from './escape'
 import { keepFocusInside, useFocusReturn } from './focus'
+import { Icon } from './icon'
+import type { IconName } from './icons'
 import { marks } from './marks'
 import { closedByClick, onPressOutside } from './press-outside'
 import { recordKey } from './record-key'

@@ -1,10 +1,11 @@
 // The kit of controls that every dialog, pane and the ribbon are built from.
-export { Icon, type IconProps } from '../icon'
+
 export * from './button'
 export * from './color'
 export { onEscape } from './escape'
 export * from './fields'
 export { focusFirst, keepFocusInside, useFocusReturn } from './focus'
+export { Icon, type IconProps } from './icon'
 export { type Marked, marks } from './marks'
 export { ContextMenu, type MenuItem } from './menu'
 export { Modal, type ModalProps } from './modal'

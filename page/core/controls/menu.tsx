@@ -1,10 +1,10 @@
 // The window's one menu: context menus and the drop-down menus of buttons.
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app, type OpenMenu } from '../app'
-import { Icon } from '../icon'
-import type { IconName } from '../icons'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
+import { Icon } from './icon'
+import type { IconName } from './icons'
 import { onPressOutside } from './press-outside'
 import { recordKey } from './record-key'
 import './menu.css'

@@ -1,11 +1,11 @@
 // The frame of every dialog.
 import type { ComponentChildren } from 'preact'
 import { useId, useLayoutEffect, useRef } from 'preact/hooks'
-import { Icon } from '../icon'
-import type { IconName } from '../icons'
 import { IconButton } from './button'
 import { onEscape } from './escape'
 import { focusFirst, keepFocusInside, useFocusReturn } from './focus'
+import { Icon } from './icon'
+import type { IconName } from './icons'
 import './modal.css'
 
 export interface ModalProps {

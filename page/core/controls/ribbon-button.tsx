@@ -1,8 +1,8 @@
 // The ribbon's buttons: big, small, and split into an action and its menu.
 import type { ComponentChildren } from 'preact'
 import { app } from '../app'
-import { Icon } from '../icon'
-import type { IconName } from '../icons'
+import { Icon } from './icon'
+import type { IconName } from './icons'
 import { type Marked, marks } from './marks'
 import type { MenuItem } from './menu'
 import { closedByClick } from './press-outside'

@@ -7,9 +7,9 @@ import {
   type VNode
 } from 'preact'
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
-import type { IconName } from '../icons'
 import { onEscape } from './escape'
 import { useFocusReturn } from './focus'
+import type { IconName } from './icons'
 import { onPressOutside } from './press-outside'
 import { BigButton } from './ribbon-button'
 import './ribbon-group.css'

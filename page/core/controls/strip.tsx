@@ -2,8 +2,8 @@
 // on beyond an end, a button stands there.
 import type { RefObject } from 'preact'
 import { useLayoutEffect, useState } from 'preact/hooks'
-import { Icon } from '../icon'
 import { wantsCalm } from '../theme'
+import { Icon } from './icon'
 import './strip.css'
 
 /** For mice whose wheel turns only up and down. */

@@ -1,0 +1,14 @@
+// The permission bits of an encrypted PDF (ISO 32000-1, 7.6.3.2, table 22).
+
+export const PERM = {
+  print: 4,
+  modify: 8,
+  copy: 16,
+  annotate: 32,
+  fill: 256,
+  accessibility: 512,
+  assemble: 1024,
+  printHigh: 2048
+} as const
+
+export const ALL_PERMS = 3900

@@ -1,0 +1,52 @@
+// What comments add to the viewer: their layers over the pages, and what the select tool does with them.
+import { lazy } from '../core/lazy'
+import { registerLayer } from '../viewer/overlay/layers'
+import { selectHooks } from '../viewer/tools/select-tool'
+import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
+import { contextMenu } from './menu'
+import { editFreeText, ftEdit } from './tools/free-text'
+import { NotePopup, openNotes } from './tools/notes'
+import { FreeTextEditor } from './tools/text-box-editor'
+
+const FREE_TEXT = 3
+const ATTACHMENT = 17
+const SOUND = 18
+
+registerLayer({
+  id: 'media',
+  shows: ({ annots }) => annots.some(({ type }) => MEDIA_TYPES.has(type)),
+  Show: lazy(async () => (await import('./media/media-layer')).MediaLayer)
+})
+
+registerLayer({
+  id: 'text-box-editor',
+  shows: ({ doc, page }) => ftEdit?.doc === doc.id && ftEdit.page === page,
+  Show: ({ doc, ppp }) =>
+    ftEdit && <FreeTextEditor key={ftEdit.a.id} doc={doc} annot={ftEdit.a} ppp={ppp} />
+})
+
+registerLayer({
+  id: 'notes',
+  top: true,
+  shows: () => openNotes.size > 0,
+  Show: ({ doc, page, ppp, annots }) => (
+    <>
+      {annots
+        .filter(({ id }) => openNotes.has(`${doc.id}:${id}`))
+        .map(annot => (
+          <NotePopup key={annot.id} doc={doc} page={page} annot={annot} ppp={ppp} />
+        ))}
+    </>
+  )
+})
+
+selectHooks.contextMenu = contextMenu
+
+selectHooks.open = (doc, page, annot) => {
+  if (annot.type === FREE_TEXT) return editFreeText(doc, page, annot)
+  if (annot.type === ATTACHMENT) return openAttachmentAnnot(doc, page, annot)
+  if (annot.type === SOUND) return playSound(doc, page, annot)
+  if (MEDIA_TYPES.has(annot.type)) return playMedia(doc, page, annot)
+  openNotes.add(`${doc.id}:${annot.id}`)
+  return doc.touch()
+}

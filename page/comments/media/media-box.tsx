@@ -1,0 +1,54 @@
+// The player of a sound or video clip, over its place on the page.
+import { useEffect, useRef } from 'preact/hooks'
+import { app } from '../../core/app'
+import { IconButton } from '../../core/controls'
+import { place } from '../../viewer/overlay/place'
+import { type PlayingClip, stopMedia } from './media'
+import './media.css'
+
+declare global {
+  interface Window {
+    /** Set by an automation driver that must not be heard. */
+    __vellumoraNoSound?: boolean
+  }
+}
+
+const BAR_PX = 54
+const NARROWEST_BAR_PX = 260
+const NARROWEST_VIDEO_PX = 120
+
+export function MediaBox({ clip, ppp }: { clip: PlayingClip; ppp: number }) {
+  const player = useRef<HTMLVideoElement & HTMLAudioElement>(null)
+  useEffect(() => {
+    player.current?.focus({ preventScroll: true })
+    const stop = (e: KeyboardEvent) => {
+      if (e.key !== 'Escape' || app.dialogs.length) return
+      e.stopPropagation()
+      stopMedia()
+    }
+    addEventListener('keydown', stop, true)
+    return () => removeEventListener('keydown', stop, true)
+  }, [clip])
+
+  const { x, y, w, h } = clip.rect
+  const sound = clip.kind === 'sound'
+  const width = Math.max(sound ? NARROWEST_BAR_PX : NARROWEST_VIDEO_PX, w * ppp)
+  const left = (x + w / 2) * ppp - width / 2
+  const area = sound
+    ? place(left, (y + h / 2) * ppp - BAR_PX / 2, width, BAR_PX)
+    : place(left, y * ppp, width, h * ppp)
+  const props = {
+    ref: player,
+    src: clip.url,
+    controls: true,
+    autoplay: true,
+    muted: !!window.__vellumoraNoSound,
+    'aria-label': clip.name || (sound ? 'Sound' : 'Video')
+  }
+  return (
+    <div class="media-box" data-own-presses style={area}>
+      {sound ? <audio {...props} /> : <video {...props} playsInline />}
+      <IconButton icon="x" label="Stop and close" tip="Stop and close (Esc)" onClick={stopMedia} />
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+// Note popups: which are open, and how one looks.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import type { Annot } from '../../../engine/types'
+import { app } from '../../core/app'
+import { IconButton } from '../../core/controls'
+import type { Doc } from '../../core/document/doc'
+import { typed, typingEnded } from '../../core/document/typing'
+import { fmtDate, fromE } from '../../core/util'
+import { place } from '../../viewer/overlay/place'
+import './notes.css'
+
+/** One text for each open popup: document id, colon, comment id. */
+export const openNotes = new Set<string>()
+
+const WIDTH_PX = 230
+const GAP_PX = 6
+
+interface NoteProps {
+  doc: Doc
+  page: number
+  annot: Annot
+  ppp: number
+}
+
+export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
+  const text = useRef<HTMLTextAreaElement>(null)
+  const [dragged, setDragged] = useState({ x: 0, y: 0 })
+  const grip = useRef<{ x: number; y: number } | null>(null)
+
+  useEffect(() => {
+    if (!annot.contents) text.current?.focus()
+  }, [])
+
+  const save = () => {
+    typingEnded()
+    const contents = text.current?.value ?? ''
+    if (contents === (annot.contents ?? '')) return
+    const changed = { ...annot, contents, modified: new Date() }
+    doc.updateAnnot(page, annot, changed, 'Edit comment text').catch(error => {
+      if (text.current) text.current.value = annot.contents ?? ''
+      app.error(error)
+    })
+  }
+
+  const { x, y, w } = fromE(annot.rect)
+  const left = Math.min((x + w + GAP_PX) * ppp, doc.pages[page]!.w * ppp - WIDTH_PX - GAP_PX)
+  return (
+    <div class="note-popup" data-own-presses style={place(left + dragged.x, y * ppp + dragged.y)}>
+      <header
+        onPointerDown={e => {
+          grip.current = { x: e.clientX - dragged.x, y: e.clientY - dragged.y }
+          e.currentTarget.setPointerCapture(e.pointerId)
+        }}
+        onPointerMove={e => {
+          const from = grip.current
+          if (from) setDragged({ x: e.clientX - from.x, y: e.clientY - from.y })
+        }}
+        onPointerUp={() => {
+          grip.current = null
+        }}
+      >
+        <b>{annot.author || 'Comment'}</b>
+        <small>{fmtDate(annot.modified ?? annot.created)}</small>
+        <IconButton
+          icon="x"
+          label="Close"
+          onClick={() => {
+            save()
+            openNotes.delete(`${doc.id}:${annot.id}`)
+            doc.touch()
+          }}
+        />
+      </header>
+      <textarea
+        ref={text}
+        defaultValue={annot.contents ?? ''}
+        placeholder="Type your comment"
+        aria-label="Comment"
+        rows={5}
+        onInput={e => typed(doc, page, annot, e.currentTarget.value)}
+        onBlur={save}
+        onKeyDown={e => e.stopPropagation()}
+      />
+    </div>
+  )
+}

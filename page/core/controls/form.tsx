@@ -1,0 +1,195 @@
+// What dialogs that ask for options are laid out with, so that they all look and behave alike. Not in
+// the kit's index: it loads with the first such dialog.
+import type { ComponentChildren } from 'preact'
+import { useId, useRef } from 'preact/hooks'
+import { type LengthUnit, UNIT_PT } from '../util'
+import { Button } from './button'
+import { NumberField } from './fields'
+import { Modal, type ModalProps } from './modal'
+import './form.css'
+
+export interface FormDialogProps extends Omit<ModalProps, 'footer'> {
+  /** The main button's label. */
+  ok?: string
+  /** The main button, or Enter in a field. */
+  onOk: () => unknown
+  disabled?: boolean
+  danger?: boolean
+  /** Buttons or a remark at the footer's left end. */
+  extra?: ComponentChildren
+}
+
+/** A dialog of rows, with Cancel and a main button. */
+export function FormDialog(props: FormDialogProps) {
+  const { ok = 'OK', onOk, disabled, danger, extra, children, ...modal } = props
+  // Enter commits a number field first, which draws the dialog anew.
+  const latest = useRef(props)
+  latest.current = props
+  const enter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
+    if (!(event.target instanceof HTMLInputElement)) return
+    event.preventDefault()
+    if (!latest.current.disabled) latest.current.onOk()
+  }
+  return (
+    <Modal
+      {...modal}
+      footer={
+        <>
+          {extra && <span class="form-extra">{extra}</span>}
+          <Button label="Cancel" onClick={modal.onClose} />
+          <Button label={ok} kind={danger ? 'danger' : 'main'} disabled={disabled} onClick={onOk} />
+        </>
+      }
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of its fields */}
+      <div class="form" onKeyDown={enter}>
+        {children}
+      </div>
+    </Modal>
+  )
+}
+
+/** A label and its controls, inside an element of the class "form". The labels of all rows line up. */
+export function Row({ label = '', children }: { label?: string; children: ComponentChildren }) {
+  const id = useId()
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't share its parent's columns
+    <div class="form-row" role="group" aria-labelledby={id}>
+      <span id={id}>{label}</span>
+      <div>{children}</div>
+    </div>
+  )
+}
+
+/** A line of explanation, or of what is wrong with the input. */
+export function Hint({ wrong, children }: { wrong?: boolean; children: ComponentChildren }) {
+  return (
+    <p class={wrong ? 'form-hint form-wrong' : 'form-hint'} role={wrong ? 'alert' : undefined}>
+      {children}
+    </p>
+  )
+}
+
+interface FieldProps<Value> {
+  value: Value
+  onChange: (value: Value) => void
+  /** Names the field for screen readers. */
+  label: string
+  disabled?: boolean
+}
+
+interface ChoiceProps<Value> extends FieldProps<Value> {
+  options: readonly (readonly [value: Value, label: string])[]
+}
+
+export function Select<Value extends string | number>(props: ChoiceProps<Value>) {
+  const { value, options, onChange, label, disabled } = props
+  return (
+    <select
+      value={String(value)}
+      aria-label={label}
+      disabled={disabled}
+      onChange={event => onChange(options[event.currentTarget.selectedIndex]![0])}
+    >
+      {options.map(([option, text]) => (
+        <option key={option} value={String(option)}>
+          {text}
+        </option>
+      ))}
+    </select>
+  )
+}
+
+/** Choices that are whole phrases, one below the other. */
+export function RadioGroup<Value extends string | number>(props: ChoiceProps<Value>) {
+  const { value, options, onChange, label, disabled } = props
+  const name = useId()
+  return (
+    <div class="radio-group" role="radiogroup" aria-label={label}>
+      {options.map(([option, text]) => (
+        <label key={option} class="check-box">
+          <input
+            type="radio"
+            name={name}
+            checked={option === value}
+            disabled={disabled}
+            onChange={() => onChange(option)}
+          />
+          {text}
+        </label>
+      ))}
+    </div>
+  )
+}
+
+interface TextFieldProps extends FieldProps<string> {
+  placeholder?: string
+  /** The text can't be used as it stands. */
+  wrong?: boolean
+  /** More than one makes it a text area. */
+  rows?: number
+}
+
+export function TextField(props: TextFieldProps) {
+  const { value, onChange, label, disabled, placeholder, wrong, rows = 1 } = props
+  const shared = {
+    class: 'text-field',
+    value,
+    placeholder,
+    disabled,
+    'aria-label': label,
+    'aria-invalid': wrong,
+    onInput: (event: { currentTarget: { value: string } }) => onChange(event.currentTarget.value)
+  }
+  return rows > 1 ? <textarea rows={rows} {...shared} /> : <input type="text" {...shared} />
+}
+
+interface SliderProps extends FieldProps<number> {
+  min: number
+  max: number
+  step?: number
+  /** Stands behind the number: "%". */
+  suffix?: string
+}
+
+export function Slider({ value, onChange, label, suffix = '', ...range }: SliderProps) {
+  return (
+    <span class="slider">
+      <input
+        type="range"
+        {...range}
+        value={value}
+        aria-label={label}
+        onInput={event => onChange(event.currentTarget.valueAsNumber)}
+      />
+      <output>{`${value}${suffix}`}</output>
+    </span>
+  )
+}
+
+interface LengthFieldProps extends FieldProps<number> {
+  unit: LengthUnit
+  min?: number
+  max?: number
+}
+
+const LENGTH_STEPS: Record<LengthUnit, number> = { in: 0.05, mm: 1, cm: 0.1, pt: 1 }
+
+/** A length that is typed in the user's unit; its value and limits are in points. */
+export function LengthField({ value, onChange, unit, min, max, ...field }: LengthFieldProps) {
+  const inUnit = (points: number) => Math.round((points / UNIT_PT[unit]) * 100) / 100
+  return (
+    <NumberField
+      {...field}
+      value={inUnit(value)}
+      min={min === undefined ? min : inUnit(min)}
+      max={max === undefined ? max : inUnit(max)}
+      step={LENGTH_STEPS[unit]}
+      width={76}
+      suffix={unit}
+      // What is shown is rounded: only a real edit changes the length.
+      onChange={typed => typed !== inUnit(value) && onChange(typed * UNIT_PT[unit])}
+    />
+  )
+}

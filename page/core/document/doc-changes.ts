@@ -1,0 +1,393 @@
+// How a document is changed: every change is one undo step, made between copies of the document that
+// the engine keeps, or by an edit small enough to be replayed backwards.
+
+import type { Annot, DocInfo, FieldWidget, StampSource } from '../../../engine/types'
+import type { Engine, OpArgs } from './engine-client'
+import type { ChangeAct } from './permissions'
+
+/** The pages that a change touches; "structure" when pages come, go, move or turn. */
+export type ChangeScope = 'structure' | 'all' | number[]
+
+/** An annotation to be added; the engine names it when it has no id. */
+export type NewAnnot = OpArgs<'createAnnot'>[2]
+
+/** A field's value as the engine takes it, or the button that is on of a radio group. */
+export type FieldValue = OpArgs<'setField'>[3] | { radio: string; value: string }
+
+/** Between two copies of the document; `after` is taken when the step is first undone. */
+interface SnapStep {
+  type: 'snap'
+  label: string
+  before: number
+  after?: number
+}
+
+/** An added annotation has no `before`, a deleted one no `after`. */
+interface AnnotStep {
+  type: 'annot'
+  label: string
+  page: number
+  before: Annot | null
+  after: Annot | null
+}
+
+interface FieldStep {
+  type: 'field'
+  label: string
+  page: number
+  /** The widget's annotation id. */
+  id: string
+  before: FieldValue
+  after: FieldValue
+}
+
+interface OpStep {
+  type: 'op'
+  label: string
+  undo: () => Promise<unknown>
+  redo: () => Promise<unknown>
+}
+
+export type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
+
+/**
+ * Comments that undo by replaying the opposite edit: notes, free text, lines, shapes, text markup,
+ * carets, ink and redaction marks. The others need a copy of the document.
+ */
+export const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
+  1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 28
+])
+
+const MAX_STEPS = 200
+
+const CHECK_BOX = 2
+const RADIO_BUTTON = 3
+const TEXT_FIELD = 6
+
+export abstract class DocChanges {
+  undoStack: UndoRecord[] = []
+  redoStack: UndoRecord[] = []
+  abstract readonly id: string
+  abstract engine: Engine
+  abstract sel: unknown
+  abstract dirty: boolean
+  abstract touch(): void
+  abstract invalidate(
+    pages: number[] | 'all',
+    scope?: { content?: boolean; annots?: boolean }
+  ): void
+  abstract structureChanged(info?: DocInfo): Promise<void>
+  /** Fails when the file forbids the change, or the user wants it to stay read-only or certified. */
+  abstract mustEdit(act: ChangeAct): Promise<void>
+
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #turns = 0
+
+  /**
+   * Runs a task once nothing else changes, undoes or saves the document, so that two quick clicks
+   * make two steps and no half-done change is saved. The work of a change calls the engine: it must
+   * not wait for another change, undo or save of the same document, which would wait for it.
+   */
+  inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+    this.#turns++
+    const turn = this.#lastTurn.then(task).finally(() => this.#turns--)
+    this.#lastTurn = turn.catch(() => {})
+    return turn
+  }
+
+  /** Waits for changes and saves under way. False when they take longer. */
+  async settled(waitMs: number): Promise<boolean> {
+    if (!this.#turns) return true
+    const tooLong = new Promise(resolve => setTimeout(resolve, waitMs))
+    await Promise.race([this.#lastTurn, tooLong])
+    return !this.#turns
+  }
+
+  /** Runs the work as one undo step. When it fails, the document is as it was before. */
+  async change<Result>(
+    label: string,
+    work: () => Promise<Result>,
+    scope: ChangeScope = 'structure',
+    act: ChangeAct = 'modify'
+  ): Promise<Result> {
+    await this.mustEdit(act)
+    return this.inTurn(async () => {
+      const before = await this.engine.call('snapshot', this.id)
+      let result: Result
+      try {
+        result = await work()
+      } catch (failure) {
+        await this.#takeBack(label, before)
+        throw failure
+      }
+      this.pushUndo({ type: 'snap', label, before })
+      if (scope === 'structure') await this.structureChanged()
+      else this.invalidate(scope)
+      return result
+    })
+  }
+
+  /** Runs `redo` now, as an undo step that knows its own reverse. */
+  async changeOp(
+    label: string,
+    redo: () => Promise<unknown>,
+    undo: () => Promise<unknown>,
+    act: ChangeAct = 'assemble'
+  ): Promise<void> {
+    await this.mustEdit(act)
+    await this.inTurn(async () => {
+      await redo()
+      this.pushUndo({ type: 'op', label, undo, redo })
+      await this.structureChanged()
+    })
+  }
+
+  async addAnnot(
+    page: number,
+    annot: NewAnnot,
+    picture?: StampSource | null,
+    label = 'Add comment'
+  ): Promise<Annot> {
+    const create = async (): Promise<Annot> => {
+      const id = await this.engine.call('createAnnot', this.id, page, annot, picture)
+      return { ...annot, id, pageIndex: page }
+    }
+    if (picture || !LIGHT_ANNOT_TYPES.has(annot.type))
+      return this.change(label, create, [page], 'annotate')
+    await this.mustEdit('annotate')
+    return this.inTurn(async () => {
+      const after = await create()
+      this.#recordAnnot({ type: 'annot', label, page, before: null, after })
+      return after
+    })
+  }
+
+  async updateAnnot(
+    page: number,
+    before: Annot,
+    after: Annot,
+    label = 'Change comment'
+  ): Promise<void> {
+    const update = () => this.engine.call('updateAnnot', this.id, page, after)
+    if (!LIGHT_ANNOT_TYPES.has(after.type)) {
+      await this.change(label, update, [page], 'annotate')
+      return
+    }
+    await this.mustEdit('annotate')
+    await this.inTurn(async () => {
+      await update()
+      this.#recordAnnot({ type: 'annot', label, page, before, after })
+    })
+  }
+
+  async deleteAnnots(page: number, annots: Annot[], label = 'Delete comment'): Promise<void> {
+    const [annot] = annots
+    if (!annot) return
+    if (annots.length > 1 || !LIGHT_ANNOT_TYPES.has(annot.type)) {
+      const remove = () => this.engine.call('removeAnnots', this.id, page, annots)
+      await this.change(label, remove, [page], 'annotate')
+      return
+    }
+    await this.mustEdit('annotate')
+    await this.inTurn(async () => {
+      await this.engine.call('removeAnnot', this.id, page, annot)
+      this.#recordAnnot({ type: 'annot', label, page, before: annot, after: null })
+    })
+  }
+
+  /** Records a form answer that is already in the engine; `before` is read from the widget if absent. */
+  pushFieldUndo(
+    page: number,
+    widget: FieldWidget,
+    before: FieldValue | string | null | undefined,
+    after: FieldValue
+  ): void {
+    const { field, exportValue = '' } = widget
+    const step = { type: 'field', label: 'Fill in field', page, id: widget.id } as const
+    if (field.type === RADIO_BUTTON) {
+      const value = typeof before === 'string' ? before : field.value
+      this.pushUndo({
+        ...step,
+        before: { radio: field.name, value },
+        after: { radio: field.name, value: exportValue }
+      })
+      return
+    }
+    this.pushUndo({ ...step, before: fieldValue(widget, before), after })
+  }
+
+  pushUndo(step: UndoRecord): void {
+    this.undoStack.push(step)
+    while (this.undoStack.length > MAX_STEPS) this.#forget([this.undoStack.shift()!])
+    this.#forget(this.redoStack.splice(0))
+    this.dirty = true
+  }
+
+  /** Joins the two newest steps into one; false when they can't be joined. */
+  mergeLastSteps(label?: string): boolean {
+    const [older, newest] = this.undoStack.slice(-2)
+    if (older?.type !== 'snap' || newest?.type !== 'snap') return false
+    this.undoStack.pop()
+    this.#dropSnapshot(newest.before)
+    if (label) older.label = label
+    return true
+  }
+
+  get canUndo(): boolean {
+    return this.undoStack.length > 0
+  }
+  get canRedo(): boolean {
+    return this.redoStack.length > 0
+  }
+  get undoLabel(): string {
+    return this.undoStack.at(-1)?.label ?? ''
+  }
+  get redoLabel(): string {
+    return this.redoStack.at(-1)?.label ?? ''
+  }
+
+  undo(): Promise<void> {
+    return this.inTurn(async () => {
+      const step = this.undoStack.pop()
+      if (!step) return
+      if (step.type === 'snap') await this.#reachable(step, step.before, this.undoStack)
+      try {
+        if (step.type === 'snap') {
+          step.after ??= await this.engine.call('snapshot', this.id)
+          await this.#restore(step.before)
+        } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
+        else if (step.type === 'field') await this.#setField(step, step.before)
+        else {
+          await step.undo()
+          await this.structureChanged()
+        }
+      } catch (failure) {
+        // Nothing was restored, so the step can be tried again. A small edit that can't be reversed
+        // would only block the steps behind it.
+        if (step.type === 'snap') this.undoStack.push(step)
+        throw failure
+      }
+      this.#moved(step, this.redoStack)
+    })
+  }
+
+  redo(): Promise<void> {
+    return this.inTurn(async () => {
+      const step = this.redoStack.pop()
+      if (!step) return
+      if (step.type === 'snap') await this.#reachable(step, step.after!, this.redoStack)
+      try {
+        if (step.type === 'snap') await this.#restore(step.after!)
+        else if (step.type === 'annot') await this.#setAnnot(step.page, step.before, step.after)
+        else if (step.type === 'field') await this.#setField(step, step.after)
+        else {
+          await step.redo()
+          await this.structureChanged()
+        }
+      } catch (failure) {
+        // What was undone exists only here: it stays, to be tried again.
+        this.redoStack.push(step)
+        throw failure
+      }
+      this.#moved(step, this.undoStack)
+    })
+  }
+
+  #moved(step: UndoRecord, to: UndoRecord[]): void {
+    to.push(step)
+    this.sel = null
+    this.dirty = true
+    this.touch()
+  }
+
+  /**
+   * Fails when the engine has given up this copy of the document to save memory. The steps behind it
+   * are given up too: they would be applied to a document that they weren't made for.
+   */
+  async #reachable(step: SnapStep, snapshot: number, behind: UndoRecord[]): Promise<void> {
+    if (await this.engine.call('hasSnapshot', this.id, snapshot)) return
+    this.#forget([step, ...behind.splice(0)])
+    this.touch()
+    throw new Error('That change can no longer be undone.')
+  }
+
+  async #restore(snapshot: number): Promise<void> {
+    await this.structureChanged(await this.engine.call('restore', this.id, snapshot))
+  }
+
+  /** After failed work: what it did is undone, or can be undone when even that fails now. */
+  async #takeBack(label: string, before: number): Promise<void> {
+    if (this.engine.dead) return
+    try {
+      await this.#restore(before)
+      this.#dropSnapshot(before)
+    } catch {
+      this.pushUndo({ type: 'snap', label, before })
+      this.invalidate('all')
+    }
+  }
+
+  #recordAnnot(step: AnnotStep): void {
+    this.pushUndo(step)
+    this.invalidate([step.page], { annots: true })
+  }
+
+  async #setAnnot(page: number, from: Annot | null, to: Annot | null): Promise<void> {
+    if (!to) await this.engine.call('removeAnnot', this.id, page, from!)
+    else if (from) await this.engine.call('updateAnnot', this.id, page, to)
+    else await this.engine.call('createAnnot', this.id, page, to)
+    this.invalidate([page], { annots: true })
+  }
+
+  async #setField(step: FieldStep, value: FieldValue): Promise<void> {
+    if ('radio' in value) {
+      await this.#setRadio(value)
+      return
+    }
+    // A field that went meanwhile has nothing to put back.
+    await this.engine.call('setField', this.id, step.page, step.id, value).catch(() => {})
+    this.invalidate([step.page])
+  }
+
+  async #setRadio({ radio, value }: { radio: string; value: string }): Promise<void> {
+    const buttons = (await this.engine.call('fields', this.id)).filter(
+      ({ field }) => field.name === radio
+    )
+    const wanted = buttons.find(button => button.exportValue === value)
+    const on = buttons.find(({ exportValue, field }) => exportValue === field.value)
+    const button = wanted ?? on
+    if (button) {
+      const checked = { kind: 'checked', checked: button === wanted } as const
+      await this.engine
+        .call('setField', this.id, button.pageIndex, button.id, checked)
+        .catch(() => {})
+    }
+    this.invalidate([...new Set(buttons.map(({ pageIndex }) => pageIndex))])
+  }
+
+  #forget(steps: UndoRecord[]): void {
+    for (const step of steps) {
+      if (step.type !== 'snap') continue
+      this.#dropSnapshot(step.before)
+      if (step.after !== undefined) this.#dropSnapshot(step.after)
+    }
+  }
+
+  #dropSnapshot(snapshot: number): void {
+    // It only frees memory; an engine that has ended has none to free.
+    this.engine.call('dropSnapshot', this.id, snapshot).catch(() => {})
+  }
+}
+
+/** The value to go back to, as given or else as the widget shows it. */
+function fieldValue(
+  { field }: FieldWidget,
+  given: FieldValue | string | null | undefined
+): FieldValue {
+  const isOn = (value: string) => value !== '' && value !== 'Off'
+  if (given != null && typeof given !== 'string') return given
+  if (field.type === CHECK_BOX) return { kind: 'checked', checked: isOn(given ?? field.value) }
+  if (field.type === TEXT_FIELD) return { kind: 'text', text: given ?? field.value ?? '' }
+  const selected = (field.options ?? []).findIndex(option => option.isSelected)
+  return { kind: 'selection', index: Math.max(selected, 0), isSelected: selected >= 0 }
+}

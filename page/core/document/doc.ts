@@ -1,0 +1,410 @@
+// An open PDF: its engine, view, selection, and what was read of its pages, kept until they change.
+
+import type {
+  Annot,
+  DocInfo,
+  LinkTarget,
+  PageInfo,
+  PageText,
+  Rect,
+  SearchHit
+} from '../../../engine/types'
+import { cancelled } from '../errors'
+import { basename, clamp, fromE, overlaps, uid } from '../util'
+import { DocChanges } from './doc-changes'
+import { RenderQueue, takeEngine } from './engine-client'
+import { PageReads } from './page-reads'
+import { type ChangeAct, mayChangeCertified, mustAllow } from './permissions'
+
+export type PageMode = 'continuous' | 'single' | 'two-continuous' | 'two'
+export type PageFit = 'width' | 'page' | 'height'
+
+export interface ViewState {
+  /** 1 is 100%. */
+  zoom: number
+  /** Null for a fixed zoom. */
+  fit: PageFit | null
+  mode: PageMode
+  /** In the two-page modes the first page stands alone. */
+  cover: boolean
+  /** Clockwise quarter turns of the view, 0 to 3. */
+  rot: number
+  page: number
+  /** Pages of a spread run right to left. */
+  rtl?: boolean
+}
+
+/** Text from the anchor `start` to the moving end, which lies on `page2` when that is there. */
+export interface TextSelection {
+  kind: 'text'
+  page: number
+  start: number
+  end: number
+  page2?: number
+  end2?: number
+}
+
+export type Selection =
+  | TextSelection
+  | { kind: 'annots'; page: number; ids: string[] }
+  | { kind: 'pages'; pages: number[] }
+
+/** Where the viewer shall scroll after its next layout. */
+export interface ScrollRequest {
+  page: number
+  x?: number
+  y?: number
+  smooth?: boolean
+}
+
+export interface PageLink {
+  rect: Rect
+  target: LinkTarget
+}
+
+/** A page's text with the index at which each line starts. */
+export interface LinedText extends PageText {
+  lines: number[]
+}
+
+/** A canvas that shows a page, closed like a bitmap. */
+export type PageCanvas = HTMLCanvasElement & Pick<ImageBitmap, 'close'>
+
+/** A drawn page. Whoever drops one closes its bitmap. */
+export interface CachedBitmap<Picture = ImageBitmap> {
+  bmp: Picture
+  w: number
+  h: number
+  /** Pixels per point. */
+  scale: number
+  /** The page's combined version when it was drawn. */
+  ver: number
+  /** Whether comments were hidden. */
+  hide?: boolean
+}
+
+/** What a search found; replaced by a new record whenever results are added. */
+export interface SearchState {
+  query: string
+  /** Bits: 1 match case, 2 whole words. */
+  flags: number
+  results: { page: number; hits: SearchHit[] }[]
+  /** The current hit among all of them, -1 for none. */
+  index: number
+  running: boolean
+  done: boolean
+  total: number
+}
+
+/** The envelope of a file encrypted for certificates. */
+export interface CertLock {
+  seed: Uint8Array
+  envelopes: Uint8Array[]
+  perms: number
+}
+
+/** A form that builds its own pages (XFA), while it is open. */
+export interface XfaState {
+  /** Typed answers aren't in the PDF yet. */
+  changed: boolean
+  /** The built pages are shown instead of the file's. */
+  show: boolean
+  /** Writes the typed answers into the engine's copy. */
+  sync(): Promise<void>
+  /** Frees the form renderer's own document. */
+  release(): void
+}
+
+/** Unsigned files up to this size stay in memory, for a restart of the engine. */
+const KEPT_BYTES = 64 * 1024 * 1024
+
+const LINK = 2
+
+export class Doc extends DocChanges {
+  /** Asks whether a read-only document may be changed; the message bar sets it. */
+  static guardHook: ((doc: Doc) => Promise<boolean>) | null = null
+
+  readonly id = uid()
+  engine = takeEngine()
+  readonly queue = new RenderQueue()
+  path: string | null = null
+  name = 'Untitled'
+  info: DocInfo | null = null
+  password = ''
+  /** The file as opened or last saved, when it is kept. */
+  bytes: Uint8Array | null = null
+  /** Raised by `touch`. */
+  version = 0
+  /** Raised whenever the document is marked changed. */
+  edits = 0
+  /** Content version of each page. */
+  pageVer: number[] = []
+  /** Version of each page's annotations. */
+  annVer: number[] = []
+  view: ViewState = { zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot: 0, page: 0 }
+  sel: Selection | null = null
+  readonly bitmaps = new Map<number, CachedBitmap<PageCanvas>>()
+  readonly thumbs = new Map<number, CachedBitmap>()
+  search: SearchState | null = null
+  scrollTo: ScrollRequest | null = null
+  /** Saves are appended to the file, so that its signatures stay valid. */
+  incremental = false
+  readonly listeners = new Set<() => void>()
+  onChange: (() => void) | null = null
+  closed = false
+  /** Why the document is read-only, or "". */
+  locked = ''
+
+  // What other parts keep with the document.
+  /** Set on the second view of a split window only; other views go by the document's id. */
+  viewKey?: string
+  /** The second view of a split window. */
+  twinOwn?: { bitmaps: Map<number, CachedBitmap<PageCanvas>> }
+  guides?: { x: number[]; y: number[] }
+  hideAnnots?: boolean
+  presentSaved?: ViewState
+  /** Form fields were filled in. */
+  filled?: boolean
+  /** Form-design tools are on. */
+  designForms?: boolean
+  xfa?: XfaState
+  /** A password change that the next full save applies. */
+  securityPending?: unknown
+  certLock?: CertLock
+  /** `edits` when the recovery copy of this run was written. */
+  recoverVer?: number
+  lastRestart?: number
+
+  readonly #annots = new PageReads<Annot[]>()
+  readonly #texts = new PageReads<LinedText>()
+  readonly #links = new PageReads<PageLink[]>()
+  #dirty = false
+  /** The page list that holds guesses. */
+  #guessed: PageInfo[] | null = null
+
+  get pages(): PageInfo[] {
+    return this.info?.pages ?? []
+  }
+  get count(): number {
+    return this.info?.pageCount ?? 0
+  }
+  /** There are changes that aren't saved. */
+  get dirty(): boolean {
+    return this.#dirty
+  }
+  set dirty(dirty: boolean) {
+    this.#dirty = dirty
+    if (dirty) this.edits++
+  }
+
+  /** Tells everyone who shows the document that it looks different now. */
+  touch(): void {
+    this.version++
+    this.onChange?.()
+    for (const listener of this.listeners) listener()
+  }
+
+  /**
+   * Fails with an `EngineError`: code "password" or "format" when that is why. With `firstPages`, a long
+   * document shows sooner: the pages behind them are taken for alike until `readPages`.
+   */
+  async open(bytes: Uint8Array, password = '', firstPages?: number): Promise<DocInfo> {
+    await this.engine.ready
+    const moved = bytes.slice()
+    const info = await this.engine.callT(
+      'open',
+      [moved.buffer],
+      this.id,
+      moved,
+      password,
+      firstPages
+    )
+    this.setInfo(info)
+    const { pages, pageCount } = info
+    this.#guessed = pages.length < pageCount ? pages : null
+    while (pages.length < pageCount)
+      pages.push({ ...pages.at(-1)!, label: String(pages.length + 1) })
+    this.bytes = this.keepBytes(bytes) ? bytes : null
+    this.password = password
+    this.incremental = info.signatureCount > 0
+    return info
+  }
+
+  /** Whether `open` has left out pages that nothing has told of since. */
+  get unread(): boolean {
+    return this.info !== null && this.info.pages === this.#guessed
+  }
+
+  async readPages(): Promise<void> {
+    const { pages } = await this.engine.call('info', this.id)
+    if (!this.unread) return
+    this.setInfo({ ...this.info!, pages })
+    this.touch()
+  }
+
+  setInfo(info: DocInfo): void {
+    this.info = info
+    for (const versions of [this.pageVer, this.annVer]) {
+      while (versions.length < info.pageCount) versions.push(0)
+      versions.length = info.pageCount
+    }
+  }
+
+  async refreshInfo(): Promise<void> {
+    this.setInfo(await this.engine.call('info', this.id))
+  }
+
+  /** The file's new place, or null for none; the name follows a path. */
+  setFile(path: string | null): void {
+    this.path = path
+    if (path) this.name = basename(path)
+  }
+
+  /** Whether a file of this document stays in memory. */
+  keepBytes(bytes: Uint8Array): boolean {
+    return bytes.length <= KEPT_BYTES || (this.info?.signatureCount ?? 0) > 0
+  }
+
+  /** These pages look different or hold other things now. */
+  invalidate(
+    pages: number[] | 'all',
+    scope: { content?: boolean; annots?: boolean } = { content: true, annots: true }
+  ): void {
+    for (const page of pages === 'all' ? this.pageVer.keys() : pages) {
+      if (scope.content) this.pageVer[page]!++
+      if (scope.content || scope.annots) this.annVer[page]!++
+    }
+    this.touch()
+  }
+
+  /** Pages came, went, moved or turned, or the whole document was replaced. */
+  async structureChanged(info?: DocInfo): Promise<void> {
+    // Other pages may stand where the engine stopped.
+    this.engine.refused.clear()
+    await this.reload(info)
+  }
+
+  /** Forgets everything that was read or drawn. `info` saves asking the engine for it. */
+  async reload(info?: DocInfo): Promise<void> {
+    if (info) this.setInfo(info)
+    else await this.refreshInfo()
+    this.#dropPictures()
+    for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
+    this.queue.cancel(() => true)
+    this.view.page = clamp(this.view.page, 0, Math.max(this.count - 1, 0))
+    this.invalidate('all')
+  }
+
+  annots(page: number): Promise<Annot[]> {
+    return this.#annots.read(page, this.annVer[page]!, () =>
+      this.engine.call('annots', this.id, page)
+    )
+  }
+
+  /** The page's annotations when they are known, without asking the engine. */
+  cachedAnnots(page: number): Annot[] | null {
+    return this.#annots.known(page, this.annVer[page]!)
+  }
+
+  text(page: number): Promise<LinedText> {
+    return this.#texts.read(page, this.pageVer[page]!, async () => {
+      const text = await this.engine.call('pageText', this.id, page)
+      return { ...text, lines: lineStarts(text.chars) }
+    })
+  }
+
+  cachedText(page: number): LinedText | null {
+    return this.#texts.known(page, this.pageVer[page]!)
+  }
+
+  /** Link annotations first, then the web addresses in the page's text that none of them covers. */
+  links(page: number): Promise<PageLink[]> {
+    return this.#links.read(page, this.pageVer[page]!, async () => {
+      const [annots, addresses] = await Promise.all([
+        this.annots(page),
+        this.engine.call('webLinks', this.id, page).catch(() => [])
+      ])
+      const links = annots.flatMap(({ type, rect, target }): PageLink[] =>
+        type === LINK && target ? [{ rect: fromE(rect), target }] : []
+      )
+      const found = addresses.flatMap(({ url, rects }) =>
+        rects
+          .filter(rect => !links.some(link => overlaps(link.rect, rect)))
+          .map((rect): PageLink => {
+            return { rect, target: { type: 'action', action: { type: 3, uri: url } } }
+          })
+      )
+      return [...links, ...found]
+    })
+  }
+
+  /** False for a page that stopped the engine when it was drawn: it isn't tried again. */
+  canDraw(page: number): boolean {
+    return !this.engine.refused.has(`draw ${page}`)
+  }
+
+  /** The whole file as it would be saved now. */
+  async saveBytes(): Promise<Uint8Array> {
+    if (this.xfa?.changed) await this.xfa.sync()
+    return this.engine.call('save', this.id, { incremental: this.incremental })
+  }
+
+  /** Reloads the document from a full save of itself, which drops what nothing uses any more. */
+  async compact(): Promise<void> {
+    if (this.incremental) return
+    await this.inTurn(async () => {
+      const bytes = await this.saveBytes()
+      const info = await this.engine.callT(
+        'replace',
+        [bytes.buffer as ArrayBuffer],
+        this.id,
+        bytes,
+        this.password
+      )
+      // The rewritten copy carries it.
+      this.securityPending = undefined
+      await this.structureChanged(info)
+    })
+  }
+
+  /** Frees everything; the document can't be used afterwards. */
+  dispose(): void {
+    this.closed = true
+    this.bytes = null
+    this.xfa?.release()
+    this.#dropPictures()
+    this.queue.cancel(() => true)
+    this.engine.terminate()
+  }
+
+  /** Whether the document may be changed now; asks when it is read-only. */
+  async guard(): Promise<boolean> {
+    if (!this.locked) return true
+    if (Doc.guardHook && !(await Doc.guardHook(this))) return false
+    this.locked = ''
+    return true
+  }
+
+  async mustEdit(act: ChangeAct = 'modify'): Promise<void> {
+    mustAllow(this, act)
+    if (!(await mayChangeCertified(this, act)))
+      throw cancelled('Not changed: the file is certified.')
+    if (!(await this.guard())) throw cancelled('Not changed: the file is read-only.')
+  }
+
+  #dropPictures(): void {
+    for (const pictures of [this.bitmaps, this.thumbs, this.twinOwn?.bitmaps]) {
+      for (const { bmp } of pictures?.values() ?? []) bmp.close()
+      pictures?.clear()
+    }
+  }
+}
+
+/** The index of each line's first character. */
+function lineStarts(chars: string[]): number[] {
+  const starts = [0]
+  chars.forEach((char, i) => {
+    if (char === '\n') starts.push(i + 1)
+  })
+  return starts
+}

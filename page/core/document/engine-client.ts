@@ -1,0 +1,343 @@
+// The page's side of an engine worker: numbered requests, progress reports, and what happens when
+// the engine dies or never comes back from a damaged file. Also the queue of page pictures.
+import type { EngineOps } from '../../../engine/ops'
+import type { EngineProgress, EngineReply, EngineRequest } from '../../../engine/types'
+import { appUrl } from '../velm'
+
+export type OpName = keyof EngineOps
+export type OpArgs<Name extends OpName> = Parameters<EngineOps[Name]>
+export type OpResult<Name extends OpName> = Awaited<ReturnType<EngineOps[Name]>>
+
+/** "crash" and "closed" are the page's own codes; the others come from the worker. */
+export class EngineError extends Error {
+  constructor(
+    message: string,
+    readonly code?: string | number
+  ) {
+    super(message)
+    this.name = 'EngineError'
+  }
+}
+
+type ReportProgress = (done: number, total: number) => void
+
+/** The part of a worker that an `Engine` uses, so that tests can run one in process. */
+export interface EngineWorker {
+  postMessage(request: EngineRequest, transfer: Transferable[]): void
+  terminate(): void
+  onmessage: ((event: { data: EngineReply | EngineProgress }) => void) | null
+  onerror: ((event: { message?: string }) => void) | null
+}
+
+interface Waiting {
+  request: EngineRequest
+  resolve: (result: never) => void
+  reject: (error: EngineError) => void
+}
+
+const ABORTED = /RuntimeError|unreachable|memory access out of bounds|Aborted\(/i
+const DEAD = 'The PDF engine stopped working on this document. Close it and open it again.'
+
+/**
+ * Requests that end by themselves on every sound file. Damaged ones can keep the engine busy for
+ * ever, so it is stopped after this much work on one page of them.
+ */
+const LIMIT_SECONDS = 20
+const LIMITED: ReadonlySet<string> = new Set([
+  'open',
+  'info',
+  'bitmap',
+  'annotBitmaps',
+  'encodePage',
+  'render',
+  'renderAnnots',
+  'annots',
+  'pageText',
+  'extractText',
+  'search',
+  'textRects',
+  'textRange',
+  'webLinks',
+  'objects',
+  'pageFields',
+  'needsOcr',
+  'structTree',
+  'bookmarks'
+])
+
+/** Requests that draw a page: when one of them stops the engine, the others would too. */
+const DRAWING: ReadonlySet<string> = new Set([
+  'bitmap',
+  'annotBitmaps',
+  'encodePage',
+  'render',
+  'renderAnnots'
+])
+
+/** What a request does to a page, as `Engine.refused` lists it; null for requests without a page. */
+function pageWork({ op, args = [] }: EngineRequest): string | null {
+  const page = args[1]
+  if (!LIMITED.has(op) || typeof page !== 'number') return null
+  return `${DRAWING.has(op) ? 'draw' : op} ${page}`
+}
+
+/** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
+const CHANGE_LIMIT_SECONDS = 300
+/** These report how far they are, so the user sees whether to go on waiting. */
+const REPORTING: ReadonlySet<string> = new Set(['grayscale', 'compress'])
+
+function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
+  if (REPORTING.has(op)) return Number.POSITIVE_INFINITY
+  if (!LIMITED.has(op)) return CHANGE_LIMIT_SECONDS
+  return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
+}
+
+let pdfium: Promise<WebAssembly.Module> | undefined
+
+/** The PDF engine's module, loaded and compiled once for all engines of the page. */
+function loadPdfium(): Promise<WebAssembly.Module> {
+  pdfium ??= WebAssembly.compileStreaming(fetch(appUrl('bundle', 'pdfium.wasm')))
+  return pdfium
+}
+
+export class Engine {
+  /** Starts the worker of a new engine; tests put theirs here. */
+  static startWorker = (): EngineWorker =>
+    new Worker(appUrl('bundle', 'engine.js'), { type: 'module' }) as EngineWorker
+  static loadModule = loadPdfium
+
+  /** Places text itself when it can ("addText", "typeset"). */
+  static route:
+    | ((
+        engine: Engine,
+        op: OpName,
+        args: unknown[]
+      ) => Promise<{ handled: boolean; result?: unknown }>)
+    | null = null
+  /** Gets a request that places text ready; may change its arguments. */
+  static prepare: ((engine: Engine, op: OpName, args: unknown[]) => Promise<void>) | null = null
+
+  readonly worker: EngineWorker
+  seq = 0
+  readonly pending = new Map<number, Waiting>()
+  readonly progress = new Map<number, ReportProgress>()
+  readonly ready: Promise<void>
+  dead = false
+  /** Called once when the engine has died, with the reason. */
+  onCrash: ((reason: string) => void) | null = null
+  /** Work on single pages that ended this engine or one before it ("draw 3"): it fails at once. */
+  refused = new Set<string>()
+
+  #watch: ReturnType<typeof setInterval> | undefined
+
+  constructor() {
+    this.worker = Engine.startWorker()
+    this.worker.onmessage = ({ data }) => this.#receive(data)
+    this.worker.onerror = ({ message }) => this.crashed(message || 'The PDF engine stopped.')
+    this.ready = this.#start()
+    // Whoever waits for `ready` hears of a failure; an engine that nobody used yet fails silently.
+    this.ready.catch(() => {})
+  }
+
+  async #start(): Promise<void> {
+    const module = await Engine.loadModule()
+    await this.call('init', module, appUrl('bundle', ''), appUrl('data', ''))
+  }
+
+  call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {
+    const placesText = op === 'addText' || op === 'typeset'
+    if (placesText && !this.dead && (Engine.route || Engine.prepare)) return this.#place(op, args)
+    return this.callT(op, [], ...args)
+  }
+
+  /** As `call`, and moves the buffers in `transfer` to the worker instead of copying them. */
+  callT<Name extends OpName>(
+    op: Name,
+    transfer: Transferable[],
+    ...args: OpArgs<Name>
+  ): Promise<OpResult<Name>> {
+    if (this.dead) return Promise.reject(new EngineError(DEAD, 'crash'))
+    const request: EngineRequest = { id: ++this.seq, op, args }
+    const work = pageWork(request)
+    // A page that can't be drawn is left alone altogether.
+    if (work && (this.refused.has(work) || this.refused.has(`draw ${args[1]}`)))
+      return Promise.reject(new EngineError('This page is damaged and cannot be drawn.', 'refused'))
+    return new Promise((resolve, reject) => {
+      this.worker.postMessage(request, transfer)
+      this.pending.set(request.id, { request, resolve, reject })
+      this.#watchWork()
+    })
+  }
+
+  /** As `call`, for operations whose last argument is a progress id; it is added here. */
+  async withProgress<Name extends OpName>(
+    op: Name,
+    report: ReportProgress,
+    ...args: unknown[]
+  ): Promise<OpResult<Name>> {
+    const id = ++this.seq + 1_000_000
+    this.progress.set(id, report)
+    try {
+      return await this.call(op, ...([...args, id] as OpArgs<Name>))
+    } finally {
+      this.progress.delete(id)
+    }
+  }
+
+  /** Stops the worker for good. */
+  terminate(): void {
+    this.dead = true
+    this.worker.terminate()
+    // Whoever closes a document needn't be told that the work on it has ended.
+    this.#failAll(Object.assign(new EngineError('Closed', 'closed'), { quiet: true }))
+  }
+
+  crashed(reason: string): void {
+    if (this.dead) return
+    this.dead = true
+    this.#failAll(
+      new EngineError(`The PDF engine stopped working on this document: ${reason}`, 'crash')
+    )
+    this.onCrash?.(reason)
+  }
+
+  async #place<Name extends OpName>(op: Name, args: OpArgs<Name>): Promise<OpResult<Name>> {
+    const routed = await Engine.route?.(this, op, args)
+    if (routed?.handled) return routed.result as OpResult<Name>
+    // Text without the wanted fonts is better than no text.
+    await Engine.prepare?.(this, op, args).catch(() => {})
+    return this.callT(op, [], ...args)
+  }
+
+  #receive(message: EngineReply | EngineProgress): void {
+    if ('progress' in message) {
+      this.progress.get(message.progress)?.(message.done, message.total)
+      return
+    }
+    const waiting = this.pending.get(message.id)
+    if (!waiting) return
+    this.pending.delete(message.id)
+    if (!this.pending.size) this.#stopWatch()
+    if (message.ok) {
+      waiting.resolve(message.r as never)
+      return
+    }
+    if (ABORTED.test(message.error)) this.#endedBy(waiting.request, message.error)
+    waiting.reject(new EngineError(message.error, message.code))
+  }
+
+  #endedBy(request: EngineRequest, reason: string): void {
+    const work = pageWork(request)
+    if (work) this.refused.add(work)
+    this.crashed(reason)
+  }
+
+  #failAll(error: EngineError): void {
+    this.#stopWatch()
+    const waiting = [...this.pending.values()]
+    this.pending.clear()
+    for (const { reject } of waiting) reject(error)
+  }
+
+  #stopWatch(): void {
+    clearInterval(this.#watch)
+    this.#watch = undefined
+  }
+
+  /**
+   * The worker takes requests in order, so the oldest is the one it works on. Counting ticks instead
+   * of reading the clock leaves out the time that the computer slept.
+   */
+  #watchWork(): void {
+    if (this.#watch !== undefined) return
+    let oldest = 0
+    let seconds = 0
+    this.#watch = setInterval(() => {
+      const waiting: Waiting = this.pending.values().next().value!
+      if (waiting.request.id !== oldest) {
+        oldest = waiting.request.id
+        seconds = 0
+      } else if (++seconds >= limitOf(waiting.request)) {
+        this.worker.terminate()
+        this.#endedBy(waiting.request, `it worked for ${seconds} seconds without an end`)
+      }
+    }, 1000)
+  }
+}
+
+let warm: Engine | null = null
+
+/** Starts an engine ahead of the document that will need one. */
+export function warmEngine(): void {
+  warm ??= new Engine()
+}
+
+/** The engine that was started ahead, or a new one. Whoever takes it ends it. */
+export function takeEngine(): Engine {
+  const engine = warm && !warm.dead ? warm : new Engine()
+  warm = null
+  return engine
+}
+
+/** Runs a job with an engine of its own, which ends with the job. */
+export async function withEngine<Result>(
+  job: (engine: Engine) => Promise<Result>
+): Promise<Result> {
+  const engine = new Engine()
+  try {
+    await engine.ready
+    return await job(engine)
+  } finally {
+    engine.terminate()
+  }
+}
+
+export interface RenderJob {
+  /** Names what the job draws; one key is queued at most once. */
+  key: string
+  /** The lowest runs first. */
+  prio: number
+  /** Its failure is ignored. */
+  run: () => Promise<unknown>
+}
+
+/** A document's page pictures, nearest pages first and few at a time. */
+export class RenderQueue {
+  readonly jobs = new Map<string, RenderJob>()
+  running = 0
+
+  constructor(readonly max = 2) {}
+
+  add(job: RenderJob): void {
+    const queued = this.jobs.get(job.key)
+    if (queued) queued.prio = Math.min(queued.prio, job.prio)
+    else this.jobs.set(job.key, { ...job })
+    this.#next()
+  }
+
+  /** Removes the queued jobs whose key passes the test; running ones go on. */
+  cancel(test: (key: string) => boolean): void {
+    for (const key of this.jobs.keys()) if (test(key)) this.jobs.delete(key)
+  }
+
+  #next(): void {
+    while (this.running < this.max && this.jobs.size) {
+      // Strictly lower, so that among equals the one queued first wins.
+      const job = [...this.jobs.values()].reduce((a, b) => (b.prio < a.prio ? b : a))
+      this.jobs.delete(job.key)
+      this.running++
+      this.#run(job)
+    }
+  }
+
+  async #run(job: RenderJob): Promise<void> {
+    try {
+      await job.run()
+    } catch {
+      // A page that can't be drawn stays as it is; the queue goes on.
+    } finally {
+      this.running--
+      this.#next()
+    }
+  }
+}

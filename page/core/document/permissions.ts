@@ -1,0 +1,93 @@
+// What may be done with a document: the permission bits of its encryption, and what its signatures
+// tolerate. Every route to printing, copying or changing passes here.
+import { PERM } from '../../../common/permissions'
+import type { DocInfo } from '../../../engine/types'
+import { app } from '../app'
+import { Refusal } from '../errors'
+import type { Doc } from './doc'
+
+/** "assemble" is inserting, deleting, moving and turning pages; "copy" covers exporting too. */
+export type ChangeAct = 'annotate' | 'fill' | 'assemble' | 'modify'
+export type Act = ChangeAct | 'print' | 'copy'
+
+/** Any one of the bits allows the act. */
+const ACTS: Record<Act, { bits: number; words: string }> = {
+  print: { bits: PERM.print, words: 'printing' },
+  copy: { bits: PERM.copy, words: 'copying its content' },
+  annotate: { bits: PERM.annotate, words: 'commenting' },
+  fill: { bits: PERM.fill | PERM.annotate, words: 'filling in its form' },
+  assemble: { bits: PERM.assemble | PERM.modify, words: 'organizing its pages' },
+  modify: { bits: PERM.modify, words: 'changing it' }
+}
+
+/** Revision 2 of the standard security handler gives the other bits no meaning. */
+const REVISION_2_BITS = PERM.print | PERM.modify | PERM.copy | PERM.annotate
+
+/** The way out of a refusal; the protection feature sets it. */
+export const securityHooks: { removeSecurity?: (doc: Doc) => unknown } = {}
+
+export function allows(info: DocInfo | null, act: Act): boolean {
+  if (!info?.encrypted || info.ownerUnlocked) return true
+  const known = info.securityRevision === 2 ? REVISION_2_BITS : ~0
+  return (info.permissions & known & ACTS[act].bits) !== 0
+}
+
+const refusalText = (name: string, act: Act) =>
+  `The security settings of ${name} do not allow ${ACTS[act].words}.`
+
+/** Fails with a sentence that offers "Remove security" when the file forbids the act. */
+export function mustAllow(doc: Doc, act: Act): void {
+  if (allows(doc.info, act)) return
+  throw new Refusal(refusalText(doc.name, act), {
+    label: 'Remove security',
+    run: () => securityHooks.removeSecurity?.(doc)
+  })
+}
+
+/** The same for a file that is read without a tab of its own. */
+export function mustAllowFile(info: DocInfo, name: string, act: Act): void {
+  if (!allows(info, act)) throw new Refusal(refusalText(name, act))
+}
+
+/** The lowest DocMDP level that tolerates each change (ISO 32000-1, 12.8.2.2); there is no level 4. */
+const LEVEL_NEEDED: Record<ChangeAct, number> = { fill: 2, annotate: 3, assemble: 4, modify: 4 }
+
+const CERTIFIED_FOR = [
+  'no changes',
+  'only filling in its form and signing',
+  'only commenting, filling in its form and signing'
+]
+
+/** Documents whose certification the user has agreed to give up. */
+const givenUp = new WeakSet<Doc>()
+
+/** Asks before a change that the document's certification forbids. False: the user declined. */
+export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<boolean> {
+  if (!doc.info?.signatureCount || !doc.incremental || givenUp.has(doc)) return true
+  const levels = (await doc.engine.call('signatures', doc.id)).map(({ docMDP }) => docMDP)
+  const level = Math.min(...levels.filter(level => level > 0))
+  if (level >= LEVEL_NEEDED[act]) return true
+  const agreed = await app.confirm(
+    'Break the certification?',
+    `${doc.name} is certified, and its author allows ${CERTIFIED_FOR[level - 1]}. After this change the certification will no longer be valid.`,
+    'Continue',
+    'Cancel',
+    true
+  )
+  if (agreed) givenUp.add(doc)
+  return agreed
+}
+
+/** Asks before a change that writes the whole file anew. False: the user declined. */
+export async function mayBreakSignatures(doc: Doc): Promise<boolean> {
+  if (!doc.info?.signatureCount) return true
+  const agreed = await app.confirm(
+    'Break signatures?',
+    'This PDF has certificate signatures. This change rewrites the file, so the signatures will no longer be valid.',
+    'Continue',
+    'Cancel',
+    true
+  )
+  if (agreed) givenUp.add(doc)
+  return agreed
+}

@@ -1,0 +1,20 @@
+// What is known of the documents' files, to notice when another program has changed one.
+import type { FileStat } from '../../../host/contract'
+import type { Doc } from '../document/doc'
+import { velm } from '../velm'
+
+/** Network drives round the time of a file that was just written, or set it a moment later. */
+const SAME_TIME_MS = 3000
+
+/** The files as they were when they were last read or written here. */
+export const knownFiles = new WeakMap<Doc, FileStat | null>()
+
+export const factsOf = (path: string) => velm.stat(path).catch(() => null)
+
+/** Whether somebody else has written the document's file. One that is gone is simply written again. */
+export async function changedElsewhere(doc: Doc, path: string): Promise<boolean> {
+  const before = knownFiles.get(doc)
+  const now = before && (await factsOf(path))
+  if (!now) return false
+  return now.size !== before.size || Math.abs(now.mtimeMs - before.mtimeMs) > SAME_TIME_MS
+}

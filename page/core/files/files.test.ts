@@ -1,0 +1,401 @@
+// Opening, saving, closing and recovering in the store, with the real engine and files in memory.
+import '../../window/file-hooks'
+import assert from 'node:assert/strict'
+import { afterEach, test } from 'node:test'
+import type { Annot } from '../../../engine/types'
+import { LocalWorker, startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { app } from '../app'
+import type { Doc } from '../document/doc'
+import { basename } from '../util'
+import { closeWindow, openMovedDoc, saveDoc } from './files'
+import { autosave, offerRecovery } from './recovery'
+
+const host = startPage()
+await app.init()
+app.saveSettings({ leftPane: null })
+
+const note = (contents: string): Omit<Annot, 'id' | 'pageIndex'> => ({
+  type: 1,
+  rect: { origin: { x: 10, y: 10 }, size: { width: 20, height: 20 } },
+  contents
+})
+const notes = async (doc: Doc) => (await doc.annots(0)).map(({ contents }) => contents)
+
+async function open(path: string, pages = 1): Promise<Doc> {
+  host.files.set(path, await makePdf(Array.from({ length: pages }, () => ({ text: [path] }))))
+  const doc = await app.openPath(path)
+  assert.ok(doc)
+  return doc
+}
+
+/** Answers the questions that come up, in order; each must be asked. */
+function answer(...answers: unknown[]): string[] {
+  const asked: string[] = []
+  const unsubscribe = app.onUI(() => {
+    const [entry] = app.dialogs
+    if (!entry) return
+    asked.push(entry.name)
+    if (answers.length === 1) unsubscribe()
+    app.closeDialog(entry, answers.shift())
+  })
+  return asked
+}
+
+const notice = () => app.toasts.at(-1)?.text ?? ''
+const recoveryFiles = () => [...host.files.keys()].filter(path => path.includes('/recovery/'))
+
+afterEach(async () => {
+  for (const doc of [...app.docs]) await app.closeDoc(doc, false)
+  app.toasts = []
+  host.files.clear()
+})
+
+test('a file opens once, whatever the case of its name', async () => {
+  host.files.set('/docs/a.pdf', await makePdf([{}]))
+  const [a, again] = await Promise.all([app.openPath('/docs/a.pdf'), app.openPath('/docs/a.pdf')])
+  const b = await open('/docs/b.pdf')
+  assert.equal(again, a)
+  assert.equal(app.doc, b)
+  assert.equal(await app.openPath('/DOCS/A.pdf'), a)
+  assert.equal(app.doc, a)
+  // Where both names are files, both open.
+  assert.notEqual(await open('/docs/A.pdf'), a)
+})
+
+test('a long document shows before all of its pages are read', async () => {
+  const sizes = Array.from({ length: 150 }, (_, i): [number, number] => [100, 200 + i])
+  host.files.set('/docs/long.pdf', await makePdf(sizes.map(size => ({ size }))))
+  const { postMessage } = LocalWorker.prototype
+  let guessed: number | undefined
+  LocalWorker.prototype.postMessage = function (...args) {
+    if (args[0].op === 'info') guessed = app.doc?.pages.at(-1)?.h
+    postMessage.apply(this, args)
+  }
+  const doc = await app.openPath('/docs/long.pdf')
+  LocalWorker.prototype.postMessage = postMessage
+  assert.equal(guessed, 299)
+  assert.deepEqual(
+    doc?.pages.map(({ w, h }) => [w, h]),
+    sizes
+  )
+})
+
+test('a file that is no PDF is refused with a sentence', async () => {
+  host.files.set('/docs/junk.pdf', new TextEncoder().encode('no pages here'))
+  assert.equal(await app.openPath('/docs/junk.pdf'), null)
+  assert.equal(
+    notice(),
+    'Vellumora could not open junk.pdf. The file is damaged or is not really a PDF.'
+  )
+  assert.equal(app.docs.length, 0)
+  await assert.rejects(app.openPath('/docs/none.pdf'), /ENOENT/)
+})
+
+test('a file that ends the engine is refused, and its engine with it', async () => {
+  const { postMessage } = LocalWorker.prototype
+  LocalWorker.prototype.postMessage = function (...args) {
+    this.deadly.add('open')
+    postMessage.apply(this, args)
+  }
+  host.files.set('/docs/bad.pdf', await makePdf([{}]))
+  assert.equal(await app.openPath('/docs/bad.pdf'), null)
+  LocalWorker.prototype.postMessage = postMessage
+  assert.match(notice(), /^Vellumora could not open bad\.pdf\. The file is damaged/)
+  assert.equal(LocalWorker.running.size, 0)
+})
+
+test('documents open where they were left, or as the settings say', async () => {
+  const doc = await open('/docs/a.pdf', 5)
+  Object.assign(doc.view, { page: 4, zoom: 2, fit: null, mode: 'single' })
+  await app.closeDoc(doc)
+  const again = await open('/docs/a.pdf', 3)
+  assert.deepEqual([again.view.page, again.view.zoom, again.view.mode], [2, 2, 'single'])
+  await app.saveSettings({ defaultZoom: '75', restoreView: false })
+  await app.closeDoc(again)
+  const { view } = await open('/docs/a.pdf')
+  assert.deepEqual([view.zoom, view.fit, view.page], [0.75, null, 0])
+  await app.saveSettings({ defaultZoom: 'width', restoreView: true })
+})
+
+test('saving writes the changes and clears the mark', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('kept'))
+  assert.equal(host.title, 'a.pdf • - Vellumora')
+  await app.saveSettings({ backupOnSave: true })
+  const before = host.files.get('/docs/a.pdf')
+  assert.equal(await saveDoc(doc), true)
+  await app.saveSettings({ backupOnSave: false })
+  assert.deepEqual(host.files.get('/docs/a (backup).pdf'), before)
+  assert.equal(host.title, 'a.pdf - Vellumora')
+  assert.equal(notice(), 'Saved a.pdf')
+  await app.closeDoc(doc)
+  assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['kept'])
+})
+
+test('a file that another program has changed is replaced only when the user wants that', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  assert.equal(await saveDoc(doc), true)
+  const theirs = await makePdf([{ text: ['Written elsewhere'] }, {}])
+  host.files.set('/docs/a.pdf', theirs)
+  answer(2)
+  assert.equal(await saveDoc(doc), false)
+  assert.equal(host.files.get('/docs/a.pdf'), theirs)
+  const asked = answer(0)
+  host.bridge.saveDialog = async () => '/docs/b.pdf'
+  assert.equal(await saveDoc(doc), true)
+  assert.deepEqual(
+    [asked, doc.path, host.files.get('/docs/a.pdf')],
+    [['ask'], '/docs/b.pdf', theirs]
+  )
+  host.files.set('/docs/b.pdf', theirs)
+  answer(1)
+  assert.equal(await saveDoc(doc), true)
+  assert.notEqual(host.files.get('/docs/b.pdf'), theirs)
+  assert.equal(await saveDoc(doc), true)
+})
+
+test('what is changed while a file is written is still to be saved', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('first'))
+  const { writeFile } = host.bridge
+  host.bridge.writeFile = async (path, bytes) => {
+    doc.dirty = true
+    return writeFile!(path, bytes)
+  }
+  assert.equal(await saveDoc(doc), true)
+  host.bridge.writeFile = writeFile
+  assert.equal(doc.dirty, true)
+})
+
+test('a save waits for the change that is under way', async () => {
+  const doc = await open('/docs/a.pdf')
+  const pause = new Promise(resolve => setTimeout(resolve, 50))
+  const change = doc.change('Two notes', async () => {
+    await doc.engine.call('createAnnot', doc.id, 0, note('one'))
+    await pause
+    await doc.engine.call('createAnnot', doc.id, 0, note('two'))
+  })
+  await new Promise(setImmediate)
+  await Promise.all([change, saveDoc(doc)])
+  await app.closeDoc(doc)
+  assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['one', 'two'])
+})
+
+test('a failed save keeps the old file, the mark and the document', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('unsaved'))
+  const before = host.files.get('/docs/a.pdf')
+  const { writeFile } = host.bridge
+  host.bridge.writeFile = async () => {
+    throw new Error('EBUSY: resource busy')
+  }
+  const asked = answer(0)
+  assert.equal(await app.closeDoc(doc), false)
+  host.bridge.writeFile = writeFile
+  assert.deepEqual(asked, ['ask'])
+  assert.match(notice(), /could not save the file\. The file is open in another program/)
+  assert.deepEqual([doc.dirty, doc.closed, host.files.get('/docs/a.pdf')], [true, false, before])
+})
+
+test('no document is saved over another one that is open', async () => {
+  const a = await open('/docs/a.pdf')
+  await open('/docs/b.pdf')
+  const before = host.files.get('/docs/b.pdf')
+  assert.equal(await saveDoc(a, '/docs/b.pdf'), false)
+  assert.match(notice(), /b\.pdf is open/)
+  assert.deepEqual([a.path, host.files.get('/docs/b.pdf')], ['/docs/a.pdf', before])
+})
+
+test('the window closes only when every document may', async () => {
+  const a = await open('/docs/a.pdf')
+  const b = await open('/docs/b.pdf')
+  b.dirty = true
+  answer(2)
+  assert.equal(await closeWindow(), false)
+  assert.deepEqual([a.closed, b.closed, host.closed], [true, false, false])
+  answer(1)
+  assert.equal(await closeWindow(), true)
+  assert.deepEqual([host.closed, host.settings.session], [true, ['/docs/b.pdf']])
+})
+
+test('a document shows while the user is asked about it', async () => {
+  const [a, b] = [await open('/a.pdf'), await open('/b.pdf')]
+  a.dirty = true
+  answer(2)
+  assert.equal(await app.closeDoc(a), false)
+  assert.equal(app.doc, a)
+  app.setActive(1)
+  answer(1)
+  assert.equal(await app.closeDoc(a), true)
+  assert.equal(app.doc, b)
+})
+
+test('the tab beside a closed one comes forward', async () => {
+  const [a, b, c] = [await open('/a.pdf'), await open('/b.pdf'), await open('/c.pdf')]
+  app.setActive(1)
+  await app.closeDoc(b)
+  assert.equal(app.doc, c)
+  await app.closeDoc(c)
+  assert.equal(app.doc, a)
+  await app.closeDoc(a)
+  assert.deepEqual([app.doc, host.title], [null, 'Vellumora'])
+})
+
+test('a changed document gets one copy, which goes when it is saved or closed', async () => {
+  const doc = await open('/docs/a.pdf')
+  await autosave()
+  assert.deepEqual(recoveryFiles(), [])
+  await doc.addAnnot(0, note('new'))
+  await autosave()
+  assert.equal(recoveryFiles().length, 2)
+  host.files.delete(recoveryFiles()[0]!)
+  doc.touch()
+  await autosave()
+  assert.equal(recoveryFiles().length, 1)
+  await saveDoc(doc)
+  assert.equal(recoveryFiles().length, 0)
+})
+
+test('the next start offers what was not saved, and keeps it until it is safe', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('nearly lost'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(doc, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+
+  host.locks.clear()
+  answer(2)
+  await offerRecovery()
+  assert.equal(recoveryFiles().length, 2)
+  host.locks.clear()
+  const asked = answer(0)
+  await offerRecovery()
+  assert.deepEqual(asked, ['ask'])
+  assert.deepEqual(await notes(app.doc!), ['nearly lost'])
+  assert.deepEqual([app.doc!.path, app.doc!.dirty], ['/docs/a.pdf', true])
+  // Another accident would find a new copy in place of the old one.
+  assert.deepEqual(
+    recoveryFiles().map(path => path.includes(app.doc!.id)),
+    [true, true]
+  )
+})
+
+test('copies of documents that are open in a window are not offered', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('open elsewhere'))
+  await autosave()
+  await offerRecovery()
+  assert.deepEqual([app.dialogs.length, recoveryFiles().length], [0, 2])
+})
+
+test('of what a killed window left, whole copies are offered and the rest goes', async () => {
+  const copy = await makePdf([{ text: ['Saved in the last moment'] }])
+  const left = (name: string, bytes: Uint8Array = new Uint8Array(1)) =>
+    host.files.set(`/user/recovery/${name}`, bytes.slice())
+  left('no-record.pdf', copy)
+  left('broken-record.pdf', copy)
+  left('broken-record.json')
+  left('broken-record.pdf.half')
+  left('no-copy.json')
+  left('half.pdf.part')
+  answer(2)
+  await offerRecovery()
+  assert.deepEqual(recoveryFiles().map(basename), [
+    'no-record.pdf',
+    'broken-record.pdf',
+    'broken-record.json'
+  ])
+  host.locks.clear()
+  answer(0)
+  await offerRecovery()
+  assert.deepEqual(
+    app.docs.map(({ name, count, dirty }) => [name, count, dirty]),
+    [
+      ['Recovered document.pdf', 1, true],
+      ['Recovered document.pdf', 1, true]
+    ]
+  )
+})
+
+test('recovered work takes the place of its file, if that was opened again', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('newer'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(doc, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+  host.locks.clear()
+  await app.openPath('/docs/a.pdf')
+  answer(0)
+  await offerRecovery()
+  assert.deepEqual(await Promise.all(app.docs.map(notes)), [['newer']])
+})
+
+test('recovered work asks before it replaces a file that was changed since', async () => {
+  const doc = await open('/docs/a.pdf')
+  await doc.addAnnot(0, note('mine'))
+  await autosave()
+  const left = recoveryFiles().map(path => [path, host.files.get(path)!] as const)
+  await app.closeDoc(doc, false)
+  for (const [path, bytes] of left) host.files.set(path, bytes)
+  host.locks.clear()
+  const theirs = await makePdf([{ text: ['Written elsewhere'] }, {}])
+  host.files.set('/docs/a.pdf', theirs)
+  answer(0)
+  await offerRecovery()
+  answer(2)
+  assert.equal(await saveDoc(app.doc!), false)
+  assert.equal(host.files.get('/docs/a.pdf'), theirs)
+})
+
+/** Ends the document's engine and waits until it has another. */
+async function endEngine(doc: Doc): Promise<void> {
+  const { engine } = doc
+  ;(engine.worker as LocalWorker).deadly.add('info')
+  await assert.rejects(doc.refreshInfo())
+  while (app.toasts.length === 0) await new Promise(setImmediate)
+}
+
+test('a document whose engine died goes on from its newest copy', async () => {
+  const doc = await open('/docs/a.pdf', 3)
+  await doc.addAnnot(0, note('copied'))
+  await autosave()
+  await doc.addAnnot(0, note('lost'))
+  doc.view.page = 2
+  await endEngine(doc)
+  assert.match(notice(), /reopened your work as it was at .*Undo starts again/)
+  assert.deepEqual(await notes(doc), ['copied'])
+  assert.deepEqual([doc.dirty, doc.canUndo, doc.view.page], [true, false, 2])
+
+  app.toasts = []
+  await endEngine(doc)
+  assert.match(notice(), /keeps stopping on a\.pdf/)
+  // Its copy is all that is left of the work, so closing the document leaves it there.
+  await app.closeDoc(doc, false)
+  assert.equal(recoveryFiles().length, 2)
+})
+
+test('an engine that dies before any copy leaves the file as it was saved', async () => {
+  const doc = await open('/docs/a.pdf')
+  await endEngine(doc)
+  assert.match(notice(), /reopened the file as it was last saved/)
+  assert.deepEqual([doc.count, doc.dirty], [1, false])
+})
+
+test('a document from another window keeps its changes and its page', async () => {
+  host.files.set('/temp/moved.pdf', await makePdf([{}, {}, {}]))
+  await openMovedDoc({
+    file: '/temp/moved.pdf',
+    path: '/docs/a.pdf',
+    name: 'a.pdf',
+    dirty: true,
+    page: 2
+  })
+  const { path, dirty, view } = app.doc!
+  assert.deepEqual([path, dirty, view.page], ['/docs/a.pdf', true, 2])
+  assert.equal(host.files.has('/temp/moved.pdf'), false)
+  assert.equal(recoveryFiles().length, 2)
+})

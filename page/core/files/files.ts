@@ -1,0 +1,374 @@
+// Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
+// every way of saving in `saveDoc`.
+import { ALL_PERMS } from '../../../common/permissions'
+import type { MovedDocument } from '../../../host/contract'
+import { type AppStore, app } from '../app'
+import { type CertLock, Doc } from '../document/doc'
+import { EngineError, warmEngine } from '../document/engine-client'
+import { endTyping } from '../document/typing'
+import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
+import { velm } from '../velm'
+import { changedElsewhere, factsOf, knownFiles } from './file-facts'
+import { fileHooks } from './hooks'
+import { clearRecovery, saveRecoveryCopy } from './recovery'
+import { makeThumbnail } from './thumbnail'
+
+declare global {
+  interface Window {
+    /** Asks before saving when something is missing; the forms put it here. False stops the save. */
+    __beforeSave?: (doc: Doc) => Promise<boolean>
+  }
+}
+
+const MAX_VIEWS = 200
+const MAX_CLOSED_PATHS = 20
+const THUMBNAIL_AFTER_MS = 1500
+/** When the opened document has had the processor for itself for a while. */
+const NEXT_ENGINE_AFTER_MS = 1000
+/** Closing waits this long for a change or save that is under way. */
+const CLOSE_WAIT_MS = 3000
+/** Pages that are read before a document shows. */
+const FIRST_PAGES = 100
+
+/** The side pane that a file asks for, by its page mode. */
+const PANE_OF_MODE: Record<number, string> = { 1: 'bookmarks', 2: 'thumbs', 5: 'attachments' }
+
+/** Work under way, by what it works on: who asks for the same again gets the first one's answer. */
+class Running<Key, Result> {
+  readonly #jobs = new Map<Key, Promise<Result>>()
+
+  run(key: Key, job: () => Promise<Result>): Promise<Result> {
+    const running = this.#jobs.get(key)
+    if (running) return running
+    const started = job().finally(() => this.#jobs.delete(key))
+    this.#jobs.set(key, started)
+    return started
+  }
+}
+
+const opening = new Running<string, Doc | null>()
+const closing = new Running<Doc | 'window', boolean>()
+
+/** Whether the bytes begin like a PDF; some have other things before their header. */
+export function looksLikePdf(bytes: Uint8Array): boolean {
+  return new TextDecoder('latin1').decode(bytes.subarray(0, 1024)).includes('%PDF-')
+}
+
+async function findOpen(path: string): Promise<Doc | undefined> {
+  const same = app.docs.find(doc => doc.path === path)
+  if (same) return same
+  const alike = app.docs.find(doc => doc.path?.toLowerCase() === path.toLowerCase())
+  // Elsewhere than on Linux both names mean one file.
+  if (alike && app.info.platform === 'linux' && (await velm.exists(path))) return undefined
+  return alike
+}
+
+const openPath: AppStore['openPath'] = (path, { password } = {}) =>
+  opening.run(path, async () => {
+    const open = await findOpen(path)
+    if (open) {
+      app.setActive(app.docs.indexOf(open))
+      return open
+    }
+    // It starts while the file is read.
+    warmEngine()
+    const bytes = await fileBytes(path)
+    if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return fileHooks.createFromFiles([path])
+    const doc = await openBytes(bytes, basename(path), path, password)
+    if (!doc?.bytes) freeBytes(bytes)
+    return doc
+  })
+
+const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '') => {
+  const doc = new Doc()
+  doc.name = name
+  const file = path ? factsOf(path) : null
+  try {
+    const opened = await openHere(doc, bytes, password)
+    if (!opened) {
+      doc.dispose()
+      return null
+    }
+  } catch (failure) {
+    // Damage that ends the engine shows as its last words, which tell the user nothing.
+    const died = doc.engine.dead
+    if (died) velm.log('engine', `stopped opening ${name}: ${failure}`).catch(() => {})
+    doc.dispose()
+    app.error(
+      died ? new Error('The file is damaged, and the PDF engine stopped on it.') : failure,
+      `Vellumora could not open ${name}.`
+    )
+    return null
+  }
+  doc.setFile(path)
+  file?.then(facts => knownFiles.set(doc, facts))
+  applyDefaultView(doc)
+  const drawn = app.cli ? null : fileHooks.drawEarly(doc)
+  app.attach(doc)
+  const pane = PANE_OF_MODE[doc.info!.pageMode]
+  if (pane) app.ui.leftPane = pane
+  // Starting an engine takes longer than opening most files, so the next document finds one ready.
+  if (!app.cli) setTimeout(warmEngine, NEXT_ENGINE_AFTER_MS)
+  if (path && !app.cli) await addToRecent(doc)
+  if (!doc.unread) return doc
+  await drawn
+  return readRest(doc)
+}
+
+/** Reads what a long document was shown without. Null when its damage shows only now. */
+async function readRest(doc: Doc): Promise<Doc | null> {
+  try {
+    await doc.readPages()
+  } catch (failure) {
+    // A document that was closed meanwhile needs none, and one whose engine stopped is opened anew.
+    if (!doc.closed && !doc.engine.dead) {
+      await app.closeDoc(doc, false)
+      app.error(failure, `Vellumora could not open ${doc.name}.`)
+      return null
+    }
+  }
+  return doc
+}
+
+/** Opens the bytes in the document, asking for what unlocks them. False when the user cancelled. */
+async function openHere(doc: Doc, bytes: Uint8Array, password: string): Promise<boolean> {
+  let plain = bytes
+  let lock: CertLock | undefined
+  if (fileHooks.isCertLocked(bytes)) {
+    const unlocked = await fileHooks.openForMe(bytes, doc.name)
+    if (!unlocked) return false
+    plain = unlocked.bytes
+    lock = unlocked.lock
+  }
+  for (let typed: string | null = password; typed !== null; ) {
+    const tried: string = typed
+    try {
+      await app.working(`Opening ${doc.name}`, () => doc.open(plain, tried, FIRST_PAGES))
+      if (lock) keepLock(doc, lock)
+      return true
+    } catch (failure) {
+      if (!(failure instanceof EngineError) || failure.code !== 'password') throw failure
+      typed = await app.dialog<string>('password', { name: doc.name, wrong: tried !== '' })
+    }
+  }
+  return false
+}
+
+function keepLock(doc: Doc, lock: CertLock): void {
+  doc.certLock = lock
+  doc.setInfo({
+    ...doc.info!,
+    encrypted: true,
+    permissions: lock.perms,
+    ownerUnlocked: (lock.perms & ALL_PERMS) === ALL_PERMS
+  })
+}
+
+async function addToRecent(doc: Doc): Promise<void> {
+  try {
+    await velm.addRecent(doc.path!, { pages: doc.count })
+    app.recent = await velm.recent()
+  } catch (failure) {
+    // The document is open or saved all the same.
+    console.warn('The recent list was not updated.', failure)
+    return
+  }
+  setTimeout(() => addThumbnail(doc).catch(() => {}), THUMBNAIL_AFTER_MS)
+}
+
+async function addThumbnail(doc: Doc): Promise<void> {
+  const thumb = await makeThumbnail(doc)
+  if (!thumb || !doc.path) return
+  await velm.updateRecent(doc.path, { thumb })
+  app.recent = await velm.recent()
+  app.notify()
+}
+
+const applyDefaultView: AppStore['applyDefaultView'] = doc => {
+  const { restoreView, views, defaultMode, defaultZoom } = app.settings
+  const remembered = doc.path && restoreView ? views[doc.path.toLowerCase()] : undefined
+  if (remembered) {
+    const { page, zoom, fit, mode } = remembered
+    Object.assign(doc.view, { zoom, fit, mode, page: clamp(page, 0, Math.max(doc.count - 1, 0)) })
+    // A document begins above its first page, where nothing has to scroll.
+    if (doc.view.page) doc.scrollTo = { page: doc.view.page }
+    return
+  }
+  doc.view.mode = defaultMode
+  if (defaultZoom === 'width' || defaultZoom === 'page') doc.view.fit = defaultZoom
+  else {
+    doc.view.fit = null
+    doc.view.zoom = (Number.parseInt(defaultZoom, 10) || 100) / 100
+  }
+}
+
+const rememberView: AppStore['rememberView'] = doc => {
+  if (!doc.path || !app.settings.restoreView) return
+  const { page, zoom, fit, mode } = doc.view
+  const views = { ...app.settings.views, [doc.path.toLowerCase()]: { page, zoom, fit, mode } }
+  const newest = Object.entries(views).slice(-MAX_VIEWS)
+  app.saveSettings({ views: Object.fromEntries(newest) }).catch(() => {})
+}
+
+async function askForPath(doc: Doc): Promise<string | null> {
+  return velm.saveDialog({
+    title: 'Save As',
+    defaultPath: /\.pdf$/i.test(doc.name) ? doc.name : `${stripExt(doc.name)}.pdf`,
+    filters: [{ name: 'PDF', extensions: ['pdf'] }]
+  })
+}
+
+/** Saves to the target or the document's own file, asking for one when there is neither. */
+export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
+  const oldPath = doc.path
+  const path = target ?? oldPath ?? (await askForPath(doc))
+  if (!path) return false
+  await endTyping()
+  if (!target && oldPath && (await changedElsewhere(doc, oldPath))) {
+    const choice = await app.ask(
+      'Replace the newer file?',
+      `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
+      ['Save As', 'Replace', 'Cancel']
+    )
+    if (choice === 2) return false
+    if (choice === 0) {
+      const other = await askForPath(doc)
+      return other ? saveDoc(doc, other) : false
+    }
+  }
+  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+  try {
+    if (path !== oldPath) await mustBeFree(path, doc)
+    await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))
+  } catch (failure) {
+    app.error(failure, 'Vellumora could not save the file.')
+    return false
+  }
+  if (path !== oldPath) await addToRecent(doc)
+  app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
+  return true
+}
+
+/**
+ * Fails for the file of another document that is open: its tab would show what is no longer there, and
+ * saving it would take away what was written.
+ */
+async function mustBeFree(path: string, doc?: Doc): Promise<void> {
+  const open = await findOpen(path)
+  if (open && open !== doc)
+    throw new Error(`${basename(path)} is open. Close it first, or choose another name.`)
+}
+
+async function writeDoc(doc: Doc, path: string): Promise<void> {
+  const { edits } = doc
+  const bytes = await doc.saveBytes()
+  const file = await sealed(doc, bytes)
+  if (app.settings.backupOnSave) await backUp(path)
+  await velm.writeFile(path, file)
+  knownFiles.set(doc, await factsOf(path))
+  doc.bytes = doc.keepBytes(bytes) ? bytes : null
+  if (!doc.bytes) freeBytes(bytes)
+  doc.setFile(path)
+  // What was changed since the bytes were taken isn't in the file.
+  if (doc.edits === edits) doc.dirty = false
+  // Any copy is older than the file now.
+  void clearRecovery(doc)
+  doc.touch()
+}
+
+/** A file that only some people may read stays so. */
+async function sealed({ certLock }: Doc, bytes: Uint8Array): Promise<Uint8Array> {
+  return certLock ? fileHooks.lockForCerts(bytes, certLock) : bytes
+}
+
+/** Writes the document as it is now to another file; the document goes on with its own. */
+export async function writeCopy(doc: Doc, path: string): Promise<void> {
+  await mustBeFree(path)
+  await endTyping()
+  const bytes = await doc.inTurn(() => doc.saveBytes())
+  await velm.writeFile(path, await sealed(doc, bytes))
+}
+
+/** Keeps what is about to be overwritten beside it. A copy that fails doesn't stop the save. */
+async function backUp(path: string): Promise<void> {
+  try {
+    if (!(await velm.exists(path))) return
+    const copy = `${path.replace(/\.pdf$/i, '')} (backup).pdf`
+    await velm.writeFile(copy, await fileBytes(path))
+  } catch (failure) {
+    console.warn('No backup copy was made.', failure)
+  }
+}
+
+const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
+  closing.run(doc, async () => {
+    if (doc.closed) return true
+    if (doc === app.doc) await endTyping()
+    const settled = await doc.settled(CLOSE_WAIT_MS)
+    if (ask && (doc.dirty || !settled) && !(await mayClose(doc))) return false
+    rememberView(doc)
+    if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
+    if (app.ui.side === doc.id) app.ui.side = null
+    if (app.ui.reflow === doc.id) app.ui.reflow = null
+    // With a dead engine the recovery copy is all that is left of the changes.
+    const isLastCopy = doc.engine.dead
+    const index = app.docs.indexOf(doc)
+    app.docs = app.docs.filter(other => other !== doc)
+    doc.dispose()
+    const active = app.active > index ? app.active - 1 : app.active
+    app.setActive(Math.min(active, app.docs.length - 1))
+    if (!isLastCopy) await clearRecovery(doc)
+    return true
+  })
+
+/** Asks about unsaved changes, while the document shows. False keeps it open. */
+async function mayClose(doc: Doc): Promise<boolean> {
+  const before = app.doc
+  if (doc !== before) app.setActive(app.docs.indexOf(doc))
+  const choice = await app.ask(
+    'Save changes?',
+    `Do you want to save the changes you made to ${doc.name}?`,
+    ['Save', "Don't save", 'Cancel']
+  )
+  const closes = choice === 0 ? (await saveDoc(doc)) && !doc.dirty : choice === 1
+  // Whoever cancels wants to see to this document.
+  if (closes && before && app.docs.includes(before)) app.setActive(app.docs.indexOf(before))
+  return closes
+}
+
+/** Closes every document and then the window; the first one that stays open keeps the rest. */
+export function closeWindow(): Promise<boolean> {
+  return closing.run('window', async () => {
+    const active = app.doc?.path
+    const paths = app.docs.flatMap(({ path }) => path ?? [])
+    for (const doc of [...app.docs]) if (!(await app.closeDoc(doc))) return false
+    // The active one last, so that reopening them in this order shows it.
+    const session = active ? [...paths.filter(path => path !== active), active] : paths
+    await app.saveSettings({ session }).catch(() => {})
+    await velm.closeNow()
+    return true
+  })
+}
+
+/** Opens a document that another window handed over. */
+export async function openMovedDoc(moved: MovedDocument): Promise<void> {
+  const doc = await app.openBytes(await fileBytes(moved.file), moved.name, moved.path)
+  if (!doc) return
+  if (moved.dirty) doc.dirty = true
+  if (moved.page) {
+    doc.view.page = moved.page
+    doc.scrollTo = { page: moved.page }
+  }
+  doc.touch()
+  // The handed-over file is the only copy of its changes until there is another.
+  if (moved.dirty) await saveRecoveryCopy(doc)
+  await velm.deleteFile(moved.file).catch(() => {})
+}
+
+Object.assign(app, {
+  openPath,
+  openBytes,
+  applyDefaultView,
+  rememberView,
+  closeDoc
+} satisfies Partial<AppStore>)

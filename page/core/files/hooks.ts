@@ -1,0 +1,15 @@
+// What opening and saving need of the floors above. The window fills it in before any file opens.
+import type { CertLock, Doc } from '../document/doc'
+
+export interface FileHooks {
+  /** Turns other kinds of files into PDFs; the last one opened, or null after saying why not. */
+  createFromFiles(paths: string[]): Promise<Doc | null>
+  isCertLocked(bytes: Uint8Array): boolean
+  /** The plain PDF and its envelope; null when it can't be opened, after telling the user why. */
+  openForMe(bytes: Uint8Array, name: string): Promise<{ bytes: Uint8Array; lock: CertLock } | null>
+  lockForCerts(bytes: Uint8Array, lock: CertLock): Promise<Uint8Array>
+  /** Asks for the first page's picture before the document's view exists. */
+  drawEarly(doc: Doc): unknown
+}
+
+export const fileHooks = {} as FileHooks

@@ -1,0 +1,304 @@
+// Unsaved work outlives accidents: copies of changed documents every few minutes, offered at the next
+// start, and a new engine for a document whose engine died.
+
+import type { FileStat } from '../../../host/contract'
+import { type AppStore, app } from '../app'
+import type { Doc } from '../document/doc'
+import { Engine } from '../document/engine-client'
+import { isTyping, withTyped } from '../document/typing'
+import { errorText } from '../errors'
+import { basename, fileBytes, joinPath } from '../util'
+import { velm } from '../velm'
+import { knownFiles } from './file-facts'
+import { fileHooks } from './hooks'
+
+interface RecoveryRecord {
+  name: string
+  path: string | null
+  /** Milliseconds since 1970. */
+  time: number
+  /** What the document's file was like: it may be changed before the work is recovered. */
+  file?: FileStat | null
+}
+
+interface CopyFiles {
+  copyPath: string
+  recordPath: string
+}
+
+type RecoveryCopy = RecoveryRecord & CopyFiles
+
+/** Larger documents get no copies. */
+const MAX_COPY_BYTES = 400_000_000
+/** After a long task, which no copy interrupts. */
+const RETRY_MS = 10_000
+/** A document whose engine never comes back doesn't keep the others from their copies. */
+const PATIENCE_MS = 20_000
+/** An engine that stops again so soon isn't restarted. */
+const RESTART_PAUSE_MS = 60_000
+
+let recoveryFolder: Promise<string> | undefined
+
+function folder(): Promise<string> {
+  recoveryFolder ??= velm.userPath('recovery').then(async path => {
+    await velm.mkdir(path)
+    return path
+  })
+  return recoveryFolder
+}
+
+async function filesOf(id: string): Promise<CopyFiles> {
+  const path = joinPath(await folder(), id)
+  return { copyPath: `${path}.pdf`, recordPath: `${path}.json` }
+}
+
+/**
+ * Copies belong to the window that holds their lock, so that no other takes them for left over. The
+ * lock ends with the window, however that ends. False when another window has it, or this one already.
+ */
+function claim(id: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null)
+      return lock && new Promise(() => {})
+    }
+    void navigator.locks.request(`recovery ${id}`, { ifAvailable: true }, hold)
+  })
+}
+
+/** Writes copies of the changed documents for the rest of the page's life. */
+export function startAutosave(minutes = 3): void {
+  const next = (ms: number) =>
+    setTimeout(async () => {
+      const begun = Date.now()
+      const waits = app.busy !== null
+      await autosave()
+      next(waits ? RETRY_MS : minutes * 60_000 - (Date.now() - begun))
+    }, ms)
+  next(minutes * 60_000)
+}
+
+export async function autosave(): Promise<void> {
+  if (app.busy) return
+  for (const doc of [...app.docs]) {
+    if (!(doc.dirty || isTyping(doc)) || doc.closed || doc.recoverVer === doc.edits) continue
+    if ((doc.info?.fileSize ?? 0) > MAX_COPY_BYTES) continue
+    if (!(await doc.settled(PATIENCE_MS))) continue
+    // Tried again at the next run.
+    const copied = saveRecoveryCopy(doc).catch(() => {})
+    await Promise.race([copied, new Promise(resolve => setTimeout(resolve, PATIENCE_MS))])
+  }
+}
+
+/** The latest copy of each document that has one, while it is written and afterwards. */
+const copies = new WeakMap<Doc, Promise<void>>()
+
+export function saveRecoveryCopy(doc: Doc): Promise<void> {
+  const copied = writeCopy(doc)
+  copies.set(doc, copied)
+  return copied
+}
+
+async function writeCopy(doc: Doc): Promise<void> {
+  await claim(doc.id)
+  const { copyPath, recordPath } = await filesOf(doc.id)
+  const { edits, bytes } = await doc.inTurn(async () => {
+    return { edits: doc.edits, bytes: await withTyped(doc, () => doc.saveBytes()) }
+  })
+  // A file that only some people may read stays so.
+  const copy = doc.certLock ? await fileHooks.lockForCerts(bytes, doc.certLock) : bytes
+  const record: RecoveryRecord = {
+    name: doc.name,
+    path: doc.path,
+    time: Date.now(),
+    file: knownFiles.get(doc)
+  }
+  // The record first: a copy that nobody knows the name of would be worse than a record without one.
+  await velm.writeFile(recordPath, new TextEncoder().encode(JSON.stringify(record)))
+  await velm.writeFile(copyPath, copy)
+  doc.recoverVer = edits
+}
+
+/** Forgets and deletes the document's copy. Never fails: at worst it is offered once more. */
+export async function clearRecovery(doc: Doc): Promise<void> {
+  const copied = copies.get(doc)
+  if (!copied) return
+  // Deleted sooner, one that is still being written would come back.
+  await copied.catch(() => {})
+  copies.delete(doc)
+  doc.recoverVer = undefined
+  await deleteCopy(await filesOf(doc.id))
+}
+
+async function deleteCopy({ copyPath, recordPath }: CopyFiles): Promise<void> {
+  // A record without its copy is nothing, but a copy without its record would still be offered.
+  await velm.deleteFile(copyPath).catch(() => {})
+  await velm.deleteFile(recordPath).catch(() => {})
+}
+
+/** What is known of a copy; without a readable record it gets a name of its own. */
+async function readRecord({ copyPath, recordPath }: CopyFiles): Promise<RecoveryRecord> {
+  let record: Partial<RecoveryRecord> | null = null
+  try {
+    record = JSON.parse(new TextDecoder().decode(await fileBytes(recordPath)))
+  } catch {
+    // The work counts, not its name.
+  }
+  const { name = 'Recovered document.pdf', path = null, file } = record ?? {}
+  // The record may already speak of a copy that was never finished.
+  const written = await velm.stat(copyPath)
+  return { name, path, file, time: written?.mtimeMs ?? Date.now() }
+}
+
+/** The copies that a window left when it ended by accident. Whatever else it left is deleted. */
+async function findCopies(): Promise<RecoveryCopy[]> {
+  const copies: RecoveryCopy[] = []
+  const paths = await velm.listDir(await folder())
+  const idOf = (path: string) => basename(path).replace(/\..*/s, '')
+  for (const id of new Set(paths.map(idOf))) {
+    if (!(await claim(id))) continue
+    const files = await filesOf(id)
+    const isCopy = paths.includes(files.copyPath)
+    const kept = isCopy ? Object.values(files) : []
+    for (const path of paths.filter(path => idOf(path) === id && !kept.includes(path)))
+      await velm.deleteFile(path).catch(() => {})
+    if (isCopy) copies.push({ ...files, ...(await readRecord(files)) })
+  }
+  // As the documents were copied, which is the order of their tabs.
+  return copies.sort((a, b) => a.time - b.time)
+}
+
+export async function offerRecovery(): Promise<void> {
+  const copies = await findCopies()
+  if (!copies.length) return
+  const lines = copies.map(({ name, time }) => `• ${name} (${new Date(time).toLocaleString()})`)
+  const choice = await app.ask(
+    'Recover unsaved work?',
+    `Vellumora closed before these changes were saved:\n${lines.join('\n')}\n\n` +
+      'Open the recovered copies? Save them to keep the changes.',
+    ['Recover', 'Discard', 'Decide later']
+  )
+  if (choice === 2) return
+  for (const copy of copies) {
+    // A copy that didn't open stays for the next start.
+    if (choice === 0 && !(await recover(copy).catch(reportCopy(copy)))) continue
+    await deleteCopy(copy)
+  }
+}
+
+function reportCopy({ name }: RecoveryCopy): (failure: unknown) => false {
+  return failure => {
+    app.error(failure, `Vellumora could not open the recovered copy of ${name}.`)
+    return false
+  }
+}
+
+/** Opens a copy as the changed document that it was. False when it didn't open. */
+async function recover({ copyPath, name, path, file }: RecoveryCopy): Promise<boolean> {
+  const doc = await app.openBytes(await fileBytes(copyPath), name)
+  if (!doc) return false
+  if (path && (await velm.exists(path))) doc.setFile(path)
+  if (file) knownFiles.set(doc, file)
+  doc.dirty = true
+  doc.touch()
+  // The file may have been opened again since. As it was saved, nobody needs it beside its newer self.
+  for (const other of app.docs)
+    if (doc.path && other !== doc && other.path === doc.path && !other.dirty)
+      await app.closeDoc(other, false)
+  // Another accident must not take what this one left.
+  await saveRecoveryCopy(doc)
+  return true
+}
+
+/** What a document is reopened from, and the local time of its recovery copy when it is that. */
+interface Reopened {
+  bytes: Uint8Array
+  copyTime?: string
+}
+
+async function findBytes(doc: Doc): Promise<Reopened | null> {
+  if (doc.recoverVer !== undefined) {
+    try {
+      const files = await filesOf(doc.id)
+      const bytes = await unlocked(doc, await fileBytes(files.copyPath))
+      const time = new Date((await readRecord(files)).time)
+      const copyTime = time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+      if (bytes) return { bytes, copyTime }
+    } catch {
+      // As if there were no copy.
+    }
+  }
+  if (doc.bytes) return { bytes: doc.bytes }
+  if (!doc.path) return null
+  const bytes = await fileBytes(doc.path)
+    .then(file => unlocked(doc, file))
+    .catch(() => null)
+  return bytes && { bytes }
+}
+
+async function unlocked(doc: Doc, file: Uint8Array): Promise<Uint8Array | null> {
+  if (!fileHooks.isCertLocked(file)) return file
+  return (await fileHooks.openForMe(file, doc.name))?.bytes ?? null
+}
+
+const restartEngine: AppStore['restartEngine'] = async (doc, reason) => {
+  const { name } = doc
+  const now = Date.now()
+  const sinceLast = now - (doc.lastRestart ?? 0)
+  doc.lastRestart = now
+  velm.log('engine', `stopped on ${name}: ${reason}`).catch(() => {})
+  if (doc.closed) return
+  if (sinceLast < RESTART_PAUSE_MS) {
+    app.toast(
+      `The PDF engine keeps stopping on ${name}. Close it; if you can, save a copy first. (${reason})`,
+      'error'
+    )
+    return
+  }
+  // In turn: a change that was under way must not go on in the new engine.
+  await doc.inTurn(() => reopen(doc))
+}
+
+async function reopen(doc: Doc): Promise<void> {
+  const { name, bytes: kept, view } = doc
+  const found = await findBytes(doc)
+  if (!found) {
+    app.toast(`The PDF engine stopped on ${name}. Close it and open it again.`, 'error')
+    return
+  }
+  if (doc.closed) return
+  const { refused } = doc.engine
+  doc.engine.terminate()
+  doc.engine = new Engine()
+  doc.engine.refused = refused
+  doc.undoStack = []
+  doc.redoStack = []
+  try {
+    const info = await doc.open(found.bytes, doc.password)
+    // Only a document that is open can be restarted.
+    doc.engine.onCrash = reason => restartEngine(doc, reason)
+    if (found.copyTime) {
+      doc.bytes = kept
+      doc.dirty = true
+    }
+    doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
+    await doc.reload(info)
+  } catch (failure) {
+    doc.engine.terminate()
+    app.toast(
+      `The PDF engine stopped on ${name} and the file could not be reopened. Close it and open it again. (${errorText(failure)})`,
+      'error'
+    )
+    return
+  }
+  app.toast(
+    found.copyTime
+      ? `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened your work as it was at ${found.copyTime}. Anything after that is lost, and Undo starts again.`
+      : `The PDF engine stopped on ${name}, so Vellumora restarted it and reopened the file as it was last saved. Undo starts again.`,
+    'info',
+    undefined,
+    12_000
+  )
+}
+
+Object.assign(app, { restartEngine } satisfies Partial<AppStore>)

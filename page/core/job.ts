@@ -1,0 +1,42 @@
+// Long work that the user can watch and call off.
+import { app } from './app'
+import { cancelled } from './errors'
+
+export interface Job {
+  /** Shows how far the work is, and fails quietly once Cancel was pressed. Call it between steps. */
+  step(done: number, total: number): void
+  signal: AbortSignal
+}
+
+/**
+ * Runs the work behind the busy box, with a Cancel button. Cancelling fails the work with a quiet error,
+ * so a `change` inside it leaves the document as it was.
+ */
+export function runJob<Result>(
+  label: string,
+  work: (job: Job) => Promise<Result>
+): Promise<Result> {
+  const control = new AbortController()
+  const { signal } = control
+  return app.working(
+    label,
+    progress =>
+      work({
+        signal,
+        step(done, total) {
+          signal.throwIfAborted()
+          progress(done, total)
+        }
+      }),
+    () => control.abort(cancelled())
+  )
+}
+
+/** Starts work that nobody waits for, such as a menu's or a closed dialog's, and shows its failure. */
+export async function attempt(work: () => unknown, prefix?: string): Promise<void> {
+  try {
+    await work()
+  } catch (failure) {
+    app.error(failure, prefix)
+  }
+}

@@ -1,5 +1,0 @@
-// A small script ahead of the page's own: the PDF engine starts while the rest still loads, so that the
-// first document finds it ready.
-import { warmEngine } from './engine-client'
-
-warmEngine()

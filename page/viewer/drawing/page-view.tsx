@@ -1,0 +1,130 @@
+// One page of a view: its picture, the detail tile over it, and what lies on the page.
+import './page-view.css'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import type { CachedBitmap, Doc } from '../../core/document/doc'
+import { gridStep, type ViewerCtl } from '../controller'
+import { type LayoutBox, rotTransform } from '../layout'
+import { PageLayers } from '../overlay/overlay'
+import { place } from '../overlay/place'
+import { DetailTile } from './detail-tile'
+import { baseScale, hasFreshPicture, pictureVersion, requestPicture, snapBox } from './pictures'
+
+/** A page that shows an older picture waits for the end of a zoom gesture. */
+const REDRAW_DELAY_MS = 120
+
+/** Notes when the window showed its first page, for whoever measures the start. */
+let markFirstPage = () => {
+  performance.mark('first-page')
+  markFirstPage = () => {}
+}
+
+interface PageProps {
+  doc: Doc
+  box: LayoutBox
+  ppp: number
+  vc: ViewerCtl
+}
+
+export function PageView({ doc, box, ppp, vc }: PageProps) {
+  const page = box.i
+  const info = doc.pages[page]!
+  const { rot } = vc.lay
+  const holder = useRef<HTMLDivElement>(null)
+  const painted = useRef<unknown>(null)
+  const drawnAt = useRef<number | null>(null)
+  const [, setDrawing] = useState(0)
+
+  /** Shows the newest picture, when that is another one than before. */
+  const paint = () => {
+    const picture = doc.bitmaps.get(page)
+    // A thumbnail is better than an empty page.
+    const thumb = picture ? undefined : doc.thumbs.get(page)
+    const newest = picture?.bmp ?? thumb?.bmp
+    if (!newest || !holder.current || painted.current === newest) return
+    holder.current.replaceChildren(picture?.bmp ?? copyOf(thumb!))
+    painted.current = newest
+    markFirstPage()
+  }
+
+  const ver = pictureVersion(doc, page)
+  const scale = baseScale(doc, page, ppp)
+  const hide = !!doc.hideAnnots
+  useLayoutEffect(() => {
+    paint()
+    const zooms = drawnAt.current !== null && drawnAt.current !== scale
+    drawnAt.current = scale
+    if (hasFreshPicture(doc, page, ppp)) return
+    // Edits show at once, and so does a page that has just come into view.
+    if (!zooms || !doc.bitmaps.has(page)) {
+      requestPicture(vc, page)
+      return
+    }
+    const timer = setTimeout(() => requestPicture(vc, page), REDRAW_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [ver, scale, hide])
+  useLayoutEffect(
+    () =>
+      vc.onPage(page, scrolled => {
+        if (scrolled || doc.bitmaps.get(page)?.bmp === painted.current) return
+        const first = !painted.current
+        paint()
+        if (first) setDrawing(count => count + 1)
+      }),
+    []
+  )
+
+  const { left, top, width, height } = snapBox({ x: box.x, y: box.y - vc.shift }, info, ppp)
+  const turned = rot % 2 === 1
+  const blank = !doc.bitmaps.has(page) && !doc.thumbs.has(page)
+  return (
+    <div
+      class="page"
+      data-page={page}
+      data-blank={blank || undefined}
+      style={turned ? place(left, top, height, width) : place(left, top, width, height)}
+    >
+      <div
+        class="page-frame"
+        style={{
+          ...place(0, 0, width, height),
+          transform: rotTransform(rot, width, height),
+          '--view-turn': rot
+        }}
+      >
+        <div class="page-picture" ref={holder} />
+        <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
+        <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
+        {app.settings.showGrid && <PageGrid ppp={ppp} />}
+      </div>
+      {blank &&
+        (doc.canDraw(page) ? (
+          <div class="page-spinner" />
+        ) : (
+          <p class="page-damaged">This page is damaged and cannot be drawn.</p>
+        ))}
+    </div>
+  )
+}
+
+function copyOf({ bmp, w, h }: CachedBitmap): HTMLCanvasElement {
+  const canvas = document.createElement('canvas')
+  canvas.width = w
+  canvas.height = h
+  canvas.getContext('2d', { alpha: false })!.drawImage(bmp, 0, 0)
+  return canvas
+}
+
+/** Lines over the page on screen, every fourth one stronger. */
+export function PageGrid({ ppp }: { ppp: number }) {
+  const step = gridStep() * ppp
+  const lines = (direction: string, size: number, strength: string) =>
+    `repeating-linear-gradient(${direction}, var(--grid-${strength}) 0 1px, transparent 1px ${size}px)`
+  const background = [
+    lines('to right', 4 * step, 'strong'),
+    lines('to bottom', 4 * step, 'strong'),
+    lines('to right', step, 'faint'),
+    lines('to bottom', step, 'faint')
+  ]
+  return <div class="page-grid" style={{ backgroundImage: background.join() }} />
+}

@@ -1,0 +1,196 @@
+// The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
+import type { Point } from '../../../engine/types'
+import type { Doc, PageCanvas } from '../../core/document/doc'
+import { ctl, type ViewerCtl } from '../controller'
+import { PAGE_GAP, pagesBetween } from '../layout'
+
+/** The longest side of a page picture in device pixels; a tile shows what needs more. */
+const BITMAP_MAX_SIDE = 3200
+/** The longest side of the picture that a page gets while it flies past, or before its sharp one. */
+const PREVIEW_SIDE = 500
+/** A sharp picture that comes as soon as the next frame needs no preview. */
+const FRAME_MS = 16
+/** Pages that take longer are hard to draw at any size: a preview would only hold the sharp one up. */
+const HARD_MS = 150
+/** Above this many pictures the far ones go, until `KEPT` remain. */
+const MOST_KEPT = 14
+const KEPT = 12
+/** Pages drawn ahead of the scrolling, and how many viewport heights they may lie ahead. */
+const AHEAD = 5
+const AHEAD_HEIGHTS = 3
+
+/** Changes with every edit of the page's content or comments. */
+export function pictureVersion(doc: Doc, page: number): number {
+  return (doc.pageVer[page] ?? 0) * 100_000 + (doc.annVer[page] ?? 0)
+}
+
+/** Device pixels per point that the zoom asks for. */
+export function wantedScale(ppp: number): number {
+  return ppp * (devicePixelRatio || 1)
+}
+
+export function baseScale(doc: Doc, page: number, ppp: number): number {
+  const { w, h } = doc.pages[page]!
+  return Math.min(wantedScale(ppp), BITMAP_MAX_SIDE / Math.max(w, h))
+}
+
+/** Whether the page's picture shows what it should, at the size that the zoom (or `scale`) asks. */
+export function hasFreshPicture(
+  doc: Doc,
+  page: number,
+  ppp: number,
+  scale = baseScale(doc, page, ppp)
+): boolean {
+  const cached = doc.bitmaps.get(page)
+  return (
+    !!cached &&
+    cached.ver === pictureVersion(doc, page) &&
+    // Text blurs as soon as a picture is stretched or shrunk by a single pixel.
+    cached.w === pixels(doc.pages[page]!.w, scale) &&
+    cached.hide === !!doc.hideAnnots
+  )
+}
+
+/** Queues the picture of a page: empty ones in view first, then the nearest to the current page. */
+export function requestPicture(vc: ViewerCtl, page: number): void {
+  const { doc } = vc
+  const turn = !vc.visibleRect(page) ? 2 : doc.bitmaps.has(page) ? 1 : 0
+  doc.queue.add({
+    key: keyPrefix(doc) + page,
+    prio: turn * 100 + Math.abs(page - doc.view.page),
+    run: () => drawPicture(vc, page)
+  })
+}
+
+/** The two halves of a split view have pictures of their own. */
+function keyPrefix(doc: Doc): string {
+  return doc.viewKey ? 'wb' : 'b'
+}
+
+async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
+  const { doc } = vc
+  const info = doc.pages[page]
+  if (doc.closed || !info) return
+  // The zoom may have changed since the job was queued: what counts is the one on screen now.
+  const { ppp } = vc.lay
+  const full = baseScale(doc, page, ppp)
+  const fliesPast = vc.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
+  const isPreview =
+    fliesPast || (needsPreview(vc) && !doc.bitmaps.has(page) && vc.visibleRect(page))
+  const scale = isPreview ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
+  const drawAgain = () => {
+    if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
+  }
+  if (fliesPast) vc.whenStill(drawAgain)
+  if (hasFreshPicture(doc, page, ppp, scale)) return
+  const ver = pictureVersion(doc, page)
+  const hide = !!doc.hideAnnots
+  const asked = performance.now()
+  const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
+    scale,
+    annots: !hide,
+    forms: true
+  })
+  if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
+  const old = doc.bitmaps.get(page)
+  // A late picture still beats an older one of the same page, but not an empty place: that may
+  // belong to another page by now.
+  const late = ver !== pictureVersion(doc, page) && !(old && old.ver < ver)
+  if (doc.closed || late) {
+    bmp.close()
+    return
+  }
+  old?.bmp.close()
+  doc.bitmaps.set(page, { bmp: onCanvas(bmp), w, h, scale, ver, hide })
+  if (doc.bitmaps.size > MOST_KEPT) trimBitmaps(doc, vc, KEPT)
+  vc.emitPage(page)
+  if (isPreview && !fliesPast) drawAgain()
+}
+
+function needsPreview({ drawMs }: ViewerCtl): boolean {
+  return drawMs > FRAME_MS && drawMs < HARD_MS
+}
+
+/**
+ * Makes a picture an element that takes it over. Copied onto a canvas, the browser would copy it
+ * once more for every frame while the page scrolls.
+ */
+function onCanvas(bmp: ImageBitmap): PageCanvas {
+  const canvas = document.createElement('canvas')
+  canvas.width = bmp.width
+  canvas.height = bmp.height
+  // Opaque, so that the screen needs no blending.
+  const context = canvas.getContext('bitmaprenderer', { alpha: false })!
+  context.transferFromImageBitmap(bmp)
+  return Object.assign(canvas, { close: () => context.transferFromImageBitmap(null) })
+}
+
+/**
+ * Draws the page that an opened document starts with, while the window still makes room for it.
+ * Small, so that it shows at once; the engine has then read the page and its fonts for the sharp one.
+ */
+export async function drawEarly(doc: Doc): Promise<void> {
+  const { page } = doc.view
+  const info = doc.pages[page]
+  if (!info || !doc.canDraw(page)) return
+  const ver = pictureVersion(doc, page)
+  const scale = PREVIEW_SIDE / Math.max(info.w, info.h)
+  const options = { scale, annots: true, forms: true }
+  // When it can't be drawn, the page itself shows that.
+  const picture = await doc.engine.call('bitmap', doc.id, page, options).catch(() => null)
+  if (!picture) return
+  if (doc.closed || doc.bitmaps.has(page) || ver !== pictureVersion(doc, page)) {
+    picture.bmp.close()
+    return
+  }
+  doc.bitmaps.set(page, { ...picture, bmp: onCanvas(picture.bmp), scale, ver, hide: false })
+  ctl(doc)?.emitPage(page)
+}
+
+/** Frees pictures of pages out of view, farthest from the current page first, until `kept` remain. */
+export function trimBitmaps(doc: Doc, vc: ViewerCtl, kept: number): void {
+  const { page } = doc.view
+  const shown = new Set(vc.visible)
+  const far = [...doc.bitmaps.keys()]
+    .filter(i => !shown.has(i))
+    .sort((a, b) => Math.abs(b - page) - Math.abs(a - page))
+  for (const i of far) {
+    if (doc.bitmaps.size <= kept) break
+    doc.bitmaps.get(i)?.bmp.close()
+    doc.bitmaps.delete(i)
+  }
+}
+
+/**
+ * Draws the pages that the scrolling will reach next, and drops what is queued for pages that it
+ * has passed.
+ */
+export function drawAhead(vc: ViewerCtl, down: boolean): void {
+  const { doc, lay, visible, vh } = vc
+  const edge = vc.box(down ? visible.at(-1)! : visible[0]!)
+  if (!edge) return
+  const [top, bottom] = down
+    ? [edge.y + edge.h, edge.y + edge.h + AHEAD_HEIGHTS * vh]
+    : [edge.y - AHEAD_HEIGHTS * vh, edge.y]
+  const next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
+  if (!down) next.reverse()
+  next.length = Math.min(next.length, AHEAD)
+
+  const prefix = keyPrefix(doc)
+  const wanted = new Set([...visible, ...next].map(page => prefix + page))
+  doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
+  for (const page of next) if (!hasFreshPicture(doc, page, lay.ppp)) requestPicture(vc, page)
+}
+
+/** As the engine rounds the size of a picture. */
+export function pixels(points: number, scale: number): number {
+  return Math.max(1, Math.round(points * scale))
+}
+
+/** Where a page stands on whole device pixels, so that its picture isn't blurred. */
+export function snapBox(at: Point, page: { w: number; h: number }, ppp: number) {
+  const ratio = devicePixelRatio || 1
+  const snap = (value: number) => Math.round(value * ratio) / ratio
+  const size = (points: number) => pixels(points, wantedScale(ppp)) / ratio
+  return { left: snap(at.x), top: snap(at.y), width: size(page.w), height: size(page.h) }
+}

@@ -1,0 +1,116 @@
+// Following links, bookmarks and named places.
+import type { Destination, LinkTarget, PageInfo, Rect } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { box, hasBox } from '../../core/document/text-geometry'
+import { clamp, inRect } from '../../core/util'
+import { velm } from '../../core/velm'
+import type { ViewerCtl } from '../controller'
+import { rememberView } from '../history'
+import { hostOf, linkMismatch, shownHost } from './link-check'
+
+/** A link on a page also says where it stands, so that its words can be compared with its address. */
+export type FollowedLink = LinkTarget & { page?: number; __rect?: Rect }
+
+/** Where the left edge and the top stand among a destination's numbers, by its kind of zoom. */
+const PLACES: Record<number, [left: number | null, top: number | null]> = {
+  1: [0, 1], // a point
+  3: [null, 0], // fit the width
+  4: [0, null], // fit the height
+  5: [0, 3], // fit a rectangle
+  7: [null, 0] // fit the width of what is on the page
+}
+const GO_TO = 1
+const WEB_ADDRESS = 3
+const LAUNCH = 4
+
+/** The tooltip of a link, or nothing. */
+export function linkTitle(target: LinkTarget): string | undefined {
+  if (target.type === 'action' && target.action.type === WEB_ADDRESS) return target.action.uri
+  const destination = destinationOf(target)
+  return destination && `Go to page ${destination.pageIndex + 1}`
+}
+
+function destinationOf(target: LinkTarget): Destination | undefined {
+  if (target.type === 'destination') return target.destination
+  return target.action.type === GO_TO ? target.action.destination : undefined
+}
+
+export async function followLink(
+  doc: Doc,
+  vc: ViewerCtl | null | undefined,
+  target: FollowedLink | null | undefined
+): Promise<void> {
+  if (!target) return
+  const destination = destinationOf(target)
+  if (destination) goTo(doc, vc, destination)
+  else if (target.type === 'action' && target.action.type === WEB_ADDRESS)
+    await openAddress(doc, target, target.action.uri)
+  else if (target.type === 'action' && target.action.type === LAUNCH)
+    app.toast(`Vellumora does not open this kind of link: ${target.action.path}`)
+}
+
+function goTo(doc: Doc, vc: ViewerCtl | null | undefined, destination: Destination): void {
+  const { pageIndex: page } = destination
+  // A damaged file may name a page that it doesn't have.
+  if (!doc.pages[page]) return
+  const y = downTo(doc.pages[page], destination)
+  rememberView(doc)
+  if (vc) vc.scrollToPage(page, y, true)
+  else {
+    doc.scrollTo = { page, y, smooth: true }
+    doc.touch()
+  }
+}
+
+/** How far below the page's top a destination lies; its numbers are in the file's own space. */
+function downTo(page: PageInfo, { zoom, view = [] }: Destination): number {
+  const { h, rot, mediaBox, cropBox = mediaBox } = page
+  const [leftAt, topAt] = PLACES[zoom?.mode] ?? []
+  const left = view[leftAt ?? -1]
+  const top = view[topAt ?? -1]
+  const start = rot % 2 ? left : top
+  if (typeof start !== 'number') return 0
+  const edge = rot % 2 ? 'left' : 'bottom'
+  const fromEdge = start - Math.max(cropBox?.[edge] ?? 0, mediaBox?.[edge] ?? 0)
+  return clamp(rot === 0 || rot === 3 ? h - fromEdge : fromEdge, 0, h)
+}
+
+async function openAddress(doc: Doc, target: FollowedLink, address: string): Promise<void> {
+  if (!/^(https?|mailto):/i.test(address)) {
+    app.toast(`Vellumora does not open this kind of link: ${address}`)
+    return
+  }
+  const words = await coveredWords(doc, target)
+  const suspicious = linkMismatch(words, address)
+  const host = hostOf(address)
+  const open = suspicious
+    ? await app.confirm(
+        'This link may not go where it says',
+        `The words on the page show ${shownHost(words)}, but the link goes to:\n${address}\n\nOpen it only if you trust it.`,
+        'Open'
+      )
+    : await app.confirm(
+        'Open link?',
+        `This link goes to:\n${address}\n\nOpen it in your web browser?`,
+        'Open',
+        'Cancel',
+        false,
+        host ? `open-link:${host.toLowerCase()}` : undefined
+      )
+  if (open) await velm.openExternal(address)
+}
+
+/** The text under a link; empty when it can't be read, which then raises no suspicion. */
+async function coveredWords(doc: Doc, { __rect: rect, page }: FollowedLink): Promise<string> {
+  if (!rect) return ''
+  const text = await doc.text(page ?? doc.view.page).catch(() => null)
+  if (!text) return ''
+  return text.chars
+    .filter((_, i) => {
+      if (!hasBox(text, i)) return false
+      const { x, y, w, h } = box(text, i)
+      return w > 0 && inRect(rect, x + w / 2, y + h / 2)
+    })
+    .join('')
+}

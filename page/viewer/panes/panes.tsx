@@ -1,0 +1,140 @@
+// The side panes: their table, the rail of buttons that opens them, and the column that holds one.
+
+import type { ComponentType } from 'preact'
+import { app } from '../../core/app'
+import { can } from '../../core/commands'
+import { IconButton } from '../../core/controls'
+import type { IconName } from '../../core/controls/icons'
+import type { Doc } from '../../core/document/doc'
+import { lazy } from '../../core/lazy'
+import { clamp } from '../../core/util'
+import { togglePane } from '../navigate'
+import { PaneHeader } from './pane-header'
+import './panes.css'
+
+export { PaneHeader } from './pane-header'
+
+interface Pane {
+  id: string
+  icon: IconName
+  title: string
+  /** Set by the feature that the pane belongs to. */
+  show?: ComponentType<{ doc: Doc }>
+}
+
+/** In the order of their buttons. */
+export const PANES: Pane[] = [
+  { id: 'thumbs', icon: 'layout-grid', title: 'Page thumbnails' },
+  { id: 'bookmarks', icon: 'bookmark', title: 'Bookmarks' },
+  { id: 'comments', icon: 'message-square', title: 'Comments' },
+  { id: 'attachments', icon: 'paperclip', title: 'Attachments' },
+  { id: 'search', icon: 'text-search', title: 'Search' },
+  { id: 'fields', icon: 'form', title: 'Form fields' },
+  { id: 'signatures', icon: 'badge-check', title: 'Signatures' },
+  { id: 'layers', icon: 'layers', title: 'Layers' },
+  { id: 'tags', icon: 'list-tree', title: 'Reading structure' },
+  { id: 'dests', icon: 'map-pin', title: 'Named places' }
+]
+
+export function registerPane(id: string, show: ComponentType<{ doc: Doc }>): void {
+  PANES.find(pane => pane.id === id)!.show = show
+}
+
+registerPane(
+  'bookmarks',
+  lazy(async () => (await import('./bookmarks-pane')).BookmarksPane)
+)
+registerPane(
+  'search',
+  lazy(async () => (await import('../search/search-pane')).SearchPane)
+)
+
+/** The pane of a list that isn't built yet. */
+function LaterPane({ title }: { title: string }) {
+  return (
+    <>
+      <PaneHeader title={title} />
+      <p class="pane-empty">This version of Vellumora does not list these yet.</p>
+    </>
+  )
+}
+
+/** One button for each pane; a click shows it, or hides it when it shows. */
+export function PaneRail({ doc }: { doc: Doc }) {
+  const hits = doc.search?.total ?? 0
+  return (
+    <div class="pane-rail" role="toolbar" aria-label="Panes" aria-orientation="vertical">
+      {PANES.map(({ id, icon, title }) => (
+        <IconButton
+          key={id}
+          class="pane-rail-button"
+          icon={icon}
+          label={title}
+          id={`pane-${id}`}
+          on={app.ui.leftPane === id}
+          disabled={!can(`pane-${id}`)}
+          onClick={() => togglePane(id)}
+        >
+          {id === 'search' && hits > 0 && <b class="pane-badge">{hits > 99 ? '99+' : hits}</b>}
+        </IconButton>
+      ))}
+    </div>
+  )
+}
+
+const MIN_WIDTH = 160
+const MAX_WIDTH = 560
+
+export function LeftPane({ doc }: { doc: Doc }) {
+  const pane = PANES.find(({ id }) => id === app.ui.leftPane)
+  const width = Math.max(MIN_WIDTH, app.ui.leftWidth)
+  return (
+    <aside class="left-pane" style={{ width: `${width}px` }} aria-label={pane?.title}>
+      {pane?.show && <pane.show key={`${doc.id} ${pane.id}`} doc={doc} />}
+      {pane && !pane.show && <LaterPane title={pane.title} />}
+      <Resizer width={width} />
+    </aside>
+  )
+}
+
+function Resizer({ width }: { width: number }) {
+  const setWidth = (wanted: number) => {
+    app.ui.leftWidth = clamp(wanted, MIN_WIDTH, MAX_WIDTH)
+    app.notify()
+  }
+  const store = () => app.saveSettings({ leftWidth: app.ui.leftWidth }).catch(e => app.error(e))
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a line can't be dragged
+    <div
+      class="left-pane-resizer"
+      role="separator"
+      tabIndex={0}
+      aria-label="Width of the side pane"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
+      onKeyDown={event => {
+        const step = event.key === 'ArrowRight' ? 20 : event.key === 'ArrowLeft' ? -20 : 0
+        if (!step) return
+        event.preventDefault()
+        event.stopPropagation()
+        setWidth(width + step)
+        store()
+      }}
+      onPointerDown={event => {
+        const bar = event.currentTarget
+        const start = event.clientX
+        event.preventDefault()
+        bar.setPointerCapture(event.pointerId)
+        const move = (to: PointerEvent) => setWidth(width + to.clientX - start)
+        bar.addEventListener('pointermove', move)
+        const end = () => {
+          bar.removeEventListener('pointermove', move)
+          store()
+        }
+        bar.addEventListener('lostpointercapture', end, { once: true })
+      }}
+    />
+  )
+}

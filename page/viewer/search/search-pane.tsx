@@ -1,0 +1,152 @@
+// The side pane that lists every place where the words stand.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
+import type { Doc } from '../../core/document/doc'
+import { ctl } from '../controller'
+import { goPage } from '../navigate'
+import { followLink } from '../overlay/links'
+import { PaneHeader } from '../panes/pane-header'
+import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
+import { matchSummary, type PlaceHit, type SearchPlaces, searchPlaces } from './search-places'
+import { SearchResults } from './search-results'
+import './search-pane.css'
+
+const NO_PLACES: SearchPlaces = {
+  comments: false,
+  bookmarks: false,
+  fields: false,
+  attachments: false,
+  allDocs: false
+}
+
+const PLACE_LABELS: [keyof SearchPlaces, string][] = [
+  ['comments', 'Comments'],
+  ['bookmarks', 'Bookmarks'],
+  ['fields', 'Form answers'],
+  ['attachments', 'Attached file names'],
+  ['allDocs', 'All open documents']
+]
+
+export function SearchPane({ doc }: { doc: Doc }) {
+  const { search } = doc
+  const box = useRef<HTMLInputElement>(null)
+  const [query, setQuery] = useState(search?.query ?? '')
+  const [flags, setFlags] = useState(search?.flags ?? 0)
+  const places = app.toolProps('searchPlaces', NO_PLACES)
+  const [morePlaces, setMorePlaces] = useState(Object.values(places).some(Boolean))
+  const [found, setFound] = useState<PlaceHit[]>([])
+  /** Tells the answer of the latest search from that of an earlier one. */
+  const asked = useRef(0)
+
+  useEffect(() => box.current?.focus(), [])
+
+  const start = async () => {
+    const question = ++asked.current
+    setFound([])
+    void runSearch(doc, query, flags)
+    if (!Object.values(places).some(Boolean)) return
+    const hits = await searchPlaces(doc, query, flags, places, app.docs)
+    if (question === asked.current) setFound(hits)
+  }
+
+  return (
+    <search class="search-pane">
+      <PaneHeader title="Search" />
+      <div class="search-controls">
+        <div class="search-box">
+          <input
+            ref={box}
+            value={query}
+            placeholder="Words to find"
+            aria-label="Words to find"
+            spellcheck={false}
+            onInput={event => setQuery(event.currentTarget.value)}
+            onKeyDown={event => {
+              event.stopPropagation()
+              if (event.key === 'Enter' && !event.isComposing) void start()
+            }}
+          />
+          <IconButton icon="search" label="Search" onClick={start} />
+        </div>
+        <CheckBox
+          label="Match case"
+          value={(flags & MATCH_CASE) > 0}
+          onChange={() => setFlags(flags ^ MATCH_CASE)}
+        />
+        <CheckBox
+          label="Whole words"
+          value={(flags & WHOLE_WORDS) > 0}
+          onChange={() => setFlags(flags ^ WHOLE_WORDS)}
+        />
+        {morePlaces &&
+          PLACE_LABELS.map(([place, label]) => (
+            <CheckBox
+              key={place}
+              label={label}
+              value={places[place]}
+              onChange={on => app.setToolProps('searchPlaces', { [place]: on })}
+            />
+          ))}
+        <button type="button" class="search-more" onClick={() => setMorePlaces(!morePlaces)}>
+          {morePlaces ? 'Fewer places' : 'Search more places…'}
+        </button>
+      </div>
+      {search?.query && (
+        <p class="search-status" role="status">
+          {search.running ? `Searching… ${search.total} found so far` : matchSummary(search)}
+        </p>
+      )}
+      {search && search.total > 0 && (
+        // Their place is kept from the first match on: the list must not move away from a click.
+        <div class="search-actions" style={{ visibility: search.done ? 'visible' : 'hidden' }}>
+          <Button label="Mark all for redaction" disabled onClick={() => {}} />
+          <Button label="Highlight all" disabled onClick={() => {}} />
+        </div>
+      )}
+      {found.length > 0 && (
+        <ul class="search-places">
+          {found.map(hit => (
+            <li key={`${hit.doc.id} ${hit.kind} ${hit.id ?? hit.context}`}>
+              <button type="button" class="search-hit" onClick={() => goToPlace(hit)}>
+                <b>
+                  {hit.kind === 'doc' && <Icon name="file-text" />}
+                  {hit.label}
+                  {hit.kind !== 'doc' && hit.kind !== 'attachment' && ` · page ${hit.page + 1}`}
+                </b>
+                <span>{hit.context}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {search?.done && !search.total && search.query.trim() !== '' ? (
+        <p class="pane-empty">
+          No matches. If this is a scanned document, run Recognize Text (OCR) first.
+        </p>
+      ) : (
+        search && <SearchResults doc={doc} search={search} />
+      )}
+    </search>
+  )
+}
+
+async function goToPlace({ doc, kind, page, id, target }: PlaceHit): Promise<void> {
+  if (app.doc !== doc) app.setActive(app.docs.indexOf(doc))
+  if (kind === 'bookmark') {
+    await followLink(doc, ctl(doc), target)
+    return
+  }
+  if (kind === 'attachment') {
+    app.ui.leftPane = 'attachments'
+    app.notify()
+    return
+  }
+  goPage(doc, page)
+  if (kind === 'doc' && doc.search) {
+    doc.search.index = 0
+    show(doc)
+  }
+  if (kind === 'comment' && id) doc.sel = { kind: 'annots', page, ids: [id] }
+  doc.touch()
+}

@@ -1,0 +1,180 @@
+// Finding words in a document, page by page, and moving from hit to hit.
+import type { Rect, SearchHit } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc, SearchState } from '../../core/document/doc'
+import type { EngineError } from '../../core/document/engine-client'
+import { ctl, type ViewerCtl } from '../controller'
+import { rememberView } from '../history'
+
+/** The bits of a search's `flags`. */
+export const MATCH_CASE = 1
+export const WHOLE_WORDS = 2
+
+/** A long search shows its first hits at once and the others in steps, so that scrolling stays smooth. */
+const PUBLISH_MS = 150
+/** Points between a hit and the top of the view. */
+const ABOVE_HIT = 60
+
+/** The number of each document's latest search; an older one stops when it sees a newer number. */
+const searchGeneration = new WeakMap<Doc, number>()
+
+function nextGeneration(doc: Doc): number {
+  const generation = (searchGeneration.get(doc) ?? 0) + 1
+  searchGeneration.set(doc, generation)
+  return generation
+}
+
+/**
+ * Searches from the page being read to the end and then from the start. `jump` brings the first hit
+ * into view. Completes when the search has ended or was stopped by a newer one.
+ */
+export async function runSearch(doc: Doc, query: string, flags = 0, jump = true): Promise<void> {
+  const generation = nextGeneration(doc)
+  const stopped = () => searchGeneration.get(doc) !== generation || doc.closed
+  const running = query.trim() !== ''
+  let state: SearchState = {
+    query,
+    flags,
+    results: [],
+    index: -1,
+    running,
+    done: !running,
+    total: 0
+  }
+  doc.search = state
+  doc.touch()
+  if (!running) return
+
+  const start = doc.view.page
+  const before: SearchState['results'] = []
+  const after: SearchState['results'] = []
+  let total = 0
+  let totalBefore = 0
+  /** How far `index` has already moved for hits that came in before it. */
+  let moved = 0
+  let publishedAt = 0
+  let news = false
+
+  const publish = () => {
+    // The current hit stays the same one when pages before it turn out to hold hits.
+    const index = state.index < 0 ? -1 : state.index + totalBefore - moved
+    moved = totalBefore
+    state = { ...state, results: [...before, ...after], index, total }
+    doc.search = state
+    publishedAt = performance.now()
+    news = false
+  }
+
+  for (let step = 0; step < doc.count; step++) {
+    const page = (start + step) % doc.count
+    if (stopped()) return
+    const hits = await searchPage(doc, page, query, flags)
+    if (stopped()) return
+    if (hits.length) {
+      if (page < start) {
+        before.push({ page, hits })
+        totalBefore += hits.length
+      } else after.push({ page, hits })
+      total += hits.length
+      news = true
+    }
+    const isFirst = total > 0 && total === hits.length
+    if (!news || (!isFirst && performance.now() - publishedAt < PUBLISH_MS)) continue
+    publish()
+    if (jump && state.index < 0) {
+      state.index = hitIndexOf(doc, page, 0)
+      show(doc)
+    } else doc.touch()
+  }
+  publish()
+  state.running = false
+  state.done = true
+  if (state.index < 0 && total) state.index = 0
+  doc.touch()
+  app.notify()
+}
+
+/** A page that can't be searched has no hits, and doesn't end the search. */
+async function searchPage(
+  doc: Doc,
+  page: number,
+  query: string,
+  flags: number
+): Promise<SearchHit[]> {
+  const ask = () => doc.engine.call('search', doc.id, page, query, flags)
+  try {
+    return await ask()
+  } catch (failure) {
+    if ((failure as EngineError).code !== 'crash') return []
+    // The engine starts anew, in turn.
+    await doc.inTurn(async () => {})
+    return ask().catch(() => [])
+  }
+}
+
+/** Stops the document's search and forgets what it found. */
+export function clearSearch(doc: Doc): void {
+  nextGeneration(doc)
+  doc.search = null
+  doc.touch()
+}
+
+/** The hit at a position among all hits in page order. */
+export function hitAt({ search }: Doc, position: number): { page: number; hit: SearchHit } | null {
+  let first = 0
+  for (const { page, hits } of search?.results ?? []) {
+    const hit = hits[position - first]
+    if (hit) return { page, hit }
+    first += hits.length
+  }
+  return null
+}
+
+/** The position of a page's n-th hit among all hits in page order; -1 when the page has none. */
+export function hitIndexOf({ search }: Doc, page: number, n: number): number {
+  let first = 0
+  for (const result of search?.results ?? []) {
+    if (result.page === page) return first + n
+    first += result.hits.length
+  }
+  return -1
+}
+
+/** Moves to the next (1) or previous (-1) hit, around the ends. */
+export function nextHit(doc: Doc, step: number): void {
+  const { search } = doc
+  if (!search?.total) return
+  search.index = (search.index + step + search.total) % search.total
+  show(doc)
+}
+
+/** Brings the current hit into view. */
+export function show(doc: Doc): void {
+  const found = doc.search && hitAt(doc, doc.search.index)
+  if (!found) return
+  const { page, hit } = found
+  const rect = hit.rects[0]
+  const vc = ctl(doc)
+  if (vc && rect && !inView(vc, page, rect)) {
+    rememberView(doc)
+    const y = Math.max(0, rect.y - ABOVE_HIT)
+    vc.scrollToPage(page, y)
+    // Sideways only when the hit would still be out of view.
+    const part = vc.visibleRect(page)
+    if (part && (rect.x < part.x || rect.x + rect.w > part.x + part.w))
+      vc.scrollToPage(page, y, false, rect.x)
+  }
+  doc.view.page = page
+  doc.touch()
+}
+
+function inView(vc: ViewerCtl, page: number, rect: Rect): boolean {
+  const part = vc.visibleRect(page)
+  return (
+    !!part &&
+    rect.x >= part.x &&
+    rect.y >= part.y &&
+    rect.x + rect.w <= part.x + part.w &&
+    rect.y + rect.h <= part.y + part.h
+  )
+}

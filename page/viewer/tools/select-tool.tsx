@@ -1,0 +1,280 @@
+// The tool that selects text and comments, and moves, resizes, opens and deletes comments.
+import type { Annot } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc, LinedText } from '../../core/document/doc'
+import { caretAt, charUnder, lineAt, wordAt } from '../../core/document/text-geometry'
+import { clamp, fromE } from '../../core/util'
+import type { ToolEvent } from '../controller'
+import {
+  ghost,
+  HANDLE_CURSORS,
+  type Handle,
+  handleAt,
+  keepsShape,
+  movePoint,
+  resizeAnnot
+} from './comment-handles'
+import { annotsAt } from './comment-picking'
+import { mapAnnot } from './map-annot'
+import { miniBar } from './text-selection'
+import { registerTool, type Tool } from './tools'
+
+/** What features make of a double click on a comment, and of a right click on a page. */
+export const selectHooks: {
+  open?: (doc: Doc, page: number, annot: Annot) => unknown
+  contextMenu?: (event: ToolEvent) => unknown
+} = {}
+
+/** Presses this close in time and place are one run: a double click selects a word, the third a line. */
+const RUN_MS = 450
+const RUN_PX = 6
+/** A comment stays where it is until the pointer has gone this far. */
+const MOVE_PX = 3
+
+type Drag =
+  | { kind: 'text'; doc: Doc; page: number; anchor: number; t: LinedText }
+  | {
+      kind: 'move'
+      doc: Doc
+      page: number
+      a: Annot[]
+      sx: number
+      sy: number
+      dx: number
+      dy: number
+      moved: boolean
+    }
+  | { kind: 'resize' | 'point'; doc: Doc; page: number; a: Annot; k: number; cur: Annot }
+
+let selectDrag: Drag | null = null
+let clickRun = { time: Number.NEGATIVE_INFINITY, count: 0, x: 0, y: 0 }
+
+/** The selected comments of a page, in the order they were selected. */
+function selectedAnnots(doc: Doc, page: number): Annot[] {
+  const { sel } = doc
+  if (sel?.kind !== 'annots' || sel.page !== page) return []
+  const annots = doc.cachedAnnots(page) ?? []
+  return sel.ids.flatMap(id => annots.find(annot => annot.id === id) ?? [])
+}
+
+function isLocked(annot: Annot): boolean {
+  return !!annot.flags?.includes('locked')
+}
+
+/** The handle of a selected comment under the pointer. */
+function handleUnder({ doc, i, x, y, ppp }: ToolEvent): { annot: Annot; handle: Handle } | null {
+  for (const annot of selectedAnnots(doc, i)) {
+    const handle = handleAt(annot, x, y, ppp)
+    if (handle) return { annot, handle }
+  }
+  return null
+}
+
+/** Asks for a page's text, which the next press or move needs. */
+function fetchText(doc: Doc, page: number, then = () => {}): void {
+  // A page that can't be read has no text to select.
+  doc.text(page).then(then, () => {})
+}
+
+function countPress({ clientX: x, clientY: y, timeStamp: time }: MouseEvent): number {
+  const near = Math.hypot(x - clickRun.x, y - clickRun.y) < RUN_PX
+  const count = near && time - clickRun.time <= RUN_MS ? clickRun.count + 1 : 1
+  clickRun = { time, count, x, y }
+  return count
+}
+
+function pressComments(event: ToolEvent): boolean {
+  const { doc, i: page, x, y, e, ppp } = event
+  const grabbed = handleUnder(event)
+  if (grabbed) {
+    const { annot: a, handle } = grabbed
+    const kind = handle.kind === 'box' ? 'resize' : 'point'
+    if (!isLocked(a)) selectDrag = { kind, doc, page, a, k: handle.k, cur: a }
+    return true
+  }
+  const [top] = annotsAt(doc, page, x, y, ppp)
+  if (!top) return false
+  const ids = doc.sel?.kind === 'annots' && doc.sel.page === page ? doc.sel.ids : []
+  if (e.shiftKey && ids.length) {
+    const left = ids.includes(top.id) ? ids.filter(id => id !== top.id) : [...ids, top.id]
+    doc.sel = left.length ? { kind: 'annots', page, ids: left } : null
+  } else if (!ids.includes(top.id)) doc.sel = { kind: 'annots', page, ids: [top.id] }
+  const a = selectedAnnots(doc, page)
+  if (a.length && !a.some(isLocked))
+    selectDrag = { kind: 'move', doc, page, a, sx: x, sy: y, dx: 0, dy: 0, moved: false }
+  doc.touch()
+  return true
+}
+
+function pressText({ doc, i: page, x, y, e }: ToolEvent): void {
+  const count = countPress(e)
+  const t = doc.cachedText(page)
+  if (!t) {
+    fetchText(doc, page, () => doc.touch())
+    doc.sel = null
+  } else if (count >= 2) {
+    const at = charUnder(t, x, y) ?? caretAt(t, x, y)
+    const [start, end] = count === 2 ? wordAt(t, at) : lineAt(t, at)
+    doc.sel = { kind: 'text', page, start, end }
+  } else if (e.shiftKey && doc.sel?.kind === 'text' && doc.sel.page === page) {
+    const { start } = doc.sel
+    doc.sel = { kind: 'text', page, start, end: caretAt(t, x, y) }
+    selectDrag = { kind: 'text', doc, page, anchor: start, t }
+  } else {
+    doc.sel = null
+    selectDrag = { kind: 'text', doc, page, anchor: caretAt(t, x, y), t }
+  }
+  doc.touch()
+}
+
+function dragText(drag: Drag & { kind: 'text' }, { vc, i, x, y }: ToolEvent): void {
+  const { doc, page, anchor: start, t } = drag
+  if (i === page) {
+    const end = caretAt(t, x, y)
+    if (end === start && !doc.sel) return
+    const crossed = doc.sel?.kind === 'text' && doc.sel.page2 !== undefined
+    doc.sel = { kind: 'text', page, start, end }
+    // Coming back from other pages, their marks have to go as well.
+    if (crossed) doc.touch()
+    else vc.emitPage(page)
+    return
+  }
+  const there = doc.cachedText(i)
+  if (!there) {
+    fetchText(doc, i)
+    return
+  }
+  const end = i > page ? t.n : 0
+  doc.sel = { kind: 'text', page, start, end, page2: i, end2: caretAt(there, x, y) }
+  doc.touch()
+}
+
+function dragComments(drag: Drag & { kind: 'move' }, { doc, vc, x, y, ppp }: ToolEvent): void {
+  let dx = x - drag.sx
+  let dy = y - drag.sy
+  if (!drag.moved && Math.hypot(dx, dy) * ppp < MOVE_PX) return
+  const { w: width, h: height } = doc.pages[drag.page]!
+  for (const annot of drag.a) {
+    const rect = fromE(annot.rect)
+    dx = clamp(dx, -rect.x, width - rect.x - rect.w)
+    dy = clamp(dy, -rect.y, height - rect.y - rect.h)
+  }
+  Object.assign(drag, { dx, dy, moved: true })
+  vc.emitPage(drag.page)
+}
+
+function moved(annot: Annot, dx: number, dy: number): Annot {
+  return mapAnnot(annot, p => ({ x: p.x + dx, y: p.y + dy }), true)
+}
+
+/** Stores moved comments one after the other; a refusal leaves the rest where they are. */
+async function moveComments(doc: Doc, page: number, annots: Annot[], dx: number, dy: number) {
+  try {
+    for (const annot of annots)
+      await doc.updateAnnot(page, annot, moved(annot, dx, dy), 'Move comment')
+  } catch (error) {
+    app.error(error)
+  }
+}
+
+async function release({ doc, vc, i, x, y }: ToolEvent): Promise<void> {
+  const drag = selectDrag
+  selectDrag = null
+  if (!drag) return
+  if (drag.kind === 'text') {
+    const { sel } = doc
+    if (sel?.kind === 'text' && sel.page2 === undefined && sel.start === sel.end) doc.sel = null
+    miniBar.at = doc.sel?.kind === 'text' ? { doc: doc.id, page: i, x, y, sel: doc.sel } : null
+    doc.touch()
+  } else if (drag.kind === 'move') {
+    if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag.dx, drag.dy)
+  } else if (drag.cur !== drag.a) {
+    try {
+      await drag.doc.updateAnnot(drag.page, drag.a, drag.cur, 'Resize comment')
+    } catch (error) {
+      app.error(error)
+    }
+  }
+  vc.emitPage(drag.page)
+}
+
+const ARROWS: Record<string, [dx: number, dy: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1]
+}
+
+/** Keys for the selected comments; true when one of them was pressed. */
+function pressKey(e: KeyboardEvent, doc: Doc): boolean {
+  const { sel } = doc
+  if (!sel) return false
+  if (e.key === 'Escape') {
+    doc.sel = null
+    doc.touch()
+    return true
+  }
+  const arrow = ARROWS[e.key]
+  const deletes = e.key === 'Delete' || e.key === 'Backspace'
+  if (sel.kind !== 'annots' || !(arrow || deletes) || e.ctrlKey || e.altKey || e.metaKey)
+    return false
+  const annots = selectedAnnots(doc, sel.page)
+  if (annots.some(isLocked)) app.toast('That comment is locked.')
+  else if (arrow) {
+    const step = e.shiftKey ? 10 : 1
+    void moveComments(doc, sel.page, annots, arrow[0] * step, arrow[1] * step)
+  } else {
+    doc.sel = null
+    const label = annots.length > 1 ? 'Delete comments' : 'Delete comment'
+    doc.deleteAnnots(sel.page, annots, label).catch(error => app.error(error))
+  }
+  return true
+}
+
+export const SelectTool: Tool = {
+  id: 'select',
+  label: 'Select',
+  down(event) {
+    selectDrag = null
+    if (!pressComments(event)) pressText(event)
+  },
+  move(event) {
+    const drag = selectDrag
+    if (drag?.kind === 'text') dragText(drag, event)
+    else if (!drag || event.i !== drag.page) return
+    else if (drag.kind === 'move') dragComments(drag, event)
+    else {
+      const { x, y, e, vc } = event
+      drag.cur =
+        drag.kind === 'resize'
+          ? resizeAnnot(drag.a, drag.k, { x, y }, keepsShape(drag.a, e.shiftKey))
+          : movePoint(drag.a, drag.k, { x, y })
+      vc.emitPage(drag.page)
+    }
+  },
+  up: release,
+  hover(event) {
+    const { doc, i, x, y, ppp } = event
+    const handle = handleUnder(event)?.handle
+    if (handle) return handle.kind === 'pt' ? 'crosshair' : HANDLE_CURSORS[handle.k]
+    const [top] = annotsAt(doc, i, x, y, ppp)
+    if (top) return isLocked(top) ? 'default' : 'move'
+    const text = doc.cachedText(i)
+    if (!text) fetchText(doc, i)
+    return text && charUnder(text, x, y) !== null ? 'text' : undefined
+  },
+  dbl({ doc, i, x, y, ppp }) {
+    const [top] = annotsAt(doc, i, x, y, ppp)
+    if (top) return selectHooks.open?.(doc, i, top)
+  },
+  context: event => selectHooks.contextMenu?.(event),
+  key: pressKey,
+  overlay(doc, page, ppp) {
+    const drag = selectDrag
+    if (drag?.doc.id !== doc.id || drag.page !== page || drag.kind === 'text') return null
+    if (drag.kind !== 'move') return ghost(drag.cur, ppp)
+    return drag.moved ? drag.a.map(a => ghost(moved(a, drag.dx, drag.dy), ppp)) : null
+  }
+}
+
+registerTool(SelectTool)

@@ -1,0 +1,84 @@
+// What the pointer does on a page: the tools by id, the current one, and the lock that keeps it.
+import type { ComponentChild } from 'preact'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import type { ToolEvent } from '../controller'
+
+/**
+ * One tool. Its handlers are called as members of the record; what a tool remembers during a drag
+ * lives in the module or function that makes it.
+ */
+export interface Tool {
+  id: string
+  label?: string
+  /** Class of the viewer while the tool is current; it sets the pointer's look. */
+  cls?: 'tool-hand' | 'tool-zoom' | 'tool-cross'
+  /** One line over the document, with a "Done" button. */
+  hint?: string | (() => string)
+  /** A press off every page goes to the nearest page. */
+  loose?: boolean
+  /** The content-editing bar takes the hint's place. */
+  bar?: boolean
+  /** A left press on a page. False: the tool doesn't follow this press. */
+  down?(e: ToolEvent): unknown
+  move?(e: ToolEvent): void
+  up?(e: ToolEvent): unknown
+  /** The pointer moves without a press; answers a CSS cursor or nothing. */
+  hover?(e: ToolEvent): string | undefined
+  dbl?(e: ToolEvent): unknown
+  context?(e: ToolEvent): unknown
+  /** True: the tool took the key. */
+  key?(e: KeyboardEvent, doc: Doc): boolean
+  /** SVG drawn over a page, in page points times `ppp`. Asked on every redraw of the page. */
+  overlay?(doc: Doc, page: number, ppp: number): ComponentChild
+  /** HTML drawn over a page. */
+  html?(doc: Doc, page: number, ppp: number): ComponentChild
+  activate?(): void
+  deactivate?(): void
+  /** A left press that hits no page. */
+  outside?(doc: Doc): void
+}
+
+export const TOOLS = new Map<string, Tool>()
+
+let locked = false
+
+export function registerTool(tool: Tool): void {
+  TOOLS.set(tool.id, tool)
+}
+
+export function getTool(id: string): Tool | undefined {
+  return TOOLS.get(id)
+}
+
+export function currentTool(): Tool | undefined {
+  return TOOLS.get(app.ui.tool) ?? TOOLS.get('select')
+}
+
+export function setTool(id: string): void {
+  if (app.ui.tool === id) return
+  TOOLS.get(app.ui.tool)?.deactivate?.()
+  app.ui.tool = TOOLS.has(id) ? id : 'select'
+  TOOLS.get(app.ui.tool)?.activate?.()
+  // Every page's overlay asks the tools again.
+  for (const doc of app.docs) doc.touch()
+  app.notify()
+}
+
+/** A tool has done its work once: back to selecting, unless it was locked. */
+export function toolDone(): void {
+  if (!locked) setTool('select')
+}
+
+export function lockTool(lock: boolean): void {
+  locked = lock
+}
+
+export function lockedTool(): boolean {
+  return locked
+}
+
+/** Redraws the document's shown pages with their overlays. */
+export function redrawPage(doc: Doc, _page: number): void {
+  doc.touch()
+}

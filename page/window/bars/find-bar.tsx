@@ -1,0 +1,117 @@
+// The quick search box over the active document.
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { IconButton } from '../../core/controls'
+import type { Doc } from '../../core/document/doc'
+import { debounce } from '../../core/util'
+import { ctl } from '../../viewer/controller'
+import {
+  clearSearch,
+  MATCH_CASE,
+  nextHit,
+  runSearch,
+  WHOLE_WORDS
+} from '../../viewer/search/search'
+import './find-bar.css'
+
+const TYPING_PAUSE_MS = 280
+
+export function FindBar({ doc }: { doc: Doc }) {
+  const box = useRef<HTMLInputElement>(null)
+  const [text, setText] = useState(doc.search?.query ?? '')
+  const [flags, setFlags] = useState(doc.search?.flags ?? 0)
+  const typed = useRef({ text, flags })
+  typed.current = { text, flags }
+  const searchSoon = useMemo(
+    () =>
+      debounce(() => {
+        const { text, flags } = typed.current
+        const { query, flags: searched } = doc.search ?? {}
+        // Enter or a switch may have started this search, or the bar may be closed.
+        if (app.ui.find && (query !== text || searched !== flags)) void runSearch(doc, text, flags)
+      }, TYPING_PAUSE_MS),
+    [doc]
+  )
+
+  useLayoutEffect(() => {
+    box.current?.focus()
+    box.current?.select()
+  }, [])
+
+  const close = () => {
+    app.ui.find = false
+    clearSearch(doc)
+    // Back to reading.
+    ctl(doc)?.el?.focus({ preventScroll: true })
+    app.notify()
+  }
+  const toggle = (flag: number) => {
+    setFlags(flags ^ flag)
+    void runSearch(doc, text, flags ^ flag)
+  }
+  const pressed = (event: KeyboardEvent) => {
+    // What is typed here is never a shortcut of the page.
+    event.stopPropagation()
+    if (event.isComposing) return
+    if (event.key === 'Escape') close()
+    else if (event.key !== 'Enter' && event.key !== 'F3') return
+    else if (doc.search?.query === text) nextHit(doc, event.shiftKey ? -1 : 1)
+    else void runSearch(doc, text, flags)
+    event.preventDefault()
+  }
+
+  return (
+    <search class="find-bar">
+      <input
+        ref={box}
+        value={text}
+        placeholder="Find in document"
+        aria-label="Find"
+        autocomplete="off"
+        spellcheck={false}
+        onInput={event => {
+          setText(event.currentTarget.value)
+          searchSoon()
+        }}
+        onKeyDown={pressed}
+      />
+      <span class="find-count" role="status">
+        {countText(doc, text)}
+      </span>
+      <IconButton
+        icon="case-sensitive"
+        label="Match case"
+        on={(flags & MATCH_CASE) > 0}
+        onClick={() => toggle(MATCH_CASE)}
+      />
+      <IconButton
+        icon="whole-word"
+        label="Whole words only"
+        on={(flags & WHOLE_WORDS) > 0}
+        onClick={() => toggle(WHOLE_WORDS)}
+      />
+      <IconButton
+        icon="chevron-up"
+        label="Previous (Shift+Enter)"
+        onClick={() => nextHit(doc, -1)}
+      />
+      <IconButton icon="chevron-down" label="Next (Enter)" onClick={() => nextHit(doc, 1)} />
+      <IconButton
+        icon="list"
+        label="List all results in the Search pane"
+        onClick={() => {
+          app.ui.leftPane = 'search'
+          app.notify()
+        }}
+      />
+      <IconButton icon="x" label="Close (Esc)" onClick={close} />
+    </search>
+  )
+}
+
+export function countText({ search }: Pick<Doc, 'search'>, text: string): string {
+  if (!text || !search) return ''
+  if (search.total > 0) return `${search.index + 1} of ${search.total}${search.running ? '+' : ''}`
+  if (search.running) return 'Searching…'
+  return search.done ? 'No results' : ''
+}

@@ -1,0 +1,91 @@
+// What floats over the window: notices, and the box that shows a long task.
+import { useEffect, useRef } from 'preact/hooks'
+import { app } from '../../core/app'
+import {
+  Button,
+  focusFirst,
+  Icon,
+  keepFocusInside,
+  onEscape,
+  useFocusReturn
+} from '../../core/controls'
+import type { IconName } from '../../core/controls/icons'
+import './notices.css'
+
+const ICONS: Record<(typeof app.toasts)[number]['kind'], IconName> = {
+  info: 'info',
+  ok: 'circle-check',
+  error: 'circle-alert'
+}
+
+export function Notices() {
+  return (
+    <div class={app.dialogs.length ? 'notices notices-top' : 'notices'} aria-live="polite">
+      {app.toasts.map(({ id, text, kind, action }) => (
+        <div key={id} class={`notice notice-${kind}`} role={kind === 'error' ? 'alert' : undefined}>
+          <Icon name={ICONS[kind]} />
+          <span>{text}</span>
+          {action && (
+            <button
+              type="button"
+              onClick={async () => {
+                app.toasts = app.toasts.filter(notice => notice.id !== id)
+                app.notify()
+                try {
+                  await action.run()
+                } catch (error) {
+                  app.error(error)
+                }
+                app.notify()
+              }}
+            >
+              {action.label}
+            </button>
+          )}
+        </div>
+      ))}
+    </div>
+  )
+}
+
+export function BusyBox() {
+  return app.busy && <Busy {...app.busy} />
+}
+
+function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) {
+  const box = useRef<HTMLDivElement>(null)
+  useFocusReturn()
+  useEffect(() => {
+    if (box.current) focusFirst(box.current, 'button')
+    // Escape must not reach a dialog below.
+    return onEscape(() => app.busy?.cancel?.())
+  }, [])
+  const percent = total ? Math.round((100 * done) / total) : undefined
+  return (
+    <div class="busy-cover">
+      <div
+        class="busy"
+        role="dialog"
+        aria-modal="true"
+        aria-label={label}
+        tabIndex={-1}
+        ref={box}
+        onKeyDown={keepFocusInside}
+      >
+        <div class="busy-label">{label}…</div>
+        <div
+          class={percent === undefined ? 'busy-bar busy-endless' : 'busy-bar'}
+          role="progressbar"
+          aria-label={label}
+          aria-valuenow={percent}
+        >
+          <i style={percent === undefined ? undefined : { width: `${percent}%` }} />
+        </div>
+        <div class="busy-foot">
+          <span>{total ? `${done} of ${total}` : ''}</span>
+          {cancel && <Button label="Cancel" onClick={cancel} />}
+        </div>
+      </div>
+    </div>
+  )
+}

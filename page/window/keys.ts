@@ -1,0 +1,167 @@
+// Keys that work everywhere in the window, in the order in which they get their turn.
+
+import { app } from '../core/app'
+import { can, cmd, commandForKey, handleKey, isTextField, keyName, run } from '../core/commands'
+import type { Doc } from '../core/document/doc'
+import { velm } from '../core/velm'
+import { ctl } from '../viewer/controller'
+import { currentTool, setTool } from '../viewer/tools/tools'
+import { hideKeyTips, keyTipKey, keyTipsOn, showKeyTips } from './ribbon/key-tips'
+import { shownTab, TABS, toggleRibbon } from './ribbon/ribbon'
+
+/** Alt was pressed and nothing else since. */
+let altAlone = false
+/** The element under the pointer, for help about it. */
+let pointed: Element | null = null
+/** A key that was taken from the browser before its field got it. */
+let guarded: KeyboardEvent | null = null
+
+export function installKeys(): void {
+  // After the element with the focus, which may have its own use for a key.
+  window.addEventListener('keydown', pressed)
+  window.addEventListener('keyup', released)
+  // Fields on the pages let no key through to here, and the browser would save or reload the page.
+  window.addEventListener('keydown', guardField, { capture: true })
+  // Alt with a press of the mouse belongs to a tool.
+  window.addEventListener('pointerdown', () => {
+    altAlone = false
+  })
+  window.addEventListener('pointerover', event => {
+    pointed = event.target as Element
+  })
+}
+
+function guardField(event: KeyboardEvent): void {
+  if (!isTextField(event.target) || !isBrowserKey(event)) return
+  event.preventDefault()
+  guarded = event
+  // What is typed on a page belongs to the file, and saving ends the typing.
+  if (!covered() && inViewer(event.target) && commandForKey(keyName(event))?.id === 'save') {
+    event.stopPropagation()
+    void run('save')
+  }
+}
+
+function covered(): boolean {
+  return app.dialogs.length > 0 || app.busy !== null
+}
+
+function pressed(event: KeyboardEvent): void {
+  altAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
+  if (event.defaultPrevented && event !== guarded) return
+  const taken = !covered() && (keyTipKey(event) || windowKey(event) || documentKey(event))
+  if (taken) {
+    event.preventDefault()
+    event.stopPropagation()
+    return
+  }
+  if (!covered() && handleKey(event)) return
+  if (isBrowserKey(event)) event.preventDefault()
+}
+
+function released(event: KeyboardEvent): void {
+  if (event.key !== 'Alt' || !altAlone || covered()) return
+  altAlone = false
+  event.preventDefault()
+  if (keyTipsOn()) hideKeyTips()
+  else showKeyTips()
+}
+
+/** The keys of the window itself. */
+function windowKey(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, altKey, shiftKey } = event
+  if (key === 'F1' && !ctrlKey) showHelp()
+  else if (key === 'F6' && !ctrlKey && !altKey) focusRegion(shiftKey ? -1 : 1)
+  else if (key === 'Escape' && app.ui.readMode) void run('read-mode')
+  else if (key === 'Escape' && app.ui.backstage) {
+    app.ui.backstage = null
+    app.notify()
+  } else if (altKey && !ctrlKey && key.toLowerCase() === 'q') app.focusTellMe?.()
+  else if (key === 'F1') void toggleRibbon()
+  else if (key === 'F12' && ctrlKey && shiftKey) void velm.win('devtools')
+  else return false
+  return true
+}
+
+/** Help about the command under the pointer or with the focus, else about the ribbon's tab. */
+function showHelp(): void {
+  const id = [pointed, document.activeElement]
+    .map(element => element?.closest<HTMLElement>('[data-cmd]')?.dataset.cmd)
+    .find(id => id && cmd(id))
+  const tab = TABS.find(([id]) => id === shownTab())?.[1]
+  void app.dialog('help', id ? { cmd: id } : { tab })
+}
+
+/** What F6 steps through, and what takes the focus in each. */
+const REGIONS: [region: string, target: string][] = [
+  ['.ribbon', '.ribbon-tab[aria-selected="true"], .ribbon-tab'],
+  ['.left-pane', 'input, button, select, textarea, [tabindex]'],
+  ['.doc-column:not([hidden]) .viewer', ''],
+  ['.status-bar', 'button:enabled, input:enabled']
+]
+
+function focusRegion(step: 1 | -1): void {
+  const shown = REGIONS.flatMap(([region, target]) => {
+    const element = document.querySelector<HTMLElement>(region)
+    const focusable = target ? element?.querySelector<HTMLElement>(target) : element
+    return element?.checkVisibility() && focusable ? [{ element, focusable }] : []
+  })
+  const current = shown.findIndex(({ element }) => element.contains(document.activeElement))
+  const next =
+    current < 0 && step < 0 ? shown.length - 1 : (current + step + shown.length) % shown.length
+  shown[next]?.focusable.focus()
+}
+
+/** Keys for the document, unless they are typed into a field: first the tool's own. */
+function documentKey(event: KeyboardEvent): boolean {
+  const { doc } = app
+  if (!doc || isTextField(event.target)) return false
+  if (currentTool()?.key?.(event, doc)) return true
+  if (event.key === 'Escape' && app.ui.tool !== 'select') {
+    setTool('select')
+    return true
+  }
+  if (event.ctrlKey || event.altKey || event.metaKey) return false
+  // Buttons and lists have their own use for these keys.
+  if (!inViewer(event.target)) return false
+  // Where nothing has the focus, these keys scroll the pages.
+  if (event.target === document.body && /^(Arrow|Page)/.test(event.key))
+    ctl(doc)?.el?.focus({ preventScroll: true })
+  const id = pageCommand(event, doc)
+  if (!id || !can(id)) return false
+  void run(id)
+  return true
+}
+
+function inViewer(target: EventTarget | null): boolean {
+  return target === document.body || (target instanceof Element && !!target.closest('.viewer'))
+}
+
+/** The command that a key turns the page with; the pages that scroll on leave most keys to scrolling. */
+function pageCommand({ key, shiftKey }: KeyboardEvent, doc: Doc): string | null {
+  const { mode } = doc.view
+  if (mode !== 'single' && mode !== 'two')
+    return key === 'Home' ? 'page-first' : key === 'End' ? 'page-last' : null
+  const el = ctl(doc)?.el
+  const atTop = !el || el.scrollTop <= 2
+  const atEnd = !el || el.scrollTop + el.clientHeight >= el.scrollHeight - 2
+  if (key === ' ') return shiftKey ? 'page-prev' : 'page-next'
+  if (key === 'ArrowRight' || key === 'PageDown' || (key === 'ArrowDown' && atEnd))
+    return 'page-next'
+  if (key === 'ArrowLeft' || key === 'PageUp' || (key === 'ArrowUp' && atTop)) return 'page-prev'
+  return null
+}
+
+const EDITING_KEYS = /^([acvxyz]|Arrow.*|Backspace|Delete|Home|End|Enter|Insert)$/i
+
+/**
+ * Whether the browser below the window would do something of its own with the key: load the page
+ * again, search in it, print it, show its history.
+ */
+function isBrowserKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  // Those that close the window and open the menu of what has the focus.
+  if ((altKey && key === 'F4') || (shiftKey && key === 'F10')) return false
+  if (/^F\d+$/.test(key)) return true
+  if (altKey) return /^(Arrow(Left|Right)|Home)$/.test(key)
+  return (ctrlKey || metaKey) && !EDITING_KEYS.test(key)
+}

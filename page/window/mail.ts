@@ -1,0 +1,37 @@
+// Handing a document to the user's mail program.
+import { app } from '../core/app'
+import type { Doc } from '../core/document/doc'
+import { writeCopy } from '../core/files/files'
+import { pdfFileName } from '../core/files/results'
+import { joinPath } from '../core/util'
+import { velm } from '../core/velm'
+
+export interface Message {
+  to?: string
+  subject?: string
+  body?: string
+}
+
+/** Answers the way the mail went: "mailto" can't carry the file, so the user attaches it. */
+export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: string }> {
+  const { to = '', subject = doc.name, body = '' } = message
+  const file = doc.path && !doc.dirty ? doc.path : await copyForMail(doc)
+  const answer = await velm.email({ to, subject, body, file })
+  if (answer.via === 'mailto')
+    app.toast(
+      'Your mail program is opening. Attach the PDF from the folder that just opened (drag it into the message).',
+      'info',
+      undefined,
+      9000
+    )
+  return answer
+}
+
+/** The document as it is now, under its own name in a folder of its own. */
+async function copyForMail(doc: Doc): Promise<string> {
+  const folder = await velm.tempPath('mail')
+  await velm.mkdir(folder)
+  const file = joinPath(folder, pdfFileName(doc.name))
+  await writeCopy(doc, file)
+  return file
+}

@@ -1,0 +1,144 @@
+// A window's life in the real program: starting with a file, keys, closing, and being killed.
+import assert from 'node:assert/strict'
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { makePdf } from '../../tests/pdf'
+import type { Program } from '../../tests/program'
+import { openProgram } from '../../tests/window'
+import type { AppStore } from '../core/app'
+
+declare global {
+  interface Window {
+    __vellumora: AppStore
+    __vellumoraStarted?: boolean
+  }
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumora-start-'))
+after(async () => {
+  await program.close()
+  // The browser's last processes may still be writing.
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+})
+const file = join(folder, 'three.pdf')
+const userData = join(folder, 'userData')
+
+let program: Program
+const start = async (...args: string[]) => {
+  program = await openProgram(args, { userData })
+  await program.page.waitForFunction(() => window.__vellumoraStarted)
+}
+const shows = (text: string) =>
+  program.page.waitForFunction(text => document.body.textContent.includes(text), {}, text)
+const press = async (...keys: Parameters<Program['page']['keyboard']['press']>[0][]) => {
+  for (const key of keys) await program.page.keyboard.down(key)
+  for (const key of keys.toReversed()) await program.page.keyboard.up(key)
+}
+const focused = () =>
+  program.page.evaluate(() => document.activeElement?.closest('[class]')?.className ?? '')
+
+writeFileSync(file, await makePdf([{ text: ['One'] }, { text: ['Two'] }, { text: ['Three'] }]))
+await start(file)
+
+test('a file given at the start is drawn', async () => {
+  const { page } = program
+  assert.equal(await page.title(), 'three.pdf - Vellumora')
+  await page.waitForFunction(() => window.__vellumora.doc?.bitmaps.has(0))
+})
+
+test('F6 steps through the parts of the window, and back', async () => {
+  const { page } = program
+  await page.evaluate(() => document.querySelector<HTMLElement>('.viewer')?.focus())
+  await press('F6')
+  assert.match(await focused(), /status/)
+  await press('F6')
+  assert.match(await focused(), /ribbon-tab/)
+  await press('Shift', 'F6')
+  await press('Shift', 'F6')
+  assert.match(await focused(), /viewer/)
+})
+
+test('arrow keys turn single pages, and Escape ends a tool', async () => {
+  const { page } = program
+  const current = () => page.evaluate(() => window.__vellumora.doc!.view.page)
+  await page.evaluate(() => {
+    const { doc, ui } = window.__vellumora
+    Object.assign(doc!.view, { mode: 'single', fit: 'page' })
+    ui.tool = 'hand'
+    doc!.touch()
+  })
+  await press('ArrowRight')
+  await press('ArrowDown')
+  assert.equal(await current(), 2)
+  await press('PageUp')
+  assert.equal(await current(), 1)
+  await press('Escape')
+  assert.equal(await page.evaluate(() => window.__vellumora.ui.tool), 'select')
+})
+
+test('Alt alone shows the key tips, Alt with another key does not', async () => {
+  const tips = () => program.page.$$eval('.key-tip', found => found.length)
+  await press('Alt', 'x')
+  assert.equal(await tips(), 0)
+  await press('Alt')
+  await program.page.waitForSelector('.key-tip')
+  await press('Alt')
+  await program.page.waitForSelector('.key-tip', { hidden: true })
+})
+
+/** Begins to type into a new note on the second page, which shows. */
+async function typeNote(words: string): Promise<void> {
+  const { page } = program
+  const [x, y] = await page.evaluate(async () => {
+    const { doc } = window.__vellumora
+    const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
+    await doc!.addAnnot(1, { type: 1, rect, strokeColor: '#ffcc00' })
+    // Only known comments can be clicked.
+    await doc!.annots(1)
+    const box = document.querySelector('.page[data-page="1"]')!
+    const { left, top, width } = box.getBoundingClientRect()
+    const scale = width / doc!.pages[1]!.w
+    return [left + 60 * scale, top + 60 * scale]
+  })
+  await page.mouse.click(x!, y!, { count: 2 })
+  await page.waitForSelector('.note-popup textarea:focus')
+  await page.keyboard.type(words)
+}
+const notes = () =>
+  program.page.evaluate(async () =>
+    (await window.__vellumora.doc!.annots(1)).map(({ contents }) => contents)
+  )
+
+test('the window asks before it takes what is being typed with it', async () => {
+  const { page } = program
+  await typeNote('Half a sen')
+  await page.evaluate(() => {
+    window.__vellumora.doc!.dirty = false
+  })
+  await page.close({ runBeforeUnload: true })
+  await shows('Do you want to save the changes you made to three.pdf?')
+  await press('F5')
+  await press('Escape')
+  await page.waitForFunction(() => window.__vellumora.dialogs.length === 0)
+  assert.deepEqual(await notes(), ['Half a sen'])
+})
+
+test('a program that is killed gives the work back at the next start', async () => {
+  await typeNote('Not left yet')
+  await program.page.evaluate('__vellumoraMods.recovery.autosave()')
+  const ended = new Promise(resolve => program.host.once('exit', resolve))
+  program.host.kill('SIGKILL')
+  await ended
+
+  await start()
+  const { page } = program
+  await page.evaluate('void __vellumoraMods.recovery.offerRecovery()')
+  await shows('• three.pdf (')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => window.__vellumora.doc?.dirty)
+  assert.equal(await page.evaluate(() => window.__vellumora.doc!.path), file)
+  assert.deepEqual(await notes(), ['Half a sen', 'Not left yet'])
+})

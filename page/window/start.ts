@@ -1,0 +1,99 @@
+// How a window's page comes up: settings, the frame, then the documents that wait for it.
+import { h, render } from 'preact'
+import type { WindowItem } from '../../host/contract'
+import { app } from '../core/app'
+import { bindKeys, enrichCommands, run } from '../core/commands'
+import { errorText, isQuiet } from '../core/errors'
+import { closeWindow, openMovedDoc } from '../core/files/files'
+import { offerRecovery, startAutosave } from '../core/files/recovery'
+import { applyTheme } from '../core/theme'
+import { velm } from '../core/velm'
+import { installBars } from './bars/bars'
+import { installKeys } from './keys'
+import { AppWindow } from './window'
+
+const WELCOME_AFTER_MS = 400
+
+export async function startApp(): Promise<void> {
+  logFaults()
+  listenToHost()
+  // Asked before it is needed: the first document is read while the frame is drawn.
+  const waiting = Promise.all([velm.ready(), velm.cliJob().catch(() => null)])
+  await app.init()
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () =>
+    applyTheme(app.settings)
+  )
+  enrichCommands()
+  bindKeys()
+  const [items, job] = await waiting
+  if (job) {
+    app.cli = true
+    await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
+    return
+  }
+  // Opening may wait for a password while other files come in.
+  startAutosave()
+  app.starting = items.length > 0
+  const opened = openItems(items).finally(() => {
+    app.starting = false
+    app.notify()
+  })
+  render(h(AppWindow, null), document.getElementById('app')!)
+  installBars()
+  installKeys()
+  velm.onUiAction(({ action }) => run(action))
+  await opened
+  if (!items.length && app.settings.reopen) await reopenSession()
+  if (!app.info.test) {
+    if (!items.length && !app.settings.welcomed)
+      setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
+    offerRecovery().catch(() => {})
+  }
+  Object.assign(window, { __vellumoraStarted: true })
+}
+
+function listenToHost(): void {
+  velm.onOpenFiles(openItems)
+  velm.onFullscreen(on => {
+    app.ui.fullscreen = on
+    app.notify()
+  })
+  velm.onCloseRequest(() => closeWindow().catch(failure => app.error(failure)))
+}
+
+async function openItems(items: WindowItem[]): Promise<void> {
+  for (const item of items) {
+    try {
+      if (typeof item === 'string') await app.openPath(item)
+      else await openMovedDoc(item)
+    } catch (failure) {
+      app.error(failure)
+    }
+  }
+}
+
+async function reopenSession(): Promise<void> {
+  for (const path of app.settings.session) {
+    if (!(await velm.exists(path).catch(() => false))) continue
+    await app.openPath(path).catch(() => {})
+  }
+}
+
+/** Writes what nobody caught to the problem log. */
+function logFaults(): void {
+  const log = (kind: string, text: string) => void velm.log(kind, text).catch(() => {})
+  window.addEventListener('error', ({ message, filename, lineno, error }) =>
+    log('page', `${message} at ${filename}:${lineno}\n${error?.stack ?? ''}`)
+  )
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    if (!isQuiet(reason)) log('promise', `${errorText(reason)}\n${reason?.stack ?? ''}`)
+  })
+}
+
+/** The last resort: a window that says why it is empty. */
+export function showStartFailure(failure: unknown): void {
+  const text = (failure instanceof Error && failure.stack) || errorText(failure)
+  const trace = document.createElement('pre')
+  trace.textContent = `Vellumora could not start:\n${text}`
+  document.body.replaceChildren(trace)
+}

@@ -1,0 +1,263 @@
+// The window as people use it: in the real program, with mouse and keyboard.
+import assert from 'node:assert/strict'
+import { copyFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
+import { makePdf } from '../../tests/pdf'
+import { openProgram } from '../../tests/window'
+import type { AppStore } from '../core/app'
+
+declare global {
+  interface Window {
+    __vellumora: AppStore
+    /** What the last question was answered with. */
+    answer: unknown
+  }
+}
+
+const folder = testFolder()
+
+const file = join(folder, 'apples.pdf')
+const apples = Array.from({ length: 12 }, (_, at) => ({ text: [`Page ${at + 1} has an apple`] }))
+writeFileSync(file, await makePdf(apples))
+const { page } = await openProgram()
+
+/** Resolves once the page holds this; fails with the text after some seconds. */
+const shows = (text: string, selector = 'body') =>
+  page.waitForFunction(
+    (text, selector) => document.querySelector<HTMLElement>(selector)?.textContent.includes(text),
+    { timeout: 10_000 },
+    text,
+    selector
+  )
+const focused = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
+  )
+const answered = () => page.waitForFunction(() => window.answer !== undefined, { timeout: 5000 })
+
+test('without a document there are neither tabs nor panes', async () => {
+  await shows('Open a file')
+  assert.equal(await page.title(), 'Vellumora')
+  assert.equal(await page.$('.doc-tabs, .pane-rail'), null)
+  await page.evaluate(path => void window.__vellumora.openPath(path), file)
+  await shows('apples.pdf', '.doc-tabs')
+  assert.equal(await page.title(), 'apples.pdf - Vellumora')
+})
+
+test('a question closed with Escape gives the last answer, and the focus returns', async () => {
+  await page.focus('.status-page')
+  await page.evaluate(() => {
+    window.__vellumora.ask('Save changes?', '', ['Save', "Don't save", 'Cancel']).then(answer => {
+      window.answer = answer
+    })
+  })
+  await shows('Save changes?', '.modal')
+  assert.equal(await focused(), 'Save')
+  await page.keyboard.press('Escape')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), 2)
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.equal(await focused(), 'Page number')
+})
+
+test('"Don\'t ask me again" counts only with a yes', async () => {
+  const confirm = () =>
+    page.evaluate(() => {
+      window.answer = undefined
+      window.__vellumora.confirm('Really?', '', 'Yes', 'No', false, 'really').then(answer => {
+        window.answer = answer
+      })
+    })
+  for (const [button, result] of [
+    ['No', false],
+    ['Yes', true]
+  ]) {
+    await confirm()
+    await page.locator('.modal input[type=checkbox]').click()
+    await page.locator(`.modal-footer ::-p-text(${button})`).click()
+    await answered()
+    assert.equal(await page.evaluate(() => window.answer), result)
+  }
+  await confirm()
+  await answered()
+  assert.equal(await page.$('.modal'), null)
+})
+
+test('a dialog that nobody registered ends with nothing', async () => {
+  assert.equal(await page.evaluate(() => window.__vellumora.dialog('no-such-dialog')), null)
+  assert.equal(await page.evaluate(() => window.__vellumora.dialogs.length), 0)
+})
+
+test('a menu opened in the corner moves into the window and works with the keyboard', async () => {
+  await page.evaluate(() => {
+    window.answer = undefined
+    const choose = (answer: string) => () => {
+      window.answer = answer
+    }
+    window.__vellumora.openMenu(innerWidth - 5, innerHeight - 5, [
+      { label: 'Off', disabled: true, run: choose('off') },
+      { label: 'More', sub: [{ label: 'Inner', run: choose('inner') }] }
+    ])
+  })
+  const menu = await page.waitForSelector('.menu')
+  const space = await menu!.evaluate(element => {
+    const { right, bottom } = element.getBoundingClientRect()
+    return [innerWidth - right, innerHeight - bottom]
+  })
+  assert.deepEqual(space.map(Math.round), [4, 4])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowRight')
+  await page.waitForFunction(() => document.activeElement?.textContent === 'Inner')
+  await page.keyboard.press('Enter')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), 'inner')
+})
+
+test('a menu takes the keyboard and gives it back without waiting for a frame', async () => {
+  await page.focus('.status-page')
+  const holders = await page.evaluate(async () => {
+    const app = window.__vellumora
+    const holders = []
+    for (const menu of [{ x: 200, y: 200, items: [{ label: 'One' }] }, null]) {
+      app.menu = menu
+      app.now()
+      await new Promise(resolve => setTimeout(resolve))
+      holders.push(document.activeElement?.className)
+    }
+    return holders
+  })
+  assert.deepEqual(holders, ['menu', 'status-page'])
+})
+
+test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {
+  await page.evaluate(() => {
+    window.__vellumora.ui.find = true
+    window.__vellumora.notify()
+  })
+  await page.waitForSelector('.find-bar input:focus')
+  await page.keyboard.type('apple')
+  await shows('1 of 12', '.find-count')
+  await page.keyboard.press('Enter')
+  await shows('2 of 12', '.find-count')
+  await page.keyboard.press('F3')
+  await shows('3 of 12', '.find-count')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.find-bar'))
+  assert.equal(await page.evaluate(() => window.__vellumora.doc?.search), null)
+})
+
+test('Ctrl+S saves what is being typed on a page', async () => {
+  await page.evaluate(async () => {
+    const doc = window.__vellumora.doc!
+    doc.scrollTo = { page: 0 }
+    const rect = { origin: { x: 100, y: 200 }, size: { width: 300, height: 100 } }
+    const font = { fontFamily: 4, fontSize: 12, fontColor: '#000000' }
+    await doc.addAnnot(0, { type: 3, rect, contents: 'Typed', ...font })
+    doc.sel = null
+    doc.touch()
+  })
+  await page.waitForFunction(() => {
+    const doc = window.__vellumora.doc!
+    return !doc.scrollTo && doc.cachedAnnots(0)?.length === 1
+  })
+  const sheet = await page.$eval('.page[data-page="0"]', el => {
+    const { x, y, width } = el.getBoundingClientRect()
+    return { x, y, ppp: width / 612 }
+  })
+  await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
+  await page.waitForSelector('.text-box-editor:focus', { timeout: 5000 })
+  await page.keyboard.type(' and saved')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await shows('Saved apples.pdf', '.notices')
+  const contents = await page.evaluate(async () => {
+    const doc = window.__vellumora.doc!
+    return [doc.dirty, ...(await doc.annots(0)).map(annot => annot.contents)]
+  })
+  assert.deepEqual(contents, [false, 'Typed and saved'])
+})
+
+test('a page number that is too high leads to the last page', async () => {
+  await page.focus('.status-page')
+  await page.keyboard.type('999')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => window.__vellumora.doc?.view.page === 11)
+  await page.waitForSelector('.thumb.on[aria-label="Page 12"]')
+})
+
+const scrolled = () => page.$eval('.doc-column:not([hidden]) .viewer', viewer => viewer.scrollTop)
+
+test('a click on a button leaves the keyboard with the pages', async () => {
+  for (const button of ['[data-cmd="tool-hand"]', '.doc-tab', '.pane-rail-button']) {
+    await page.click(button)
+    const before = await scrolled()
+    await page.keyboard.press('PageUp')
+    await page.waitForFunction(
+      before => document.querySelector('.doc-column:not([hidden]) .viewer')!.scrollTop !== before,
+      { timeout: 5000 },
+      before
+    )
+  }
+})
+
+test('the pages have a focus ring for who steps to them, not for who reads on', async () => {
+  const viewer = '.doc-column:not([hidden]) .viewer'
+  const ring = () => page.$eval(viewer, el => getComputedStyle(el).boxShadow !== 'none')
+  await page.click('.doc-tab')
+  await page.keyboard.press('PageDown')
+  await page.waitForSelector(`${viewer}:focus`)
+  assert.equal(await ring(), false)
+  await page.keyboard.press('F6')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('F6')
+  await page.keyboard.up('Shift')
+  await page.waitForSelector(`${viewer}:focus`)
+  assert.equal(await ring(), true)
+})
+
+test('a tooltip goes as soon as somebody types', async () => {
+  await page.hover('[data-cmd="tool-hand"]')
+  await page.waitForSelector('.tooltip')
+  await page.keyboard.press('PageUp')
+  await page.waitForFunction(() => !document.querySelector('.tooltip'), { timeout: 2000 })
+})
+
+test('a click that closes a menu keeps the focus that it gives', async () => {
+  await page.click('.status-percent')
+  await page.waitForSelector('.menu')
+  await page.click('.status-page')
+  await page.waitForFunction(() => !document.querySelector('.menu'))
+  assert.equal(await focused(), 'Page number')
+})
+
+test('a press on a page closes a menu while the hand is chosen, a second click on its button, too', async () => {
+  await page.click('[data-cmd="tool-hand"]')
+  for (const elsewhere of ['.doc-column:not([hidden]) .viewer', '.status-percent']) {
+    await page.click('.status-percent')
+    await page.waitForSelector('.menu')
+    await page.click(elsewhere)
+    await page.waitForFunction(() => !document.querySelector('.menu') && !window.__vellumora.menu)
+  }
+})
+
+test('the tab of the active document is in view, and the focus goes on when it closes', async () => {
+  const copies = Array.from({ length: 12 }, (_, at) => join(folder, `copy ${at}.pdf`))
+  for (const copy of copies) copyFileSync(file, copy)
+  await page.evaluate(async paths => {
+    for (const path of paths) await window.__vellumora.openPath(path)
+  }, copies)
+  await shows('copy 11.pdf', '.window-title')
+  await page.waitForFunction(() => {
+    const { right } = document.querySelector('.doc-tab.on')!.getBoundingClientRect()
+    return right <= document.querySelector('.doc-tabs-row')!.getBoundingClientRect().right + 1
+  })
+  await page.focus('.doc-tab.on [role="tab"]')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Delete')
+  await page.waitForFunction(() => window.__vellumora.docs.length === 12)
+  await page.waitForFunction(() => document.activeElement?.textContent === 'copy 1.pdf')
+})

@@ -1,0 +1,87 @@
+// The root of the page's interface: it arranges everything that a window shows.
+import { useLayoutEffect } from 'preact/hooks'
+import { app } from '../core/app'
+import { run } from '../core/commands'
+import { Button, ColorPopover, ContextMenu, Tooltip } from '../core/controls'
+import { DialogHost } from '../core/dialogs'
+import type { Doc } from '../core/document/doc'
+import { useRedraw } from '../core/redraw'
+import { Backstage } from '../start/backstage'
+import { StartPage } from '../start/start-page'
+import { LeftPane, PaneRail } from '../viewer/panes/panes'
+import { currentTool } from '../viewer/tools/tools'
+import { Viewer } from '../viewer/viewer'
+import { DocTabs } from './bars/doc-tabs'
+import { FindBar } from './bars/find-bar'
+import { MessageBar } from './bars/message-bar'
+import { BusyBox, Notices } from './bars/notices'
+import { StatusBar } from './bars/status-bar'
+import { TitleBar } from './bars/title-bar'
+import { DropCover } from './file-drop'
+import { KeyTipLayer } from './ribbon/key-tips'
+import { Ribbon } from './ribbon/ribbon'
+import './tokens.css'
+import './base.css'
+import './window.css'
+
+export function AppWindow() {
+  const redraw = useRedraw()
+  useLayoutEffect(() => app.onUI(redraw), [])
+  const { doc, ui } = app
+  // What lies under a dialog or a long task takes neither the pointer nor the keyboard.
+  const covered = app.dialogs.length > 0 || !!app.busy
+  return (
+    <>
+      <div class="window" inert={covered}>
+        <TitleBar />
+        {!ui.readMode && <Ribbon />}
+        {!ui.readMode && <DocTabs />}
+        <main class="work-area">
+          {doc && !ui.readMode && <PaneRail doc={doc} />}
+          {doc && !ui.readMode && ui.leftPane && <LeftPane doc={doc} />}
+          <div class="columns">
+            {app.docs.map(shown => (
+              <DocColumn key={shown.id} doc={shown} active={shown === doc} />
+            ))}
+            {!doc && !app.starting && <StartPage />}
+          </div>
+        </main>
+        {!ui.readMode && <StatusBar />}
+        <KeyTipLayer />
+        {ui.backstage && <Backstage />}
+      </div>
+      <DialogHost />
+      <ContextMenu />
+      <ColorPopover />
+      <Tooltip />
+      <Notices />
+      <BusyBox />
+      <DropCover />
+    </>
+  )
+}
+
+/** A document's messages, its pages and what floats over them. Each stays where it was left. */
+function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
+  return (
+    <section class="doc-column" hidden={!active} aria-label={doc.name} data-doc={doc.id}>
+      {active && <MessageBar doc={doc} />}
+      <div class="viewer-box">
+        <Viewer doc={doc} active={active} />
+        {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
+        {active && <ToolHint />}
+      </div>
+    </section>
+  )
+}
+
+function ToolHint() {
+  const tool = currentTool()
+  if (!tool?.hint || tool.bar || tool.id === 'select' || tool.id === 'hand') return null
+  return (
+    <div class="tool-hint" role="status">
+      <span>{typeof tool.hint === 'function' ? tool.hint() : tool.hint}</span>
+      <Button label="Done" onClick={() => run('tool-select')} />
+    </div>
+  )
+}
