@@ -1,5 +1,5 @@
 // Convex polygons: hulls, clipping and bounding boxes. Vertices go counter-clockwise, y upwards.
-import { apply, type Matrix } from './matrix'
+import { apply, type Matrix } from '../common/matrix'
 
 export type Spot = [x: number, y: number]
 export type Polygon = Spot[]

@@ -1,10 +1,10 @@
 // Replacing an annotation's appearance stream.
 
+import { NO_ROTATE } from '../../common/annot-subtypes'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
-import { NO_ROTATE } from './annot-subtypes'
 import { toBuffer, withAnnot } from './annotations'
 import { rotateAppearance } from './layer-annots'
 

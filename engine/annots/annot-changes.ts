@@ -1,11 +1,11 @@
 // Changing annotations. A change that doesn't affect the appearance leaves the appearance stream alone:
 // regenerating it would lose fonts, colours and shapes of other programs that the engine can't draw.
 
+import { CARET, FREE_TEXT, LINK, NOTE, STAMP, WIDGET } from '../../common/annot-subtypes'
 import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, FieldWidget } from '../types'
-import { CARET, FREE_TEXT, LINK, NOTE, STAMP, WIDGET } from './annot-subtypes'
 import { checkColors, isWritable, placeAnnot, withAnnot, withUnicodeText } from './annotations'
 
 /** Subtypes that can only be moved: FileAttachment, Sound, Movie, Screen and the like. */

@@ -1,5 +1,6 @@
 // Removing annotations and widgets, together with their pop-ups, fields and structure elements.
 
+import { WIDGET } from '../../common/annot-subtypes'
 import { removeFields } from '../fields/field-removal'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -9,7 +10,6 @@ import type { EngineHost } from '../host'
 import { settled } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
-import { WIDGET } from './annot-subtypes'
 import { eachAnnot, withAnnot } from './annotations'
 
 type Named = { id: string }

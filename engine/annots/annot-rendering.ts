@@ -1,9 +1,9 @@
 // Rendering each annotation's appearance stream to a bitmap of its own.
 
+import { NO_ROTATE, WIDGET } from '../../common/annot-subtypes'
 import type { EngineHost } from '../host'
 import { copied, paint, RGBA, toBitmap } from '../reading/rendering'
 import type { EngineRect, PageBitmap, PagePixels } from '../types'
-import { NO_ROTATE, WIDGET } from './annot-subtypes'
 import { shownRect } from './layer-annots'
 
 const NORMAL = 0

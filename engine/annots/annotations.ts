@@ -1,11 +1,19 @@
 // Annotations: reading, finding, creating and placing them.
 // An annotation is found by its name (/NM); reading gives a name to each that has none.
 
+import {
+  FIELD,
+  FREE_TEXT,
+  LINK,
+  NO_ROTATE,
+  POPUP,
+  STAMP,
+  WIDGET
+} from '../../common/annot-subtypes'
 import { type FormSession, withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
-import { FIELD, FREE_TEXT, LINK, NO_ROTATE, POPUP, STAMP, WIDGET } from './annot-subtypes'
 import { storedRect } from './layer-annots'
 import { needsEmbeddedFont, writeUnicodeAppearance } from './unicode-appearance'
 

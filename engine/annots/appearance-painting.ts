@@ -1,13 +1,13 @@
 // Painting annotations' appearance streams into their page's content (ISO 32000-1, 12.5.5).
 
+import { NO_ROTATE } from '../../common/annot-subtypes'
+import { type Matrix, multiply } from '../../common/matrix'
 import { transform } from '../content/graphics-state'
 import { isolateState } from '../content/state-isolation'
 import { changeDict } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { type Matrix, multiply } from '../matrix'
 import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
-import { NO_ROTATE } from './annot-subtypes'
 
 export interface PlacedAppearance {
   form: Ref

@@ -1,9 +1,9 @@
 // FileAttachment annotations: creating one with its paper clip appearance, reading its embedded file.
 
+import { FILE_ATTACHMENT } from '../../common/annot-subtypes'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
-import { FILE_ATTACHMENT } from './annot-subtypes'
 import { placeAnnot, withAnnot } from './annotations'
 
 interface FileAttachmentSpec {

@@ -1,10 +1,10 @@
 // Flattening: the appearance streams of annotations and widgets become page content.
 
+import { WIDGET } from '../../common/annot-subtypes'
 import { withForm } from '../fields/form-session'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
-import { WIDGET } from './annot-subtypes'
 import { eachAnnot } from './annotations'
 import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
 

@@ -2,9 +2,9 @@
 
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { FREE_TEXT, INK, LINE, NO_ROTATE, WIDGET } from '../../common/annot-subtypes'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
-import { FREE_TEXT, INK, LINE, NO_ROTATE, WIDGET } from './annot-subtypes'
 
 /** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
 const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])

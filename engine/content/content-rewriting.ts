@@ -1,7 +1,7 @@
 // Rewrites a content stream whose objects have changed. Unchanged objects keep their original
 // operators.
 
-import { apply, IDENTITY, invert, type Matrix, multiply } from '../matrix'
+import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from './content-scanner'
 import { OBJECT } from './content-types'
 import {

@@ -1,6 +1,7 @@
 // Finds the position of every glyph in a content stream. PDFium knows the metrics of every font, so
 // it is given a copy with only the text, each glyph in a marked-content sequence of its own.
 
+import type { Matrix } from '../../common/matrix'
 import { type AddObject, dictionary, type EditedFile, named } from '../file/edited-file'
 import {
   hexString,
@@ -11,7 +12,6 @@ import {
   tokens
 } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { Matrix } from '../matrix'
 import type { Polygon, Spot } from '../polygons'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { ContentScanner } from './content-scanner'

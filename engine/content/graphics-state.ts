@@ -1,7 +1,7 @@
 // Serialises a graphics state as operators, to restore it at another point of a content stream.
 
+import { type Matrix, multiply } from '../../common/matrix'
 import { decimal } from '../file/pdf-syntax'
-import { type Matrix, multiply } from '../matrix'
 import { FILL, type GraphicsState, STROKE, type StateOperation } from './page-content'
 
 export const transform = (matrix: Matrix): string => `${matrix.map(decimal).join(' ')} cm`

@@ -1,8 +1,8 @@
 // The objects of a loaded page, and writing its content from them.
 
+import { type Matrix, multiply } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
-import { type Matrix, multiply } from '../matrix'
 import { OBJECT } from './content-types'
 import { isClipped } from './object-clips'
 import { fillOf, strokeOf } from './object-reading'

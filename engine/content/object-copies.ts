@@ -1,8 +1,8 @@
 // Copies page objects, to the same page or another, by repeating the operators of the originals.
 
+import type { Matrix } from '../../common/matrix'
 import { pageToPdf } from '../geometry'
 import type { EngineHost } from '../host'
-import type { Matrix } from '../matrix'
 import { ContentRewriter, UNCHANGED } from './content-rewriting'
 import { OBJECT } from './content-types'
 import { transform } from './graphics-state'

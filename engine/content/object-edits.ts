@@ -1,8 +1,8 @@
 // Changing a page's own objects in place: hiding, deleting, moving, recolouring, restyling, stacking.
 
+import { invert, type Matrix, multiply } from '../../common/matrix'
 import { pageToPdf, parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
-import { invert, type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'
 import { OBJECT, type PathStyle } from './content-types'
 import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from './loaded-page'

@@ -1,7 +1,8 @@
 // Getters for one PDFium page object: its matrix, bounds, colours, text and image data.
+
+import { IDENTITY, type Matrix } from '../../common/matrix'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
-import { IDENTITY, type Matrix } from '../matrix'
 import type { PageGeometry, Rect } from '../types'
 import type { LoadedPage } from './loaded-page'
 

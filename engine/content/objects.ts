@@ -1,9 +1,9 @@
 // What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
 
+import { apply } from '../../common/matrix'
 import { pdfToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
-import { apply } from '../matrix'
 import type { PageGeometry } from '../types'
 import { type CharStyles, OBJECT, type PageObject } from './content-types'
 import { objectsOf } from './loaded-page'

@@ -2,7 +2,7 @@
 // range and graphics state, so it can be changed, removed or painted elsewhere with its original
 // operators.
 
-import { IDENTITY, type Matrix, multiply } from '../matrix'
+import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from './content-scanner'
 import { OBJECT } from './content-types'
 

@@ -1,8 +1,8 @@
 // Putting new objects on a page: where they stand, how they are turned, over or under what is there.
 
+import type { Matrix } from '../../common/matrix'
 import { pageToPdf, parseHexColor, textAxes } from '../geometry'
 import type { EngineHost } from '../host'
-import type { Matrix } from '../matrix'
 import type { PageGeometry, Point, Rect } from '../types'
 import type { Placement } from './content-types'
 import type { LoadedPage } from './loaded-page'

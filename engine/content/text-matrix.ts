@@ -1,8 +1,8 @@
 // Text is positioned relative to the text before it. When that is moved or removed, the text that
 // follows needs a Tm of its own.
 
+import type { Matrix } from '../../common/matrix'
 import { decimal } from '../file/pdf-syntax'
-import type { Matrix } from '../matrix'
 import type { GraphicsObject, LineMove } from './page-content'
 
 export const setTextMatrix = (matrix: Matrix): string => `${matrix.map(decimal).join(' ')} Tm`

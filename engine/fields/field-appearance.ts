@@ -1,7 +1,7 @@
 // Correcting the appearance streams that PDFium generates for text and choice fields. It ignores the
 // rotation of a widget that was made on a rotated page, and shows nothing for characters that the
 // standard 14 fonts lack.
-import { FIELD, WIDGET } from '../annots/annot-subtypes'
+import { FIELD, WIDGET } from '../../common/annot-subtypes'
 import { AWAY, rotateAppearance } from '../annots/layer-annots'
 import { writeUnicodeAppearance } from '../annots/unicode-appearance'
 import type { EngineHost } from '../host'

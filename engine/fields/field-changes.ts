@@ -1,6 +1,6 @@
 // Changing what a form field is and how it looks. Only what differs is written: regenerating an appearance
 // stream would lose the look that another program gave it, and takes long in a large form.
-import { FIELD } from '../annots/annot-subtypes'
+import { FIELD } from '../../common/annot-subtypes'
 import { checkColors, eachAnnot, placeAnnot, readField, withAnnot } from '../annots/annotations'
 import { fieldAppearance } from '../annots/layer-annots'
 import type { EngineHost } from '../host'

@@ -1,7 +1,7 @@
 // Making form fields and changing what they are: rectangle, tooltip, displayed text, radio groups.
 
+import { FIELD, WIDGET } from '../../common/annot-subtypes'
 import { removeAnnot } from '../annots/annot-removal'
-import { FIELD, WIDGET } from '../annots/annot-subtypes'
 import { checkColors, placeAnnot, withAnnot } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { settled } from '../layer'

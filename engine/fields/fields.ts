@@ -1,5 +1,5 @@
 // Form fields: listing them and filling them in. A field is found by the name of one of its widgets.
-import { FIELD, WIDGET } from '../annots/annot-subtypes'
+import { FIELD, WIDGET } from '../../common/annot-subtypes'
 import { eachAnnot, readField, readFields } from '../annots/annotations'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'

@@ -1,7 +1,7 @@
 // A parsed PDF file plus pending changes to its objects, which `finish` appends as an incremental update.
 import { unzlibSync, zlibSync } from 'fflate'
+import { IDENTITY, type Matrix } from '../../common/matrix'
 import type { EngineHost } from '../host'
-import { IDENTITY, type Matrix } from '../matrix'
 import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'

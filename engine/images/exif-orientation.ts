@@ -1,5 +1,5 @@
 // The Exif orientation of a JPEG. PDF viewers ignore it, so it has to go into the image's matrix.
-import { IDENTITY, type Matrix } from '../matrix'
+import { IDENTITY, type Matrix } from '../../common/matrix'
 
 /** The transform of the unit square for each Exif orientation, 1 to 8. */
 const UPRIGHT: Matrix[] = [

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { type Color, rgb } from '@cantoo/pdf-lib'
+import { apply } from '../../common/matrix'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
-import { apply } from '../matrix'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { Rect } from '../types'
@@ -105,8 +105,8 @@ test('a new image fills the place of the old one', async () => {
     ]
   )
   assert.deepEqual(colorsAt(0, [60, 35], [60, 65]), [RED, BLUE])
-  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG), /That is not a image/)
-  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 9, FLAG, PNG), /That is not a image/)
+  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 0, FLAG, PNG), /That is not a picture/)
+  assert.throws(() => OPS.replaceImage(host, 'doc', 0, 9, FLAG, PNG), /That is not a picture/)
 })
 
 test('a JPEG is handed out as the file it is, other images as pixels', async () => {

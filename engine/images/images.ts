@@ -1,4 +1,6 @@
 // Image objects on a page: adding, replacing, reading and listing them.
+
+import { IDENTITY, invert, multiply } from '../../common/matrix'
 import {
   type AddImageSpec,
   type ImageInfo,
@@ -10,7 +12,6 @@ import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/object-r
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, frameMatrix } from '../content/placing'
 import type { EngineHost } from '../host'
-import { IDENTITY, invert, multiply } from '../matrix'
 import { uprightMatrix } from './exif-orientation'
 
 type Bytes = Uint8Array | ArrayBuffer

@@ -1,7 +1,7 @@
 // A source document in which annotations without an appearance stream have been given one, so that
 // they show when their page becomes a form XObject.
 
-import { WIDGET } from '../annots/annot-subtypes'
+import { WIDGET } from '../../common/annot-subtypes'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'

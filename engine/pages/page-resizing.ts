@@ -1,11 +1,12 @@
 // Changes the media box of pages, transforming their content and annotations to match.
+
+import { type Matrix, multiply } from '../../common/matrix'
 import { isolateState } from '../content/state-isolation'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { type Matrix, multiply } from '../matrix'
 import type { PageGeometry } from '../types'
 import { pageNumbers } from './page-order'
 import { transformedAnnot, transformedPoints } from './transformed-annots'

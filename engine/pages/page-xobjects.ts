@@ -1,12 +1,12 @@
 // Pages as form XObjects, with the appearance streams of their annotations drawn on top.
 
+import { IDENTITY, type Matrix } from '../../common/matrix'
 import { appearanceOf } from '../annots/appearance-painting'
 import { transform } from '../content/graphics-state'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { inheritance } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import { pdfToPage } from '../geometry'
-import { IDENTITY, type Matrix } from '../matrix'
 import type { PageGeometry } from '../types'
 import type { ObjectCopier } from './object-copier'
 

@@ -1,7 +1,8 @@
 // Applies the matrix of a resized page to the geometry of its annotations.
+
+import { apply, type Matrix } from '../../common/matrix'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, hexString, type PdfDict, type PdfValue, stringBytes } from '../file/pdf-syntax'
-import { apply, type Matrix } from '../matrix'
 
 /** Entries that are flat arrays of coordinates, and entries that are arrays of such arrays. */
 const POINTS = ['Rect', 'EPDFUnrotatedRect', 'QuadPoints', 'Vertices', 'L', 'CL']

@@ -1,9 +1,9 @@
 // Applies the matrices of resized pages to the destinations that point at them.
 
+import { apply, type Matrix } from '../../common/matrix'
 import { outlineItems } from '../document/bookmark-writing'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { apply, type Matrix } from '../matrix'
 
 /** The axis of each operand, by type of explicit destination (ISO 32000-1, 12.3.2.2). */
 const AXES: Record<string, ('x' | 'y')[] | undefined> = {

@@ -1,6 +1,6 @@
 // Rendering pages: to RGBA pixels, to ImageBitmaps that the viewer draws at once, or to image files.
 
-import { WIDGET } from '../annots/annot-subtypes'
+import { WIDGET } from '../../common/annot-subtypes'
 import { OBJECT } from '../content/content-types'
 import { isActive } from '../content/object-reading'
 import type { EngineHost } from '../host'

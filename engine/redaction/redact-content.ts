@@ -1,6 +1,7 @@
 // Removes what lies in the redacted areas from a content stream: glyphs, images, paths and the
 // content of form XObjects. All other operators stay as they are written.
 
+import { IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { MarkedContentStack } from '../content/alternate-text'
 import { ContentResources } from '../content/content-resources'
 import { ContentScanner } from '../content/content-scanner'
@@ -8,7 +9,6 @@ import { INHERITED_FONT, positionedTexts, type TextState } from '../content/glyp
 import { inlineImage } from '../content/inline-images'
 import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import { IDENTITY, invert, type Matrix, multiply } from '../matrix'
 import {
   type Bounds,
   boundsOf,

@@ -1,6 +1,6 @@
 // Applying redaction marks: what lies under them leaves the file for good, and boxes take its place.
 
-import { REDACTION } from '../annots/annot-subtypes'
+import { REDACTION } from '../../common/annot-subtypes'
 import { annots } from '../annots/annotations'
 import { ContentResources } from '../content/content-resources'
 import { transform } from '../content/graphics-state'

@@ -1,9 +1,9 @@
 // Removes glyphs from text-showing operators. TJ adjustments keep the remaining glyphs in place.
 
+import { apply, invert, type Matrix } from '../../common/matrix'
 import type { ContentScanner } from '../content/content-scanner'
 import type { Glyph, GlyphPosition, ShownTexts } from '../content/glyph-positions'
 import { decimal, hexString } from '../file/pdf-syntax'
-import { apply, invert, type Matrix } from '../matrix'
 import {
   type Bounds,
   boundsOf,

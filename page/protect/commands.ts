@@ -1,5 +1,26 @@
 // Commands for passwords, redaction and hidden information.
-import { later } from '../core/commands'
+import { app } from '../core/app'
+import { defs, later } from '../core/commands'
+import type { Doc } from '../core/document/doc'
+import { securityHooks } from '../core/document/permissions'
+import { attempt } from '../core/job'
+
+const removeSecurity = async (doc: Doc) => (await import('./security')).removeSecurity(doc)
+
+securityHooks.removeSecurity = doc => attempt(() => removeSecurity(doc))
+
+defs([
+  {
+    id: 'protect-remove',
+    label: 'Remove security',
+    icon: 'lock-open',
+    tab: 'Protect',
+    tip: 'Take the password and restrictions off this PDF.',
+    kw: 'decrypt unlock',
+    run: () => removeSecurity(app.doc!),
+    enabled: () => app.doc?.info?.encrypted || app.doc?.securityPending === 'encrypt'
+  }
+])
 
 later([
   {
@@ -9,14 +30,6 @@ later([
     tab: 'Protect',
     tip: 'Require a password to open the PDF, or limit printing, copying and changes (AES-256 encryption).',
     kw: 'encrypt secure permissions'
-  },
-  {
-    id: 'protect-remove',
-    label: 'Remove security',
-    icon: 'lock-open',
-    tab: 'Protect',
-    tip: 'Take the password and restrictions off this PDF.',
-    kw: 'decrypt unlock'
   },
   {
     id: 'protect-certs',

@@ -6,10 +6,10 @@ import { app } from '../core/app'
 import { can, run } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { blankPdf, newBlank } from '../core/files/blank'
+import { emailDoc } from '../core/files/mail'
 import { pdfFileName } from '../core/files/results'
 import { uid } from '../core/util'
 import { renameFile, revert, saveCopy } from './file-commands'
-import { emailDoc } from './mail'
 
 const host = startPage()
 const { files, bridge } = host

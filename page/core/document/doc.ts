@@ -169,7 +169,7 @@ export class Doc extends DocChanges {
   designForms?: boolean
   xfa?: XfaState
   /** A password change that the next full save applies. */
-  securityPending?: unknown
+  securityPending?: 'encrypt' | 'decrypt'
   certLock?: CertLock
   /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number

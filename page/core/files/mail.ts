@@ -1,10 +1,10 @@
 // Handing a document to the user's mail program.
-import { app } from '../core/app'
-import type { Doc } from '../core/document/doc'
-import { writeCopy } from '../core/files/files'
-import { pdfFileName } from '../core/files/results'
-import { joinPath } from '../core/util'
-import { velm } from '../core/velm'
+import { app } from '../app'
+import type { Doc } from '../document/doc'
+import { joinPath } from '../util'
+import { velm } from '../velm'
+import { writeCopy } from './files'
+import { pdfFileName } from './results'
 
 export interface Message {
   to?: string
