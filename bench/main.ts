@@ -1,149 +1,38 @@
-// Measures the real program in the headless browser and prints one table, a row a figure.
-import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+// Measures the real program in the headless browser and prints a table for each group of figures.
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { type Program, startProgram } from '../tests/program'
-import { makeMixedPdf } from './file'
-import * as inPage from './in-page'
+import { join, resolve } from 'node:path'
+import { type Figure, type Group, makeBench } from './kit'
 
-const STARTS = 5
-const MIXED_PAGES = 1000
-/** How many pages are drawn for the time of one. */
-const DRAWN_PAGES = 40
-
-interface Figure {
-  name: string
-  value: string
-  /** The same work done by another tool, or a further figure. */
-  beside?: string
+/** A feature keeps its figures in a file of its own and adds a line here. */
+const GROUPS: Record<string, Group> = {
+  viewer: async bench => (await import('./viewer')).viewer(bench)
 }
 
-export async function bench(path?: string): Promise<void> {
+/** `args`: the groups to run (all, when none is named) and a PDF in place of the made one. */
+export async function bench(args: string[], cwd: string): Promise<void> {
+  const file = args.find(arg => /\.pdf$/i.test(arg))
+  const chosen = args.filter(arg => arg !== file)
+  const unknown = chosen.find(name => !(name in GROUPS))
+  if (unknown) {
+    console.error(`There is no group "${unknown}". Choose from: ${Object.keys(GROUPS).join(', ')}.`)
+    process.exitCode = 1
+    return
+  }
   const folder = mkdtempSync(join(tmpdir(), 'vellumora-bench-'))
   try {
-    let file = path
-    if (!file) {
-      file = join(folder, 'mixed.pdf')
-      writeFileSync(file, await makeMixedPdf(MIXED_PAGES))
-    }
-    const figures = [await start(file, join(folder, 'start')), ...(await window(file, folder))]
-    print(figures)
+    const given = makeBench(folder, file && resolve(cwd, file))
+    for (const name of chosen.length ? chosen : Object.keys(GROUPS))
+      print(name, await GROUPS[name]!(given))
   } finally {
     // The browser may still be writing its last files.
-    await wait(500)
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 
-async function start(file: string, userData: string): Promise<Figure> {
-  const times: number[] = []
-  // The first start makes the browser's profile and doesn't count.
-  for (let run = 0; run <= STARTS; run++) {
-    const started = Date.now()
-    const program = await startProgram([file], userData)
-    const drawn = await program.page.evaluate(inPage.firstPageDrawn)
-    if (run) times.push(drawn - started)
-    await program.close()
-  }
-  return { name: 'Start of the program to first page', value: ms(median(times)) }
-}
-
-async function window(file: string, folder: string): Promise<Figure[]> {
-  const program = await startProgram([], join(folder, 'window'))
-  const { page } = program
-  try {
-    await page.waitForFunction('window.__vellumoraStarted')
-    const opened: number[] = []
-    for (let run = 0; run < STARTS; run++) {
-      opened.push(await page.evaluate(inPage.openAndClose, file))
-    }
-    await page.evaluate(inPage.open, file)
-    const drawing: number[] = []
-    for (let run = 0; run < 3; run++)
-      drawing.push(await page.evaluate(inPage.drawPages, DRAWN_PAGES))
-    const scrolled = await scroll(program)
-    const memory = memoryMb(program)
-    const work = await page.evaluate(inPage.everydayWork)
-    return [
-      { name: 'Opening in a running window to first page', value: ms(median(opened)) },
-      {
-        name: 'Drawing a page at 150 dpi',
-        value: ms(median(drawing)),
-        beside: mutool(file, folder)
-      },
-      {
-        name: 'Scrolling 100 pages: median frame',
-        value: ms(median(scrolled.frames)),
-        beside: `95th percentile ${ms(percentile(scrolled.frames, 0.95))}`
-      },
-      {
-        name: 'Scrolling 100 pages: frames with an undrawn page',
-        value: `${((100 * scrolled.undrawn) / scrolled.frames.length).toFixed(1)} %`
-      },
-      { name: 'Memory with the file open', value: memory },
-      ...work.map(({ name, times }) => ({ name, value: ms(median(times)) }))
-    ]
-  } finally {
-    await program.close()
-  }
-}
-
-/** Turns the wheel through 100 pages, as fast as people do when they look for something. */
-async function scroll({ page }: Program): Promise<{ frames: number[]; undrawn: number }> {
-  const { x, y, height } = await page.evaluate(inPage.prepareScrolling)
-  await page.mouse.move(x, y)
-  const done = page.evaluate(inPage.watchFrames)
-  for (let turned = 0; turned < height; turned += 400) {
-    await page.mouse.wheel({ deltaY: 400 })
-    await wait(16)
-  }
-  await page.evaluate(inPage.endWatching)
-  return done
-}
-
-/** Memory that the host and the browser's processes don't share with others. */
-function memoryMb({ host }: Program): string {
-  if (process.platform !== 'linux') return 'only on Linux'
-  const parents = new Map<number, number>()
-  for (const name of readdirSync('/proc').filter(entry => /^\d+$/.test(entry))) {
-    try {
-      const stat = readFileSync(`/proc/${name}/stat`, 'utf8')
-      parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(')')).split(' ')[2]))
-    } catch {} // The process has just ended.
-  }
-  const isOurs = (pid: number): boolean =>
-    pid === host.pid || (parents.has(pid) && isOurs(parents.get(pid)!))
-  const kb = [...parents.keys()].filter(isOurs).map(pid => {
-    const facts = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')
-    return Number(/^Pss:\s+(\d+)/m.exec(facts)?.[1] ?? 0)
-  })
-  return `${Math.round(kb.reduce((sum, one) => sum + one, 0) / 1024)} MB`
-}
-
-/** The same pages drawn by another tool, where it is installed: only drawn, and also handed over. */
-function mutool(file: string, folder: string): string | undefined {
-  if (spawnSync('mutool', ['-v']).error) return
-  const draw = (...output: string[]) => {
-    const times = Array.from({ length: 3 }, () => {
-      const args = ['draw', '-st', '-r150', ...output, file, `1-${DRAWN_PAGES}`]
-      const { stderr } = spawnSync('mutool', args)
-      const [, total, pages] = /^total (\d+)ms .* (\d+) pages/m.exec(String(stderr)) ?? []
-      return Number(total) / Number(pages)
-    })
-    return ms(median(times))
-  }
-  return `mutool ${draw()}, with its pictures written ${draw('-o', join(folder, 'page%d.pam'))}`
-}
-
-const percentile = (values: number[], part: number) =>
-  values.toSorted((a, b) => a - b)[Math.floor(part * (values.length - 1))] ?? Number.NaN
-const median = (values: number[]) => percentile(values, 0.5)
-const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
-
-function print(figures: Figure[]): void {
+function print(group: string, figures: Figure[]): void {
   const width = Math.max(...figures.map(({ name }) => name.length))
+  console.log(`\n${group}`)
   for (const { name, value, beside = '' } of figures)
-    console.log(`${name.padEnd(width)}  ${value.padStart(9)}  ${beside}`.trimEnd())
+    console.log(`  ${name.padEnd(width)}  ${value.padStart(9)}  ${beside}`.trimEnd())
 }

@@ -1,6 +1,6 @@
-// npm run bench [-- file.pdf]: measures the built program and prints one table.
+// npm run bench [-- group ... file.pdf]: measures the built program and prints a table for each group.
 import { rmSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { ROOT } from './root.mjs'
 import { setUp } from './setup.mjs'
@@ -8,13 +8,12 @@ import { setUp } from './setup.mjs'
 await setUp()
 const { buildTests } = await import('./build.mjs')
 const out = join(ROOT, 'dist', `bench-${process.pid}`)
-const [file] = process.argv.slice(2)
+const from = (process.env.npm_lifecycle_event && process.env.INIT_CWD) || process.cwd()
 try {
   await buildTests(['bench/main.ts'], out)
   const { bench } = await import(pathToFileURL(join(out, 'bench/main.js')))
-  const from = process.env.npm_lifecycle_event ? process.env.INIT_CWD : undefined
   process.chdir(ROOT)
-  await bench(file && resolve(from ?? '.', file))
+  await bench(process.argv.slice(2), from)
 } finally {
   rmSync(out, { recursive: true, force: true })
 }

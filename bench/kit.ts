@@ -1,0 +1,68 @@
+// What every group of the bench is given, and the arithmetic of its figures.
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { type Program, startProgram } from '../tests/program'
+import { makeMixedPdf } from './file'
+
+const MIXED_PAGES = 1000
+/** A folder of real files, which is too large for the repository. */
+const CORPUS = resolve(process.env.VELLUMORA_CORPUS ?? '../shared/corpus')
+
+export interface Figure {
+  name: string
+  value: string
+  /** The same work done by another tool, or a further figure. */
+  beside?: string
+}
+
+export interface Bench {
+  /** For the files of this run; removed at its end. */
+  folder: string
+  /** The file named on the command line, else 1000 mixed pages. Copy it before saving over it. */
+  file(): Promise<string>
+  /** Starts the program, opens `file` if there is one, and closes the program after the work. */
+  withProgram<T>(file: string | null, work: (program: Program) => Promise<T>): Promise<T>
+}
+
+export type Group = (bench: Bench) => Promise<Figure[]>
+
+export function makeBench(folder: string, named?: string): Bench {
+  const file = async () => {
+    const mixed = join(folder, 'mixed.pdf')
+    if (!named && !existsSync(mixed)) writeFileSync(mixed, await makeMixedPdf(MIXED_PAGES))
+    return named ?? mixed
+  }
+  const withProgram: Bench['withProgram'] = async (path, work) => {
+    const program = await startProgram(path ? [path] : [], mkdtempSync(join(folder, 'user-')))
+    try {
+      await program.page.waitForFunction('window.__vellumoraStarted')
+      if (path) await program.page.waitForSelector('.page:not([data-blank])')
+      return await work(program)
+    } finally {
+      await program.close()
+    }
+  }
+  return { folder, file, withProgram }
+}
+
+/** The figures of a file of the corpus ("long/R-exts.pdf"), or a word that it isn't here. */
+export async function withCorpus(
+  name: string,
+  measure: (path: string) => Promise<Figure[]>
+): Promise<Figure[]> {
+  const path = join(CORPUS, name)
+  if (existsSync(path)) return measure(path)
+  return [{ name, value: 'skipped', beside: 'not found; VELLUMORA_CORPUS names the corpus' }]
+}
+
+export function percentile(values: number[], part: number): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(part * (values.length - 1))] ?? Number.NaN
+}
+
+export function median(values: number[]): number {
+  return percentile(values, 0.5)
+}
+
+export function ms(value: number): string {
+  return `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
+}
