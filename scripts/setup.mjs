@@ -1,4 +1,5 @@
 // What the program needs before it can run on a fresh machine: its packages, the build, a browser.
+
 import { spawnSync } from 'node:child_process'
 import {
   existsSync,
@@ -12,6 +13,7 @@ import {
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ROOT } from './root.mjs'
+import { installSystemPackages, isInstalled } from './system-packages.mjs'
 
 /** Sets up whatever is missing or out of date. */
 export async function setUp() {
@@ -19,6 +21,7 @@ export async function setUp() {
   await alone(isBuildOld, async () => (await import('./build.mjs')).buildAll())
   const { findBrowser } = await import('../dist/host/browser.js')
   if (!findBrowser()) installBrowser(findBrowser)
+  if (process.platform === 'linux') installDesktopTools()
 }
 
 function fail(sentence) {
@@ -93,17 +96,21 @@ function isBuildOld() {
 
 /** Debian and Ubuntu install the browser by themselves; elsewhere the user does. */
 function installBrowser(findBrowser) {
-  const isRoot = process.getuid?.() === 0
-  const run = (command, ...args) =>
-    spawnSync(isRoot ? command : 'sudo', isRoot ? args : ['-n', command, ...args], {
-      stdio: 'ignore',
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    }).status === 0
-  if (process.platform === 'linux' && run('apt-get', '--version')) {
-    console.error('Installing Chromium, which draws the windows …')
-    run('apt-get', 'update')
-    for (const name of ['chromium', 'chromium-browser'])
-      if (run('apt-get', 'install', '-y', name) && findBrowser()) return
-  }
+  for (const name of ['chromium', 'chromium-browser'])
+    if (installSystemPackages([name], 'to draw the windows') && findBrowser()) return
   fail('Vellumora draws its windows with Chromium, Chrome or Edge. Please install one of them.')
+}
+
+/** The file dialog and the clipboard. Without them the program still starts, and says what it lacks. */
+function installDesktopTools() {
+  const missing = []
+  if (!isInstalled('zenity') && !isInstalled('kdialog')) missing.push('zenity')
+  if (!isInstalled('xclip')) missing.push('xclip')
+  if (process.env.WAYLAND_DISPLAY && !isInstalled('wl-copy')) missing.push('wl-clipboard')
+  // Tried once: a start without the right or the network must not be slow every time.
+  const tried = join(ROOT, 'dist', 'desktop-tools-tried')
+  if (!missing.length || existsSync(tried)) return
+  if (installSystemPackages(missing, 'for the file dialog and the clipboard')) return
+  writeFileSync(tried, '')
+  console.error(`For the file dialog and the clipboard, please install: ${missing.join(', ')}`)
 }

@@ -1,25 +1,37 @@
 // npm test: sets up what is missing, checks types and style, builds, then runs every *.test.ts with
 // Node's test runner. Arguments choose tests by a part of their path and skip the checks:
 // npm test -- page/core
+
 import { spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { ROOT } from './root.mjs'
 import { installPackages, setUp } from './setup.mjs'
+import { installSystemPackages, isInstalled } from './system-packages.mjs'
 
 await installPackages()
 
 const wanted = process.argv.slice(2)
-const run = (command, args) => {
-  const { status } = spawnSync(command, args, { cwd: ROOT, stdio: 'inherit' })
+const readJson = path => JSON.parse(readFileSync(path, 'utf8'))
+
+/** Runs a package's command by its script: the links in node_modules/.bin don't start on Windows. */
+function runTool(name, command, args) {
+  const folder = join(ROOT, 'node_modules', name)
+  const script = join(folder, readJson(join(folder, 'package.json')).bin[command])
+  const { status } = spawnSync(process.execPath, [script, ...args], { cwd: ROOT, stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }
-const tool = name => join(ROOT, 'node_modules', '.bin', name)
 
 if (!wanted.length) {
-  run(tool('tsc'), ['--noEmit'])
-  run(tool('biome'), ['check', '--error-on-warnings', '.'])
+  runTool('typescript', 'tsc', ['--noEmit'])
+  runTool('@biomejs/biome', 'biome', ['check', '--error-on-warnings', '.'])
 }
+
+const missing = Object.entries(readJson(join(ROOT, 'tests', 'judges.json')))
+  .filter(([program]) => !isInstalled(program))
+  .map(([, name]) => name)
+if (missing.length)
+  installSystemPackages([...new Set(missing)], 'to judge the files that tests write')
 
 const tests = ['common', 'engine', 'host', 'page', 'tests']
   .flatMap(folder =>

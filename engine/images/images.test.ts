@@ -32,7 +32,7 @@ const colorsAt = (page: number, ...points: [number, number][]) => {
 const rounded = ({ x, y, w, h }: Rect) => [x, y, w, h].map(Math.round)
 
 for (const rotate of [0, 90, 180, 270])
-  test(`a image stands upright on a page turned by ${rotate} degrees, and turns to the left`, async () => {
+  test(`an image stands upright on a page turned by ${rotate} degrees, and turns to the left`, async () => {
     host.open('doc', await makePdf([{ rotate, crop: [30, 40, 400, 300] }]))
     const image = { data: FLAG, mime: PNG }
     OPS.addImage(host, 'doc', 0, { ...image, rect: { x: 20, y: 30, w: 80, h: 40 } })

@@ -115,7 +115,7 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
     ['/Type /Metadata', 'SECRET']
   ],
   'an inline image': [`q 200 0 0 20 100 100 cm BI /W 16 /H 1 /CS /G /BPC 8 ID ${PIXELS}\nEI Q`, ''],
-  "a image's mask": [
+  "an image's mask": [
     'q 200 0 0 20 100 100 cm /I Do Q',
     '/XObject <</I 6 0 R>>',
     [
