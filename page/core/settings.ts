@@ -20,6 +20,25 @@ export interface AiSettings {
   lang?: string
 }
 
+/** A drawing's scale: so much on the paper stands for so much in real life. */
+export interface MeasureScale {
+  paper: number
+  paperUnit?: LengthUnit
+  real: number
+  /** Of the real length, and of every measurement's text. */
+  unit: string
+}
+
+/** A stamp that the user made from a picture. */
+export interface OwnStamp {
+  id: string
+  name: string
+  /** The picture as a data URL. */
+  data: string
+  w: number
+  h: number
+}
+
 export interface Settings {
   /** The user's name for comments, signatures and document properties. */
   author: string
@@ -40,7 +59,7 @@ export interface Settings {
   restoreView: boolean
   /** Remembered choices by tool or dialog; see `AppStore.toolProps`. */
   tools: Record<string, Record<string, unknown>>
-  stamps: unknown[]
+  stamps: OwnStamp[]
   signatures: unknown[]
   ocrLangs: string[]
   ocrLang: string
@@ -53,7 +72,7 @@ export interface Settings {
   views: Record<string, RememberedView>
   /** Certificates whose signatures are trusted. */
   trusted: unknown[]
-  measureScale: { paper: number; real: number; unit: string }
+  measureScale: MeasureScale
   readVoice: string
   readRate: number
   cjkFonts: boolean

@@ -89,6 +89,11 @@ export function unionRects(rects: Rect[]): Rect {
   return { x, y, w: right - x, h: bottom - y }
 }
 
+/** The rectangle grown by the margin on every side. */
+export function padRect({ x, y, w, h }: Rect, margin: number): Rect {
+  return { x: x - margin, y: y - margin, w: w + 2 * margin, h: h + 2 * margin }
+}
+
 /** Whether the point lies in the rectangle grown by `margin`, edges included. */
 export function inRect(rect: Rect, x: number, y: number, margin = 0): boolean {
   return (

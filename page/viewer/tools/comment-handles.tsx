@@ -1,19 +1,20 @@
 // The frame and handles of a selected comment, and what dragging them makes of it.
+import {
+  CIRCLE,
+  FILE_ATTACHMENT,
+  FREE_TEXT,
+  INK,
+  LINE,
+  NOTE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  STAMP,
+  TEXT_MARKUP
+} from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
 import { fromE, toE } from '../../core/util'
-import { TEXT_MARKUP } from './comment-picking'
 import { mapAnnot } from './map-annot'
-
-const NOTE = 1
-const FREE_TEXT = 3
-const LINE = 4
-const CIRCLE = 6
-const POLYGON = 7
-const POLYLINE = 8
-const STAMP = 13
-const INK = 15
-const ATTACHMENT = 17
-const REDACT = 28
 
 const HANDLE_TOLERANCE_PX = 6
 /** A box is never dragged smaller than this. */
@@ -41,9 +42,9 @@ export const HANDLE_CURSORS = [
 function noBoxHandles({ type, segmentRects }: Annot): boolean {
   return (
     type === NOTE ||
-    type === ATTACHMENT ||
+    type === FILE_ATTACHMENT ||
     TEXT_MARKUP.has(type) ||
-    (type === REDACT && (segmentRects?.length ?? 0) > 1)
+    (type === REDACTION && (segmentRects?.length ?? 0) > 1)
   )
 }
 

@@ -1,25 +1,41 @@
 // Which comment lies under a point.
+import {
+  CIRCLE,
+  INK,
+  LINE,
+  LINK,
+  POLYGON,
+  POLYLINE,
+  POPUP,
+  REDACTION,
+  SQUARE,
+  TEXT_MARKUP,
+  WIDGET
+} from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { fromE, inRect } from '../../core/util'
 
-const LINE = 4
-const SQUARE = 5
-const CIRCLE = 6
-const POLYGON = 7
-const POLYLINE = 8
-const INK = 15
-const REDACT = 28
-
-/** Highlight, underline, squiggly underline and strikethrough. */
-export const TEXT_MARKUP: ReadonlySet<number> = new Set([9, 10, 11, 12])
 /** Links, popups and form fields answer the pointer by themselves. */
-const NOT_PICKABLE: ReadonlySet<number> = new Set([2, 16, 20])
+const NOT_PICKABLE: ReadonlySet<number> = new Set([LINK, POPUP, WIDGET])
 /** Pixels around a comment in which it still counts as hit. */
 const TOLERANCE_PX = 4
 
 export function isReply(annot: Annot): boolean {
   return !!annot.inReplyToId
+}
+
+/** A locked comment can't be moved, restyled or deleted. */
+export function isLocked({ flags }: Annot): boolean {
+  return !!flags?.includes('locked')
+}
+
+/** The selected comments of a page, in the order they were selected. */
+export function selectedAnnots(doc: Doc, page: number): Annot[] {
+  const { sel } = doc
+  if (sel?.kind !== 'annots' || sel.page !== page) return []
+  const annots = doc.cachedAnnots(page) ?? []
+  return sel.ids.flatMap(id => annots.find(annot => annot.id === id) ?? [])
 }
 
 /** False for annotations that the file keeps off the screen. */
@@ -46,7 +62,7 @@ export function hitAnnot(annot: Annot, x: number, y: number, tolerance: number):
   const width = annot.strokeWidth ?? 1
   const near = (a: Point, b: Point) => segmentDistance({ x, y }, a, b) <= tolerance + width
   const { type } = annot
-  if (TEXT_MARKUP.has(type) || type === REDACT) {
+  if (TEXT_MARKUP.has(type) || type === REDACTION) {
     const areas = annot.segmentRects?.length ? annot.segmentRects.map(fromE) : [rect]
     return areas.some(area => inRect(area, x, y, tolerance / 2))
   }

@@ -14,7 +14,7 @@ import {
   movePoint,
   resizeAnnot
 } from './comment-handles'
-import { annotsAt } from './comment-picking'
+import { annotsAt, isLocked, selectedAnnots } from './comment-picking'
 import { mapAnnot } from './map-annot'
 import { miniBar } from './text-selection'
 import { registerTool, type Tool } from './tools'
@@ -48,18 +48,6 @@ type Drag =
 
 let selectDrag: Drag | null = null
 let clickRun = { time: Number.NEGATIVE_INFINITY, count: 0, x: 0, y: 0 }
-
-/** The selected comments of a page, in the order they were selected. */
-function selectedAnnots(doc: Doc, page: number): Annot[] {
-  const { sel } = doc
-  if (sel?.kind !== 'annots' || sel.page !== page) return []
-  const annots = doc.cachedAnnots(page) ?? []
-  return sel.ids.flatMap(id => annots.find(annot => annot.id === id) ?? [])
-}
-
-function isLocked(annot: Annot): boolean {
-  return !!annot.flags?.includes('locked')
-}
 
 /** The handle of a selected comment under the pointer. */
 function handleUnder({ doc, i, x, y, ppp }: ToolEvent): { annot: Annot; handle: Handle } | null {

@@ -1,0 +1,74 @@
+// Text markup and redaction marks: the comments that cover pieces of lines.
+import {
+  HIGHLIGHT,
+  REDACTION,
+  SQUIGGLY,
+  STRIKEOUT,
+  UNDERLINE
+} from '../../../common/annot-subtypes'
+import type { Annot, Rect } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { selRects, textOf } from '../../core/document/text-geometry'
+import { toE, unionRects } from '../../core/util'
+import { annotBase, props } from '../records'
+
+/** The subtype that each markup tool makes. */
+export const MARKUP_SUBTYPES: Record<string, number> = {
+  highlight: HIGHLIGHT,
+  underline: UNDERLINE,
+  strikeout: STRIKEOUT,
+  squiggly: SQUIGGLY,
+  redact: REDACTION
+}
+
+/** The blend mode that lets the text show through. */
+export const MULTIPLY = 1
+
+const LONGEST_QUOTE = 2000
+const LONGEST_REDACTED_TEXT = 300
+const REDACTION_RED = '#c00000'
+
+/** Marks the rectangles in the look of a tool; `quote` is the text that they cover. */
+export function addMarkup(
+  doc: Doc,
+  page: number,
+  tool: string,
+  subtype: number,
+  rects: Rect[],
+  quote = ''
+): Promise<Annot> {
+  const { color, opacity = 1, fill } = props(tool)
+  const look: Partial<Annot> =
+    subtype === REDACTION
+      ? {
+          color: REDACTION_RED,
+          strokeColor: REDACTION_RED,
+          overlayColor: fill ?? '#000000',
+          opacity: 1,
+          contents: quote.slice(0, LONGEST_REDACTED_TEXT),
+          subject: 'Redact'
+        }
+      : {
+          color,
+          strokeColor: color,
+          opacity,
+          contents: '',
+          ...(quote && { custom: { quote: quote.slice(0, LONGEST_QUOTE) } }),
+          ...(subtype === HIGHLIGHT && { blendMode: MULTIPLY })
+        }
+  const markup = annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...look })
+  return doc.addAnnot(page, markup, null, `Add ${tool}`)
+}
+
+/** Marks the text selected within one page with a markup tool; null when there is none. */
+export async function markSelection(doc: Doc, tool: string): Promise<Annot | null> {
+  const { sel } = doc
+  if (sel?.kind !== 'text' || (sel.page2 ?? sel.page) !== sel.page) return null
+  const text = doc.cachedText(sel.page)
+  const rects = text ? selRects(text, sel.start, sel.end) : []
+  if (!text || !rects.length) return null
+  doc.sel = null
+  doc.touch()
+  const quote = textOf(text, sel.start, sel.end)
+  return addMarkup(doc, sel.page, tool, MARKUP_SUBTYPES[tool]!, rects, quote)
+}
