@@ -4,6 +4,7 @@ import { clipboardHandlers } from './clipboard'
 import type { LaterRequests } from './contract'
 import { dialogHandlers } from './dialogs'
 import { fileHandlers } from './files'
+import { fontHandlers } from './fonts/installed'
 import { type Handlers, runFor } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
@@ -40,7 +41,6 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   winSign: later,
   tsaRequest: later,
   makeKey: later,
-  fonts: later,
   aiKeySet: later,
   aiKeyState: later,
   aiModels: later,
@@ -55,6 +55,7 @@ const HANDLERS: Handlers = {
   ...clipboardHandlers,
   ...dialogHandlers,
   ...fileHandlers,
+  ...fontHandlers,
   ...inboxHandlers,
   ...jobHandlers,
   ...laterHandlers,

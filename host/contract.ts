@@ -125,6 +125,30 @@ export interface FolderIndex {
   files: Record<string, { size: number; mtimeMs: number; pages: string[] }>
 }
 
+/** One face of an installed font file. */
+export interface SystemFontFace {
+  file: string
+  /** Its place in a collection file; 0 for a single font. */
+  index: number
+  family: string
+  style: string
+  full: string
+  /** The PostScript name. */
+  ps: string
+  /** The typographic family. */
+  group: string
+  weight: number
+  bold: boolean
+  italic: boolean
+  mono: boolean
+  /** The kind of its outlines. */
+  ttf: boolean
+  cff: boolean
+  variable: boolean
+  /** Whether its maker allows embedding. */
+  embed: boolean
+}
+
 export type StoredSettings = Record<string, unknown>
 
 /** Requests whose work isn't built yet: they fail with one plain sentence. */
@@ -150,7 +174,6 @@ export interface LaterRequests {
   winSign(thumbprint: string, data: string): string
   tsaRequest(url: string, query: Uint8Array): Uint8Array
   makeKey(): string
-  fonts(): unknown[]
   aiKeySet(provider: string, base: string, key: string): unknown
   aiKeyState(provider: string, base: string): unknown
   aiModels(request: unknown): { id: string; name: string }[]
@@ -184,6 +207,9 @@ export interface HostRequests extends LaterRequests {
   info(): AppInfo
   fullName(): string
   cjkFont(code: string): boolean
+  fonts(): SystemFontFace[]
+  /** Of these faces, in their order, each one that has a character which those before it lack. */
+  fontsCovering(characters: string, faces: SystemFontFace[]): SystemFontFace[]
   windowPicture(options?: { size?: { w: number; h: number } }): Uint8Array | null
   openExternal(address: string): boolean
   showInFolder(path: string): void

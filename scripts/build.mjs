@@ -12,6 +12,7 @@ import {
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
+import { FONT_FILES } from './font-files.mjs'
 import { notices } from './notices.mjs'
 import { ROOT } from './root.mjs'
 
@@ -44,9 +45,7 @@ const COPIES = [
   ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
   ['node_modules/dictionary-en/index.aff', 'spelling/index.aff'],
   ['node_modules/dictionary-en/index.dic', 'spelling/index.dic'],
-  ['node_modules/@embedpdf/fonts-latin/fonts', 'fonts'],
-  ['node_modules/@embedpdf/fonts-arabic/fonts', 'fonts'],
-  ['node_modules/@embedpdf/fonts-hebrew/fonts', 'fonts']
+  ...Object.entries(FONT_FILES).map(([name, source]) => [source, `fonts/${name}`])
 ]
 
 export async function buildAll() {
