@@ -1,6 +1,6 @@
 // The system's own dialogs for choosing files: by zenity or kdialog, the system's scripting elsewhere.
 import { existsSync } from 'node:fs'
-import { basename, dirname, extname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import type { FileDialogOptions } from './contract'
 import type { Handlers } from './handlers'
 import { logLine } from './log'
@@ -165,17 +165,28 @@ async function byScript(dialog: Dialog): Promise<string> {
   }
 }
 
-/** Some dialogs leave the ending to the user: a name without one gets the first that was offered. */
+/** Some dialogs leave the ending to the user: a name without an offered one gets the first. */
 function withEnding(path: string, filters: Filters = []): string {
-  const ending = filters[0]?.extensions[0]
-  const whole = `${path}.${ending}`
-  return extname(path) || !ending || ending === '*' || existsSync(whole) ? path : whole
+  const offered = filters.flatMap(({ extensions }) => extensions)
+  const isOffered = offered.some(ending => path.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
+  return isOffered || !offered.length || offered[0] === '*' ? path : `${path}.${offered[0]}`
+}
+
+/** `choose` shows the system's dialog, which asks before it answers the name of a file that exists. */
+export async function savePath(
+  options: FileDialogOptions,
+  choose: (options: FileDialogOptions) => Promise<string[]>
+): Promise<string | null> {
+  const [typed] = await choose(options)
+  if (!typed) return null
+  const path = withEnding(typed, options.filters)
+  if (path === typed || !existsSync(path)) return path
+  // The dialog has only seen the name without its ending, so nobody has agreed to replace this file.
+  const title = `${basename(path)} already exists. Replace it, or choose another name`
+  return savePath({ ...options, title, defaultPath: path }, choose)
 }
 
 export const dialogHandlers = {
   openDialog: options => ask(options, false),
-  async saveDialog(options) {
-    const [path] = await ask(options, true)
-    return path ? withEnding(path, options.filters) : null
-  }
+  saveDialog: options => savePath(options, asked => ask(asked, true))
 } satisfies Partial<Handlers>
