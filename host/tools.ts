@@ -87,8 +87,8 @@ export async function ps(script: string, timeoutMs = 3 * 60_000): Promise<string
   }
 }
 
-/** A text as a literal of such a script. */
-export const psq = (text: string): string => `'${text.replaceAll("'", "''")}'`
+/** A text as a literal of such a script. PowerShell takes typographic single quotes for the plain one. */
+export const psq = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`
 
 /** Whether another process has this number. */
 export function isRunning(pid: number): boolean {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { type IncomingHttpHeaders, request } from 'node:http'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { before, test } from 'node:test'
@@ -124,3 +126,13 @@ for (const [who, changed, welcome] of SOCKETS)
     assert.deepEqual(JSON.parse(answer), { id: 1, result: 'done' })
     assert.deepEqual(asked, [[7, 'exists', ['/', undefined]]])
   })
+
+test('a stranger who resets the connection after being refused throws nothing', async () => {
+  const stranger = connect({ host: '127.0.0.1', port, allowHalfOpen: true })
+  stranger.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
+  const [answer] = await once(stranger, 'data')
+  assert.match(String(answer), /^HTTP\/1.1 403/)
+  stranger.resetAndDestroy()
+  // The reset has arrived by the time that a later request is answered.
+  assert.equal((await ask({ path: FILE })).status, 200)
+})

@@ -124,10 +124,13 @@ export class PageServer {
   }
 
   #connect(request: IncomingMessage, socket: Socket, head: Buffer): void {
+    // From the upgrade on, the HTTP server no longer listens for this socket's errors.
+    socket.on('error', () => socket.destroy())
     if (!this.#isOwnPage(request, true)) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     this.prepare().handleUpgrade(request, socket, head, page => {
       const window = Number(new URL(request.url ?? '/', ORIGIN).searchParams.get('window'))
       this.#sockets.set(window, page)
+      page.on('error', () => page.terminate())
       page.on('close', () => {
         if (this.#sockets.get(window) !== page) return
         this.#sockets.delete(window)
