@@ -1,0 +1,78 @@
+// Protected and certified files in the real engine: what is refused, and what is asked first.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { PERM } from '../../../common/permissions'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { app } from '../app'
+import { Doc } from './doc'
+import { type Act, allows, type ChangeAct } from './permissions'
+
+startPage()
+
+const NOTE = { type: 1, rect: { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } } }
+const ACTS: Act[] = ['print', 'copy', 'annotate', 'fill', 'assemble', 'modify']
+
+async function opened(bytes: Uint8Array, password = ''): Promise<Doc> {
+  const doc = new Doc()
+  await doc.open(bytes, password)
+  return doc
+}
+
+async function restrictedTo(bits: number): Promise<Uint8Array> {
+  const doc = await opened(await makePdf([{}]))
+  await doc.engine.call('encrypt', doc.id, '', 'owner', bits)
+  return doc.saveBytes()
+}
+
+const ALLOWED: [bits: number, Act[]][] = [
+  [0, []],
+  [PERM.print | PERM.fill, ['print', 'fill']],
+  [PERM.annotate, ['annotate', 'fill']],
+  [PERM.modify | PERM.copy, ['copy', 'assemble', 'modify']]
+]
+for (const [bits, acts] of ALLOWED)
+  test(`the permission bits ${bits} allow ${acts.join(', ') || 'nothing'}`, async () => {
+    const { info } = await opened(await restrictedTo(bits))
+    assert.deepEqual(
+      ACTS.filter(act => allows(info, act)),
+      acts
+    )
+  })
+
+test('a forbidden comment is refused with a way out, but not to the owner', async () => {
+  const bytes = await restrictedTo(PERM.print)
+  const doc = await opened(bytes)
+  await assert.rejects(doc.addAnnot(0, NOTE), (refusal: Error & { action: { label: string } }) => {
+    assert.match(refusal.message, /do not allow commenting/)
+    return refusal.action.label === 'Remove security'
+  })
+  assert.deepEqual([await doc.annots(0), doc.dirty], [[], false])
+  await (await opened(bytes, 'owner')).addAnnot(0, NOTE)
+})
+
+/** A file whose signature says that it certifies at this DocMDP level. */
+function certified(level: number): Promise<Uint8Array> {
+  return makePdf([{}], ({ context, catalog }) => {
+    const Reference = [{ TransformMethod: 'DocMDP', TransformParams: { P: level } }]
+    const V = { Type: 'Sig', Contents: PDFHexString.of('3000'), ByteRange: [0, 1, 2, 3], Reference }
+    const field = context.register(context.obj({ FT: 'Sig', T: PDFString.of('s'), V }))
+    catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field] }))
+  })
+}
+
+const ASKED: [level: number, ChangeAct, asks: boolean][] = [
+  [1, 'fill', true],
+  [2, 'fill', false],
+  [2, 'annotate', true],
+  [3, 'annotate', false],
+  [3, 'assemble', true]
+]
+for (const [level, act, asks] of ASKED)
+  test(`certified at level ${level}, "${act}" ${asks ? 'asks' : 'goes through'}`, async () => {
+    const doc = await opened(await certified(level))
+    app.confirm = async () => false
+    const changed = await doc.change('Change', async () => true, 'all', act).catch(() => false)
+    assert.deepEqual([changed, doc.dirty], [!asks, !asks])
+  })
