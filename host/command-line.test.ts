@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { test } from 'node:test'
 import { cliJob, pdfArgs, uiAction } from './command-line'
 import { testFolder } from './testing'
@@ -28,13 +27,10 @@ const JOBS: [string, object | null][] = [
 for (const [line, job] of JOBS)
   test(`the job of "${line}"`, () => assert.deepEqual(cliJob(line.split(' '), cwd), job))
 
-test('only files that exist, and that the program opens, are opened', () => {
-  for (const name of ['a.PDF', 'b.exe', '-c.pdf']) writeFileSync(join(cwd, name), '')
-  const args = ['a.PDF', 'b.exe', '-c.pdf', 'gone.pdf']
-  assert.deepEqual(pdfArgs(args, cwd), [at('a.PDF')])
-  assert.deepEqual(uiAction(['--Combine', ...args], cwd), {
-    action: 'combine',
-    files: [at('a.PDF')]
-  })
+test('every name reaches the window, also one that it will have to refuse', () => {
+  const args = ['a.PDF', '-c.pdf', 'gone.pdf']
+  const files = [at('a.PDF'), at('gone.pdf')]
+  assert.deepEqual(pdfArgs(args, cwd), files)
+  assert.deepEqual(uiAction(['--Combine', ...args], cwd), { action: 'combine', files })
   assert.deepEqual(uiAction(['--combine', '--new'], cwd), { action: 'new' })
 })

@@ -1,11 +1,6 @@
 // What the words behind the program's name ask for: a job, an action of the window, or files.
-import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { CliJob, UiAction } from './contract'
-
-/** The endings of files that the program opens, as PDFs or by making PDFs of them. */
-export const OPENABLE =
-  /\.(pdf|png|jpe?g|gif|bmp|tiff?|webp|txt|csv|tsv|eml|html?|md|markdown|docx?|rtf|odt|xlsx?|ods|pptx?|odp)$/i
 
 /** The job that the arguments ask for. Names are relative to the folder `cwd`. */
 export function cliJob(args: string[], cwd: string): CliJob | null {
@@ -34,10 +29,7 @@ export function uiAction(args: string[], cwd: string): UiAction | null {
   return null
 }
 
-/** The files to open among the arguments. */
+/** The files to open among the arguments. The window says so when one is missing or of no use. */
 export function pdfArgs(args: string[], cwd: string): string[] {
-  return args
-    .filter(arg => !arg.startsWith('-') && OPENABLE.test(arg))
-    .map(name => resolve(cwd, name))
-    .filter(path => existsSync(path))
+  return args.filter(arg => arg && !arg.startsWith('-')).map(name => resolve(cwd, name))
 }

@@ -216,6 +216,8 @@ export interface HostRequests extends LaterRequests {
   openPath(path: string): string
   defaultApps(): boolean
   closeNow(): true
+  /** The answer to `onEnding`: this window has put its work in safety. */
+  readyToEnd(): true
   win<C extends keyof WindowCommands>(command: C, argument?: WindowCommands[C]): WindowState | null
   readClipboard(): ClipboardContent
   writeClipboard(content: ClipboardContent): true
@@ -251,6 +253,8 @@ export interface HostMessages {
   onUiAction: UiAction
   onOpenFiles: string[]
   onCloseRequest: undefined
+  /** The program was told to end from outside, and nobody can be asked. */
+  onEnding: undefined
   onFullscreen: boolean
   onDownloadProgress: DownloadProgress
 }

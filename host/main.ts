@@ -9,12 +9,21 @@ process.title = 'Vellumora'
 process.on('uncaughtException', error => logLine('main', error.stack ?? error))
 process.on('unhandledRejection', error => logLine('main', (error as Error)?.stack ?? error))
 
-// Ended from outside, it still ends its browser and removes what it has left.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-  process.once(signal, () => process.exit(1))
-
 const start: Start = { args: process.argv.slice(2), cwd: process.cwd() }
 const program = () => import('./start')
+
+let ending = false
+
+/** Ended from outside, it still keeps unsaved work, ends its browser and removes what it has left. */
+function end(): void {
+  // Ctrl+C arrives twice under npm, which passes on what the terminal has already sent.
+  if (ending) return
+  ending = true
+  void program()
+    .then(({ warnOfEnd }) => warnOfEnd())
+    .finally(() => process.exit(1))
+}
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
 
 async function main(): Promise<void> {
   if (start.args.includes('--thumb-server'))

@@ -42,3 +42,5 @@ export async function startJob(job: CliJob): Promise<void> {
 }
 
 export const onSecondInstance = (later: Start): void => inbox.onSecondInstance(later)
+
+export { warnOfEnd } from './windows'

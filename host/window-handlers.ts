@@ -77,6 +77,10 @@ export const windowHandlers = {
     if (window) await closeWindow(window)
     return true
   },
+  readyToEnd(): true {
+    cur()?.readyToEnd?.()
+    return true
+  },
   async win(command, argument): Promise<WindowState | null> {
     const window = cur()
     if (!window) return null

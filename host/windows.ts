@@ -1,4 +1,5 @@
 // The document windows: making them, their place on the screen, which one is in front, closing.
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HostMessages, WindowItem } from './contract'
 import { newPlace } from './place'
 import { openView, quit, type RuntimeOptions, tell } from './runtime'
@@ -13,6 +14,8 @@ export interface HostWindow {
   ready: boolean
   /** It closes without asking its page. */
   closeAllowed: boolean
+  /** Set while the program waits for its page before ending. */
+  readyToEnd?: () => void
 }
 
 /** The document windows in the order they were made. A job's hidden window isn't among them. */
@@ -110,7 +113,25 @@ export async function closeWindow(window: HostWindow): Promise<void> {
   await (await viewOf(window)).close()
 }
 
+/** A page that is frozen doesn't keep the program from ending. */
+const LAST_WORK_MS = 10_000
+
+/** Lets every page write its recovery copies, because the program is about to end. */
+export async function warnOfEnd(): Promise<void> {
+  const answers = windows
+    .filter(({ ready }) => ready)
+    .map(
+      window =>
+        new Promise<void>(resolve => {
+          window.readyToEnd = resolve
+          send(window, 'onEnding', undefined)
+        })
+    )
+  await Promise.race([Promise.all(answers), wait(LAST_WORK_MS)])
+}
+
 function forget(window: HostWindow): void {
+  window.readyToEnd?.()
   const place = windows.indexOf(window)
   if (place >= 0) windows.splice(place, 1)
   if (front === window) front = windows.at(-1)

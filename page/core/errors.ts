@@ -18,6 +18,7 @@ const SENTENCES: [words: RegExp, sentence: string | null][] = [
     /ENOSPC|no space left|disk full|not enough space/i,
     'The disk is full. Free some space, then try again.'
   ],
+  [/EISDIR/, 'That is a folder, not a file.'],
   [/EROFS|read-only file system/i, 'That place cannot be written to (it is read-only).'],
   [
     /ENAMETOOLONG|name too long/i,

@@ -142,3 +142,24 @@ test('a program that is killed gives the work back at the next start', async () 
   assert.equal(await page.evaluate(() => window.__vellumora.doc!.path), file)
   assert.deepEqual(await notes(), ['Half a sen', 'Not left yet'])
 })
+
+test('a program that is told to end keeps the work of the last second, and names a missing file', async () => {
+  await rm(join(userData, 'recovery'), { recursive: true })
+  await start(file)
+  await program.page.evaluate(async () => {
+    const rect = { origin: { x: 90, y: 90 }, size: { width: 20, height: 20 } }
+    await window.__vellumora.doc!.addAnnot(1, { type: 1, rect, contents: 'Just now' })
+  })
+  const ended = new Promise(resolve => program.host.once('exit', resolve))
+  program.host.kill('SIGINT')
+  program.host.kill('SIGTERM')
+  await ended
+
+  await start(join(folder, 'gone.pdf'))
+  await shows('Vellumora could not open gone.pdf. The file could not be found.')
+  await program.page.evaluate('void __vellumoraMods.recovery.offerRecovery()')
+  await shows('• three.pdf (')
+  await program.page.keyboard.press('Enter')
+  await program.page.waitForFunction(() => window.__vellumora.doc?.dirty)
+  assert.deepEqual(await notes(), ['Just now'])
+})

@@ -1,12 +1,14 @@
 // How a window's page comes up: settings, the frame, then the documents that wait for it.
+
 import { h, render } from 'preact'
 import type { WindowItem } from '../../host/contract'
 import { app } from '../core/app'
 import { bindKeys, enrichCommands, run } from '../core/commands'
 import { errorText, isQuiet } from '../core/errors'
 import { closeWindow, openMovedDoc } from '../core/files/files'
-import { offerRecovery, startAutosave } from '../core/files/recovery'
+import { keepWork, offerRecovery, startAutosave } from '../core/files/recovery'
 import { applyTheme } from '../core/theme'
+import { basename } from '../core/util'
 import { velm } from '../core/velm'
 import { installBars } from './bars/bars'
 import { installKeys } from './keys'
@@ -58,6 +60,7 @@ function listenToHost(): void {
     app.ui.fullscreen = on
     app.notify()
   })
+  velm.onEnding(() => keepWork().finally(() => velm.readyToEnd()))
   velm.onCloseRequest(() => closeWindow().catch(failure => app.error(failure)))
 }
 
@@ -67,7 +70,10 @@ async function openItems(items: WindowItem[]): Promise<void> {
       if (typeof item === 'string') await app.openPath(item)
       else await openMovedDoc(item)
     } catch (failure) {
-      app.error(failure)
+      app.error(
+        failure,
+        `Vellumora could not open ${typeof item === 'string' ? basename(item) : item.name}.`
+      )
     }
   }
 }

@@ -30,6 +30,8 @@ type RecoveryCopy = RecoveryRecord & CopyFiles
 
 /** Larger documents get no copies. */
 const MAX_COPY_BYTES = 400_000_000
+/** Up to this size a copy is made without anybody having to wait for it. */
+const QUICK_COPY_BYTES = 50_000_000
 /** After a long task, which no copy interrupts. */
 const RETRY_MS = 10_000
 /** A document whose engine never comes back doesn't keep the others from their copies. */
@@ -76,13 +78,38 @@ export function startAutosave(minutes = 3): void {
       next(waits ? RETRY_MS : minutes * 60_000 - (Date.now() - begun))
     }, ms)
   next(minutes * 60_000)
+  addEventListener('blur', copyOnLeaving)
+}
+
+function needsCopy(doc: Doc): boolean {
+  if (!(doc.dirty || isTyping(doc)) || doc.closed || doc.recoverVer === doc.edits) return false
+  return (doc.info?.fileSize ?? 0) <= MAX_COPY_BYTES
+}
+
+/** The last thing before the program is ended from outside: all copies at once, and the reading places. */
+export async function keepWork(): Promise<void> {
+  // A long task holds its document's turn; called off, it leaves the document as it was before.
+  app.busy?.cancel?.()
+  for (const doc of app.docs) app.rememberView(doc)
+  await Promise.allSettled(app.docs.filter(needsCopy).map(saveRecoveryCopy))
+}
+
+/**
+ * A system that shuts down may end the browser in the same moment as the host, too soon for `keepWork`.
+ * But whoever shuts down has left the window first.
+ */
+function copyOnLeaving(): void {
+  const isQuick = (doc: Doc) => (doc.info?.fileSize ?? 0) <= QUICK_COPY_BYTES
+  if (app.busy) return
+  // Tried again at the next run.
+  for (const doc of app.docs.filter(needsCopy).filter(isQuick))
+    saveRecoveryCopy(doc).catch(() => {})
 }
 
 export async function autosave(): Promise<void> {
   if (app.busy) return
   for (const doc of [...app.docs]) {
-    if (!(doc.dirty || isTyping(doc)) || doc.closed || doc.recoverVer === doc.edits) continue
-    if ((doc.info?.fileSize ?? 0) > MAX_COPY_BYTES) continue
+    if (!needsCopy(doc)) continue
     if (!(await doc.settled(PATIENCE_MS))) continue
     // Tried again at the next run.
     const copied = saveRecoveryCopy(doc).catch(() => {})
