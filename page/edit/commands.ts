@@ -1,23 +1,8 @@
 // Commands that change what is on the pages.
 import { later } from '../core/commands'
+import './tool/commands'
 
 later([
-  {
-    id: 'edit-content',
-    label: 'Edit text & pictures',
-    icon: 'square-pen',
-    tab: 'Edit',
-    tip: 'Change, move, resize or delete the text and pictures already on the pages.',
-    keys: 'Ctrl+E'
-  },
-  {
-    id: 'edit-by-line',
-    label: 'Line by line',
-    icon: 'rows-3',
-    tab: 'Edit',
-    tip: 'Edit text one line at a time instead of by paragraph, for pages where the paragraphs come out wrong (columns, forms, tables).',
-    kw: 'edit lines separately paragraph grouping text blocks'
-  },
   {
     id: 'edit-add-text',
     label: 'Add text',

@@ -1,0 +1,66 @@
+// The blocks of a page, grouped once for each version of its content.
+import type { PageObject } from '../../../engine/content/content-types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { type ContentBlock, groupBlocks } from './grouping'
+
+export type { ContentBlock }
+
+export interface PageBlocks {
+  /** The page's content version that they were made for. */
+  ver: number
+  objs: PageObject[]
+  blocks: ContentBlock[]
+}
+
+interface Entry {
+  ver: number
+  loading: Promise<PageBlocks>
+  loaded?: PageBlocks
+}
+
+/** Whoever goes through a long document, as find and replace does, mustn't keep all its pages. */
+const KEPT_PAGES = 40
+
+const caches = new WeakMap<Doc, Map<string, Entry>>()
+
+const keyOf = (page: number) => `${page}${app.settings.editByLine ? ':l' : ''}`
+
+function entryOf(doc: Doc, page: number): Entry | undefined {
+  const entry = caches.get(doc)?.get(keyOf(page))
+  return entry?.ver === doc.pageVer[page] ? entry : undefined
+}
+
+/** The page's blocks when they are known, without asking the engine. */
+export function cachedBlocks(doc: Doc, page: number): PageBlocks | undefined {
+  return entryOf(doc, page)?.loaded
+}
+
+export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
+  const known = entryOf(doc, page)
+  if (known) return known.loading
+  const ver = doc.pageVer[page]
+  const byLine = app.settings.editByLine
+  const load = async () => {
+    const objs = await doc.engine.call('objects', doc.id, page)
+    const { w = 0, h = 0 } = doc.pages[page] ?? {}
+    entry.loaded = { ver, objs, blocks: groupBlocks(objs, w, h, byLine) }
+    return entry.loaded
+  }
+  const entry: Entry = { ver, loading: load() }
+  const cache = caches.get(doc) ?? new Map<string, Entry>()
+  cache.delete(keyOf(page))
+  caches.set(doc, cache.set(keyOf(page), entry))
+  if (cache.size > KEPT_PAGES) cache.delete(cache.keys().next().value!)
+  return entry.loading
+}
+
+/** For drawing and hit-testing, which never wait: none until they arrive, and then a redraw. */
+export function blocksNow(doc: Doc, page: number): ContentBlock[] {
+  if (!entryOf(doc, page))
+    pageBlocks(doc, page).then(
+      () => doc.touch(),
+      failure => app.error(failure)
+    )
+  return cachedBlocks(doc, page)?.blocks ?? []
+}

@@ -1,0 +1,133 @@
+// Turns a page's flat object list into the blocks that people edit: paragraphs, pictures and shapes.
+import type { PageObject } from '../../../engine/content/content-types'
+import type { Rect } from '../../../engine/types'
+import { unionRects } from '../../core/util'
+import { type BlockLine, groupLines, isBarOf, type TextObject, type TextPart } from './lines'
+import { finishParagraph, groupParagraphs } from './paragraphs'
+import { stdFont } from './standard-fonts'
+
+export interface ContentBlock {
+  /** Unique within one grouping of a page. */
+  id: string
+  kind: 'text' | 'image' | 'path'
+  /** All its objects; for a paragraph the text in line order, then its underlines. */
+  ks: number[]
+  box: Rect
+  /** Empty for everything but paragraphs. */
+  lines: BlockLine[]
+  size: number
+  /** The standard font that is most like its own. */
+  font: string
+  bold: boolean
+  italic: boolean
+  color: string
+  text: string
+  parts: TextPart[]
+  /** 0 left, 1 centred, 2 right, 3 justified. */
+  align: number
+  pdfFont: string
+  /** Turned text: its words change only as a whole. */
+  fixed?: boolean
+  what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'
+}
+
+const [TEXT, PATH, IMAGE, SHADING] = [1, 2, 3, 4]
+const INVISIBLE = 3
+
+/** Paragraphs from the top down, then turned text, then pictures and shapes in paint order. */
+export function groupBlocks(
+  objects: PageObject[],
+  width = 0,
+  height = 0,
+  byLine = false
+): ContentBlock[] {
+  const texts = objects.filter(isEditableText)
+  const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
+  const lines = groupLines(texts.filter(isStraight))
+  const graphics: ContentBlock[] = []
+  for (const object of objects) {
+    const block = graphicBlock(object, width, height)
+    if (!block) continue
+    const isThin = object.type === PATH && object.box.h < 8
+    const line = isThin && lines.find(above => isBarOf(above, object.box))
+    if (line) line.bars.push(object.k)
+    else graphics.push(block)
+  }
+  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(lines)
+  const turned = texts.filter(object => !isStraight(object) && object.text.trim())
+  return [
+    ...paragraphs.map(paragraphBlock),
+    ...turned.map(object => ({ ...textBlock('r', object), fixed: true })),
+    ...graphics
+  ]
+}
+
+function isEditableText(object: PageObject): object is TextObject {
+  const { type, active, mode, base, size = 0 } = object
+  return type === TEXT && active && mode !== INVISIBLE && !!base && size > 0.5
+}
+
+function textBlock(prefix: string, object: TextObject): ContentBlock {
+  return {
+    id: prefix + object.k,
+    kind: 'text',
+    ks: [object.k],
+    box: object.box,
+    lines: [],
+    size: object.size,
+    font: stdFont(object),
+    bold: !!object.bold,
+    italic: !!object.italic,
+    color: object.color ?? '#000000',
+    text: object.text,
+    parts: [],
+    align: 0,
+    pdfFont: object.font ?? ''
+  }
+}
+
+/** The block of these lines; of a single line, what find and replace rewrites. */
+export function paragraphBlock(lines: BlockLine[]): ContentBlock {
+  return {
+    ...textBlock('b', lines[0].obj),
+    ks: [...lines.flatMap(line => line.ks), ...lines.flatMap(line => line.bars)],
+    box: unionRects(lines.map(line => line.box)),
+    lines,
+    ...finishParagraph(lines)
+  }
+}
+
+function graphicBlock(object: PageObject, width: number, height: number): ContentBlock | null {
+  const what = graphicKind(object, width, height)
+  if (!what) return null
+  const isPicture = what === 'picture'
+  return {
+    id: (isPicture ? 'i' : 'p') + object.k,
+    kind: isPicture ? 'image' : 'path',
+    ks: [object.k],
+    box: object.box,
+    lines: [],
+    size: 0,
+    font: '',
+    bold: false,
+    italic: false,
+    color: object.color ?? '',
+    text: '',
+    parts: [],
+    align: 0,
+    pdfFont: '',
+    what
+  }
+}
+
+function graphicKind(object: PageObject, width: number, height: number): ContentBlock['what'] {
+  const { type, active, filled, stroked } = object
+  const { x, y, w, h } = object.box
+  if (!active || type === TEXT || (w < 0.3 && h < 0.3)) return
+  if (type === IMAGE) return w > 2 && h > 2 ? 'picture' : undefined
+  const isBackground = w > 0.92 * width && h > 0.92 * height
+  const isOffPage = x > width + 1 || y > height + 1 || x + w < -1 || y + h < -1
+  if (width && height && (isBackground || isOffPage)) return
+  if (type !== PATH) return type === SHADING ? 'shading' : 'graphic'
+  if (filled || stroked) return w < 1.5 || h < 1.5 ? 'line' : 'shape'
+}

@@ -1,0 +1,157 @@
+// Joins a page's text objects into lines, without joining across the gutter between two columns.
+import type { PageObject } from '../../../engine/content/content-types'
+import type { Rect } from '../../../engine/types'
+import { unionRects } from '../../core/util'
+
+/** Where the text of object `k` stands in a longer text. */
+export interface TextPart {
+  k: number
+  at: number
+  len: number
+}
+
+export type TextObject = PageObject & { text: string; size: number; base: [number, number] }
+
+export interface BlockLine {
+  /** Its text objects, from left to right. */
+  ks: number[]
+  text: string
+  /** Where the baseline starts. */
+  base: [number, number]
+  size: number
+  box: Rect
+  right: number
+  /** The first object that has the line's size. */
+  obj: TextObject
+  parts: TextPart[]
+  /** How many characters each PDF font sets. */
+  fonts: Map<string, number>
+  /** Thin paths that underline it or strike it out. */
+  bars: number[]
+  /** Whether it flows on from the line before, instead of following a line break. */
+  soft?: boolean
+}
+
+export const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)])(?:\s|$)/u
+
+// Distances in ems.
+const SAME_BASELINE = 0.35
+const MAX_GAP = 2.2
+const MAX_OVERLAP = 0.6
+const WORD_GAP = 0.18
+const MIN_GUTTER = 0.6
+/** How far above or below a gap other lines must leave it free for it to be a gutter. */
+const GUTTER_REACH = 3.8
+
+const rightOf = ({ box }: { box: Rect }) => box.x + box.w
+const textOf = (objects: TextObject[]) => objects.map(({ text }) => text).join('')
+const hasInk = ({ text, box }: TextObject) => text.trim() !== '' || (box.w > 0.1 && box.h > 0.1)
+
+/** The lines of straight text objects, from the top down. */
+export function groupLines(objects: TextObject[]): BlockLine[] {
+  const inked = objects.filter(hasInk)
+  const lines: TextObject[][] = []
+  /** The lines that an object further right may still join. */
+  let open: { objects: TextObject[]; main: TextObject; right: number }[] = []
+  for (const object of objects.toSorted((a, b) => a.base[0] - b.base[0] || a.k - b.k)) {
+    const left = hasInk(object) ? object.box.x : object.base[0]
+    open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
+    const distance = ({ main }: { main: TextObject }) => Math.abs(main.base[1] - object.base[1])
+    const [line] = open
+      .filter(({ objects: joined, main, right }) => {
+        const size = Math.max(main.size, object.size)
+        const gap = (left - right) / size
+        if (!sharesLine(main, object, gap, joined.length)) return false
+        // Accents, and text that is printed twice to look bold, lie on top of other glyphs.
+        if (gap <= -MAX_OVERLAP) return object.text.trim().length <= 1
+        if (gap >= MAX_GAP) return false
+        const isMarker = right - joined[0].box.x < 2 * size && LIST_MARKER.test(textOf(joined))
+        return gap < MIN_GUTTER || isMarker || !isGutter(inked, right, left, main.base[1], size)
+      })
+      .sort((a, b) => distance(a) - distance(b))
+    if (line) {
+      line.objects.push(object)
+      if (!hasInk(object)) continue
+      line.right = Math.max(line.right, rightOf(object))
+      if (isSmaller(line.main, object)) line.main = object
+    } else if (hasInk(object)) {
+      const started = { objects: [object], main: object, right: rightOf(object) }
+      lines.push(started.objects)
+      open.push(started)
+    }
+  }
+  return lines
+    .map(lineOf)
+    .filter(line => line.text.trim())
+    .sort((a, b) => Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0])
+}
+
+const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
+
+function sharesLine(main: TextObject, next: TextObject, gap: number, count: number): boolean {
+  const shift = Math.abs(main.base[1] - next.base[1])
+  if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
+    return true
+  // Superscripts and subscripts belong to the line that they touch; a footnote starts with one.
+  const [small, large] = main.size < next.size ? [main, next] : [next, main]
+  const isScript = small.size > 0.45 * large.size && shift < 0.5 * large.size && gap < 0.6
+  return isScript && (small === next || (count < 4 && small.text.length < 4 && shift > 0.5))
+}
+
+/** Whether the gap goes on through the lines above or below, with a column to the right of it. */
+function isGutter(all: TextObject[], from: number, to: number, y: number, size: number): boolean {
+  return [-1, 1].some(side => {
+    const near = all.filter(({ base }) => {
+      const distance = (side * (base[1] - y)) / size
+      return distance > 0.5 && distance < GUTTER_REACH
+    })
+    let [left, right] = [from, to]
+    for (const object of near) {
+      if (object.box.x >= right || rightOf(object) <= left) continue
+      if (object.box.x - left > right - rightOf(object)) right = object.box.x
+      else left = rightOf(object)
+    }
+    const column = near.filter(({ box }) => box.x >= right && box.x < to + 2 * size)
+    const baselines = new Set(column.map(({ base }) => Math.round(base[1] / size)))
+    return right - left >= MIN_GUTTER * size && baselines.size >= 2
+  })
+}
+
+function lineOf(objects: TextObject[]): BlockLine {
+  const inked = objects.filter(hasInk)
+  const obj = inked.reduce((main, object) => (isSmaller(main, object) ? object : main))
+  const parts: TextPart[] = []
+  const fonts = new Map<string, number>()
+  let text = ''
+  let right = Number.POSITIVE_INFINITY
+  for (const object of inked) {
+    // PDFium reports a hyphen at the end of a line as U+0002.
+    const own = object.text.replaceAll('\x02', '-')
+    const isApart = object.box.x - right > WORD_GAP * object.size
+    if (isApart && !/\s$/.test(text) && /^\S/.test(own)) text += ' '
+    parts.push({ k: object.k, at: text.length, len: own.length })
+    text += own
+    right = object === inked[0] ? rightOf(object) : Math.max(right, rightOf(object))
+    fonts.set(object.font ?? '', (fonts.get(object.font ?? '') ?? 0) + own.length)
+  }
+  return {
+    ks: objects.map(({ k }) => k),
+    text,
+    base: [inked[0].base[0], obj.base[1]],
+    size: obj.size,
+    box: unionRects(inked.map(({ box }) => box)),
+    right,
+    obj,
+    parts,
+    fonts,
+    bars: []
+  }
+}
+
+/** Whether a path is drawn as an underline or a strike-out of words of the line. */
+export function isBarOf({ base, size, box, right }: BlockLine, path: Rect): boolean {
+  const drop = (path.y + path.h / 2 - base[1]) / size
+  const isAtHeight = (drop > 0.02 && drop < 0.25) || (drop > -0.38 && drop < -0.18)
+  const isWithin = path.x > box.x - 0.25 * size && path.x + path.w < right + 0.45 * size
+  return isAtHeight && isWithin && path.h < 0.22 * size && path.w > 0.3 * size
+}

@@ -1,0 +1,120 @@
+// Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
+import { type BlockLine, LIST_MARKER, type TextPart } from './lines'
+
+export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
+
+const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
+const tolerance = (size: number) => Math.max(1.5, 0.25 * size)
+const mainFont = ({ fonts }: BlockLine) => [...fonts].reduce((a, b) => (b[1] > a[1] ? b : a))[0]
+
+/** `lines` come from the top down. */
+export function groupParagraphs(lines: BlockLine[]): BlockLine[][] {
+  const stacks: BlockLine[][] = []
+  for (const line of lines) {
+    const stack = stacks.find(above => continues(above, line))
+    if (stack) stack.push(line)
+    else stacks.push([line])
+  }
+  return stacks
+    .flatMap(splitAtGaps)
+    .flatMap(splitAtIndents)
+    .sort((a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0]))
+}
+
+function continues(above: BlockLine[], line: BlockLine): boolean {
+  const last = above[above.length - 1]
+  const { size, box } = line
+  const step = (line.base[1] - last.base[1]) / size
+  const ratio = size / last.size
+  if (step <= 0.8 || step >= 1.9 || ratio <= 0.85 || ratio >= 1.18) return false
+  const overlap = Math.min(line.right, last.right) - Math.max(box.x, last.box.x)
+  const isBelow =
+    Math.abs(box.x - last.box.x) < 2.5 * size || overlap > 0.6 * Math.min(box.w, last.box.w)
+  if (!isBelow) return false
+  if (mainFont(last) === mainFont(line)) return true
+  // A long quotation in italics doesn't end a paragraph; a heading in another font is no part of one.
+  const sharesFont = [...line.fonts.keys()].some(font => last.fonts.has(font))
+  return sharesFont && last.right > Math.max(line.right, above[0].right) - 3 * size
+}
+
+function splitBefore(lines: BlockLine[], starts: (index: number) => boolean): BlockLine[][] {
+  const groups: BlockLine[][] = []
+  lines.forEach((line, i) => {
+    if (!i || starts(i)) groups.push([line])
+    else groups[groups.length - 1].push(line)
+  })
+  return groups
+}
+
+function splitAtGaps(lines: BlockLine[]): BlockLine[][] {
+  const steps = lines.slice(1).map((line, i) => line.base[1] - lines[i].base[1])
+  const leading = Math.min(...steps)
+  return splitBefore(lines, i => steps[i - 1] > leading + 0.15 * lines[i].size)
+}
+
+function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
+  const right = Math.max(...lines.map(line => line.right))
+  const align = alignmentOf(lines)
+  if (align === ALIGN.center || align === ALIGN.right) return [lines]
+  return splitBefore(lines, i => {
+    const [before, line, after] = [lines[i - 1], lines[i], lines[i + 1]]
+    const isIndented = (other?: BlockLine) => !!other && line.box.x > other.box.x + 0.6 * line.size
+    // The second line of a list item is indented too, but its first line is full.
+    const hasEnded = fitsAfter(before, line, right)
+    if (isIndented(before))
+      return (
+        hasEnded || (isIndented(after) && endsSentence(before) && !fitsAfter(line, after, right))
+      )
+    return hasEnded && isIndented(after) && !fitsAfter(line, after, right)
+  })
+}
+
+const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
+
+/** Whether the first word of `line` would have fitted at the end of the line before it. */
+function fitsAfter(before: BlockLine, line: BlockLine, right: number, left?: number): boolean {
+  const text = line.text.trim()
+  // CJK text has no spaces and may break after any character.
+  const [word] = /^[\u2e80-\ud7af]|^\S*/.exec(text)!
+  const room = right - before.right + (left === undefined ? 0 : before.box.x - left)
+  return room >= (line.box.w * word.length) / text.length + 0.6 * before.size
+}
+
+function alignmentOf(lines: BlockLine[]): number {
+  const limit = tolerance(lines[0].size)
+  const isFlush = (edges: number[]) => spread(edges) <= limit
+  const rights = lines.map(line => line.right)
+  const lefts = lines.map(line => line.box.x)
+  if (lines.length < 2 || isFlush(lefts)) return ALIGN.left
+  // A first-line indent doesn't make justified text flush right.
+  if (lines.length > 2 && isFlush(lefts.slice(1))) return ALIGN.left
+  if (isFlush(rights)) return ALIGN.right
+  return isFlush(lines.map(({ box }) => box.x + box.w / 2)) ? ALIGN.center : ALIGN.left
+}
+
+/** The text of a paragraph and its alignment. Notes on each line whether it flows on. */
+export function finishParagraph(lines: BlockLine[]): {
+  text: string
+  parts: TextPart[]
+  align: number
+} {
+  const right = Math.max(...lines.map(line => line.right))
+  const left = Math.min(...lines.map(line => line.box.x))
+  let align = alignmentOf(lines)
+  const hasOnlyBreaks = lines.slice(0, -1).every(endsSentence)
+  const parts: TextPart[] = []
+  let text = ''
+  lines.forEach((line, i) => {
+    if (i) {
+      const fits = fitsAfter(lines[i - 1], line, right, align === ALIGN.left ? undefined : left)
+      line.soft = !hasOnlyBreaks && !fits && !LIST_MARKER.test(line.text)
+      text += !line.soft ? '\n' : /[-\u00ad]$/.test(text) ? '' : ' '
+    }
+    parts.push(...line.parts.map(part => ({ ...part, at: part.at + text.length })))
+    text += line.text
+  })
+  const wrapped = lines.filter((_, i) => lines[i + 1]?.soft).map(line => line.right)
+  if (align === ALIGN.left && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
+    align = ALIGN.justify
+  return { text, parts, align }
+}

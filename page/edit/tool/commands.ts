@@ -1,0 +1,40 @@
+// The commands that start the content editor. Its code loads when it is first used.
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { setTool } from '../../viewer/tools/tools'
+import { editState } from './state'
+
+export async function startEditTool(): Promise<void> {
+  await import('./edit-tool')
+  setTool('edit')
+}
+
+defs([
+  {
+    id: 'edit-content',
+    label: 'Edit text & pictures',
+    icon: 'square-pen',
+    tab: 'Edit',
+    tip: 'Change, move, resize or delete the text and pictures already on the pages.',
+    keys: 'Ctrl+E',
+    act: 'modify',
+    checked: () => app.ui.tool === 'edit',
+    run: () => (app.ui.tool === 'edit' ? setTool('select') : startEditTool())
+  },
+  {
+    id: 'edit-by-line',
+    label: 'Line by line',
+    icon: 'rows-3',
+    tab: 'Edit',
+    tip: 'Edit text one line at a time instead of by paragraph, for pages where the paragraphs come out wrong (columns, forms, tables).',
+    kw: 'edit lines separately paragraph grouping text blocks',
+    needsDoc: false,
+    checked: () => app.settings.editByLine,
+    async run() {
+      editState.sel = null
+      if (app.doc) app.doc.sel = null
+      await app.saveSettings({ editByLine: !app.settings.editByLine })
+      app.doc?.touch()
+    }
+  }
+])

@@ -1,0 +1,81 @@
+// The tool "Edit text & pictures": its row, its keys and its context menu.
+import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import type { ToolEvent } from '../../viewer/controller'
+import { registerTool, setTool } from '../../viewer/tools/tools'
+import { cachedBlocks } from '../blocks/blocks'
+import { drag, hover, press, release, selectOnly } from './gestures'
+import { blockOutlines } from './outlines'
+import { blockAt, deleteSel, moveSel } from './selection'
+import { editState, redraw } from './state'
+
+registerTool({
+  id: 'edit',
+  label: 'Edit text & pictures',
+  hint: 'Click text, a picture or a shape to select it; double-click text to change it. Drag to move. Delete removes.',
+  bar: true,
+  down: press,
+  move: drag,
+  up: event => attempt(() => release(event)),
+  hover,
+  context,
+  key,
+  overlay: blockOutlines,
+  activate: clear,
+  deactivate: clear
+})
+
+function clear(): void {
+  editState.sel = null
+  editState.drag = null
+  editState.hot = ''
+}
+
+function context({ doc, i, x, y }: ToolEvent): void {
+  const block = blockAt(doc, i, x, y)
+  if (!block) return
+  if (editState.page !== i || !editState.sels.includes(block)) selectOnly(i, block)
+  redraw(doc)
+}
+
+const ARROWS: Record<string, [dx: number, dy: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1]
+}
+
+/** Arrow keys may come faster than the page changes; each waits until the blocks are selected again. */
+const nudges = { waiting: 0, last: Promise.resolve() }
+
+function nudge(doc: Doc, dx: number, dy: number): void {
+  nudges.waiting++
+  nudges.last = nudges.last.then(async () => {
+    await attempt(() => moveSel(doc, dx, dy))
+    nudges.waiting--
+  })
+}
+
+function key(event: KeyboardEvent, doc: Doc): boolean {
+  if (editState.editing) return false
+  const { key, shiftKey, repeat } = event
+  const ctrl = event.ctrlKey || event.metaKey
+  const { sels } = editState
+  // The ribbon and the panes have their own use for these keys.
+  const isOnPages = event.target === document.body || !!(event.target as Element).closest('.viewer')
+  if (ctrl && key.toLowerCase() === 'a') {
+    editState.page = doc.view.page
+    editState.sels = cachedBlocks(doc, doc.view.page)?.blocks ?? []
+  } else if (ARROWS[key] && !ctrl && isOnPages && (sels.length || nudges.waiting)) {
+    const [dx, dy] = ARROWS[key].map(step => step * (shiftKey ? 10 : 1))
+    // A held key mustn't queue moves that go on after its release.
+    if (!repeat || !nudges.waiting) nudge(doc, dx, dy)
+  } else if (key === 'Escape') {
+    if (sels.length) clear()
+    else setTool('select')
+  } else if (!sels.length) return false
+  else if (key === 'Delete' || key === 'Backspace') void attempt(() => deleteSel(doc))
+  else return false
+  redraw(doc)
+  return true
+}
