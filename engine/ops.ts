@@ -39,6 +39,8 @@ const READING: (keyof typeof ALL)[] = [
   'fileAttachmentData',
   'getAnnotString',
   'extractPages',
+  'extractParts',
+  'extractedSize',
   'pageBoxes',
   'contentBounds',
   'pageStats',

@@ -9,7 +9,16 @@ import {
   setPageBox,
   uncropPages
 } from './pages/page-boxes'
-import { duplicatePages, extractPages, importPages, sourcePageCount } from './pages/page-copies'
+import {
+  duplicatePages,
+  extractedSize,
+  extractPages,
+  extractParts,
+  importPages,
+  replacePages,
+  sourceInfo,
+  sourcePageCount
+} from './pages/page-copies'
 import { contentBounds, pageStats } from './pages/page-measures'
 import { deletePages, insertBlank, movePages, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'
@@ -23,9 +32,13 @@ export const enginePageOps = {
   reorderPages,
   insertBlank,
   importPages,
+  replacePages,
   extractPages,
+  extractParts,
+  extractedSize,
   duplicatePages,
   sourcePageCount,
+  sourceInfo,
   cropPages,
   uncropPages,
   resizePages,

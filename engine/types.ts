@@ -335,3 +335,9 @@ export interface StructNode {
   mcid: number
   children: StructNode[]
 }
+
+/** What is told of a PDF that pages or content are taken from. */
+export type SourceInfo = Pick<
+  DocInfo,
+  'pageCount' | 'encrypted' | 'ownerUnlocked' | 'permissions' | 'securityRevision'
+>

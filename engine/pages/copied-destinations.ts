@@ -3,10 +3,12 @@ import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
 import type { ObjectCopier } from './object-copier'
 
+/** Named destinations by file: splitting makes many copiers of one. */
+const NAMED = new WeakMap<EditedFile, Map<string, PdfValue>>()
+
 export class CopiedDestinations {
   /** The first copy of each page: links to a page that is copied several times lead there. */
   private readonly pages = new Map<number, Ref>()
-  private named?: Map<string, PdfValue>
 
   constructor(private readonly from: EditedFile) {}
 
@@ -27,8 +29,9 @@ export class CopiedDestinations {
   }
 
   private namedDestination(name: string): PdfValue | undefined {
-    this.named ??= this.readNamedDestinations()
-    return this.named.get(name.startsWith('/') ? name : stringBytes(name))
+    const named = NAMED.get(this.from) ?? this.readNamedDestinations()
+    NAMED.set(this.from, named)
+    return named.get(name.startsWith('/') ? name : stringBytes(name))
   }
 
   private readNamedDestinations(): Map<string, PdfValue> {

@@ -57,10 +57,10 @@ export class ObjectCopier {
   }
 
   /** Allocates the object number of a copy, so that others can refer to it before it is written. */
-  reserve({ num }: Ref): Ref {
+  reserve({ num }: Ref, vacant?: Ref): Ref {
     const known = this.own.get(num)
     if (known) return known
-    const ref = this.to.add(NULL)
+    const ref = vacant ?? this.to.add(NULL)
     this.own.set(num, ref)
     return ref
   }

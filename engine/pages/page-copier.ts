@@ -19,6 +19,8 @@ export interface TargetInventory {
   fields: Set<string>
   /** Streams that came with earlier pages, by fingerprint. */
   streams?: Map<string, Ref>
+  /** Objects of discarded pages. The copies become these, so destinations lead to them. */
+  vacant?: Ref[]
 }
 
 /** Copies of these pages, for `setPages`. `sameDocument` says that `from` and `to` are one. */
@@ -30,7 +32,7 @@ export function copyPages(
   sameDocument = false
 ): Ref[] {
   const copier = new PageCopier(from, to, present, sameDocument)
-  const copies = runsOf(pages).flatMap(run => copier.copyRun(run))
+  const copies = copier.copy(pages)
   copier.finish()
   return copies
 }
@@ -50,8 +52,9 @@ function runsOf(pages: Ref[]): Ref[][] {
   return runs
 }
 
-class PageCopier {
-  private readonly copier: ObjectCopier
+export class PageCopier {
+  readonly copier: ObjectCopier
+  private readonly vacant: Ref[]
   private readonly fields: CopiedFields
   private readonly tags: CopiedTags
   private readonly inherited: (page: PdfDict) => PdfDict
@@ -60,9 +63,10 @@ class PageCopier {
   constructor(
     private readonly from: EditedFile,
     to: EditedFile,
-    { fields, streams }: TargetInventory,
+    { fields, streams, vacant = [] }: TargetInventory,
     private readonly sameDocument: boolean
   ) {
+    this.vacant = [...vacant]
     this.copier = new ObjectCopier(from, to, sameDocument, streams)
     this.fields = new CopiedFields(this.copier, fields)
     this.tags = new CopiedTags(this.copier, !hasPages(to))
@@ -70,10 +74,14 @@ class PageCopier {
     this.complete = pageCompleter(to)
   }
 
-  copyRun(pages: Ref[]): Ref[] {
+  copy(pages: Ref[]): Ref[] {
+    return runsOf(pages).flatMap(run => this.copyRun(run))
+  }
+
+  private copyRun(pages: Ref[]): Ref[] {
     const { from, copier } = this
     copier.startRun()
-    const copies = pages.map(page => copier.reserve(page))
+    const copies = pages.map(page => copier.reserve(page, this.vacant.shift()))
     for (const page of pages) copier.destinations.addPage(page, copier.reserve(page))
     const annots = pages.map(page =>
       from.list(from.dict(page).get('Annots')).filter(annot => this.isCopied(annot))

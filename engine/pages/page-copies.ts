@@ -5,17 +5,30 @@ import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
 import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
+import { isReadable } from '../file/saved-file'
+import type { DocState, EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
+import type { SourceInfo } from '../types'
 import { fieldNames } from './copied-fields'
 import { newPdf } from './new-pdf'
 import { copyPages, type TargetInventory } from './page-copier'
-import { editPages, pageNumbers } from './page-order'
+import { discardPages, editPages, pageNumbers } from './page-order'
 
 type Bytes = Uint8Array | ArrayBuffer
 
 export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): number {
   return withTempDoc(host, data, password, source => host.m.FPDF_GetPageCount(source))
+}
+
+export function sourceInfo(host: EngineHost, data: Bytes, password = ''): SourceInfo {
+  const { m } = host
+  return withTempDoc(host, data, password, docPtr => ({
+    pageCount: m.FPDF_GetPageCount(docPtr),
+    encrypted: !!m.EPDF_IsEncrypted(docPtr),
+    ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
+    permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
+    securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr)
+  }))
 }
 
 /** Objects to copy from, and the pages among them. */
@@ -33,12 +46,13 @@ export function openDocument(host: EngineHost, id: string): Source {
   return sourceOf(readableFile(host, id), pageNumbers(host, id))
 }
 
-function openSource(host: EngineHost, data: Bytes, password: string): Source {
+export function openSource(host: EngineHost, data: Bytes, password: string): Source {
   const { m } = host
   return withTempDoc(host, data, password, docPtr => {
     const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
-    const isReadable = isWhole && !m.EPDF_IsEncrypted(docPtr)
-    const bytes = isReadable ? new Uint8Array(data) : host.write(docPtr, NO_SECURITY)
+    const given = data instanceof Uint8Array ? data : new Uint8Array(data)
+    const asItIs = isWhole && !m.EPDF_IsEncrypted(docPtr) && isReadable(given)
+    const bytes = asItIs ? given : host.write(docPtr, NO_SECURITY)
     const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
       m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
     )
@@ -92,17 +106,66 @@ export function importPages(
   return listed.length
 }
 
+/** Puts pages of another PDF where the first of `pages` stands, and deletes those. */
+export function replacePages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  data: Bytes,
+  sourcePages: number[],
+  password = ''
+): true {
+  for (const page of pages) host.page(id, page)
+  const source = openSource(host, data, password)
+  const listed = sourcePages.map(page => source.pages[page])
+  if (!pages.length || !listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy pages from that PDF.')
+  const replaced = new Set(pages)
+  editPages(host, id, (all, file, readable) => {
+    const gone = all.filter((_, page) => replaced.has(page))
+    const decrypted = readable()
+    // First, so that new fields may have the names of those that they replace.
+    for (const copy of new Set([file, decrypted])) discardPages(copy, gone)
+    // In an encrypted file only new objects may hold new strings.
+    const vacant = decrypted === file ? gone : []
+    const copies = copyPages(source.file, file, listed, { fields: fieldNames(decrypted), vacant })
+    const first = all.indexOf(gone[0])
+    return all.filter((_, page) => !replaced.has(page)).toSpliced(first, 0, ...copies)
+  })
+  return true
+}
+
+/** A document that is split is parsed and decrypted once for all its parts. */
+const extracting = new WeakMap<DocState, { bytes: Uint8Array; source: Source }>()
+
+function extractionSource(host: EngineHost, id: string): Source {
+  const bytes = host.written(id)
+  const known = extracting.get(host.peek(id))
+  if (known?.bytes === bytes) return known.source
+  const source = openDocument(host, id)
+  extracting.set(host.peek(id), { bytes, source })
+  return source
+}
+
 /** A new PDF of these pages, in the list's order. */
 export function extractPages(
   host: EngineHost,
   id: string,
   pages: number[]
 ): Uint8Array<ArrayBuffer> {
-  const { file, pages: all } = openDocument(host, id)
+  const { file, pages: all } = extractionSource(host, id)
   const listed = pages.map(page => all[page])
   if (!listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy those pages.')
   return newPdf(host, file, to => copyPages(file, to, listed))
+}
+
+export function extractParts(host: EngineHost, id: string, parts: number[][]) {
+  return parts.map(pages => extractPages(host, id, pages))
+}
+
+export function extractedSize(host: EngineHost, id: string, pages: number[]): number {
+  return extractPages(host, id, pages).length
 }
 
 /** Puts a copy of each page right after it; a page listed twice is copied twice. */

@@ -37,15 +37,22 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
   editPages(host, id, (all, file) => {
     const left = all.filter((_, page) => !listed.has(page))
     const kept = new Set(left.map(({ num }) => num))
-    const gone = all.filter(({ num }) => !kept.has(num))
-    const annots = gone.flatMap(page => file.list(file.dict(page).get('Annots')))
-    removeTags(file, [...gone, ...annots])
-    removeFields(file, annots)
-    // Destinations may still refer to the page, which would keep its content in the file.
-    for (const { num } of gone) file.set(num, 'null')
+    discardPages(
+      file,
+      all.filter(({ num }) => !kept.has(num))
+    )
     return left
   })
   return true
+}
+
+/** Removes page objects with their fields and structure elements; the page tree is the caller's. */
+export function discardPages(file: EditedFile, pages: Ref[]): void {
+  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
+  removeTags(file, [...pages, ...annots])
+  removeFields(file, annots)
+  // Destinations may still refer to the page, which would keep its content in the file.
+  for (const { num } of pages) file.set(num, 'null')
 }
 
 /** The list without duplicates and indices out of range. */

@@ -59,6 +59,8 @@ export const MIN_ZOOM = 0.1
 export const MAX_ZOOM = 64
 /** The page at this part of the view's height is the current one. */
 const CURRENT_AT = 0.35
+/** Pixels that stay in view above a point that is scrolled to. */
+const ABOVE_POINT = 40
 /** How long a link or an overlay may wait for the scrolling to end. */
 const STILL_MS = 100
 const LONGEST_WAIT_MS = 600
@@ -238,7 +240,7 @@ export class ViewerCtl {
     const { ppp, rot } = this.lay
     // Without a point it is the top of the page as shown, whichever way the view is turned.
     const shown = x || y ? toShown(doc.pages[page]!, rot, x ?? 0, y) : { x: 0, y: 0 }
-    const top = Math.max(0, box.y + shown.y * ppp - (y ? 40 : 10))
+    const top = Math.max(0, box.y + shown.y * ppp - (y ? ABOVE_POINT : 10))
     const left = x === undefined ? this.leftFor(box) : Math.max(0, box.x + shown.x * ppp - 60)
     const start = this.top
     this.scrollTo(top, left)
@@ -253,6 +255,13 @@ export class ViewerCtl {
       el.scrollTo({ top: bar, left, behavior: 'smooth' })
     }
     view.page = page
+  }
+
+  /** The `y` with which `scrollToPage` shows a page as it is shown now; 0 in a turned view. */
+  scrollOffset(page: number): number {
+    const box = this.box(page)
+    if (!box || !this.el?.clientHeight || this.lay.rot) return 0
+    return (this.top - box.y + ABOVE_POINT) / this.lay.ppp
   }
 
   /** The scroll position across at which a page is in view: the present one when it will do. */

@@ -14,12 +14,20 @@ export type NewAnnot = OpArgs<'createAnnot'>[2]
 /** A field's value as the engine takes it, or the button that is on of a radio group. */
 export type FieldValue = OpArgs<'setField'>[3] | { radio: string; value: string }
 
+/** How the next save writes the file. It belongs to a copy of the document, and comes back with it. */
+interface SaveMode {
+  incremental: boolean
+  securityPending?: 'encrypt' | 'decrypt'
+}
+
 /** Between two copies of the document; `after` is taken when the step is first undone. */
 interface SnapStep {
   type: 'snap'
   label: string
   before: number
   after?: number
+  /** That of the copy which undoing or redoing the step goes to next. */
+  saveMode: SaveMode
 }
 
 /** An added annotation has no `before`, a deleted one no `after`. */
@@ -71,6 +79,8 @@ export abstract class DocChanges {
   abstract engine: Engine
   abstract sel: unknown
   abstract dirty: boolean
+  abstract incremental: boolean
+  abstract securityPending?: SaveMode['securityPending']
   abstract touch(): void
   abstract invalidate(
     pages: number[] | 'all',
@@ -113,14 +123,15 @@ export abstract class DocChanges {
     await this.mustEdit(act)
     return this.inTurn(async () => {
       const before = await this.engine.call('snapshot', this.id)
+      const step: SnapStep = { type: 'snap', label, before, saveMode: this.#saveMode() }
       let result: Result
       try {
         result = await work()
       } catch (failure) {
-        await this.#takeBack(label, before)
+        await this.#takeBack(step)
         throw failure
       }
-      this.pushUndo({ type: 'snap', label, before })
+      this.pushUndo(step)
       if (scope === 'structure') await this.structureChanged()
       else this.invalidate(scope)
       return result
@@ -254,7 +265,7 @@ export abstract class DocChanges {
       try {
         if (step.type === 'snap') {
           step.after ??= await this.engine.call('snapshot', this.id)
-          await this.#restore(step.before)
+          await this.#restore(step, step.before)
         } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
         else if (step.type === 'field') await this.#setField(step, step.before)
         else {
@@ -277,7 +288,7 @@ export abstract class DocChanges {
       if (!step) return
       if (step.type === 'snap') await this.#reachable(step, step.after!, this.redoStack)
       try {
-        if (step.type === 'snap') await this.#restore(step.after!)
+        if (step.type === 'snap') await this.#restore(step, step.after!)
         else if (step.type === 'annot') await this.#setAnnot(step.page, step.before, step.after)
         else if (step.type === 'field') await this.#setField(step, step.after)
         else {
@@ -311,18 +322,26 @@ export abstract class DocChanges {
     throw new Error('That change can no longer be undone.')
   }
 
-  async #restore(snapshot: number): Promise<void> {
-    await this.structureChanged(await this.engine.call('restore', this.id, snapshot))
+  #saveMode(): SaveMode {
+    return { incremental: this.incremental, securityPending: this.securityPending }
+  }
+
+  async #restore(step: SnapStep, snapshot: number): Promise<void> {
+    const info = await this.engine.call('restore', this.id, snapshot)
+    const left = this.#saveMode()
+    Object.assign(this, step.saveMode)
+    step.saveMode = left
+    await this.structureChanged(info)
   }
 
   /** After failed work: what it did is undone, or can be undone when even that fails now. */
-  async #takeBack(label: string, before: number): Promise<void> {
+  async #takeBack(step: SnapStep): Promise<void> {
     if (this.engine.dead) return
     try {
-      await this.#restore(before)
-      this.#dropSnapshot(before)
+      await this.#restore(step, step.before)
+      this.#dropSnapshot(step.before)
     } catch {
-      this.pushUndo({ type: 'snap', label, before })
+      this.pushUndo(step)
       this.invalidate('all')
     }
   }

@@ -113,7 +113,12 @@ test('a redo that fails keeps what was undone', async () => {
 
 test('200 steps are kept, and the copies of the others are freed', async () => {
   for (let i = 0; i < 201; i++)
-    doc.pushUndo({ type: 'snap', label: `${i}`, before: await doc.engine.call('snapshot', doc.id) })
+    doc.pushUndo({
+      type: 'snap',
+      label: `${i}`,
+      before: await doc.engine.call('snapshot', doc.id),
+      saveMode: { incremental: false }
+    })
   assert.deepEqual([doc.undoStack.length, doc.undoStack[0]?.label], [200, '1'])
   assert.equal(await doc.engine.call('hasSnapshot', doc.id, 1), false)
   assert.equal(await doc.engine.call('hasSnapshot', doc.id, 2), true)

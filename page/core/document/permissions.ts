@@ -1,7 +1,7 @@
 // What may be done with a document: the permission bits of its encryption, and what its signatures
 // tolerate. Every route to printing, copying or changing passes here.
 import { PERM } from '../../../common/permissions'
-import type { DocInfo } from '../../../engine/types'
+import type { SourceInfo } from '../../../engine/types'
 import { app } from '../app'
 import { Refusal } from '../errors'
 import type { Doc } from './doc'
@@ -26,7 +26,7 @@ const REVISION_2_BITS = PERM.print | PERM.modify | PERM.copy | PERM.annotate
 /** The way out of a refusal; the protection feature sets it. */
 export const securityHooks: { removeSecurity?: (doc: Doc) => unknown } = {}
 
-export function allows(info: DocInfo | null, act: Act): boolean {
+export function allows(info: SourceInfo | null, act: Act): boolean {
   if (!info?.encrypted || info.ownerUnlocked) return true
   const known = info.securityRevision === 2 ? REVISION_2_BITS : ~0
   return (info.permissions & known & ACTS[act].bits) !== 0
@@ -45,7 +45,7 @@ export function mustAllow(doc: Doc, act: Act): void {
 }
 
 /** The same for a file that is read without a tab of its own. */
-export function mustAllowFile(info: DocInfo, name: string, act: Act): void {
+export function mustAllowFile(info: SourceInfo, name: string, act: Act): void {
   if (!allows(info, act)) throw new Refusal(refusalText(name, act))
 }
 

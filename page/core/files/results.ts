@@ -73,6 +73,17 @@ export async function writeOut(
   return path
 }
 
+/** Opens a PDF that has no file yet, and says so when it lacks the protection of its source. */
+export async function openUnsaved(bytes: Uint8Array, name: string, source?: Doc) {
+  const doc = await app.openBytes(bytes, name)
+  if (!doc) return null
+  doc.dirty = true
+  doc.touch()
+  const note = source && unprotectedNote(source)
+  if (note) app.toast(note.trim())
+  return doc
+}
+
 /** To append to the notice about copies that lack their source's protection; else "". */
 export function unprotectedNote(source: Doc, count = 1): string {
   if (!source.info?.encrypted) return ''

@@ -1,0 +1,47 @@
+// The pages that page commands act on.
+import type { PageInfo } from '../../../engine/types'
+import type { Doc } from './doc'
+
+/** The selected pages in ascending order; none when something else is selected. */
+export function selectedPages({ sel, count }: Doc): number[] {
+  return sel?.kind === 'pages' ? sel.pages.filter(page => page < count) : []
+}
+
+/** The selected pages, or else the current page alone. */
+export function selPages(doc: Doc): number[] {
+  const pages = selectedPages(doc)
+  return pages.length ? pages : [doc.view.page]
+}
+
+export function allPages(doc: Doc): number[] {
+  return doc.pages.map((_, page) => page)
+}
+
+/** Makes these the selection; an empty list clears it. */
+export function setPageSelection(doc: Doc, pages: number[]): void {
+  const sorted = [...new Set(pages)].sort((a, b) => a - b)
+  doc.sel = sorted.length ? { kind: 'pages', pages: sorted } : null
+  doc.touch()
+}
+
+const PAGE_SETS = {
+  all: () => true,
+  odd: (_, page) => page % 2 === 0,
+  even: (_, page) => page % 2 === 1,
+  landscape: ({ w, h }) => w > h,
+  portrait: ({ w, h }) => h >= w,
+  none: () => false
+} satisfies Record<string, (info: PageInfo, page: number) => boolean>
+
+export type PageSet = keyof typeof PAGE_SETS
+
+export function selectPages(doc: Doc, set: PageSet): number[] {
+  const pages = doc.pages.flatMap((info, page) => (PAGE_SETS[set](info, page) ? page : []))
+  setPageSelection(doc, pages)
+  return pages
+}
+
+/** For undo labels and notices: "Delete page", "Delete 3 pages". */
+export function pagesText(count: number): string {
+  return count === 1 ? 'page' : `${count} pages`
+}

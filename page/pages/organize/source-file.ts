@@ -1,0 +1,27 @@
+// Files that pages are taken from.
+import { fileToPdf } from '../../convert/create'
+import type { Engine } from '../../core/document/engine-client'
+import { errorText, plainError, Refusal } from '../../core/errors'
+import { looksLikePdf } from '../../core/files/files'
+import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
+import { basename, fileBytes } from '../../core/util'
+
+export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'tif', 'tiff']
+
+export function isPdfName(path: string): boolean {
+  return /\.pdf$/i.test(path)
+}
+
+/** A PDF unlocked, or another file turned into one. Null when that can't be, after telling the user. */
+export async function openSourceFile(
+  engine: Engine,
+  path: string,
+  password = ''
+): Promise<OtherPdf | null> {
+  const name = basename(path)
+  const file = await fileBytes(path).catch(failure => {
+    throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
+  })
+  const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path)
+  return bytes && openOtherPdf(engine, bytes, name, 'copy', password)
+}

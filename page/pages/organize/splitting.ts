@@ -1,0 +1,135 @@
+// Breaking a document into several files: where the cuts go, and writing the parts.
+import type { BookmarkNode } from '../../../engine/types'
+import { app, type ToastAction } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { Refusal } from '../../core/errors'
+import { unprotectedNote, writeNew } from '../../core/files/results'
+import { type Job, runJob } from '../../core/job'
+import { parseRanges, stripExt } from '../../core/util'
+import { velm } from '../../core/velm'
+
+export type SplitRule =
+  | { by: 'count'; pages: number }
+  | { by: 'ranges'; text: string }
+  | { by: 'bookmarks' }
+  | { by: 'size'; megabytes: number }
+
+export interface Part {
+  pages: number[]
+  /** A file name, or a bookmark's title while the parts are worked out. */
+  name?: string
+}
+
+/** Pages a request: enough to keep the engine busy while files are written, few enough to cancel. */
+const BATCH_PAGES = 16
+
+const span = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i)
+
+/** Asks for a folder and writes the parts into it. False when nothing was written. */
+export async function splitDocument(doc: Doc, rule: SplitRule): Promise<boolean> {
+  const parts = await runJob('Finding where to split', job => partsOf(doc, rule, job))
+  if (!parts.length) throw new Refusal('Nothing to split.')
+  const title = 'Choose a folder for the new files'
+  const [folder] = await velm.openDialog({ title, folder: true })
+  if (!folder) return false
+  const named = parts.map(({ pages, name }, i) => {
+    const own = name?.replace(/[\\/:*?"<>|]+/g, ' ').slice(0, 80)
+    const number = String(i + 1).padStart(2, '0')
+    return { pages, name: `${number} ${own ?? `${stripExt(doc.name)} - part ${i + 1}`}.pdf` }
+  })
+  await runJob('Splitting the document', job => writeParts(doc, named, folder, job))
+  const files = parts.length === 1 ? '1 file' : `${parts.length} files`
+  app.toast(`Split into ${files}.${unprotectedNote(doc, parts.length)}`, 'ok', showFolder(folder))
+  return true
+}
+
+export function showFolder(folder: string): ToastAction {
+  const run = async () => {
+    const failure = await velm.openPath(folder)
+    if (failure) app.error(new Error(failure))
+  }
+  return { label: 'Show', run }
+}
+
+/** Writes each part as a PDF of its name, which must differ from the others'. No file is replaced. */
+export async function writeParts(doc: Doc, parts: Required<Part>[], folder: string, job: Job) {
+  const writes: Promise<unknown>[] = []
+  try {
+    for (let next = 0; next < parts.length; ) {
+      job.step(next, parts.length)
+      const batch: Required<Part>[] = []
+      for (let pages = 0; next < parts.length && pages < BATCH_PAGES; next++) {
+        batch.push(parts[next]!)
+        pages += parts[next]!.pages.length
+      }
+      const lists = batch.map(({ pages }) => pages)
+      const [files] = await Promise.all([doc.engine.call('extractParts', doc.id, lists), ...writes])
+      writes.splice(0, Infinity, ...files.map((file, i) => writeNew(folder, batch[i]!.name, file)))
+    }
+    await Promise.all(writes)
+  } finally {
+    await Promise.allSettled(writes)
+  }
+}
+
+async function partsOf(doc: Doc, rule: SplitRule, job: Job): Promise<Part[]> {
+  const { count } = doc
+  switch (rule.by) {
+    case 'count':
+      return span(0, Math.ceil(count / rule.pages)).map(part => ({
+        pages: span(part * rule.pages, Math.min(count, (part + 1) * rule.pages))
+      }))
+    case 'ranges':
+      return (partsOfRanges(rule.text, count) ?? []).map(pages => ({ pages }))
+    case 'bookmarks':
+      return partsOfBookmarks(await doc.engine.call('bookmarks', doc.id), count)
+    case 'size':
+      return partsBySize(count, async (from, to) => {
+        job.step(from, count)
+        const size = await doc.engine.call('extractedSize', doc.id, span(from, to))
+        return size <= rule.megabytes * 1024 * 1024
+      })
+  }
+}
+
+/** A part for each piece between commas; null when one of them is no page range. */
+export function partsOfRanges(text: string, count: number): number[][] | null {
+  const pieces = text.split(',').filter(piece => piece.trim())
+  const parts = pieces.map(piece => parseRanges(piece, count) ?? [])
+  return parts.every(pages => pages.length) ? parts : null
+}
+
+function partsOfBookmarks(bookmarks: BookmarkNode[], count: number): Part[] {
+  const titles = new Map<number, string>()
+  for (const { title, target } of bookmarks) {
+    const goTo = target?.type === 'action' ? target.action : target
+    const page = goTo && 'destination' in goTo ? goTo.destination.pageIndex : -1
+    if (page >= 0 && page < count && !titles.has(page)) titles.set(page, title.trim())
+  }
+  const starts = [...new Set([0, ...titles.keys()])].sort((a, b) => a - b)
+  return starts.map((start, i) => ({
+    pages: span(start, starts[i + 1] ?? count),
+    name: titles.get(start) || `Pages from ${start + 1}`
+  }))
+}
+
+/** Makes each part as long as `fits` allows: doubling until it is too long, then bisecting. */
+export async function partsBySize(
+  count: number,
+  fits: (from: number, to: number) => Promise<boolean>
+): Promise<Part[]> {
+  const parts: Part[] = []
+  for (let from = 0; from < count; ) {
+    // A page that is too large by itself is a part all the same.
+    let good = from + 1
+    let bad = count + 1
+    while (bad - good > 1) {
+      const to = bad > count ? Math.min(count, 2 * good - from) : (good + bad) >> 1
+      if (await fits(from, to)) good = to
+      else bad = to
+    }
+    parts.push({ pages: span(from, good) })
+    from = good
+  }
+  return parts
+}
