@@ -50,7 +50,9 @@ export interface Look {
   endArrow?: number
 }
 
-const { SOLID, CLOUDY } = Subtype.BORDER
+const { SOLID, DASHED, CLOUDY } = Subtype.BORDER
+/** The blend mode that lets the page show through. */
+export const MULTIPLY = 1
 export const RED = '#d32f2f'
 export const HELVETICA = 4
 const TEXT = { fontColor: '#1f1f1f', fontSize: 12, font: HELVETICA }
@@ -72,10 +74,10 @@ export const TOOL_DEFAULTS: Record<string, Look> = {
   ellipse: { ...OUTLINE, fill: null },
   cloud: { ...OUTLINE, fill: null, style: CLOUDY },
   line: OUTLINE,
-  arrow: OUTLINE,
+  arrow: { ...OUTLINE, endArrow: Subtype.ENDING.OPEN_ARROW },
   polygon: { ...OUTLINE, fill: null },
   polyline: OUTLINE,
-  distance: DIMENSION,
+  distance: { ...DIMENSION, startArrow: Subtype.ENDING.BUTT, endArrow: Subtype.ENDING.BUTT },
   perimeter: DIMENSION,
   area: { ...DIMENSION, fill: null },
   caret: { color: '#1e4fd8' },
@@ -86,6 +88,27 @@ export const TOOL_DEFAULTS: Record<string, Look> = {
 /** A tool's present look: its default under what the user chose. */
 export function props(tool: string): Look {
   return app.toolProps(tool, TOOL_DEFAULTS[tool] ?? {})
+}
+
+/** A shape's fields for a look. */
+export function outlineLook(look: Look): Partial<Annot> {
+  const { stroke, width = 2, fill, opacity = 1, style = SOLID } = look
+  return {
+    color: fill ?? 'transparent',
+    strokeColor: stroke ?? RED,
+    strokeWidth: width,
+    opacity,
+    ...borderStyle(style, width)
+  }
+}
+
+export function borderStyle(style: number, width: number): Partial<Annot> {
+  const dash = width || 1
+  return {
+    strokeStyle: style,
+    cloudyBorderIntensity: style === CLOUDY ? 1 : undefined,
+    strokeDashArray: style === DASHED ? [3 * dash, 2 * dash] : undefined
+  }
 }
 
 export interface CommentKind {

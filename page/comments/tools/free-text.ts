@@ -16,6 +16,9 @@ interface EditedTextBox {
 /** The text box being edited in place, or null. */
 export let ftEdit: EditedTextBox | null = null
 
+/** The text that the typewriter's next box starts with. */
+export const typewriter = { text: '' }
+
 /** Screen fonts for the standard fonts 0 to 11: Courier, Helvetica and Times, four styles each. */
 export function fontOf(standardFont: number): { family: string; bold: boolean; italic: boolean } {
   const families = ['"Courier New", monospace', 'Helvetica, Arial, sans-serif', 'Times, serif']

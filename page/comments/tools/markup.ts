@@ -10,7 +10,7 @@ import type { Annot, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { selRects, textOf } from '../../core/document/text-geometry'
 import { toE, unionRects } from '../../core/util'
-import { annotBase, props } from '../records'
+import { annotBase, MULTIPLY, props } from '../records'
 
 /** The subtype that each markup tool makes. */
 export const MARKUP_SUBTYPES: Record<string, number> = {
@@ -20,9 +20,6 @@ export const MARKUP_SUBTYPES: Record<string, number> = {
   squiggly: SQUIGGLY,
   redact: REDACTION
 }
-
-/** The blend mode that lets the text show through. */
-export const MULTIPLY = 1
 
 const LONGEST_QUOTE = 2000
 const LONGEST_REDACTED_TEXT = 300

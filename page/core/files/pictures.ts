@@ -80,3 +80,16 @@ export function fitInside(w: number, h: number, box: Rect): Rect {
     h: h * scale
   }
 }
+
+/** A picture as the settings keep it and as `<img>` shows it. */
+export function dataUrl(bytes: Uint8Array, mime: string): string {
+  let binary = ''
+  // In pieces, as a call takes only so many arguments.
+  for (let at = 0; at < bytes.length; at += 0x4000)
+    binary += String.fromCharCode(...bytes.subarray(at, at + 0x4000))
+  return `data:${mime};base64,${btoa(binary)}`
+}
+
+export function dataUrlBytes(url: string): Uint8Array {
+  return Uint8Array.from(atob(url.slice(url.indexOf(',') + 1)), byte => byte.charCodeAt(0))
+}

@@ -12,7 +12,7 @@ export interface Tool {
   id: string
   label?: string
   /** Class of the viewer while the tool is current; it sets the pointer's look. */
-  cls?: 'tool-hand' | 'tool-zoom' | 'tool-cross'
+  cls?: 'tool-hand' | 'tool-zoom' | 'tool-cross' | 'tool-text'
   /** One line over the document, with a "Done" button. */
   hint?: string | (() => string)
   /** A press off every page goes to the nearest page. */

@@ -1,5 +1,6 @@
 // The band of command buttons under the title bar: a strip of tabs, and the groups of the chosen one.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { formatTabLabel } from '../../comments/tools/format-title'
 import { app } from '../../core/app'
 import { cmd, run } from '../../core/commands'
 import {
@@ -14,7 +15,7 @@ import {
   startRibbonPass,
   useFocusReturn
 } from '../../core/controls'
-import { FormatTab, formatTitle } from './format-tab'
+import { lazy } from '../../core/lazy'
 import { keyTipsOn, moveKeyTips } from './key-tips'
 import {
   bigCommandButton,
@@ -36,6 +37,8 @@ import './ribbon.css'
 
 export { TABS } from './ribbon-layout'
 
+const FormatTab = lazy(async () => (await import('../../comments/tools/format-tab')).FormatTab)
+
 export function tabsNow(): [id: TabId, title: string][] {
   return app.settings.simple ? SIMPLE_TABS : TABS
 }
@@ -43,7 +46,7 @@ export function tabsNow(): [id: TabId, title: string][] {
 /** The tab that shows; `app.ui.tab` may name one that isn't there now. */
 export function shownTab(): TabId | 'format' {
   const { tab } = app.ui
-  if (tab === 'format' && formatTitle()) return 'format'
+  if (tab === 'format' && formatTabLabel()) return 'format'
   return tabsNow().find(([id]) => id === tab)?.[0] ?? 'home'
 }
 
@@ -145,7 +148,7 @@ interface TabListProps {
 }
 
 function TabList({ tab, onChoose, onToggle }: TabListProps) {
-  const title = formatTitle()
+  const title = formatTabLabel()
   const tabs: [id: string, title: string][] = [...tabsNow()]
   if (title) tabs.push(['format', title])
   const list = useRef<HTMLDivElement>(null)
@@ -232,7 +235,7 @@ function CollapseButton({ onToggle }: { onToggle: () => void }) {
 
 function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
   const { simple = false, uiScale = 1, uiLang = 'en' } = app.settings
-  const drawnFor = [width, tab, formatTitle(), simple, uiScale, uiLang].join('|')
+  const drawnFor = [width, tab, formatTabLabel(), simple, uiScale, uiLang].join('|')
   const { body, folded } = useFolding(drawnFor)
   // Closing it for one command must not leave the keyboard nowhere.
   useFocusReturn()
@@ -243,7 +246,7 @@ function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
       <div
         class="ribbon-body"
         role="tabpanel"
-        aria-label={tabsNow().find(([id]) => id === tab)?.[1] ?? formatTitle()}
+        aria-label={tabsNow().find(([id]) => id === tab)?.[1] ?? formatTabLabel()}
         key={tab}
         ref={body}
         onWheel={scrollAcross}

@@ -1,0 +1,72 @@
+// The stamp that waits to be placed, and putting it on pages.
+import { STAMP } from '../../../common/annot-subtypes'
+import type { Annot, Rect } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { runJob } from '../../core/job'
+import { annotBase, selectComment } from '../records'
+
+export interface PendingStamp {
+  /** The stamp's id, which the file keeps with the comment. */
+  name: string
+  data: Uint8Array
+  mime: 'image/png' | 'image/jpeg'
+  /** The size at which a click places it. */
+  w: number
+  h: number
+  label: string
+  /** A signature or initials. */
+  kind?: 'sign'
+}
+
+/** The engine's number for the icon "Custom". */
+const CUSTOM_ICON = 36
+/** From the page's top right corner, when many pages are stamped at once. */
+const CORNER_MARGIN = 36
+
+/** What the stamp tool places. It stays for the next time. */
+export let stampPick: PendingStamp | null = null
+
+export function setStamp(stamp: PendingStamp): void {
+  stampPick = stamp
+}
+
+function stampRecord(box: Rect, { name, label, kind }: PendingStamp) {
+  return annotBase(STAMP, box, {
+    name: CUSTOM_ICON,
+    subject: label,
+    contents: kind === 'sign' ? '' : label,
+    custom: { stamp: name }
+  })
+}
+
+const pictureOf = ({ data, mime }: PendingStamp) => ({ data: data.slice(), mimeType: mime })
+
+export async function placeStamp(
+  doc: Doc,
+  page: number,
+  box: Rect,
+  stamp: PendingStamp
+): Promise<Annot> {
+  const label = stamp.kind === 'sign' ? 'Add signature' : 'Add stamp'
+  const placed = await doc.addAnnot(page, stampRecord(box, stamp), pictureOf(stamp), label)
+  selectComment(doc, page, placed.id)
+  return placed
+}
+
+/** Stamps the top right corner of each page, as one undo step. */
+export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp): Promise<void> {
+  const pages = [...new Set(listed)]
+  const stampAll = () =>
+    runJob('Stamping pages…', async job => {
+      for (const [done, page] of pages.entries()) {
+        job.step(done, pages.length)
+        const x = Math.max(0, doc.pages[page]!.w - stamp.w - CORNER_MARGIN)
+        const record = stampRecord({ x, y: CORNER_MARGIN, w: stamp.w, h: stamp.h }, stamp)
+        await doc.engine.call('createAnnot', doc.id, page, record, pictureOf(stamp))
+      }
+    })
+  await doc.change('Stamp pages', stampAll, pages, 'annotate')
+  const count = `${pages.length} ${pages.length === 1 ? 'page' : 'pages'}`
+  app.toast(`Stamped ${count}. Drag a stamp to move it; each page's stamp moves on its own.`, 'ok')
+}

@@ -1,0 +1,112 @@
+// Comments that one click places: the sticky note, the paperclip, and the caret for inserted text.
+import { CARET, NOTE } from '../../../common/annot-subtypes'
+import type { PageText, Point, Rect } from '../../../engine/types'
+import { app } from '../../core/app'
+import { box, caretAt, hasBox } from '../../core/document/text-geometry'
+import { attempt } from '../../core/job'
+import { basename, fileBytes, toE, uid } from '../../core/util'
+import { velm } from '../../core/velm'
+import type { ToolEvent } from '../../viewer/controller'
+import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
+import { annotBase, author, props, selectComment } from '../records'
+import { ontoPage } from './geometry'
+import { openNotes } from './notes'
+
+const NOTE_SIDE = 20
+/** The engine's number for the icon "Comment". */
+const COMMENT_ICON = 0
+
+async function addNote({ doc, i: page, x, y }: ToolEvent): Promise<void> {
+  const { color } = props('note')
+  const note = annotBase(NOTE, ontoPage({ x, y, w: NOTE_SIDE, h: NOTE_SIDE }, doc.pages[page]!), {
+    contents: '',
+    color,
+    strokeColor: color,
+    opacity: 1,
+    name: COMMENT_ICON,
+    flags: ['print', 'noZoom', 'noRotate']
+  })
+  await doc.addAnnot(page, note, null, 'Add note')
+  openNotes.add(`${doc.id}:${note.id}`)
+  selectComment(doc, page, note.id)
+  toolDone()
+}
+
+async function attachFile({ doc, i: page, x, y }: ToolEvent): Promise<void> {
+  toolDone()
+  const [path] = await velm.openDialog({ title: 'Attach a file' })
+  if (!path) return
+  const name = basename(path)
+  const attachment = {
+    id: uid(),
+    rect: toE(ontoPage({ x, y, w: 14, h: 20 }, doc.pages[page]!)),
+    name,
+    data: await fileBytes(path),
+    author: author(),
+    contents: name,
+    color: props('attach').color
+  }
+  const attach = () => doc.engine.call('createFileAttachment', doc.id, page, attachment)
+  await doc.change('Attach file', attach, [page], 'annotate')
+  app.toast(`Attached ${name}. Double-click the paperclip to open it.`)
+}
+
+/** The gap between characters that is nearest to a point, as a box without width. */
+function gapAt(text: PageText, { x, y }: Point): Rect {
+  const index = caretAt(text, x, y)
+  if (index < text.n && hasBox(text, index)) return { ...box(text, index), w: 0 }
+  // Line breaks have no box, so the end of a line is behind its last character that has one.
+  for (let before = index - 1; before >= 0; before--) {
+    if (!hasBox(text, before)) continue
+    const last = box(text, before)
+    return { ...last, x: last.x + last.w, w: 0 }
+  }
+  return { x, y, w: 0, h: 12 }
+}
+
+async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
+  const gap = gapAt(await doc.text(page), { x, y })
+  const size = Math.max(6, 0.6 * gap.h)
+  const rect = { x: gap.x - size / 2, y: gap.y + gap.h - 0.3 * size, w: size, h: size }
+  const caret = annotBase(CARET, rect, {
+    contents: '',
+    strokeColor: props('caret').color,
+    opacity: 1
+  })
+  await doc.addAnnot(page, caret, null, 'Insert text')
+  openNotes.add(`${doc.id}:${caret.id}`)
+  doc.touch()
+  toolDone()
+}
+
+function clickTool(tool: Tool, place: (click: ToolEvent) => Promise<void>): Tool {
+  return {
+    cls: 'tool-cross',
+    ...tool,
+    down(click) {
+      void attempt(() => place(click))
+      return false
+    }
+  }
+}
+
+registerTool(
+  clickTool({ id: 'note', label: 'Sticky note', hint: 'Click where the note should go.' }, addNote)
+)
+registerTool(
+  clickTool(
+    { id: 'attach', label: 'Attach file', hint: 'Click where the paperclip should go.' },
+    attachFile
+  )
+)
+registerTool(
+  clickTool(
+    {
+      id: 'caret',
+      label: 'Insert text',
+      cls: 'tool-text',
+      hint: 'Click in the text where words should be added.'
+    },
+    addCaret
+  )
+)
