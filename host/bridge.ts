@@ -6,9 +6,11 @@ import { dialogHandlers } from './dialogs'
 import { fileHandlers } from './files'
 import { fontHandlers } from './fonts/installed'
 import { type Handlers, runFor } from './handlers'
+import { htmlHandlers } from './html-to-pdf'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
+import { mailHandlers } from './mail'
 import { storeHandlers } from './stores'
 import { systemHandlers } from './system'
 import { windowHandlers } from './window-handlers'
@@ -26,7 +28,6 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   download: later,
   printers: () => [],
   print: later,
-  htmlToPdf: later,
   officeAvailable: () => ({ windows: false, libreoffice: false }),
   officeToPdf: later,
   scan: later,
@@ -46,8 +47,7 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   aiModels: later,
   aiChat: later,
   aiCancel: later,
-  fetchUrl: later,
-  email: later
+  fetchUrl: later
 }
 
 const HANDLERS: Handlers = {
@@ -56,10 +56,12 @@ const HANDLERS: Handlers = {
   ...dialogHandlers,
   ...fileHandlers,
   ...fontHandlers,
+  ...htmlHandlers,
   ...inboxHandlers,
   ...jobHandlers,
   ...laterHandlers,
   ...logHandlers,
+  ...mailHandlers,
   ...storeHandlers,
   ...systemHandlers,
   ...windowHandlers

@@ -101,6 +101,28 @@ export interface ClipboardContent {
   files?: string[]
 }
 
+/** Lengths are in inches. */
+export interface HtmlToPdfRequest {
+  url?: string
+  /** Used without `url`. It runs no scripts and loads nothing but "data:" addresses. */
+  html?: string
+  landscape?: boolean
+  /** "Letter" unless given. */
+  pageSize?: string | { width: number; height: number }
+  /** A page size in the page's own style goes before `pageSize`. */
+  cssPageSize?: boolean
+  margins?: Partial<Record<'top' | 'bottom' | 'left' | 'right', number>>
+}
+
+export interface EmailRequest {
+  /** Addresses, separated by commas. */
+  to?: string
+  subject?: string
+  body?: string
+  /** The path of the document to send. */
+  file?: string
+}
+
 export interface DownloadProgress {
   url: string
   done: number
@@ -159,7 +181,6 @@ export interface LaterRequests {
   download(url: string, to: string): unknown
   printers(): unknown[]
   print(job: unknown): { ok: boolean; reason?: string }
-  htmlToPdf(request: unknown): Uint8Array
   officeAvailable(): { windows: boolean; libreoffice: boolean }
   officeToPdf(path: string): unknown
   scan(): string[]
@@ -180,7 +201,6 @@ export interface LaterRequests {
   aiChat(id: string, request: unknown): string
   aiCancel(id: string): boolean
   fetchUrl(url: string): unknown
-  email(request: unknown): { via: string }
 }
 
 export interface HostRequests extends LaterRequests {
@@ -215,6 +235,8 @@ export interface HostRequests extends LaterRequests {
   showInFolder(path: string): void
   openPath(path: string): string
   defaultApps(): boolean
+  htmlToPdf(request: HtmlToPdfRequest): Uint8Array
+  email(request: EmailRequest): { via: 'outlook' | 'mailto' }
   closeNow(): true
   /** The answer to `onEnding`: this window has put its work in safety. */
   readyToEnd(): true

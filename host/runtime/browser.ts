@@ -2,8 +2,16 @@
 // browsers stands here.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync
+} from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { MANIFEST_ID, NAME } from './origin'
@@ -154,6 +162,50 @@ export function startBrowser(options: BrowserOptions): Browser {
     ended: new Promise(resolve => child.on('close', () => resolve(said)).on('error', resolve)),
     kill: () => kill(child, 'SIGKILL')
   }
+}
+
+export type Headless = Pick<Browser, 'pipe' | 'ended' | 'kill'>
+
+/** Starts another browser, without windows, whose profile goes when it ends. */
+export function startHeadless(more: string[]): Headless {
+  const executable = findBrowser()
+  if (!executable) throw new Error('This needs Chromium, Chrome or Edge. Please install one.')
+  const parent = isSnap(executable) ? join(homedir(), 'snap', 'chromium', 'common') : tmpdir()
+  const profile = mkdtempSync(join(parent, 'vellumora-print-'))
+  const args = [
+    '--headless=new',
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-startup-window',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--mute-audio',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    ...(isRoot() ? ['--no-sandbox'] : []),
+    ...more
+  ]
+  const child = spawn(executable, args, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32'
+  })
+  const end = () => {
+    process.off('exit', end)
+    kill(child, 'SIGKILL')
+    removeSocket(profile)
+    try {
+      rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
+    } catch {
+      // Windows still holds a file; it lies among the temporary ones.
+    }
+  }
+  process.on('exit', end)
+  const [, , , input, output] = child.stdio
+  const ended = new Promise<string>(resolve => child.on('close', resolve).on('error', resolve))
+  void ended.then(end)
+  return { pipe: new Pipe(input as Writable, output as Readable), ended, kill: end }
 }
 
 /** Ends the browser with all its processes. */

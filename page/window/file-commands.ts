@@ -165,6 +165,15 @@ defs([
     run: () => saveAs(app.doc!)
   },
   {
+    id: 'email',
+    label: 'Email',
+    icon: 'mail',
+    tab: 'File',
+    tip: 'Send this PDF in an email.',
+    kw: 'mail send share attach outlook',
+    run: async () => (await import('../core/files/mail')).emailDoc(app.doc!)
+  },
+  {
     id: 'save-copy',
     label: 'Save a copy',
     icon: 'copy-plus',
@@ -322,13 +331,5 @@ later([
     tab: 'File',
     tip: 'Title, author, keywords, security, fonts and other facts about the PDF.',
     keys: 'Ctrl+D'
-  },
-  {
-    id: 'email',
-    label: 'Email',
-    icon: 'mail',
-    tab: 'File',
-    tip: 'Send this PDF in an email.',
-    kw: 'mail send share attach outlook'
   }
 ])

@@ -1,0 +1,133 @@
+// Prints markup and web pages to PDF in headless browsers of their own, which have neither the key to the
+// page server nor the rule for its name.
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Protocol } from 'puppeteer-core'
+import { type Headless, startHeadless } from './browser'
+import type { Session } from './pipe'
+
+const FLAGS = {
+  // No name and no address resolves. That also stops connections that are no requests, such as preconnect.
+  markup: ['--host-resolver-rules=MAP * ~NOTFOUND', '--no-proxy-server'],
+  web: ['--deny-permission-prompts', '--block-new-web-contents']
+}
+type Kind = keyof typeof FLAGS
+
+/** A browser stays this long for the next file of a batch. */
+const IDLE_MS = 15_000
+const LONGEST_LOAD_MS = 30_000
+const LONGEST_JOB_MS = 180_000
+/** For what arrives after the load event. */
+const LATE_MS = { markup: 200, web: 1500 }
+
+interface Printer {
+  browser: Headless
+  jobs: number
+  idle?: NodeJS.Timeout
+}
+
+const printers = new Map<Kind, Printer>()
+
+function retire(kind: Kind, printer: Printer): void {
+  if (printers.get(kind) === printer) printers.delete(kind)
+  printer.browser.kill()
+}
+
+/** Ends the browsers that wait for more work. */
+export function closePrinters(): void {
+  for (const [kind, printer] of printers) retire(kind, printer)
+}
+
+function printerFor(kind: Kind): Printer {
+  const running = printers.get(kind)
+  if (running) return running
+  const printer = { browser: startHeadless(FLAGS[kind]), jobs: 0 }
+  printers.set(kind, printer)
+  void printer.browser.ended.then(() => printers.get(kind) === printer && printers.delete(kind))
+  return printer
+}
+
+export async function printToPdf(
+  source: { url: string } | { html: string },
+  paper: Protocol.Page.PrintToPDFRequest
+): Promise<Uint8Array> {
+  const kind = 'url' in source ? 'web' : 'markup'
+  const printer = printerFor(kind)
+  clearTimeout(printer.idle)
+  printer.jobs++
+  let isLate = false
+  const limit = setTimeout(() => {
+    isLate = true
+    retire(kind, printer)
+  }, LONGEST_JOB_MS)
+  try {
+    return await withPage(printer.browser, async page => {
+      await ('url' in source ? loadAddress(page, source.url) : loadMarkup(page, source.html))
+      await wait(LATE_MS[kind])
+      const { data } = await page.send('Page.printToPDF', paper)
+      return new Uint8Array(Buffer.from(data, 'base64'))
+    })
+  } catch (failure) {
+    throw isLate ? new Error('The page took too long to turn into a PDF.') : failure
+  } finally {
+    clearTimeout(limit)
+    if (!--printer.jobs) printer.idle = setTimeout(retire, IDLE_MS, kind, printer).unref()
+  }
+}
+
+/** Runs `use` with an empty page whose storage is its own and lives in memory. */
+async function withPage<Result>(
+  { pipe, ended }: Headless,
+  use: (page: Session) => Promise<Result>
+): Promise<Result> {
+  const steer = pipe.session()
+  const work = async () => {
+    const { browserContextId } = await steer.send('Target.createBrowserContext', {})
+    try {
+      await steer.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId })
+      const url = 'about:blank'
+      const { targetId } = await steer.send('Target.createTarget', { url, browserContextId })
+      const { sessionId } = await steer.send('Target.attachToTarget', { targetId, flatten: true })
+      const page = pipe.session(sessionId)
+      await page.send('Page.enable')
+      return await use(page)
+    } finally {
+      void steer.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+    }
+  }
+  const gone = ended.then(() =>
+    Promise.reject(new Error('The page could not be turned into a PDF.'))
+  )
+  return Promise.race([work(), gone])
+}
+
+/** Lets the page's requests pass or not. "Aborted" leaves the page in place when it tries to navigate. */
+async function filterRequests(page: Session, allowed: RegExp): Promise<void> {
+  page.on('Fetch.requestPaused', ({ requestId, request }) => {
+    const answer = allowed.test(request.url)
+      ? page.send('Fetch.continueRequest', { requestId })
+      : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    // The page may have closed meanwhile.
+    answer.catch(() => {})
+  })
+  await page.send('Fetch.enable', {})
+}
+
+/** The page stays "about:blank", which may read no files. */
+async function loadMarkup(page: Session, html: string): Promise<void> {
+  await page.send('Emulation.setScriptExecutionDisabled', { value: true })
+  await filterRequests(page, /^data:/)
+  const { frameTree } = await page.send('Page.getFrameTree')
+  await page.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
+}
+
+async function loadAddress(page: Session, url: string): Promise<void> {
+  await filterRequests(page, /^(https?|data|about):/)
+  page.on('Page.javascriptDialogOpening', () => {
+    page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+  })
+  const loaded = new Promise(resolve => page.on('Page.loadEventFired', resolve))
+  const { errorText } = await page.send('Page.navigate', { url })
+  if (errorText) throw new Error(`That web page could not be loaded (${errorText}).`)
+  // A page that never stops loading is printed as far as it has come.
+  await Promise.race([loaded, wait(LONGEST_LOAD_MS, undefined, { ref: false })])
+}

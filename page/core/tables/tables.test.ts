@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { strFromU8, unzipSync } from 'fflate'
+import { toCsv } from './csv'
+import { columnName, writeXlsx } from './xlsx-writer'
+
+const CELLS: [string, string][] = [
+  ['plain', 'plain'],
+  ['a, "b"\nc', '"a, ""b""\nc"'],
+  ['=HYPERLINK("x")', `"'=HYPERLINK(""x"")"`],
+  [" -2+3+cmd|' /C calc'!A0", "' -2+3+cmd|' /C calc'!A0"],
+  ['@SUM(A1)', "'@SUM(A1)"],
+  ['see;=1+1', "see;'=1+1"],
+  ['-12.5', '-12.5']
+]
+
+for (const [cell, written] of CELLS)
+  test(`${JSON.stringify(cell)} in CSV`, () =>
+    assert.equal(toCsv([['x', cell]]), `\ufeffx,${written}\r\n`))
+
+test('a workbook keeps numbers as numbers, and what only looks like one as text', () => {
+  const row = ['-1.5', '00123', '1234567890123456', '=1<2\x01']
+  const sheet = strFromU8(unzipSync(writeXlsx([['7'], row]))['xl/worksheets/sheet1.xml']!)
+  const all = (pattern: RegExp) => [...sheet.matchAll(pattern)].map(match => match[1])
+  assert.deepEqual(all(/<v>(.*?)</g), ['-1.5'])
+  assert.deepEqual(all(/preserve">(.*?)</g), ['7', '00123', '1234567890123456', '=1&lt;2'])
+  assert.deepEqual([25, 26, 701, 702].map(columnName), ['Z', 'AA', 'ZZ', 'AAA'])
+})
