@@ -21,7 +21,7 @@ export function findFont(name: string): Uint8Array | null {
 let module: WebAssembly.Module | undefined
 
 /** A host with no documents. Node has no picture encoder: pass one to `encodePicture` to test it. */
-export function openHost(): Promise<EngineHost> {
+export function openHost(loadFont = findFont): Promise<EngineHost> {
   module ??= new WebAssembly.Module(readFileSync(WASM))
-  return EngineHost.create(module, findFont)
+  return EngineHost.create(module, loadFont)
 }

@@ -2,6 +2,7 @@
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
+import { cellRects } from './char-boxes'
 
 const GENERATED = 1
 const HYPHEN = 2
@@ -112,6 +113,8 @@ function rangeRects(
   start: number,
   count: number
 ): Rect[] {
+  const cells = cellRects(host, textPage, start, count)
+  if (cells) return cells.map(box => pdfRectToPage(geo, box.left, box.bottom, box.right, box.top))
   return readRects(host, geo, host.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
     host.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
   )

@@ -2,7 +2,6 @@
 // would stand on the boxes.
 import { type PlacedAppearance, visibleAppearanceOf } from '../annots/appearance-painting'
 import { removeFields } from '../fields/field-removal'
-import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { removeTags } from '../pages/page-tags'
@@ -71,9 +70,6 @@ export function removeCovered(
   })
   removeTags(file, [...gone])
   removeFields(file, [...gone])
-  // XFA data repeats all field values.
-  if (covered.some(annot => file.dict(annot).get('Subtype') === '/Widget'))
-    changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
   // Something else may still refer to them, such as the structure tree.
   for (const annot of gone) if (annot instanceof Ref) file.set(annot.num, 'null')
   return { left: annots.filter(annot => !gone.has(annot)), tags, drawings }

@@ -1,10 +1,7 @@
-// Traces of redacted content outside content streams: metadata, the structure tree, unused
-// resources.
-import { usedNames } from '../content/resource-names'
-import { type OwnContent, ownContent } from '../file/content-owners'
-import { decodeName, type EditedFile } from '../file/edited-file'
+// Traces of redacted content outside content streams: private data, XFA and the structure tree.
+import { changeCatalog } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
-import type { SavedObject } from '../file/saved-file'
 
 /**
  * Removes the catalog's PieceInfo, where applications keep their own copies and search indexes, and
@@ -24,6 +21,18 @@ export function removePrivateData(file: EditedFile): void {
     catalog.set('Metadata', file.add(entries, toBytes(rest)))
   }
   file.set(root.num, catalog)
+}
+
+/**
+ * Removes the XFA form, whose template repeats the text of the pages and whose datasets repeat the
+ * field values. The AcroForm fields stay.
+ */
+export function removeXfa(file: EditedFile): void {
+  const xfa = file.dict(file.catalog.get('AcroForm')).get('XFA')
+  if (xfa === undefined) return
+  for (const packet of file.items(xfa)) if (packet instanceof Ref) file.set(packet.num, 'null')
+  changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
+  changeCatalog(file, [], catalog => catalog.delete('NeedsRendering'))
 }
 
 /** Entries of a structure element that may repeat its content. The title often repeats a heading. */
@@ -69,46 +78,4 @@ function numberTreeEntry(
     return number >= first && number <= last
   })
   return kid && numberTreeEntry(file, kid, number)
-}
-
-/**
- * Nulls those of these objects that no content stream uses any more. Resource dictionaries may
- * still list them, because they are shared or list more than is used.
- */
-export function removeUnusedResources(file: EditedFile, candidates: Set<number>): void {
-  if (!candidates.size) return
-  const seen = new Set<number>()
-  const waiting: PdfValue[] = [file.trailer.get('Root')!]
-  const isCandidate = (value: PdfValue) => value instanceof Ref && candidates.has(value.num)
-  const addResources = ({ resources, text }: OwnContent) => {
-    let used: Set<string> | undefined
-    for (const [kind, list] of resources) {
-      const entries = file.resolve(list)
-      if (!(entries instanceof Map)) continue
-      for (const [name, item] of entries) {
-        if (isCandidate(item)) used ??= usedNames(file, text(), resources)
-        if (!isCandidate(item) || used?.has(`${kind}/${decodeName(name)}`)) waiting.push(item)
-      }
-    }
-  }
-  const visit = (object: SavedObject) => {
-    const { value } = object
-    const content = ownContent(file, object)
-    if (content) addResources(content)
-    if (Array.isArray(value)) waiting.push(...value)
-    if (!(value instanceof Map)) return
-    // The structure tree refers to what is shown, but shows nothing.
-    for (const [key, item] of value)
-      if (key !== 'Resources' && key !== 'StructTreeRoot') waiting.push(item)
-  }
-  while (waiting.length) {
-    const value = waiting.pop()!
-    if (!(value instanceof Ref)) visit({ value })
-    else if (!seen.has(value.num)) {
-      seen.add(value.num)
-      const object = file.object(value.num)
-      if (object) visit(object)
-    }
-  }
-  for (const num of candidates) if (!seen.has(num)) file.set(num, 'null')
 }

@@ -7,6 +7,7 @@ import { writeObjects } from '../file/saved-file'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { EngineRect } from '../types'
+import { verifyRedaction } from './read-back'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -68,6 +69,15 @@ const PLACES: Record<string, [string, string, ...(string | [string, string])[]]>
   'text with its own lines': ["BT /F 10 Tf 14 TL 105 120 Td (SECRET) ' T* (KEPT) Tj ET", FONT],
   'invisible text': [`3 Tr ${TEXT} 0 Tr`, FONT],
   'text that clips': [`q 7 Tr ${TEXT} 0 0 300 200 re f Q`, FONT],
+  'text without width': [
+    'BT /F 10 Tf 0 Tz 105 106 Td (SECRET) Tj 100 Tz 120 0 Td (KEPT) Tj ET',
+    FONT
+  ],
+  "text outside its form's BBox": [
+    '/A Do',
+    '/XObject <</A 6 0 R>>',
+    [`/Subtype /Form /BBox [210 0 300 200] /Resources <<${FONT}>>`, TEXT]
+  ],
   'a form in a form': [
     'q 2 0 0 2 0 0 cm /A Do Q',
     '/XObject <</A 6 0 R>>',
@@ -169,6 +179,101 @@ test('a form that other pages show stays there, and leaves the file when none do
     assert.equal(everything().includes('SECRET'), stays)
   }
 })
+
+/** A page whose content stream is object 4, with more catalog entries and objects from 6 on. */
+const onePage = (catalog: string, ...objects: (string | [string, string])[]) =>
+  pdfOf([
+    `<</Type /Catalog /Pages 2 0 R ${catalog}>>`,
+    '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+    `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${FONT}>>>>`,
+    ['', TEXT],
+    '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+    ...objects
+  ])
+
+const HIDING_PLACES: Record<string, Parameters<typeof onePage>> = {
+  'a page outside the page tree': [
+    '/Dests <</Old [6 0 R /Fit]>>',
+    '<</Type /Page /Parent 2 0 R /Contents 4 0 R>>'
+  ],
+  'a marked-content reference': [
+    '/StructTreeRoot 6 0 R',
+    '<</Type /StructTreeRoot /K <</S /P /K <</Type /MCR /Pg 3 0 R /Stm 4 0 R /MCID 0>>>>>>'
+  ],
+  'a private key': ['/Private [4 0 R]'],
+  'a copy of the content stream': ['/Private 6 0 R', ['', TEXT]],
+  'an XFA template': [
+    '/AcroForm <</Fields [] /XFA [(template) 6 0 R]>> /Private 6 0 R',
+    ['', '<template><text>SECRET</text></template>']
+  ]
+}
+
+for (const [place, parts] of Object.entries(HIDING_PLACES))
+  test(`${place} doesn't keep redacted text in the file`, () => {
+    host.open('doc', onePage(...parts))
+    mark(AREA)
+    OPS.applyRedactions(host, 'doc', [0])
+    assert.doesNotMatch(everything(), /SECRET/)
+    assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['KEPT'])
+  })
+
+test('a content stream that another page shares stays on that page', () => {
+  const page = '<</Type /Page /Parent 2 0 R /Contents [6 0 R]>>'
+  host.open(
+    'doc',
+    pdfOf([
+      '<</Type /Catalog /Pages 2 0 R>>',
+      `<</Type /Pages /Count 2 /Kids [3 0 R 4 0 R] /MediaBox [0 0 300 200] /Resources <<${FONT}>>>>`,
+      page,
+      page,
+      '<</Type /Font /Subtype /Type1 /BaseFont /Helvetica>>',
+      ['', TEXT]
+    ])
+  )
+  mark(AREA)
+  OPS.applyRedactions(host, 'doc', [0])
+  assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['KEPT', 'SECRET KEPT'])
+})
+
+test('a redaction that misses text fails, and leaves the text and the marks', t => {
+  host.open('doc', onePage(''))
+  mark(AREA)
+  // Without these numbers no glyph has a position, so none is cut.
+  t.mock.method(host.m, 'FPDFPageObjMark_GetParamIntValue', () => false)
+  assert.throws(() => OPS.applyRedactions(host, 'doc', [0]), /marked text on page 1/)
+  assert.deepEqual(OPS.extractText(host, 'doc', [0]), ['SECRET KEPT'])
+  assert.equal(OPS.annots(host, 'doc', 0).length, 1)
+})
+
+test('reading back finds an old content stream that no page paints', () => {
+  host.open('doc', onePage('/Private 6 0 R', ['', '(Old) Tj']))
+  assert.throws(() => verifyRedaction(host, 'doc', [], new Set(['(Old) Tj'])), /hidden copy/)
+})
+
+for (const writing of ['H', 'V'])
+  test(`search hits in a font without glyphs can be redacted (writing mode ${writing})`, async () => {
+    const bare = await openHost(() => null)
+    bare.open(
+      'doc',
+      pdfOf([
+        '<</Type /Catalog /Pages 2 0 R>>',
+        '<</Type /Pages /Count 1 /Kids [3 0 R]>>',
+        `<</Type /Page /Parent 2 0 R /MediaBox [0 0 300 200] /Contents 4 0 R /Resources <<${FONT}>>>>`,
+        ['', 'BT /F 20 Tf 100 150 Td <82a082a282a482a682a8> Tj ET'],
+        `<</Type /Font /Subtype /Type0 /BaseFont /Missing /Encoding /90ms-RKSJ-${writing}
+          /DescendantFonts [<</Type /Font /Subtype /CIDFontType2 /BaseFont /Missing
+          /CIDSystemInfo <</Registry (Adobe) /Ordering (Japan1) /Supplement 2>>
+          /FontDescriptor <</Flags 4 /Ascent 850 /Descent -150 /FontBBox [0 -150 1000 850]>>>>]>>`
+      ])
+    )
+    const [{ x, y, w, h }] = OPS.search(bare, 'doc', 0, 'いうえ')[0].rects
+    assert.deepEqual([w, h].map(Math.round), writing === 'H' ? [60, 20] : [20, 60])
+    const area = rect(x, y, w, h)
+    OPS.createAnnot(bare, 'doc', 0, { type: 28, rect: area, segmentRects: [area] })
+    OPS.applyRedactions(bare, 'doc', [0])
+    assert.match(OPS.extractText(bare, 'doc', [0])[0], /^あ\s*お$/)
+    bare.closeAll()
+  })
 
 test('a path is cut off at the edge of a mark', () => {
   const lines = '0 0 1 rg 20 110 m 111.125 110.125 l 250 110 l 20 190 l f 150.25 105.5 5 5 re f'

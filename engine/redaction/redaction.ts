@@ -13,12 +13,14 @@ import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { hull, type Polygon, rectangle, type Spot } from '../polygons'
+import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
-import { removeAlternateText, removePrivateData, removeUnusedResources } from './redact-traces'
+import { removeAlternateText, removePrivateData, removeXfa } from './redact-traces'
 import { ContentRedactor } from './redactor'
+import { removeUnpainted, strayContents } from './superseded-objects'
 import { removeUnusedCharProcs } from './type3-glyphs'
 
-/** Applies all redaction marks of these pages. */
+/** Applies all redaction marks of these pages, or fails and leaves the document as it was. */
 export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
   const marked = [...new Set(pages)]
     .map(page => ({ page, colors: boxColors(host, id, page) }))
@@ -27,15 +29,28 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   const file = readableFile(host, id)
   const redactor = new ContentRedactor(host, file)
   const refs = pageRefs(file, pageNumbers(host, id))
-  for (const { page, colors } of marked)
-    redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
+  const redacted = marked.map(
+    ({ page, colors }): RedactedPage => ({
+      page,
+      areas: redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
+    })
+  )
   removePrivateData(file)
+  removeXfa(file)
   removeAlternateText(file, redactor.tags)
-  removeUnusedResources(file, redactor.replaced)
+  removeUnpainted(file, refs, redactor.replaced)
+  for (const num of strayContents(file, refs, redactor.oldContents)) file.set(num, 'null')
   removeUnusedCharProcs(file, redactor.glyphs)
-  putChanges(host, id, file)
-  // A full rewrite drops unreferenced objects and earlier revisions.
-  host.reload(id, host.write(host.docPtr(id)), true)
+  const before = host.written(id)
+  try {
+    putChanges(host, id, file)
+    // A full rewrite drops unreferenced objects and earlier revisions.
+    host.reload(id, host.write(host.docPtr(id)), true)
+    host.reading(() => verifyRedaction(host, id, redacted, redactor.oldContents))
+  } catch (error) {
+    host.reload(id, before, true)
+    throw error
+  }
   return true
 }
 
@@ -48,7 +63,13 @@ function boxColors(host: EngineHost, id: string, page: number): string[] {
     )
 }
 
-function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns: number): void {
+/** Returns the areas that were redacted. */
+function redactPage(
+  redactor: ContentRedactor,
+  ref: Ref,
+  colors: string[],
+  turns: number
+): Polygon[] {
   const { file } = redactor
   const page = file.dict(ref)
   const marks = file
@@ -69,6 +90,7 @@ function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns
   const structParents = page.has('StructParents') ? Number(page.get('StructParents')) : undefined
   const state = { settings: {} }
   const rest = redactor.redact({ ...whole, areas, state, structParents, depth: 0 }) ?? whole
+  redactor.noteContents(page.get('Contents'), rest !== whole)
   const painted = boxes.map(({ areas, color }) => paint(areas, color))
   const changed = new Map(page)
     .set('Annots', left)
@@ -76,6 +98,7 @@ function redactPage(redactor: ContentRedactor, ref: Ref, colors: string[], turns
     .set('Resources', rest.resources)
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
   file.set(ref.num, changed)
+  return areas
 }
 
 /** The areas of a Redact annotation: its QuadPoints, or else its Rect. */

@@ -3,7 +3,7 @@
 
 import type { Glyph, TextState } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, Ref, toText } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import {
   type Bounds,
@@ -31,6 +31,9 @@ export class ContentRedactor {
   /** The removed character codes of Type 3 fonts, by the font's object number. */
   readonly glyphs = new Map<number, Set<string>>()
 
+  /** The decoded page content streams that showed text and had something taken out. */
+  readonly oldContents = new Set<string>()
+
   constructor(
     readonly host: EngineHost,
     readonly file: EditedFile
@@ -41,6 +44,16 @@ export class ContentRedactor {
     this.replaced.add(ref.num)
     const parent = this.file.resolve(entries.get('StructParent'))
     if (parent !== undefined) this.noteTag(Number(parent), 0)
+  }
+
+  /** A page's Contents were replaced; `isCut` tells whether they lost anything. */
+  noteContents(contents: PdfValue | undefined, isCut: boolean): void {
+    for (const part of this.file.items(contents)) {
+      if (!(part instanceof Ref)) continue
+      this.replaced.add(part.num)
+      const text = isCut ? this.file.joined(part) : ''
+      if (/T[jJ]|[)>]\s*['"]/.test(text)) this.oldContents.add(text)
+    }
   }
 
   noteGlyphs(glyphs: Glyph[]): void {
@@ -69,13 +82,15 @@ export class ContentRedactor {
     const dict = file.dict(form.value)
     const inner = mappedBack(areas, file.matrix(dict.get('Matrix')))
     const box = file.box(dict.get('BBox'))
-    if (!inner.some(area => meet(boundsOf(area), box))) return null
+    const text = toText(file.decoded(form))
+    // Text that the BBox clips away can still be searched and copied.
+    if (!inner.some(area => meet(boundsOf(area), box)) && !/BT|Do/.test(text)) return null
     const own = dict.get('Resources')
     const structParents = dict.has('StructParents') ? Number(dict.get('StructParents')) : undefined
     const rest =
       outer.depth < MAX_DEPTH
         ? this.redact({
-            text: toText(file.decoded(form)),
+            text,
             resources: own ? file.dict(own) : outer.resources,
             areas: inner,
             state,

@@ -8,6 +8,7 @@ import {
   type Bounds,
   boundsOf,
   common,
+  isInside,
   mapped,
   meet,
   type Polygon,
@@ -25,6 +26,8 @@ const BAND_PART = 0.3
 const HEIGHT_PART = 0.5
 /** Both only if more than this part of its width is covered. */
 const WIDTH_PART = 0.2
+/** A glyph narrower than this, in ems, has no outline: it is blank, or its font is missing. */
+const NO_INK = 0.001
 /** The advance, in ems, assumed for a blank glyph with no successor. */
 const DEFAULT_ADVANCE = 0.5
 
@@ -99,18 +102,24 @@ function isCovered(
   if (!place) return false
   const { matrix, size } = place
   const back = invert(matrix)
-  if (!back.every(Number.isFinite)) return false
+  // Text squeezed to nothing can't be seen, but other programs still extract it.
+  if (!size || !back.every(Number.isFinite))
+    return areas.some(area => isInside(area, originOf(place)))
   const ink = boundsOf(place.ink.map(([x, y]) => apply(back, x, y)))
-  const sides = ink.left < ink.right ? ink : { left: 0, right: advanceOf(back, size, next) }
+  const hasInk = ink.right - ink.left > Math.abs(size) * NO_INK
+  const sides = hasInk ? ink : { left: 0, right: advanceOf(back, size, next) }
   const band = { ...sides, bottom: size * X_HEIGHT_BAND.bottom, top: size * X_HEIGHT_BAND.top }
   const isUpright = !font.vertical && !font.drawn
+  // In vertical writing the origin is at the top centre of the em square.
+  const emSquare = { left: -size / 2, right: size / 2, bottom: -size, top: 0 }
+  const body = font.vertical && !hasInk ? emSquare : ink
   return areas.some(area => {
     const near = mapped(area, back)
     const isUnder = (box: Bounds, part: number) => {
       const [width, height] = coveredSides(box, near)
       return width > WIDTH_PART && height > part
     }
-    return isUnder(ink, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
+    return isUnder(body, HEIGHT_PART) || (isUpright && isUnder(band, BAND_PART))
   })
 }
 
@@ -136,5 +145,5 @@ function adjustmentBetween(from: GlyphPosition, to: GlyphPosition): number {
   const [x, y] = apply(invert(turn), ...originOf(to))
   // Vertical writing goes down.
   const distance = Math.abs(y) > Math.abs(x) ? y : x
-  return to.size ? (-1000 * distance) / to.size : 0
+  return to.size && Number.isFinite(distance) ? (-1000 * distance) / to.size : 0
 }

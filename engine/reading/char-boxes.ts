@@ -1,0 +1,62 @@
+// Boxes of characters that have no outline, because their font is missing or has no glyphs at all.
+import type { EngineHost } from '../host'
+import { type Bounds, include } from '../polygons'
+
+/** PDFium gives a character without an outline a box of a thousandth of an em. */
+const FLAT_PART = 0.01
+
+export interface CharBox extends Bounds {
+  /** Whether this is the glyph cell, standing in for an outline that isn't there. */
+  isCell: boolean
+}
+
+/**
+ * The box of a character in user space: around its outline, or else its glyph cell. Null for white
+ * space and for characters that PDFium inserted.
+ */
+export function charBox({ m, mem }: EngineHost, textPage: number, index: number): CharBox | null {
+  const char = String.fromCharCode(m.FPDFText_GetUnicode(textPage, index))
+  if (!char.trim() || m.FPDFText_IsGenerated(textPage, index) === 1) return null
+  return mem.with(32, ptr => {
+    if (!m.FPDFText_GetCharBox(textPage, index, ptr, ptr + 8, ptr + 16, ptr + 24)) return null
+    const [left, right, bottom, top] = [0, 1, 2, 3].map(i => mem.f64(ptr, i))
+    const outline = { left, bottom, right, top, isCell: false }
+    if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) return outline
+    const [x1, y2, x2, y1] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    const isFlat = right - left < (x2 - x1) * FLAT_PART || top - bottom < (y2 - y1) * FLAT_PART
+    if (!isFlat) return outline
+    // In vertical writing PDFium's cell reaches an em into the next column. The flat box lies at the
+    // glyph's true left edge.
+    const isUpright = m.FPDFText_GetCharAngle(textPage, index) === 0
+    const isDoubled = isUpright && Math.abs(left - (x1 + x2) / 2) < (x2 - x1) * FLAT_PART
+    return { left: isDoubled ? left : x1, bottom: y1, right: x2, top: y2, isCell: true }
+  })
+}
+
+/**
+ * The rectangles of a character range, one for each text object. Null when every character has an
+ * outline, so that PDFium's own rectangles serve.
+ */
+export function cellRects(
+  host: EngineHost,
+  textPage: number,
+  start: number,
+  count: number
+): Bounds[] | null {
+  const { m } = host
+  const total = m.FPDFText_CountChars(textPage)
+  const end = count < 0 ? total : Math.min(total, start + count)
+  const rects = new Map<number, Bounds>()
+  let hasCells = false
+  for (let i = Math.max(0, start); i < end; i++) {
+    const box = charBox(host, textPage, i)
+    if (!box) continue
+    hasCells ||= box.isCell
+    const object = m.FPDFText_GetTextObject(textPage, i)
+    const rect = rects.get(object) ?? box
+    include(rect, box.left, box.bottom)
+    include(rect, box.right, box.top)
+    rects.set(object, rect)
+  }
+  return hasCells ? [...rects.values()] : null
+}
