@@ -41,34 +41,54 @@ export function mirrored(char: string): string {
   return bidi().getMirroredCharacter(char) ?? char
 }
 
-/** One line's characters from left to right. */
-export function inVisualOrder(text: string, rtl = isRightToLeft(text)): string {
-  if (!rtl && !hasRightToLeft(text)) return text
-  const levels = bidiLevels(text, rtl)
-  const chars = Array.from(text.matchAll(/./gsu), ({ 0: char, index }) => ({
-    char: levels[index] % 2 ? mirrored(char) : char,
-    level: levels[index]
-  }))
-  return visualOrder(chars)
-    .map(({ char }) => char)
-    .join('')
-}
-
-/** Guesses the base direction of a line in visual order from the letters at its ends, else from most. */
-export function readsRightToLeft(visual: string): boolean {
+/**
+ * The base direction of a line in visual order, from the letters at its two ends. Where they differ it is
+ * `otherwise`, or that of most letters.
+ */
+export function readsRightToLeft(visual: string, otherwise?: boolean): boolean {
   const letters = (visual.match(/\p{L}/gu) ?? []).map(hasRightToLeft)
   if (letters[0] === letters.at(-1)) return !!letters[0]
-  return 2 * letters.filter(Boolean).length >= letters.length
+  return otherwise ?? 2 * letters.filter(Boolean).length >= letters.length
+}
+
+/** A piece of text that is never turned around within itself: a character, or a letter with its marks. */
+interface Unit {
+  text: string
+}
+
+function reordered<T extends Unit>(units: T[], rtl: boolean): T[] {
+  const levels = bidiLevels(units.map(({ text }) => text).join(''), rtl)
+  let at = 0
+  const placed = units.map(unit => {
+    const level = levels[at]
+    at += unit.text.length
+    return { level, unit: level % 2 ? { ...unit, text: mirrored(unit.text) } : unit }
+  })
+  return visualOrder(placed).map(({ unit }) => unit)
 }
 
 /**
- * One line as it would be typed, from its characters from left to right. Reordering is nearly its own
- * inverse; where it isn't, the reading that gives the same line again is preferred.
+ * The units of a line as they would be typed, from their order on the page. Reordering is nearly its own
+ * inverse; of two ways to undo it, the one that gives the same line again is taken.
  */
+export function logicalOrder<T extends Unit>(visual: T[], rtl: boolean): T[] {
+  const turned = (units: T[]) =>
+    units.map(unit => ({ ...unit, text: mirrored(unit.text) })).reverse()
+  const readings = [reordered(visual, rtl), turned(reordered(turned(visual), rtl))]
+  const isFaithful = (reading: T[]) =>
+    reordered(reading, rtl).every(({ text }, i) => text === visual[i].text)
+  return readings.find(isFaithful) ?? readings[0]
+}
+
+const unitsOf = (text: string) => Array.from(text, char => ({ text: char }))
+const joined = (units: Unit[]) => units.map(({ text }) => text).join('')
+
+/** One line's characters from left to right. */
+export function inVisualOrder(text: string, rtl = isRightToLeft(text)): string {
+  return rtl || hasRightToLeft(text) ? joined(reordered(unitsOf(text), rtl)) : text
+}
+
+/** One line as it would be typed, from its characters from left to right. */
 export function inLogicalOrder(visual: string, rtl = readsRightToLeft(visual)): string {
-  if (!hasRightToLeft(visual)) return visual
-  const fromRight = inVisualOrder(Array.from(visual, mirrored).reverse().join(''), rtl)
-  const readings = [inVisualOrder(visual, rtl), Array.from(fromRight, mirrored).reverse().join('')]
-  if (rtl) readings.reverse()
-  return readings.find(reading => inVisualOrder(reading, rtl) === visual) ?? readings[0]
+  return hasRightToLeft(visual) ? joined(logicalOrder(unitsOf(visual), rtl)) : visual
 }

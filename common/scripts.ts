@@ -23,6 +23,14 @@ const SCRIPTS = {
 
 export type Script = keyof typeof SCRIPTS | 'latin'
 
+const CJK =
+  /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\u{20000}-\u{3ffff}]/u
+
+/** Whether the text has Chinese, Japanese or Korean characters, which are one em wide. */
+export function isCjk(text: string): boolean {
+  return CJK.test(text)
+}
+
 const SHAPED = /[\u0590-\u109f\u1780-\u18af\ua980-\ua9df\ufb1d-\ufdff\ufe70-\ufefe]/
 
 /** Whether the text has letters that run right to left, join, stack or change places. */

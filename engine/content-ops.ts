@@ -20,7 +20,8 @@ import { addImage, imageFile, imageList, imagePixels, replaceImage } from './ima
 import { addPdfPage, overlayPdf } from './images/placed-pages'
 import { addRect } from './images/rectangles'
 import type { OpTable } from './table'
-import { addText, measureText, placeGlyphs } from './text/text'
+import { missingCharacters } from './text/font-choice'
+import { addText, measureText } from './text/text'
 import { addOcrText, dropHiddenText, needsOcr } from './text/text-layer'
 import { typeset } from './text/typeset'
 import { replaceWord } from './text/word-correction'
@@ -43,7 +44,7 @@ export const engineContentOps = {
   grayColors,
   addText,
   typeset,
-  placeGlyphs,
+  missingCharacters,
   measureText,
   removeArtifacts,
   artifactSpec,

@@ -11,6 +11,7 @@ import {
   webLinks
 } from './reading/text-reading'
 import type { OpTable } from './table'
+import { registerFont } from './text/fonts'
 
 type Bytes = Uint8Array | ArrayBuffer
 
@@ -31,10 +32,7 @@ export const engineHostOps = {
   toPdf: (host: EngineHost, id: string, page: number, x: number, y: number) =>
     host.toPdf(id, page, x, y),
   flushHeld: (host: EngineHost, id: string) => host.flushHeld(id),
-  registerFont: (host: EngineHost, name: string, bytes: Bytes, _index = 0): true => {
-    host.fontData.set(name, new Uint8Array(bytes))
-    return true
-  },
+  registerFont,
   render,
   renderAnnots,
   bitmap,

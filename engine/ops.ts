@@ -51,6 +51,7 @@ const READING: (keyof typeof ALL)[] = [
   // Hidden objects are no part of the file.
   'setObjectsActive',
   'measureText',
+  'missingCharacters',
   'artifactSpec',
   'artifactKinds',
   'imagePixels',

@@ -2,19 +2,24 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { FONT_FILES } from '../scripts/font-files.mjs'
 import { EngineHost } from './host'
 
 const require = createRequire(import.meta.url)
 const WASM = require.resolve('@embedpdf/pdfium/pdfium.wasm')
 
-/** Where fallback fonts are found while testing. */
-const FONT_PACKAGES = ['latin', 'arabic', 'hebrew', 'jp', 'kr', 'sc']
+const ROOT = join(WASM, '../../../../..')
 
+/** Stand-ins for the CJK fonts that users download. */
+const CJK_PACKAGES = ['jp', 'kr', 'sc']
+
+/** A file of the program's fonts folder. */
 export function findFont(name: string): Uint8Array | null {
   const file = name.replace('cjk/', '').replace('SansSC', 'SansHans')
-  const path = FONT_PACKAGES.map(script => join(WASM, `../../../fonts-${script}/fonts`, file)).find(
-    existsSync
-  )
+  const sources = FONT_FILES[name]
+    ? [FONT_FILES[name]]
+    : CJK_PACKAGES.map(script => `node_modules/@embedpdf/fonts-${script}/fonts/${file}`)
+  const path = sources.map(source => join(ROOT, source)).find(existsSync)
   return path ? new Uint8Array(readFileSync(path)) : null
 }
 
@@ -25,3 +30,6 @@ export function openHost(loadFont = findFont): Promise<EngineHost> {
   module ??= new WebAssembly.Module(readFileSync(WASM))
   return EngineHost.create(module, loadFont)
 }
+
+/** A font's name without its subset tag. */
+export const untagged = (font = '') => font.replace(/^[A-Z]{6}\+/, '')

@@ -3,7 +3,6 @@ import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
-import { withArabicForms } from '../text/arabic-forms'
 import type { EngineRect, FieldWidget } from '../types'
 
 const host = await openHost()
@@ -87,9 +86,3 @@ test('text is set in lines within its box', async () => {
   assert.ok(lines.length > 4, lines.join('|'))
   assert.equal(lines.join('').replace(/\s/g, ''), contents.replace(/\s/g, ''))
 })
-
-const FORMS = { سلام: 'ﺳﻼﻡ', 'ab بب': 'ab ﺑﺐ', دار: 'ﺩﺍﺭ' }
-for (const [text, forms] of Object.entries(FORMS))
-  test(`the letters of ${text} change with those beside them`, () => {
-    assert.equal(withArabicForms(text), forms)
-  })

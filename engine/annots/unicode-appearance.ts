@@ -80,7 +80,7 @@ function fontsFor(host: EngineHost, texts: string[], font: string): TextFonts {
   if (!texts.some(needsEmbeddedFont))
     return new StandardFont(host, STD_FONTS.includes(font) ? font : STD_FONTS[0])
   const style = { bold: /bold/i.test(font), italic: /italic|oblique/i.test(font) }
-  return new ScriptFonts(host.e.loadFont, texts.join(), style)
+  return new ScriptFonts(host, texts.join(), style)
 }
 
 /** The content stream with its text objects replaced; their colour operators stay. */

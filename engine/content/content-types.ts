@@ -112,11 +112,14 @@ export interface TextLine {
   color?: string
 }
 
-interface TextFonts {
-  /** A registered font for text that a standard font can't write. */
-  fallback?: string
-  /** Registered fonts by the standard font that each replaces. */
-  stdFaces?: Record<string, string>
+/** How text is set. The page's engine client fills these in for every request. */
+export interface TextFonts {
+  /** Text in the standard fonts is set in embedded faces of the same design. */
+  embed?: boolean
+  /** Characters keep their own glyphs and the order in which they are typed. */
+  unshaped?: boolean
+  /** Registered fonts for the characters that the program's own fonts lack. */
+  fallbacks?: string[]
 }
 
 export interface AddTextSpec extends Placement, TextFonts {
@@ -130,25 +133,8 @@ export interface AddTextSpec extends Placement, TextFonts {
   mode?: number
 }
 
-export interface GlyphRun {
-  font: string
-  glyphs: ArrayLike<number>
-  xs: ArrayLike<number>
-  ys: ArrayLike<number>
-}
-
-export interface PlaceGlyphsSpec extends Placement {
-  runs: GlyphRun[]
-  size: number
-  color?: string
-  opacity?: number
-  angle?: number
-  /** The ActualText of the glyphs. */
-  text?: string
-}
-
 /** Which font sets a run: the page's own, a registered one, a standard one. */
-interface FontChoice {
+export interface FontChoice {
   /** The index of a text object whose font to use. */
   likeK?: number
   face?: string

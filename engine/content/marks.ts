@@ -107,21 +107,6 @@ export function setText(
   )
 }
 
-/** Sets ActualText: what a glyph object reads as, whatever its character codes. */
-export function markActualText(
-  { m, mem }: EngineHost,
-  docPtr: number,
-  object: number,
-  text: string
-): void {
-  const mark = m.FPDFPageObj_AddMark(object, 'Span')
-  const bytes = toBytes(utf16Bytes(text))
-  if (mark)
-    mem.withBytes(bytes, ptr =>
-      m.FPDFPageObjMark_SetBlobParam(docPtr, object, mark, 'ActualText', ptr, bytes.length)
-    )
-}
-
 /** Marks a new object as a pagination artifact. */
 export function markArtifact(
   host: EngineHost,

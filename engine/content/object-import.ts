@@ -2,6 +2,7 @@
 import { EditedFile } from '../file/edited-file'
 import { mapValue, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { repairCffFont } from '../text/cff-fonts'
 import type { Resources } from './page-stream'
 
 /** A content stream as PDFium generates it, with its resources. */
@@ -30,6 +31,8 @@ export class ObjectImport {
     return index => {
       const page = written.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, index)))
       const resources: Resources = new Map()
+      for (const font of written.dict(written.dict(page.get('Resources')).get('Font')).values())
+        if (font instanceof Ref && font.num >= ownUpTo) repairCffFont(written, font)
       for (const [kind, entries] of written.dict(page.get('Resources'))) {
         const own = Array.from(
           written.dict(entries),

@@ -1,18 +1,19 @@
 // Fonts for text of any script in the appearance streams that the engine writes itself. Bundled fonts
 // are embedded as subsets; the standard fonts and the CJK fonts are left to the reader.
+import { visualOrder } from '../../common/bidi'
+import { isCjk } from '../../common/scripts'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { FontLoader } from '../layer'
-import { hex, toUnicodeCMap } from './cid-fonts'
-import { TrueTypeFont } from './font-subset'
-import { measuringDoc } from './fonts'
+import { hex, hexCid, toUnicodeCMap } from './cid-fonts'
+import { notoFiles } from './font-choice'
+import { faceNamed, measuringDoc } from './fonts'
+import { itemize, paragraphOf } from './itemize'
+import type { Face, GlyphCluster } from './opentype/face'
+import { postScriptName, readTables, words } from './opentype/sfnt'
+import { clusterKey, subsetFont } from './opentype/subset'
 
-/** CJK characters, which are one em wide and for which readers have fonts. */
-const CJK =
-  /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\u{20000}-\u{3ffff}]/u
-
-/** The CID fonts for these, chosen by characters that only one language has. */
+/** The CJK fonts that readers have, chosen by characters that only one language has. */
 const CJK_FONTS = [
   { chars: /[\u3040-\u30ff]/, name: 'KozMinPr6N-Regular', ordering: 'Japan1', codes: 'UniJIS' },
   {
@@ -24,25 +25,10 @@ const CJK_FONTS = [
   { chars: /(?:)/, name: 'STSong-Light', ordering: 'GB1', codes: 'UniGB' }
 ]
 
-/** Fonts that were read before, by their bytes. */
-const known = new WeakMap<Uint8Array, TrueTypeFont>()
-
-interface Face {
-  /** Undefined when readers have the font. */
-  font?: TrueTypeFont
-  name: string
-  /** Its glyphs in use and the characters that they stand for. */
-  used: Map<number, { code: number; chars: string }>
-}
-
-export function isCjk(char: string): boolean {
-  return CJK.test(char)
-}
-
 export interface TextFonts {
   /** The advance width in ems. */
   width(line: string): number
-  /** The operators that show a line, which is given in visual order. */
+  /** The operators that show a line. */
   write(line: string, size: string): string
   /** The fonts in use, by their resource names. */
   resources(file: EditedFile): PdfDict
@@ -80,7 +66,7 @@ export class StandardFont implements TextFonts {
   write(line: string, size: string): string {
     const codes = Array.from(line, char => {
       const index = char === ' ' ? -1 : WIN_ANSI_HIGH.indexOf(char)
-      return hexCode(index < 0 ? char.charCodeAt(0) : 128 + index).slice(2)
+      return hexCid(index < 0 ? char.charCodeAt(0) : 128 + index).slice(2)
     })
     return `/VelmF ${size} Tf <${codes.join('')}> Tj`
   }
@@ -91,68 +77,77 @@ export class StandardFont implements TextFonts {
   }
 }
 
+/** The clusters that are shown in one face, by their keys; the CIDs count them from 1. */
+type UsedClusters = Map<string, GlyphCluster & { cid: number }>
+
 export class ScriptFonts implements TextFonts {
-  private readonly faces: Face[]
+  private readonly files: string[]
+  /** The key null stands for the CJK font. */
+  private readonly used = new Map<Face | null, UsedClusters>()
 
   /** `text` is all that will be written. */
   constructor(
-    load: FontLoader,
+    private readonly host: EngineHost,
     private readonly text: string,
     { bold = false, italic = false }
   ) {
-    const weight = bold ? 'Bold' : 'Regular'
-    const names = [
-      `NotoSans-${italic ? `${bold ? 'Bold' : ''}Italic` : weight}`,
-      `NotoSansHebrew-${weight}`,
-      `NotoNaskhArabic-${weight}`
-    ]
-    this.faces = names.flatMap(name => {
-      const bytes = load(`${name}.ttf`)
-      if (!bytes) return []
-      const font = known.get(bytes) ?? new TrueTypeFont(bytes)
-      known.set(bytes, font)
-      return [{ font, name, used: new Map() }]
-    })
-    this.faces.push({ name: '', used: new Map() })
+    const installed = [...host.fontData.keys()].filter(name => name.startsWith('sys:'))
+    this.files = [...notoFiles(bold, italic), ...installed]
   }
 
-  private find(char: string): { face: number; glyph: number; width: number } {
-    const code = char.codePointAt(0) ?? 0
-    const own = this.faces.findIndex(({ font }) => font?.glyphs.has(code))
-    if (own < 0 && isCjk(char)) return { face: this.faces.length - 1, glyph: 0, width: 1000 }
-    // A character that no font has is shown as .notdef.
-    const face = Math.max(0, own)
-    const { font } = this.faces[face]
-    const glyph = font?.glyphs.get(code) ?? 0
-    return { face, glyph, width: font?.width(glyph) ?? 0 }
+  private faceFor(grapheme: string, before?: Face | null): Face | null {
+    if (isCjk(grapheme)) return null
+    if (grapheme === ' ' && before?.has(' ')) return before
+    for (const name of this.files) {
+      const face = faceNamed(this.host, name)
+      if (face && !face.isCff && face.has(grapheme)) return face
+    }
+    // A character that no font has is shown as .notdef; the annotation's own text still has it.
+    return faceNamed(this.host, this.files[0]) ?? null
+  }
+
+  /** The line's stretches from left to right. Those in the CJK font have only their text. */
+  private shape(line: string) {
+    const items = itemize<Face | null>(paragraphOf(line), 0, line.length, (grapheme, before) =>
+      this.faceFor(grapheme, before)
+    )
+    return visualOrder(items).map(({ from, to, level, font: face }) => ({
+      face,
+      text: line.slice(from, to),
+      clusters: face?.shape(line, from, to, level % 2 === 1) ?? []
+    }))
   }
 
   width(line: string): number {
-    return Array.from(line).reduce((sum, char) => sum + this.find(char).width, 0) / 1000
+    let ems = 0
+    for (const { face, text, clusters } of this.shape(line))
+      if (face) for (const { advance } of clusters) ems += advance / face.unitsPerEm
+      else ems += Array.from(text).length
+    return ems
   }
 
   write(line: string, size: string): string {
-    const parts: { face: number; codes: string }[] = []
-    for (const char of Array.from(line)) {
-      const { face, glyph } = this.find(char)
-      const { font, used } = this.faces[face]
-      const known = used.get(glyph) ?? { code: used.size + 1, chars: char.normalize('NFKC') }
-      used.set(glyph, known)
-      const codes = font ? hexCode(known.code) : hex(char)
-      const last = parts.at(-1)
-      if (last?.face === face) last.codes += codes
-      else parts.push({ face, codes })
-    }
-    return parts.map(({ face, codes }) => `/VelmF${face} ${size} Tf <${codes}> Tj`).join(' ')
+    const shown = this.shape(line).map(({ face, text, clusters }) => {
+      const used: UsedClusters = this.used.get(face) ?? new Map()
+      this.used.set(face, used)
+      const cids = clusters.map(cluster => {
+        const key = clusterKey(cluster)
+        if (!used.has(key)) used.set(key, { ...cluster, cid: used.size + 1 })
+        return hexCid(used.get(key)!.cid)
+      })
+      const name = `VelmF${[...this.used.keys()].indexOf(face)}`
+      return `/${name} ${size} Tf <${face ? cids.join('') : hex(text)}> Tj`
+    })
+    return shown.join(' ')
   }
 
   resources(file: EditedFile): PdfDict {
-    const fonts: PdfDict = new Map()
-    this.faces.forEach((face, i) => {
-      if (face.used.size)
-        fonts.set(`VelmF${i}`, face.font ? embedded(file, face, face.font) : this.cjkFont(file))
-    })
-    return fonts
+    return new Map(
+      Array.from(this.used, ([face, used], i) => [
+        `VelmF${i}`,
+        face ? embedded(file, face, used) : this.cjkFont(file)
+      ])
+    )
   }
 
   /** The CJK font, which isn't embedded. */
@@ -181,29 +176,24 @@ export class ScriptFonts implements TextFonts {
   }
 }
 
-function embedded(file: EditedFile, { name, used }: Face, font: TrueTypeFont): PdfValue {
-  const glyphs = [...used.keys()]
-  const data = font.subset(glyphs)
-  const tagged = `VELLUM+${name}`
-  const [ascent, descent] = font.height
-  const fontDescriptor = descriptor(
-    tagged,
-    ['-1000', String(descent), '3000', String(ascent)],
-    ascent,
-    descent
-  )
-  fontDescriptor.set(
+function embedded(file: EditedFile, face: Face, used: UsedClusters): PdfValue {
+  const { bytes, entries, cids } = subsetFont(face, [...used.values()])
+  // The content was written before the subset was made, with CIDs of its own.
+  const shown = Array.from(used, ([key, { cid }]) => ({ ...entries[cids.get(key)! - 1], cid }))
+  const tagged = postScriptName(readTables(bytes))
+  const [ascent, descent] = face.lineMetrics.map(ems => Math.round(1000 * ems))
+  const box = ['-1000', String(descent), '3000', String(ascent)]
+  const fontDescriptor = descriptor(tagged, box, ascent, descent).set(
     'FontFile2',
-    file.addCompressed(dictionary({ Length1: String(data.length) }), data)
+    file.addCompressed(dictionary({ Length1: String(bytes.length) }), bytes)
   )
-  const lines = Array.from(used.values(), ({ code, chars }) => `<${hexCode(code)}> <${hex(chars)}>`)
   const descendant = dictionary({
     Type: '/Font',
     Subtype: '/CIDFontType2',
     BaseFont: `/${tagged}`,
     CIDSystemInfo: dictionary({ Registry: '(Adobe)', Ordering: '(Identity)', Supplement: '0' }),
-    CIDToGIDMap: '/Identity',
-    W: ['1', glyphs.map(glyph => String(Math.round(font.width(glyph))))],
+    CIDToGIDMap: file.addCompressed(new Map(), words([0, ...shown.map(({ glyph }) => glyph)])),
+    W: ['1', shown.map(({ advance }) => String(Math.round((1000 * advance) / face.unitsPerEm)))],
     FontDescriptor: file.add(fontDescriptor)
   })
   return file.add(
@@ -213,7 +203,7 @@ function embedded(file: EditedFile, { name, used }: Face, font: TrueTypeFont): P
       BaseFont: `/${tagged}`,
       Encoding: '/Identity-H',
       DescendantFonts: [file.add(descendant)],
-      ToUnicode: file.addCompressed(new Map(), toUnicodeCMap('bfchar', lines))
+      ToUnicode: file.addCompressed(new Map(), toUnicodeCMap(shown))
     })
   )
 }
@@ -231,5 +221,3 @@ function descriptor(name: string, box: string[], ascent: number, descent: number
     StemV: '80'
   })
 }
-
-const hexCode = (code: number) => hex(String.fromCharCode(code))

@@ -1,9 +1,10 @@
 // Text set in lines within an area, as the text operators of an appearance stream.
 
+import { inVisualOrder } from '../../common/bidi'
 import { decimal } from '../file/pdf-syntax'
-import { isCjk, type TextFonts } from './appearance-fonts'
-import { withArabicForms } from './arabic-forms'
-import { inVisualOrder } from './visual-order'
+import type { TextFonts } from './appearance-fonts'
+import { graphemesOf } from './itemize'
+import { breakOpportunities } from './line-breaking'
 
 export interface AppearanceTextSpec {
   /** The text; of a list, its rows. */
@@ -80,15 +81,14 @@ export class AppearanceText {
 
   /** Writes a line so many lines below the area's top. */
   private line(text: string, lineIndex: number): string {
-    const ordered = inVisualOrder(withArabicForms(text))
-    const rest = this.width - this.fonts.width(ordered) * this.size
-    return this.write(ordered, (this.shown.align ?? 0) * (rest / 2), lineIndex)
+    const rest = this.width - this.fonts.width(text) * this.size
+    return this.write(text, (this.shown.align ?? 0) * (rest / 2), lineIndex)
   }
 
   private combWriter(count: number): (text: string, lineIndex: number) => string {
     const cell = this.width / count
     return (text, lineIndex) => {
-      const chars = Array.from(inVisualOrder(withArabicForms(text)))
+      const chars = Array.from(inVisualOrder(text))
       const first = Math.floor(((count - chars.length) * (this.shown.align ?? 0)) / 2)
       return chars
         .map((char, i) => {
@@ -106,10 +106,9 @@ export class AppearanceText {
     return `${at} ${this.fonts.write(chars, decimal(this.size))}`
   }
 
-  /** Breaks at spaces and between CJK characters, and within a word only if it is too long. */
+  /** Breaks where Unicode allows it, and within a word only if it is too long. */
   private wrapped(text: string, size: number): string[] {
-    const fits = (line: string) =>
-      this.fonts.width(withArabicForms(line.trimEnd())) * size <= this.width
+    const fits = (line: string) => this.fonts.width(line.trimEnd()) * size <= this.width
     return text.split(/\r\n?|\n/).flatMap(paragraph => {
       const lines = ['']
       const add = (part: string) => {
@@ -119,21 +118,14 @@ export class AppearanceText {
       }
       for (const part of parts(paragraph))
         if (fits(part)) add(part)
-        else for (const char of Array.from(part)) add(char)
+        else for (const char of graphemesOf(part)) add(char)
       return lines
     })
   }
 }
 
-/** Words with the spaces after them; CJK text has no spaces, so each character is a word. */
+/** Words with the spaces after them. */
 function parts(text: string): string[] {
-  const found: string[] = []
-  let before = ' '
-  for (const char of Array.from(text)) {
-    const starts = char !== ' ' && (before === ' ' || isCjk(before) || isCjk(char))
-    if (starts || !found.length) found.push(char)
-    else found[found.length - 1] += char
-    before = char
-  }
-  return found
+  const ends = [...breakOpportunities(text)].sort((a, b) => a - b)
+  return ends.map((end, i) => text.slice(ends[i - 1], end))
 }

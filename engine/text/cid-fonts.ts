@@ -1,31 +1,25 @@
 // CID fonts with our own CIDToGIDMap and ToUnicode CMap (ISO 32000-1, 9.10.3). The CMap that PDFium
 // writes maps the hyphen to the soft hyphen, because the two share a glyph.
 import type { EngineHost } from '../host'
+import type { CidEntry } from './opentype/subset'
 
-/** A CID, with the code point and the glyph id that it stands for. */
-interface FontCode {
-  code: number
-  character: number
-  glyph: number
-}
-
-/** Loads a font with these codes, in ascending order; 0 when it can't be used. */
+/** Loads a font with these CIDs, in ascending order; 0 when it can't be used. */
 export function loadCidFont(
   { m, mem }: EngineHost,
   docPtr: number,
   font: Uint8Array,
-  codes: FontCode[]
+  entries: CidEntry[]
 ): number {
   // The CIDToGIDMap has two bytes for each CID.
-  const glyphs = new DataView(new ArrayBuffer(2 * (codes[codes.length - 1].code + 1)))
-  for (const { code, glyph } of codes) glyphs.setUint16(code * 2, glyph)
+  const glyphs = new DataView(new ArrayBuffer(2 * (entries[entries.length - 1].cid + 1)))
+  for (const { cid, glyph } of entries) glyphs.setUint16(cid * 2, glyph)
   return mem.withBytes(font, fontPtr =>
     mem.withBytes(new Uint8Array(glyphs.buffer), glyphsPtr =>
       m.FPDFText_LoadCidType2Font(
         docPtr,
         fontPtr,
         font.length,
-        toUnicodeRanges(codes),
+        toUnicodeCMap(entries),
         glyphsPtr,
         glyphs.byteLength
       )
@@ -39,37 +33,47 @@ export const hex = (text: string) =>
     text.charCodeAt(i).toString(16).toUpperCase().padStart(4, '0')
   ).join('')
 
-/** The ToUnicode CMap of these CIDs, as ranges. */
-function toUnicodeRanges(codes: FontCode[]): string {
-  const ranges: { first: FontCode; last: FontCode }[] = []
-  for (const next of codes) {
-    const range = ranges[ranges.length - 1]
-    // Within a range only the low bytes may change.
-    const follows =
-      range?.last.code === next.code - 1 &&
-      range.last.character === next.character - 1 &&
-      next.code & 0xff &&
-      next.character & 0xff
-    if (follows) range.last = next
-    else ranges.push({ first: next, last: next })
-  }
-  const lines = ranges.map(({ first, last }) => {
-    const span = [first, last].map(({ code }) => `<${hex(String.fromCharCode(code))}>`)
-    return `${span.join(' ')} <${hex(String.fromCodePoint(first.character))}>`
-  })
-  return toUnicodeCMap('bfrange', lines)
-}
-
 /** A CMap holds at most this many lines in a section. */
 const SECTION = 100
 
-/** A ToUnicode CMap with these bfchar or bfrange lines. */
-export function toUnicodeCMap(kind: 'bfchar' | 'bfrange', lines: string[]): string {
+export const hexCid = (cid: number) => hex(String.fromCharCode(cid))
+
+function bfranges(entries: CidEntry[]): string[] {
+  const ranges: { first: CidEntry; last: CidEntry }[] = []
+  for (const next of entries) {
+    const range = ranges[ranges.length - 1]
+    // Within a range only the low bytes may change.
+    const follows =
+      range?.last.cid === next.cid - 1 &&
+      range.last.text.charCodeAt(0) === next.text.charCodeAt(0) - 1 &&
+      next.cid & 0xff &&
+      next.text.charCodeAt(0) & 0xff
+    if (follows) range.last = next
+    else ranges.push({ first: next, last: next })
+  }
+  return ranges.map(
+    ({ first, last }) => `<${hexCid(first.cid)}> <${hexCid(last.cid)}> <${hex(first.text)}>`
+  )
+}
+
+function sectionsOf(kind: 'bfchar' | 'bfrange', lines: string[]): string[] {
   const sections: string[] = []
   for (let at = 0; at < lines.length; at += SECTION) {
     const section = lines.slice(at, at + SECTION)
     sections.push(`${section.length} begin${kind}`, ...section, `end${kind}`)
   }
+  return sections
+}
+
+export function toUnicodeCMap(entries: CidEntry[]): string {
+  const longer = entries.filter(({ text }) => text.length > 1)
+  const sections = [
+    ...sectionsOf('bfrange', bfranges(entries.filter(({ text }) => text.length === 1))),
+    ...sectionsOf(
+      'bfchar',
+      longer.map(({ cid, text }) => `<${hexCid(cid)}> <${hex(text)}>`)
+    )
+  ]
   return [
     '/CIDInit /ProcSet findresource begin',
     '12 dict begin',

@@ -1,26 +1,33 @@
 // Breaking runs of text into paragraphs, words and lines. Fonts are chosen and measured by the caller.
+import { LineBreaker } from 'linebreak'
 import type { TypesetRun } from '../content/content-types'
+import { composeText, plainSpacing } from './fonts'
+import { type Paragraph, paragraphOf } from './itemize'
 
-/** The part of a word that lies in one run. */
+/** The part of a word that has one run, one font and one direction. */
 export interface Piece {
   text: string
+  level: number
   run: TypesetRun
   /** Its own width, and that of a space after it. */
   width: number
   space: number
 }
 
+/** What stands between two places where a line may break. */
 export interface Word<P extends Piece> {
   pieces: P[]
   width: number
-  /** The spaces before it. */
+  /** The spaces before it, and their bidi level. */
   spaces: number
+  spaceLevel: number
 }
 
 export interface Line<P extends Piece> {
   words: { word: Word<P>; gap: number }[]
   width: number
-  /** How far right the line starts. */
+  rtl: boolean
+  /** The indent, on the side where the line starts. */
   offset: number
   /** The last line of its paragraph. */
   last: boolean
@@ -29,37 +36,66 @@ export interface Line<P extends Piece> {
 const LIST_MARKER =
   /^(?:[\u2022\u25e6\u25aa\u25ab\u2023\u2043\u2013\u2014*-]|\(?(?:\d{1,3}|[a-z]|[ivx]{1,4})[.)])$/i
 
-/** Paragraphs of words. Only line breaks and spaces part them; spaces at a paragraph's end are dropped. */
+/** Thai, Lao, Myanmar and Khmer have no spaces between words, so finding them takes a dictionary. */
+const UNSPACED = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]{2,}/g
+let dictionary: Intl.Segmenter | undefined
+
+/** The offsets before which a line may break (UAX #14). */
+export function breakOpportunities(text: string): Set<number> {
+  const offsets = new Set(Array.from(new LineBreaker(text), ({ position }) => position))
+  // As in a browser, and so in the editor, a path or a web address isn't broken at its slashes.
+  for (const { index } of text.matchAll(/\/(?=\w)/g)) offsets.delete(index + 1)
+  for (const { 0: stretch, index } of text.matchAll(UNSPACED)) {
+    dictionary ??= new Intl.Segmenter('th', { granularity: 'word' })
+    for (const word of dictionary.segment(stretch)) if (word.index) offsets.add(index + word.index)
+  }
+  return offsets
+}
+
+export interface Words<P extends Piece> {
+  words: Word<P>[]
+  rtl: boolean
+}
+
+/** Sets a stretch of a paragraph that lies in one run; answers its pieces in logical order. */
+type Measure<P> = (paragraph: Paragraph, from: number, to: number, run: TypesetRun) => P[]
+
+/** The words of each paragraph. Spaces at a paragraph's end are dropped. */
 export function splitWords<P extends Piece>(
   runs: TypesetRun[],
-  measure: (text: string, run: TypesetRun) => P
-): Word<P>[][] {
-  const paragraphs: Word<P>[][] = [[]]
-  let spaces = 0
-  let word: Word<P> | null = null
+  reorders: boolean,
+  measure: Measure<P>
+): Words<P>[] {
+  const paragraphs = [{ text: '', runAt: [] as TypesetRun[] }]
   for (const run of runs)
-    for (const [part] of run.text
-      .replace(/\r\n?|[\v\u2028\u2029]/g, '\n')
-      .matchAll(/\n| +|[^\n ]+/g)) {
-      if (part === '\n') {
-        paragraphs.push([])
-        spaces = 0
-        word = null
-      } else if (part[0] === ' ') {
-        spaces += part.length
-        word = null
-      } else {
-        if (!word) {
-          word = { pieces: [], width: 0, spaces }
-          paragraphs[paragraphs.length - 1].push(word)
-          spaces = 0
-        }
-        const piece = measure(part, run)
+    for (const [i, part] of run.text.split(/\r\n?|[\n\v\u2028\u2029]/).entries()) {
+      if (i) paragraphs.push({ text: '', runAt: [] })
+      const paragraph = paragraphs[paragraphs.length - 1]
+      paragraph.text += composeText(part)
+      while (paragraph.runAt.length < paragraph.text.length) paragraph.runAt.push(run)
+    }
+  return paragraphs.map(({ text, runAt }) => {
+    const paragraph = paragraphOf(plainSpacing(text), reorders)
+    const breaks = breakOpportunities(text)
+    const words: Word<P>[] = []
+    let end = 0
+    for (let from = 0; from < text.length; from++) {
+      if (text[from] === ' ') continue
+      let to = from + 1
+      while (to < text.length && text[to] !== ' ' && !breaks.has(to) && runAt[to] === runAt[from])
+        to++
+      if (from > end || breaks.has(from) || !words.length)
+        words.push({ pieces: [], width: 0, spaces: from - end, spaceLevel: paragraph.levels[end] })
+      const word = words[words.length - 1]
+      for (const piece of measure(paragraph, from, to, runAt[from])) {
         word.pieces.push(piece)
         word.width += piece.width
       }
+      end = to
+      from = to - 1
     }
-  return paragraphs
+    return { words, rtl: paragraph.rtl }
+  })
 }
 
 interface Breaking {
@@ -70,13 +106,13 @@ interface Breaking {
 }
 
 export function breakLines<P extends Piece>(
-  words: Word<P>[],
+  { words, rtl }: Words<P>,
   { width, indent, lists }: Breaking
 ): Line<P>[] {
   const spaceAfter = (word: Word<P>) => word.pieces[word.pieces.length - 1].space
   const firstGap = words.length ? words[0].spaces * words[0].pieces[0].space : 0
   let hanging = Math.max(0, -indent)
-  if (lists && words.length > 1 && LIST_MARKER.test(textOf(words[0])))
+  if (lists && words[1]?.spaces && LIST_MARKER.test(textOf(words[0])))
     // The lines that follow start under the text, not under the marker.
     hanging =
       Math.max(0, indent) +
@@ -84,13 +120,13 @@ export function breakLines<P extends Piece>(
       words[0].width +
       Math.max(1, words[1].spaces) * spaceAfter(words[0])
 
-  let line: Line<P> = { words: [], width: 0, offset: Math.max(0, indent), last: false }
+  let line: Line<P> = { words: [], width: 0, rtl, offset: Math.max(0, indent), last: false }
   const lines = [line]
   words.forEach((word, i) => {
     let gap = i ? word.spaces * spaceAfter(words[i - 1]) : firstGap
     const room = width + 0.5 - line.offset - line.width
     if (width && line.words.length && gap + word.width > room) {
-      line = { words: [], width: 0, offset: hanging, last: false }
+      line = { words: [], width: 0, rtl, offset: hanging, last: false }
       lines.push(line)
       gap = 0
     }

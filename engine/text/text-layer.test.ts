@@ -4,7 +4,7 @@ import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { makePng } from '../../tests/picture-files'
 import { OPS } from '../ops'
-import { findFont, openHost } from '../testing'
+import { findFont, openHost, untagged } from '../testing'
 import { setGlyphlessFont } from './text-layer'
 
 const host = await openHost()
@@ -62,16 +62,16 @@ test('a word is corrected where it stands', async () => {
 test('a word that its font cannot write is set in another', async () => {
   host.open('doc', await makePdf([{}]))
   OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
-  const line = { text: 'םלוע םולש', x: 50, y: 100 }
+  const line = { text: 'שלום עולם', x: 50, y: 100 }
   OPS.addText(host, 'doc', 0, { font: 'Hebrew', size: 12, color: '#ff0000', lines: [line] })
   const rect = OPS.objects(host, 'doc', 0)[0].box
   const replace = (to: string) => OPS.replaceWord(host, 'doc', 0, rect, 'שלום', to)
-  assert.equal(replace('жук'), 0)
+  assert.throws(() => replace('ไทย'), { code: 'no-glyph' })
   assert.equal(replace('world'), 1)
   reopen()
   assert.deepEqual(
     OPS.objects(host, 'doc', 0)
-      .map(({ text, font, color }) => [text, font, color])
+      .map(({ text, font, color }) => [text, untagged(font), color])
       .sort(),
     [
       ['world', 'Helvetica', '#ff0000'],

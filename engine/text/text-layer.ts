@@ -1,5 +1,6 @@
 // Invisible text over scanned pages, one object a word, so that they can be searched and selected.
 
+import { inVisualOrder } from '../../common/bidi'
 import { OBJECT, type OcrWord } from '../content/content-types'
 import { objectsOf, removeObject } from '../content/loaded-page'
 import { addToPage, editPage, withPage } from '../content/page-edit'
@@ -7,7 +8,6 @@ import { placeText } from '../content/placing'
 import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
 import { loadCidFont } from './cid-fonts'
-import { inVisualOrder } from './visual-order'
 
 /** The text rendering mode that neither fills nor strokes. */
 export const INVISIBLE = 3
@@ -84,8 +84,8 @@ function loadLayerFont(
   // The CIDToGIDMap ends after the last character that is needed, so that a page of Latin text stays small.
   const count = 256 * (Math.floor(highest / 256) + 1)
   const layerCodes = Array.from({ length: count - 1 }, (_, i) => ({
-    code: i + 1,
-    character: i + 1,
+    cid: i + 1,
+    text: String.fromCharCode(i + 1),
     glyph: EMPTY_GLYPH
   }))
   const handle = loadCidFont(host, docPtr, font, layerCodes)

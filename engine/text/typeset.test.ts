@@ -6,7 +6,7 @@ import type { TypesetSpec } from '../content/content-types'
 import { Ref } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import { OPS } from '../ops'
-import { findFont, openHost } from '../testing'
+import { findFont, openHost, untagged } from '../testing'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -118,12 +118,12 @@ test('words get the first font that has all their glyphs', async () => {
   const text = 'שלום ab'
   assert.deepEqual(set({ text, likeK: 0 }), [1, 0, 1, 'ab'])
   assert.deepEqual(set({ text, likeK: 0, face: 'Noto' }), [1, 1, 0])
-  assert.deepEqual(set({ text: 'ab жук', fallback: 'Noto' }), [0, 0, 0])
+  assert.deepEqual(set({ text: 'ab жук', y: 200 }), [0, 0, 0])
   reopen()
-  const fonts = objects().map(({ text, font }) => [text, font])
+  const fonts = objects().map(({ text, font }) => [text, untagged(font)])
   assert.deepEqual(fonts.slice(-2), [
     ['ab', 'Courier'],
-    ['жук', 'NotoSans-Regular']
+    ['жук', 'Cousine-Regular']
   ])
 })
 
@@ -152,9 +152,9 @@ test('readers find the characters that were written', async () => {
   assert.equal(codes.map(code => characters.get(code)).join(''), text)
 })
 
-test('what a font lacks is written as something readable', async () => {
+test('odd spaces and hyphens are written as plain ones', async () => {
   host.open('doc', await makePdf([{}]))
-  OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'a\u00a0b\tc e\u0301 \u00ad ж' })
+  OPS.typeset(host, 'doc', 0, { ...COURIER, text: 'a\u00a0b\tc e\u0301 \u00ad' })
   reopen()
-  assert.deepEqual(texts(), ['a b c é - ?'])
+  assert.deepEqual(texts(), ['a b c é -'])
 })

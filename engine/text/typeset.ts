@@ -1,39 +1,20 @@
 // Blocks of rich text: a font for every word, lines broken and aligned, then set on the page.
-import {
-  OBJECT,
-  type TypesetResult,
-  type TypesetRun,
-  type TypesetSpec
-} from '../content/content-types'
+import { visualOrder } from '../../common/bidi'
+import { isCjk, scriptOf } from '../../common/scripts'
+import type { TypesetResult, TypesetRun, TypesetSpec } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, Inserter, placeText, turn } from '../content/placing'
 import { pageToPdf, parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
-import {
-  fitsWinAnsi,
-  loadFont,
-  measuringDoc,
-  normalizeText,
-  STD_FONTS,
-  standardText
-} from './fonts'
-import { GlyphCheck } from './glyph-check'
-import { breakLines, type Line, type Piece, splitWords } from './line-breaking'
-
-type FontSource = 'original' | 'installed' | 'substituted'
-
-interface ChosenFont {
-  handle: number
-  source: FontSource
-  /** The piece as this font can write it. */
-  text: string
-}
+import { FontChooser, type ShapedText } from './font-choice'
+import { measuringDoc } from './fonts'
+import { breakLines, type Line, type Piece, splitWords, type Word } from './line-breaking'
+import { type Cluster, widthOf } from './text-fonts'
 
 /** A run with nothing left to look up in the spec. */
-interface SetPiece extends Piece {
-  font: ChosenFont
+interface SetPiece extends Piece, ShapedText {
   size: number
   sx: number
   color: string
@@ -72,65 +53,6 @@ export function typeset(
     : addToPage(host, id, page, spec, inserter => lay(inserter.docPtr, [], inserter))
 }
 
-/** Picks the font of every piece of a word: the page's own, a registered one, then what is left. */
-class FontChooser {
-  readonly glyphs: GlyphCheck
-  private readonly standard = new Map<string, { object: number; handle: number }>()
-
-  constructor(
-    private readonly host: EngineHost,
-    private readonly docPtr: number,
-    private readonly objects: number[],
-    private readonly spec: TypesetSpec
-  ) {
-    this.glyphs = new GlyphCheck(host)
-  }
-
-  choose(piece: string, run: TypesetRun): ChosenFont {
-    const { spec } = this
-    const text = normalizeText(piece)
-    const own = this.fontOfObject(run.likeK ?? spec.likeK)
-    if (own && this.glyphs.hasAll(own, text)) return { handle: own, source: 'original', text }
-    const face = this.registered(run.face ?? spec.face)
-    if (face && this.glyphs.hasAll(face, text)) return { handle: face, source: 'installed', text }
-    const fallback = fitsWinAnsi(text) ? undefined : this.registered(spec.fallback)
-    if (fallback) return { handle: fallback, source: 'substituted', text }
-    const named = run.font ?? spec.font ?? ''
-    const font = STD_FONTS.includes(named) ? named : STD_FONTS[0]
-    const embedded = spec.stdFaces?.[font]
-    const handle = embedded && this.registered(embedded)
-    return handle
-      ? { handle, source: 'substituted', text }
-      : { handle: this.standardFont(font), source: 'substituted', text: standardText(font, text) }
-  }
-
-  private fontOfObject(k: number | undefined): number {
-    const object = k === undefined ? undefined : this.objects[k]
-    const { m } = this.host
-    return object && m.FPDFPageObj_GetType(object) === OBJECT.text
-      ? m.FPDFTextObj_GetFont(object)
-      : 0
-  }
-
-  private registered(name: string | undefined): number | undefined {
-    return name ? loadFont(this.host, this.docPtr, name) : undefined
-  }
-
-  private standardFont(name: string): number {
-    const known = this.standard.get(name)
-    if (known) return known.handle
-    const { m } = this.host
-    const object = m.FPDFPageObj_NewTextObj(this.docPtr, name, 12)
-    const handle = m.FPDFTextObj_GetFont(object)
-    this.standard.set(name, { object, handle })
-    return handle
-  }
-
-  close(): void {
-    for (const { object } of this.standard.values()) this.host.m.FPDFPageObj_Destroy(object)
-  }
-}
-
 function setLines(
   host: EngineHost,
   geo: PageGeometry,
@@ -139,33 +61,35 @@ function setLines(
   inserter?: Inserter
 ): TypesetResult {
   const runs = spec.runs?.length ? spec.runs : [{ text: spec.text ?? '' }]
-  const measure = (piece: string, run: TypesetRun): SetPiece => {
-    const font = fonts.choose(piece, run)
-    const { text } = font
+  const styled = (shaped: ShapedText, run: TypesetRun): SetPiece => {
     const size = run.size || spec.size
     const sx = run.sx || spec.sx || 1
-    const tracking = run.tracking ?? 0
-    const chars = Array.from(text)
-    const ems = chars.reduce(
-      (sum, char) => sum + fonts.glyphs.width(font.handle, char.codePointAt(0)!),
-      0
-    )
+    // Letter spacing would tear joined letters apart.
+    const tracking = scriptOf(shaped.text) === 'arabic' ? 0 : (run.tracking ?? 0)
     return {
-      text,
+      ...shaped,
       run,
-      font,
       size,
       sx,
       tracking,
       color: run.color || spec.color || '#000000',
       rise: run.rise ?? 0,
-      width: ems * size * sx + tracking * chars.length,
-      space: fonts.glyphs.space(font.handle).w * size * sx + (spec.wordSpace ?? 0)
+      width: widthOf(shaped.clusters) * size * sx + tracking * shaped.clusters.length,
+      space: shaped.font.space.width * size * sx + (spec.wordSpace ?? 0)
     }
   }
+  const paragraphs = splitWords(runs, !spec.unshaped, (paragraph, from, to, run) => {
+    const wanted = {
+      likeK: run.likeK ?? spec.likeK,
+      face: run.face ?? spec.face,
+      font: run.font ?? spec.font
+    }
+    return fonts.shape(paragraph, from, to, wanted).map(shaped => styled(shaped, run))
+  })
+  fonts.requireGlyphs()
   const width = spec.width ?? 0
   const breaking = { width, indent: spec.indent ?? 0, lists: spec.lists !== false }
-  const lines = splitWords(runs, measure).flatMap(words => breakLines(words, breaking))
+  const lines = paragraphs.flatMap(words => breakLines(words, breaking))
 
   const result: TypesetResult = {
     lines: lines.length,
@@ -178,7 +102,7 @@ function setLines(
     words: []
   }
   result.width = Math.max(...result.lineWidths)
-  const setter = inserter && new LineSetter(host, geo, spec, fonts.glyphs, inserter, result)
+  const setter = inserter && new LineSetter(host, geo, spec, inserter, result)
   for (const line of lines) {
     setter?.set(line, spec.y + result.height)
     result.height += (spec.lead || 1.2) * spec.size + (line.last ? (spec.paraSpace ?? 0) : 0)
@@ -197,6 +121,16 @@ interface Bar {
   piece: SetPiece
 }
 
+/** The room between two words. */
+interface Gap {
+  level: number
+  width: number
+  spaces: number
+}
+
+/** Justifying widens spaces; CJK text has none, so there it widens the gaps between characters. */
+const stretches = ({ spaces, pieces }: Word<SetPiece>) => spaces > 0 || isCjk(pieces[0].text)
+
 class LineSetter {
   private readonly alpha: number
   private readonly wantsOwnFont: boolean
@@ -205,7 +139,6 @@ class LineSetter {
     private readonly host: EngineHost,
     private readonly geo: PageGeometry,
     private readonly spec: TypesetSpec,
-    private readonly glyphs: GlyphCheck,
     private readonly inserter: Inserter,
     private readonly result: TypesetResult
   ) {
@@ -220,81 +153,84 @@ class LineSetter {
       this.drawBar(bar, baseline, -0.11, Math.min(0, bar.piece.rise))
     )
     const strike = new BarPen(bar => this.drawBar(bar, baseline, 0.28, bar.piece.rise))
-    let pen = start
-    let pending: { text: string; from: number; piece: SetPiece } | null = null
-    const flush = () => {
-      if (pending) this.drawText(pending.text, pending.piece, pending.from, baseline)
-      pending = null
-    }
-    line.words.forEach(({ word, gap }, i) => {
-      pen += gap + (i ? extra : 0)
-      word.pieces.forEach((piece, part) => {
-        this.count(piece)
-        const spaces = part || !pending ? 0 : word.spaces
-        const joins =
-          pending &&
-          sameStyle(pending.piece, piece) &&
-          (part > 0 || (!extra && this.joinsWords(piece, spaces)))
-        if (pending && joins) pending.text += ' '.repeat(spaces) + piece.text
-        else {
-          flush()
-          pending = { text: piece.text, from: pen, piece }
-        }
-        const to = pen + piece.width
-        underline.move(!!piece.run.underline, pen, to, piece)
-        strike.move(!!piece.run.strike, pen, to, piece)
-        pen = to
-      })
+    const parts = line.words.flatMap(({ word, gap }, i): (Gap | SetPiece)[] => {
+      for (const piece of word.pieces) this.count(piece)
+      const width = gap + (i && stretches(word) ? extra : 0)
+      const before = { level: word.spaceLevel, width, spaces: word.spaces }
+      return width ? [before, ...word.pieces] : word.pieces
     })
-    flush()
+    const objects: { clusters: Cluster[]; from: number; piece: SetPiece }[] = []
+    let pen = start
+    let gap = { width: 0, spaces: 0 }
+    for (const part of visualOrder(parts)) {
+      const from = pen
+      pen += part.width
+      if ('spaces' in part) {
+        gap = { width: gap.width + part.width, spaces: gap.spaces + part.spaces }
+        continue
+      }
+      const last = objects.at(-1)
+      if (last && sameStyle(last.piece, part) && this.isPlainGap(gap, part))
+        last.clusters.push(...Array(gap.spaces).fill(part.font.space), ...part.clusters)
+      else objects.push({ clusters: [...part.clusters], from, piece: part })
+      gap = { width: 0, spaces: 0 }
+      underline.move(!!part.run.underline, from, pen, part)
+      strike.move(!!part.run.strike, from, pen, part)
+    }
+    for (const { clusters, piece, from } of objects) this.drawText(clusters, piece, from, baseline)
     underline.lift()
     strike.lift()
   }
 
-  /** Whether a word can follow in the same text object, after real spaces. */
-  private joinsWords({ font, tracking }: SetPiece, spaces: number): boolean {
-    const set = !this.spec.wordSpace && !tracking && spaces > 0
-    return set && this.glyphs.space(font.handle).real
+  /** Whether the font's own space glyphs fill the gap, so that the text object can go on. */
+  private isPlainGap({ width, spaces }: Omit<Gap, 'level'>, piece: SetPiece): boolean {
+    if (!width) return true
+    const isSpaced = !!this.spec.wordSpace || !!piece.tracking
+    return piece.font.hasSpace && !isSpaced && Math.abs(width - spaces * piece.space) < 1e-6
   }
 
-  /** Where the line starts and what is added to each of its word gaps. */
-  private align({ words, width, offset, last }: Line<SetPiece>): [start: number, extra: number] {
+  /** Where the line's left end is, and what is added to each gap that stretches. */
+  private align({
+    words,
+    width,
+    offset,
+    last,
+    rtl
+  }: Line<SetPiece>): [start: number, extra: number] {
     const { x, align = 0, width: column } = this.spec
     if (align === 1) return [x + ((column || width) - width) / 2, 0]
     if (align === 2) return [x + (column || width) - width, 0]
     const room = column ? column - offset : width
     const slack = room - width
-    const stretched =
-      align === JUSTIFY && !last && words.length > 1 && slack > 0 && slack < MAX_SLACK * room
-    return [x + offset, stretched ? slack / (words.length - 1) : 0]
+    const gaps = words.slice(1).filter(({ word }) => stretches(word)).length
+    const stretched = align === JUSTIFY && !last && gaps && slack > 0 && slack < MAX_SLACK * room
+    if (stretched) return [rtl ? x : x + offset, slack / gaps]
+    return [x + (rtl ? slack : offset), 0]
   }
 
-  private count({ font, text }: SetPiece): void {
-    if (font.source !== 'substituted') this.result[font.source]++
+  private count({ source, text }: SetPiece): void {
+    if (source !== 'substituted') this.result[source]++
     else if (this.wantsOwnFont) {
       this.result.substituted++
       if (this.result.words.length < NAMED_WORDS) this.result.words.push(text)
     }
   }
 
-  private drawText(text: string, piece: SetPiece, x: number, baseline: number): void {
+  private drawText(clusters: Cluster[], piece: SetPiece, x: number, baseline: number): void {
     if (!piece.tracking) {
-      this.addText(text, piece, x, baseline)
+      this.addText(clusters, piece, x, baseline)
       return
     }
-    for (const char of text) {
-      this.addText(char, piece, x, baseline)
-      const advance = this.glyphs.width(piece.font.handle, char.codePointAt(0)!)
-      x += advance * piece.size * piece.sx + piece.tracking
+    for (const cluster of clusters) {
+      this.addText([cluster], piece, x, baseline)
+      x += cluster.width * piece.size * piece.sx + piece.tracking
     }
   }
 
-  private addText(text: string, piece: SetPiece, x: number, baseline: number): void {
-    const { m, mem } = this.host
+  private addText(clusters: Cluster[], piece: SetPiece, x: number, baseline: number): void {
     const { angle = 0 } = this.spec
-    const object = m.FPDFPageObj_CreateTextObj(this.inserter.docPtr, piece.font.handle, piece.size)
+    const object = piece.font.newObject(this.inserter.docPtr, piece.size, clusters)
     if (!object) return
-    mem.withUtf16(text, ptr => m.FPDFText_SetText(object, ptr))
     placeText(
       this.host,
       this.geo,
@@ -364,7 +300,7 @@ class BarPen {
 
 function sameStyle(a: SetPiece, b: SetPiece): boolean {
   return (
-    a.font.handle === b.font.handle &&
+    a.font === b.font &&
     a.size === b.size &&
     a.sx === b.sx &&
     a.color === b.color &&

@@ -1,4 +1,5 @@
 // Correcting a word that OCR misread, in the invisible text layer or in the page's visible text.
+import { inVisualOrder } from '../../common/bidi'
 import { OBJECT } from '../content/content-types'
 import { changeText, objectsOf, removeObject } from '../content/loaded-page'
 import { deleteObjects } from '../content/object-edits'
@@ -7,11 +8,11 @@ import { objects } from '../content/objects'
 import { editPage, withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import type { Rect } from '../types'
-import { fitsWinAnsi, STD_FONTS } from './fonts'
+import { STD_FONTS } from './fonts'
 import { GlyphCheck } from './glyph-check'
+import { isOneGlyphEach } from './text-fonts'
 import { INVISIBLE, layerWords, makeWords } from './text-layer'
 import { typeset } from './typeset'
-import { inVisualOrder } from './visual-order'
 
 /** The smallest part of a word's box that an object must cover to be that word. */
 const MIN_COVER = 0.3
@@ -42,7 +43,10 @@ export function replaceWord(
     return null
   })
   if (!found) return 0
-  if (found.text !== null) return replaceObjectText(host, id, page, found.k, found.text) ? 1 : 0
+  if (found.text !== null) {
+    replaceObjectText(host, id, page, found.k, found.text)
+    return 1
+  }
   const word = layerWords([{ ...rect, text: newText }])
   editPage(host, id, page, ctx => {
     const object = objectsOf(host, ctx)[found.k]
@@ -56,25 +60,16 @@ export function replaceWord(
   return 1
 }
 
-/** Gives a text object another text; false when there is no font for it. */
-function replaceObjectText(
-  host: EngineHost,
-  id: string,
-  page: number,
-  k: number,
-  newText: string
-): boolean {
-  const text = inVisualOrder(newText)
-  const missing = withPage(host, id, page, ctx => {
+function replaceObjectText(host: EngineHost, id: string, page: number, k: number, text: string) {
+  const shown = inVisualOrder(text)
+  const fitsOwnFont = withPage(host, id, page, ctx => {
     const font = host.m.FPDFTextObj_GetFont(objectsOf(host, ctx)[k])
-    const glyphs = new GlyphCheck(host)
-    return Array.from(text).filter(char => !glyphs.hasAll(font, char))
+    return isOneGlyphEach(text) && new GlyphCheck(host).hasAll(font, shown)
   })
-  if (!missing.length) {
-    editPage(host, id, page, ctx => changeText(host, ctx, objectsOf(host, ctx)[k], text))
-    return true
+  if (fitsOwnFont) {
+    editPage(host, id, page, ctx => changeText(host, ctx, objectsOf(host, ctx)[k], shown))
+    return
   }
-  if (!fitsWinAnsi(missing.join(''))) return false
   // Word by word, each in the text's own font or else in one like it.
   const old = objects(host, id, page)[k]
   const family = old.mono ? 'Courier' : old.serif ? 'Times' : 'Helvetica'
@@ -92,7 +87,6 @@ function replaceObjectText(
     text
   })
   deleteObjects(host, id, page, [k])
-  return true
 }
 
 /** The area that two rectangles share; below 0 or 0 when they don't. */

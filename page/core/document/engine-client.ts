@@ -92,6 +92,8 @@ function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
+const SETS_TEXT: ReadonlySet<string> = new Set(['addText', 'typeset', 'measureText'])
+
 let pdfium: Promise<WebAssembly.Module> | undefined
 
 /** The PDF engine's module, loaded and compiled once for all engines of the page. */
@@ -106,14 +108,6 @@ export class Engine {
     new Worker(appUrl('bundle', 'engine.js'), { type: 'module' }) as EngineWorker
   static loadModule = loadPdfium
 
-  /** Places text itself when it can ("addText", "typeset"). */
-  static route:
-    | ((
-        engine: Engine,
-        op: OpName,
-        args: unknown[]
-      ) => Promise<{ handled: boolean; result?: unknown }>)
-    | null = null
   /** Gets a request that places text ready; may change its arguments. */
   static prepare: ((engine: Engine, op: OpName, args: unknown[]) => Promise<void>) | null = null
 
@@ -145,8 +139,7 @@ export class Engine {
   }
 
   call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {
-    const placesText = op === 'addText' || op === 'typeset'
-    if (placesText && !this.dead && (Engine.route || Engine.prepare)) return this.#place(op, args)
+    if (SETS_TEXT.has(op) && !this.dead && Engine.prepare) return this.#place(op, args)
     return this.callT(op, [], ...args)
   }
 
@@ -202,9 +195,7 @@ export class Engine {
   }
 
   async #place<Name extends OpName>(op: Name, args: OpArgs<Name>): Promise<OpResult<Name>> {
-    const routed = await Engine.route?.(this, op, args)
-    if (routed?.handled) return routed.result as OpResult<Name>
-    // Text without the wanted fonts is better than no text.
+    // Without the fonts that this would have found, the engine still sets what it can, or says why not.
     await Engine.prepare?.(this, op, args).catch(() => {})
     return this.callT(op, [], ...args)
   }

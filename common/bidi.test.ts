@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { inVisualOrder } from './visual-order'
+import { inLogicalOrder, inVisualOrder } from './bidi'
 
 const LINES: [text: string, shown: string][] = [
   ['אבג', 'גבא'],
@@ -13,4 +13,7 @@ const LINES: [text: string, shown: string][] = [
   ['abc (אבג) def', 'abc (גבא) def']
 ]
 for (const [text, shown] of LINES)
-  test(`"${text}" is put into visual order`, () => assert.equal(inVisualOrder(text), shown))
+  test(`"${text}" goes into visual order and back`, () => {
+    assert.equal(inVisualOrder(text), shown)
+    assert.equal(inLogicalOrder(shown), text)
+  })
