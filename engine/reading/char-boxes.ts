@@ -25,11 +25,11 @@ export function charBox({ m, mem }: EngineHost, textPage: number, index: number)
     const [x1, y2, x2, y1] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
     const isFlat = right - left < (x2 - x1) * FLAT_PART || top - bottom < (y2 - y1) * FLAT_PART
     if (!isFlat) return outline
-    // In vertical writing PDFium's cell reaches an em into the next column. The flat box lies at the
-    // glyph's true left edge.
+    // In vertical writing PDFium puts the flat box an em too far left, in the next column, and
+    // widens the cell to hold it.
     const isUpright = m.FPDFText_GetCharAngle(textPage, index) === 0
-    const isDoubled = isUpright && Math.abs(left - (x1 + x2) / 2) < (x2 - x1) * FLAT_PART
-    return { left: isDoubled ? left : x1, bottom: y1, right: x2, top: y2, isCell: true }
+    const isDoubled = isUpright && Math.abs(right - (x1 + x2) / 2) < (x2 - x1) * FLAT_PART
+    return { left: isDoubled ? right : x1, bottom: y1, right: x2, top: y2, isCell: true }
   })
 }
 
