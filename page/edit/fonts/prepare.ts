@@ -7,7 +7,11 @@ import { Engine } from '../../core/document/engine-client'
 /** The shipped fonts have all of Latin-1. */
 const BEYOND_LATIN = /[\u0100-\u{10ffff}]/u
 
-async function fontsFor(engine: Engine, parts: { text?: string; font?: string }[]) {
+/** What a request for these texts must tell the engine about fonts. */
+export async function textFonts(
+  engine: Engine,
+  parts: { text?: string; font?: string }[]
+): Promise<TextFonts> {
   const { embedFonts, shapeText } = app.settings
   const fonts: TextFonts = { embed: embedFonts !== false, unshaped: shapeText === false }
   const foreign = parts.filter(({ text = '' }) => BEYOND_LATIN.test(text))
@@ -21,11 +25,11 @@ async function fontsFor(engine: Engine, parts: { text?: string; font?: string }[
 Engine.prepare = async (engine, op, args) => {
   if (op === 'measureText') {
     const [, font, , text] = args as string[]
-    args[4] = await fontsFor(engine, [{ text, font }])
+    args[4] = await textFonts(engine, [{ text, font }])
     return
   }
   const spec = args[2] as AddTextSpec | TypesetSpec
   const parts = 'lines' in spec ? spec.lines : spec.runs?.length ? spec.runs : [spec]
   const texts = parts.map(({ text, font = spec.font }) => ({ text, font }))
-  args[2] = { ...(await fontsFor(engine, texts)), ...spec }
+  args[2] = { ...(await textFonts(engine, texts)), ...spec }
 }
