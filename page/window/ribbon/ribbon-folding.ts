@@ -45,6 +45,16 @@ export function useFolding(measureFor: string) {
   const redraw = useRedraw()
   const folded = known.get(measureFor)
 
+  // The interface's own face may arrive after the first measuring.
+  useLayoutEffect(() => {
+    const measureAnew = () => {
+      known.clear()
+      redraw()
+    }
+    document.fonts.addEventListener('loadingdone', measureAnew)
+    return () => document.fonts.removeEventListener('loadingdone', measureAnew)
+  }, [])
+
   // Other redraws don't change the groups' widths, and measuring costs more than they do.
   useLayoutEffect(() => {
     const el = body.current
