@@ -190,6 +190,11 @@ export function mimeOf(name: string): string {
   return Object.hasOwn(MIME, ending) ? MIME[ending]! : 'application/octet-stream'
 }
 
+/** A count with its word: "1 page", "3 pages". */
+export function plural(count: number, one: string, many = `${one}s`): string {
+  return `${count} ${count === 1 ? one : many}`
+}
+
 export function fmtBytes(n: number): string {
   if (n < 1024) return `${n} bytes`
   if (n < 1024 ** 2) return `${(n / 1024).toFixed(n < 10240 ? 1 : 0)} KB`

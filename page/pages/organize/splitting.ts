@@ -7,6 +7,7 @@ import { unprotectedNote, writeNew } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
 import { parseRanges, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
+import { flatBookmarks } from '../tools/bookmark-text'
 
 export type SplitRule =
   | { by: 'count'; pages: number }
@@ -101,11 +102,8 @@ export function partsOfRanges(text: string, count: number): number[][] | null {
 
 function partsOfBookmarks(bookmarks: BookmarkNode[], count: number): Part[] {
   const titles = new Map<number, string>()
-  for (const { title, target } of bookmarks) {
-    const goTo = target?.type === 'action' ? target.action : target
-    const page = goTo && 'destination' in goTo ? goTo.destination.pageIndex : -1
-    if (page >= 0 && page < count && !titles.has(page)) titles.set(page, title.trim())
-  }
+  for (const { title, page } of flatBookmarks(bookmarks, 1))
+    if (page !== null && page < count && !titles.has(page)) titles.set(page, title)
   const starts = [...new Set([0, ...titles.keys()])].sort((a, b) => a - b)
   return starts.map((start, i) => ({
     pages: span(start, starts[i + 1] ?? count),

@@ -1,0 +1,79 @@
+// The bookmark tree as a flat list and as indented text, and such text as a tree again.
+import type { BookmarkNode, LinkTarget, Point } from '../../../engine/types'
+import { clamp } from '../../core/util'
+
+export interface FlatBookmark {
+  title: string
+  page: number | null
+  /** 0 for the top level. */
+  level: number
+}
+
+function pageOf({ target }: BookmarkNode): number | null {
+  const goTo = target?.type === 'action' ? target.action : target
+  const page = goTo && 'destination' in goTo ? goTo.destination.pageIndex : -1
+  return page >= 0 ? page : null
+}
+
+/** The bookmarks of the first `levels` levels, each before its children. */
+export function flatBookmarks(tree: BookmarkNode[], levels = 9): FlatBookmark[] {
+  const flatten = (nodes: BookmarkNode[], level: number): FlatBookmark[] =>
+    nodes.flatMap(node => [
+      { title: node.title.replace(/[\s\p{Cc}]+/gu, ' ').trim(), page: pageOf(node), level },
+      ...(level + 1 < levels ? flatten(node.children ?? [], level + 1) : [])
+    ])
+  return flatten(tree, 0)
+}
+
+/** A line for each bookmark: a tab for each level, the title, a tab and the page number. */
+export function bookmarksToText(tree: BookmarkNode[], indent = ''): string {
+  const lines = tree.map(node => {
+    const page = pageOf(node)
+    const title = node.title.replace(/[\t\r\n]+/g, ' ')
+    const children = bookmarksToText(node.children ?? [], `${indent}\t`)
+    return `${indent}${title}${page === null ? '' : `\t${page + 1}`}\n${children}`
+  })
+  return lines.join('')
+}
+
+/** An /XYZ destination at a point of PDF user space that keeps the reader's zoom. */
+export function targetAt(page: number, { x, y }: Point): LinkTarget {
+  const zoom = { mode: 1, params: { x, y, zoom: 0 } }
+  return { type: 'destination', destination: { pageIndex: page, zoom, view: [x, y, 0] } }
+}
+
+/** A number at the end of a line, behind white space or a leader of dots. */
+const PAGE_NUMBER = /(?<=\s|\.\.)\d+$/
+
+/** `topOf` gives a page's top-left corner as displayed, in PDF user space. */
+export function textToBookmarks(
+  text: string,
+  pageCount: number,
+  topOf: (page: number) => Point
+): { list: BookmarkNode[]; n: number } {
+  const list: BookmarkNode[] = []
+  const open: { level: number; children: BookmarkNode[] }[] = []
+  let [page, n] = [0, 0]
+  for (const line of text.split(/\r?\n/)) {
+    const trimmed = line.trim()
+    const number = PAGE_NUMBER.exec(trimmed)
+    const title = trimmed.slice(0, number?.index).replace(/(?<![\s.])[\s.]+$/, '')
+    if (!title) continue
+    if (number) page = clamp(Number(number[0]) - 1, 0, pageCount - 1)
+    const level = levelOf(line)
+    while (open.length && open.at(-1)!.level >= level) open.pop()
+    const siblings = open.at(-1)?.children ?? list
+    const children: BookmarkNode[] = []
+    siblings.push({ title, target: targetAt(page, topOf(page)), children })
+    open.push({ level, children })
+    n++
+  }
+  return { list, n }
+}
+
+/** A tab or two spaces make one level. */
+function levelOf(line: string): number {
+  const indent = [.../^\s*/.exec(line)![0]]
+  const count = (char: string) => indent.filter(one => one === char).length
+  return count('\t') + Math.floor(count(' ') / 2)
+}
