@@ -1,63 +1,108 @@
 // What is measured inside the page. The browser gets each function by itself, so none may use
 // anything from outside its own body.
 import type { AppStore } from '../page/core/app'
-import type { Doc } from '../page/core/document/doc'
+import type { Doc, PageCanvas } from '../page/core/document/doc'
+
+/** The automation properties that are used here, and what `definePresented` adds. */
+interface Driven {
+  __vellumoraGo(doc: Doc, page: number): void
+  __vellumoraSave(doc: Doc): Promise<unknown>
+  __vellumoraMods: {
+    canvases: typeof import('../page/viewer/drawing/canvases')
+    search: typeof import('../page/viewer/search/search')
+  }
+  /** The time at which the screen shows what has been changed so far. */
+  presented(): Promise<number>
+  /** Whether every page in view has a picture with a pixel for each of the screen's. */
+  isSharp(): boolean
+}
 
 declare global {
   interface Window {
     __vellumora: AppStore
-    __vellumoraMods: {
-      search: { runSearch(doc: Doc, query: string): Promise<void>; clearSearch(doc: Doc): void }
-    }
+  }
+}
+declare const self: Driven
+
+export function definePresented(): void {
+  // The browser tells when a text was presented, but not a canvas: so a dot goes with the frame.
+  self.presented = () =>
+    new Promise(resolve => {
+      const dot = document.createElement('div')
+      dot.textContent = '.'
+      dot.setAttribute('elementtiming', 'bench')
+      dot.style.cssText = 'position: fixed; top: 0; left: 0; z-index: 9999; contain: content'
+      const observer = new PerformanceObserver(entries => {
+        observer.disconnect()
+        dot.remove()
+        resolve(entries.getEntries()[0]!.startTime)
+      })
+      observer.observe({ type: 'element' })
+      document.body.append(dot)
+    })
+  self.isSharp = () => {
+    const view = document.querySelector('.viewer')?.getBoundingClientRect()
+    const inView = [...document.querySelectorAll('.page')].filter(page => {
+      const { top, bottom } = page.getBoundingClientRect()
+      return bottom > view!.top && top < view!.bottom
+    })
+    const isSharp = (page: Element) =>
+      (page.querySelector<HTMLCanvasElement>('.page-picture canvas')?.width ?? 0) >=
+      page.clientWidth * devicePixelRatio - 1
+    return inView.length > 0 && inView.every(isSharp)
   }
 }
 
-/** The time, in milliseconds since 1970, at which the window showed its first page. */
-export function firstPageDrawn(): Promise<number> {
-  return new Promise(resolve => {
-    const look = () => {
-      const [mark] = performance.getEntriesByName('first-page')
-      if (mark) resolve(performance.timeOrigin + mark.startTime)
-      else setTimeout(look, 5)
-    }
-    look()
-  })
-}
-
-export async function open(path: string): Promise<void> {
-  await window.__vellumora.openPath(path)
-  while (!document.querySelector('.page:not([data-blank])'))
-    await new Promise(done => setTimeout(done, 20))
-}
-
-/** Milliseconds from asking for a file to its first page on screen. */
+/** Milliseconds from asking for a file to its sharp first page on the screen. */
 export async function openAndClose(path: string): Promise<number> {
   const app = window.__vellumora
   const asked = performance.now()
   const opening = app.openPath(path)
-  while (!document.querySelector('.page:not([data-blank])'))
-    await new Promise(done => requestAnimationFrame(done))
-  const took = performance.now() - asked
+  while (!self.isSharp()) await new Promise(requestAnimationFrame)
+  const took = (await self.presented()) - asked
   await app.closeDoc((await opening)!, false)
   await new Promise(done => setTimeout(done, 300))
   return took
 }
 
-/** Milliseconds for a page: the mean of the first ones, asked for two at a time as the viewer does. */
-export async function drawPages(count: number): Promise<number> {
+/**
+ * Puts the first pages on the screen at 150 dpi, one after the other, on the viewer's canvases.
+ * `timed`: answers the milliseconds from each request to its presented frame.
+ */
+export async function showPages(count: number, timed: boolean): Promise<number[]> {
   const doc = window.__vellumora.doc!
-  const pages = Math.min(count, doc.count)
-  const asked = performance.now()
-  let next = 0
-  const drawOn = async () => {
-    while (next < pages) {
-      const options = { scale: 150 / 72, annots: true }
-      const { bmp } = await doc.engine.call('bitmap', doc.id, next++, options)
-      bmp.close()
-    }
+  const { withPixels, pageCanvas } = self.__vellumoraMods.canvases
+  const holder = document.body.appendChild(document.createElement('div'))
+  holder.style.cssText = 'position: fixed; inset: 0; z-index: 999; contain: strict'
+  const times: number[] = []
+  let shown: PageCanvas | undefined
+  for (let page = 0; page < count; page++) {
+    const asked = performance.now()
+    const options = { scale: 150 / 72, annots: true, forms: true }
+    const canvas = await withPixels(doc, page, options, pageCanvas)
+    shown?.close()
+    shown = holder.appendChild(canvas)
+    if (timed) times.push((await self.presented()) - asked)
+    else await new Promise(requestAnimationFrame)
   }
-  await Promise.all([drawOn(), drawOn()])
-  return (performance.now() - asked) / pages
+  shown?.close()
+  holder.remove()
+  return times
+}
+
+/** Milliseconds from going to a far page until it is sharp on the screen. */
+export async function jump(count: number): Promise<number[]> {
+  const doc = window.__vellumora.doc!
+  const times: number[] = []
+  for (let run = 1; run <= count; run++) {
+    await new Promise(done => setTimeout(done, 500))
+    const asked = performance.now()
+    self.__vellumoraGo(doc, (run * 47) % doc.count)
+    do await new Promise(requestAnimationFrame)
+    while (!self.isSharp())
+    times.push((await self.presented()) - asked)
+  }
+  return times
 }
 
 /** Goes to the first page; answers where the pointer turns the wheel, and how far 100 pages reach. */
@@ -70,11 +115,10 @@ export async function prepareScrolling(): Promise<{ x: number; y: number; height
   return { x: x + width / 2, y: y + height / 2, height: viewer.scrollHeight * pages }
 }
 
-/** Milliseconds between frames until the window gets "bench-end", and how many lacked a page. */
+/** Milliseconds between frames until the window gets "bench-end", and how many lacked a sharp page. */
 export function watchFrames(): Promise<{ frames: number[]; undrawn: number }> {
   return new Promise(resolve => {
     const frames: number[] = []
-    const { top, bottom } = document.querySelector('.viewer')!.getBoundingClientRect()
     let undrawn = 0
     let last = performance.now()
     let ended = false
@@ -82,11 +126,7 @@ export function watchFrames(): Promise<{ frames: number[]; undrawn: number }> {
     const frame = (now: number) => {
       frames.push(now - last)
       last = now
-      const isMissing = [...document.querySelectorAll('.page[data-blank]')].some(page => {
-        const rect = page.getBoundingClientRect()
-        return rect.bottom > top && rect.top < bottom
-      })
-      if (isMissing) undrawn++
+      if (!self.isSharp()) undrawn++
       if (ended) resolve({ frames, undrawn })
       else requestAnimationFrame(frame)
     }
@@ -101,7 +141,7 @@ export function endWatching(): void {
 /** Milliseconds of what people do all day; each row several times over. */
 export async function everydayWork(): Promise<{ name: string; times: number[] }[]> {
   const app = window.__vellumora
-  const { runSearch, clearSearch } = window.__vellumoraMods.search
+  const { runSearch, clearSearch } = self.__vellumoraMods.search
   const doc = app.doc!
   const { engine, id } = doc
   const measure = async (name: string, runs: number, work: (run: number) => unknown) => {
@@ -127,14 +167,26 @@ export async function everydayWork(): Promise<{ name: string; times: number[] }[
   ]
   clearSearch(doc)
 
-  const undone: number[] = []
-  for (let run = 0; run < 5; run++) {
-    await doc.addAnnot(0, { ...square, id: crypto.randomUUID() })
-    const begun = performance.now()
-    await doc.undo()
-    undone.push(performance.now() - begun)
+  const undoing = async (name: string, change: () => Promise<unknown>) => {
+    const times: number[] = []
+    for (let run = 0; run < 5; run++) {
+      await change()
+      const begun = performance.now()
+      await doc.undo()
+      times.push(performance.now() - begun)
+    }
+    return { name, times }
   }
-  rows.push({ name: 'Undoing a comment', times: undone })
+  const paint = () =>
+    engine.call('addRect', id, 0, { rect: { x: 60, y: 60, w: 90, h: 20 }, fill: '#c00000' })
+  rows.push(
+    await undoing('Undoing a comment', () =>
+      doc.addAnnot(0, { ...square, id: crypto.randomUUID() })
+    ),
+    await undoing('Undoing a change of content, from a snapshot', () =>
+      doc.change('Paint', paint, [0])
+    )
+  )
 
   const fields = await Promise.all(
     Array.from({ length: 20 }, (_, i) =>
@@ -170,8 +222,17 @@ export async function everydayWork(): Promise<{ name: string; times: number[] }[
         [...Array(Math.min(10, doc.count - 1)).keys()].map(i => doc.count - 1 - i),
         0
       )
-    ),
-    await measure('Saving', 3, () => engine.call('save', id, {}))
+    )
   )
+
+  const saves: number[] = []
+  for (let run = 0; run < 3; run++) {
+    await doc.change('Paint', paint, [0])
+    const begun = performance.now()
+    await self.__vellumoraSave(doc)
+    if (doc.dirty) throw new Error('The document was not saved.')
+    saves.push(performance.now() - begun)
+  }
+  rows.push({ name: 'Saving to the disk', times: saves })
   return rows
 }

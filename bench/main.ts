@@ -6,7 +6,10 @@ import { type Figure, type Group, makeBench } from './kit'
 
 /** A feature keeps its figures in a file of its own and adds a line here. */
 const GROUPS: Record<string, Group> = {
-  viewer: async bench => (await import('./viewer')).viewer(bench)
+  start: async bench => (await import('./start')).start(bench),
+  drawing: async bench => (await import('./drawing')).drawing(bench),
+  reading: async bench => (await import('./drawing')).reading(bench),
+  everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 
 /** `args`: the groups to run (all, when none is named) and a PDF in place of the made one. */

@@ -1,7 +1,7 @@
 // The host's own operations as rows of the operation table, with rendering and text extraction.
 import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
 import type { EngineHost, SaveOptions } from './host'
-import { bitmap, encodePage, render } from './reading/rendering'
+import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,
   pageText,
@@ -34,6 +34,7 @@ export const engineHostOps = {
   flushHeld: (host: EngineHost, id: string) => host.flushHeld(id),
   registerFont,
   render,
+  renderInto,
   renderAnnots,
   bitmap,
   annotBitmaps,

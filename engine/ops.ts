@@ -24,6 +24,7 @@ const READING: (keyof typeof ALL)[] = [
   'hasSnapshot',
   'flushHeld',
   'render',
+  'renderInto',
   'renderAnnots',
   'bitmap',
   'annotBitmaps',

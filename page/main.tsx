@@ -1,7 +1,6 @@
 // The page's entry. Every module that registers commands, tools or dialogs is imported here or by one
 // that is, before the window is first drawn.
 import './window/features'
-import './window/automation'
 import './window/edit-menu'
 import './window/leaving'
 import { showStartFailure, startApp } from './window/start'

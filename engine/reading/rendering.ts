@@ -1,9 +1,10 @@
-// Rendering pages: to RGBA pixels, to ImageBitmaps that the viewer draws at once, or to image files.
+// Rendering pages: to RGBA pixels, to ImageBitmaps, or to image files.
 
 import { WIDGET } from '../../common/annot-subtypes'
 import { OBJECT } from '../content/content-types'
 import { isActive } from '../content/object-reading'
 import type { EngineHost } from '../host'
+import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
 
 /** PDFium's render flags. */
@@ -156,6 +157,25 @@ export function bitmap(
   options: RenderOptions
 ): Promise<PageBitmap> {
   return draw(host, id, page, options, toBitmap)
+}
+
+/**
+ * Renders into the start of a buffer that the page lends and gets back, or into a new one where that
+ * is too small: fresh memory costs more than the rendering.
+ */
+export function renderInto(
+  host: EngineHost,
+  id: string,
+  page: number,
+  options: RenderOptions,
+  lent?: ArrayBuffer
+): { w: number; h: number; buffer: ArrayBuffer } {
+  return draw(host, id, page, options, ({ w, h, data }) => {
+    const buffer = lent && lent.byteLength >= data.length ? lent : new ArrayBuffer(data.length)
+    if (lent && lent !== buffer) release(lent)
+    new Uint8Array(buffer).set(data)
+    return { w, h, buffer }
+  })
 }
 
 function toImageData({ data, w, h }: PagePixels): ImageData {

@@ -93,6 +93,8 @@ export class ViewerCtl {
   speed = 0
   /** How long a page picture takes to come. */
   drawMs = 0
+  /** Frees pictures once nothing has been drawn for a while. */
+  restTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(doc: Doc) {
     this.doc = doc
@@ -103,6 +105,11 @@ export class ViewerCtl {
     // In the usual scrolling view a page's box stands at its own index.
     if (boxes[page]?.i === page) return boxes[page]
     return boxes.find(box => box.i === page)
+  }
+
+  /** False in a background tab, whose element has no size and says that it is scrolled to the top. */
+  get isShown(): boolean {
+    return !!this.el?.clientHeight
   }
 
   /** The scroll position in the layout. */
@@ -192,6 +199,10 @@ export class ViewerCtl {
 
   /** Keeps the place that is being read, and its page the current one. */
   anchorCurrent(): void {
+    if (!this.isShown) {
+      this.doc.scrollTo = { page: this.doc.view.page }
+      return
+    }
     const kept = this.restsAt()?.anchor
     if (kept) {
       // Through any number of changes it is the same place.

@@ -238,11 +238,11 @@ test('an edited page shows its old picture until the new one is there', async ()
   await page.waitForSelector('.page:not([data-blank])')
   const blank = await page.evaluate(async () => {
     const doc = window.__vellumora.doc!
-    const before = doc.bitmaps.get(doc.view.page)?.bmp
+    const before = doc.bitmaps.get(doc.view.page)
     doc.invalidate([doc.view.page])
     const shown = `.page[data-page="${doc.view.page}"]`
     let blank = false
-    while (doc.bitmaps.get(doc.view.page)?.bmp === before) {
+    while (doc.bitmaps.get(doc.view.page) === before) {
       blank ||= !!document.querySelector(`${shown}[data-blank]`)
       await new Promise(requestAnimationFrame)
     }

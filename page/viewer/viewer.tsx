@@ -65,7 +65,7 @@ function View(props: { doc: Doc; active: boolean }) {
   /** Brings the pages in view and the current page up to date with the scroll position. */
   const followScroll = () => {
     const { vh, top } = vc
-    if (!vh) return
+    if (!vh || !vc.isShown) return
     const visible = pagesBetween(vc.lay, top - BAND * vh, top + (1 + BAND) * vh)
     if (visible.join() !== vc.visible.join()) {
       vc.visible = visible
@@ -119,6 +119,7 @@ function View(props: { doc: Doc; active: boolean }) {
       stopListening()
       sizes.disconnect()
       clearTimeout(vc.showNum)
+      clearTimeout(vc.restTimer)
       doc.listeners.delete(vc.redraw)
       if (controllers.get(key) === vc) controllers.delete(key)
     }
@@ -126,7 +127,7 @@ function View(props: { doc: Doc; active: boolean }) {
 
   // After each drawing and before the screen shows it.
   useLayoutEffect(() => {
-    if (!measured) return
+    if (!measured || !vc.isShown) return
     const { anchor } = vc
     const request = doc.scrollTo
     if (request) {

@@ -1,4 +1,5 @@
-// Window properties by which automation drivers reach the page's parts.
+// Window properties by which automation drivers reach the page's parts. Only automation mode loads them,
+// and all appear at once: a driver waits for `__vellumora`.
 
 import { app } from '../core/app'
 import * as commands from '../core/commands'
@@ -7,6 +8,7 @@ import { plainError } from '../core/errors'
 import { saveDoc } from '../core/files/files'
 import * as recovery from '../core/files/recovery'
 import * as xfa from '../forms/xfa'
+import * as canvases from '../viewer/drawing/canvases'
 import { goPage } from '../viewer/navigate'
 import * as search from '../viewer/search/search'
 import { setTool } from '../viewer/tools/tools'
@@ -20,6 +22,7 @@ Object.assign(window, {
   __vellumoraSave: saveDoc,
   __vellumoraMods: {
     xfa,
+    canvases,
     messages,
     search,
     recovery,

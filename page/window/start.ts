@@ -22,6 +22,7 @@ export async function startApp(): Promise<void> {
   // Asked before it is needed: the first document is read while the frame is drawn.
   const waiting = Promise.all([velm.ready(), velm.cliJob().catch(() => null)])
   await app.init()
+  const automated = app.info.test ? import('./automation') : null
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', () =>
     applyTheme(app.settings)
   )
@@ -29,6 +30,7 @@ export async function startApp(): Promise<void> {
   bindKeys()
   const [items, job] = await waiting
   if (job) {
+    await automated
     app.cli = true
     await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
     return
@@ -51,6 +53,7 @@ export async function startApp(): Promise<void> {
       setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
     offerRecovery().catch(() => {})
   }
+  await automated
   Object.assign(window, { __vellumoraStarted: true })
 }
 

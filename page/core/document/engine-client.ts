@@ -50,6 +50,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'annotBitmaps',
   'encodePage',
   'render',
+  'renderInto',
   'renderAnnots',
   'annots',
   'pageText',
@@ -71,6 +72,7 @@ const DRAWING: ReadonlySet<string> = new Set([
   'annotBitmaps',
   'encodePage',
   'render',
+  'renderInto',
   'renderAnnots'
 ])
 

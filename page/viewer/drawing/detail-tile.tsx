@@ -4,6 +4,7 @@ import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { clamp } from '../../core/util'
 import type { ViewerCtl } from '../controller'
+import { freeCanvas, putPixels, withPixels } from './canvases'
 import { baseScale, pictureVersion, pixels, wantedScale } from './pictures'
 
 /** The longest side in device pixels. */
@@ -11,6 +12,12 @@ const TILE_MAX_SIDE = 5200
 /** After a change of the zoom or the page; scrolling asks at once, one tile after the other. */
 const DELAY_MS = 140
 const AHEAD = 0.1
+
+/** A page's size in device pixels. */
+interface Sheet {
+  w: number
+  h: number
+}
 
 interface TileProps {
   doc: Doc
@@ -49,27 +56,26 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
     const { current } = shown
     if (current?.look === look && holds(current.area, part, sheet, ahead)) return
     const area = tileArea(part, sheet)
-    drawing.current = true
-    const answer = await doc.engine
-      .call('bitmap', doc.id, page, {
-        scale: scale * Math.min(1, TILE_MAX_SIDE / Math.max(area.w, area.h)),
-        rect: { x: area.x / x, y: area.y / y, w: area.w / x, h: area.h / y },
-        annots: !hide,
-        forms: true
-      })
-      // The picture of the whole page stays as it is.
-      .catch(() => null)
-    drawing.current = false
-    if (!answer) return
-    const target = canvas.current
-    if (!target || ver !== pictureVersion(doc, page)) {
-      answer.bmp.close()
-      return
+    const options = {
+      scale: scale * Math.min(1, TILE_MAX_SIDE / Math.max(area.w, area.h)),
+      rect: { x: area.x / x, y: area.y / y, w: area.w / x, h: area.h / y },
+      annots: !hide,
+      forms: true
     }
-    target.width = answer.w
-    target.height = answer.h
-    // Takes the picture over instead of copying it.
-    target.getContext('bitmaprenderer', { alpha: false })!.transferFromImageBitmap(answer.bmp)
+    drawing.current = true
+    const isDrawn = await withPixels(doc, page, options, pixels => {
+      if (canvas.current && ver === pictureVersion(doc, page))
+        show(canvas.current, pixels, area, sheet)
+      return true
+      // The picture of the whole page stays as it is.
+    }).catch(() => false)
+    drawing.current = false
+    // The view may have moved on meanwhile.
+    if (isDrawn && canvas.current) latest.current(0)
+  }
+
+  const show = (target: HTMLCanvasElement, pixels: ImageData, area: Rect, sheet: Sheet) => {
+    putPixels(target, pixels)
     // In shares of the page, so that the tile stays in place while a zoom goes on.
     const share = (part: number, whole: number) => `${(100 * part) / whole}%`
     target.style.left = share(area.x, sheet.w)
@@ -78,8 +84,6 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
     target.style.height = share(area.h, sheet.h)
     target.hidden = false
     shown.current = { area, look }
-    // The view may have moved on meanwhile.
-    latest.current(0)
   }
 
   /** `ahead` after scrolling only. */
@@ -90,6 +94,7 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
       if (!shown.current) return
       shown.current = null
       canvas.current!.hidden = true
+      freeCanvas(canvas.current!)
     } else if (ahead === undefined) {
       clearTimeout(timer.current)
       timer.current = setTimeout(() => {
@@ -103,9 +108,11 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
 
   useLayoutEffect(() => consider(), [look, isNeeded])
   useEffect(() => {
+    const tile = canvas.current!
     const stop = vc.onPage(page, scrolled => latest.current(scrolled ? AHEAD : undefined))
     return () => {
       stop()
+      freeCanvas(tile)
       clearTimeout(timer.current)
     }
   }, [])
@@ -117,7 +124,7 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
  * The visible part with a quarter of its size around it, inside the page. It lies on whole pixels, as a
  * tile that doesn't is blurred.
  */
-export function tileArea(part: Rect, page: { w: number; h: number }): Rect {
+export function tileArea(part: Rect, page: Sheet): Rect {
   const [x, w] = widen(part.x, part.w, page.w)
   const [y, h] = widen(part.y, part.h, page.h)
   return { x, y, w, h }
@@ -129,7 +136,7 @@ function widen(start: number, length: number, whole: number): [start: number, le
   return [from, Math.min(Math.ceil(length + 2 * margin) + 1, whole - from)]
 }
 
-function holds(area: Rect, part: Rect, page: { w: number; h: number }, ahead: number): boolean {
+function holds(area: Rect, part: Rect, page: Sheet, ahead: number): boolean {
   const reaches = (start: number, length: number, at: number, size: number, whole: number) =>
     start <= Math.max(0, at - ahead * size) + 1 &&
     start + length >= Math.min(whole, at + size + ahead * size) - 1

@@ -13,12 +13,6 @@ import { baseScale, hasFreshPicture, pictureVersion, requestPicture, snapBox } f
 /** A page that shows an older picture waits for the end of a zoom gesture. */
 const REDRAW_DELAY_MS = 120
 
-/** Notes when the window showed its first page, for whoever measures the start. */
-let markFirstPage = () => {
-  performance.mark('first-page')
-  markFirstPage = () => {}
-}
-
 interface PageProps {
   doc: Doc
   box: LayoutBox
@@ -32,6 +26,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const { rot } = vc.lay
   const holder = useRef<HTMLDivElement>(null)
   const painted = useRef<unknown>(null)
+  const wasBlank = useRef(true)
   const drawnAt = useRef<number | null>(null)
   const [, setDrawing] = useState(0)
 
@@ -41,10 +36,11 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     // A thumbnail is better than an empty page.
     const thumb = picture ? undefined : doc.thumbs.get(page)
     const newest = picture?.bmp ?? thumb?.bmp
-    if (!newest || !holder.current || painted.current === newest) return
+    if (!newest || !holder.current) return
+    // A canvas that was closed has left the page, and may come back with a newer picture.
+    if (painted.current === newest && holder.current.firstChild) return
     holder.current.replaceChildren(picture?.bmp ?? copyOf(thumb!))
     painted.current = newest
-    markFirstPage()
   }
 
   const ver = pictureVersion(doc, page)
@@ -66,10 +62,9 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   useLayoutEffect(
     () =>
       vc.onPage(page, scrolled => {
-        if (scrolled || doc.bitmaps.get(page)?.bmp === painted.current) return
-        const first = !painted.current
+        if (scrolled) return
         paint()
-        if (first) setDrawing(count => count + 1)
+        if (wasBlank.current && doc.bitmaps.has(page)) setDrawing(count => count + 1)
       }),
     []
   )
@@ -77,6 +72,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const { left, top, width, height } = snapBox({ x: box.x, y: box.y - vc.shift }, info, ppp)
   const turned = rot % 2 === 1
   const blank = !doc.bitmaps.has(page) && !doc.thumbs.has(page)
+  wasBlank.current = blank
   return (
     <div
       class="page"

@@ -1,20 +1,23 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
 import type { Point } from '../../../engine/types'
-import type { Doc, PageCanvas } from '../../core/document/doc'
+import type { Doc } from '../../core/document/doc'
 import { ctl, type ViewerCtl } from '../controller'
 import { PAGE_GAP, pagesBetween } from '../layout'
+import { pageCanvas, withPixels } from './canvases'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
 const BITMAP_MAX_SIDE = 3200
 /** The longest side of the picture that a page gets while it flies past, or before its sharp one. */
 const PREVIEW_SIDE = 500
-/** A sharp picture that comes as soon as the next frame needs no preview. */
-const FRAME_MS = 16
+/** A sharp picture that comes as soon as this needs no preview: nobody would see it. */
+const QUICK_MS = 50
 /** Pages that take longer are hard to draw at any size: a preview would only hold the sharp one up. */
 const HARD_MS = 150
-/** Above this many pictures the far ones go, until `KEPT` remain. */
-const MOST_KEPT = 14
-const KEPT = 12
+/** Beyond this many pictures the far ones go. */
+const KEPT = 10
+/** A view that has drawn nothing for a while keeps fewer, unless they are hard to draw again. */
+const KEPT_AT_REST = 5
+const REST_MS = 5000
 /** Pages drawn ahead of the scrolling, and how many viewport heights they may lie ahead. */
 const AHEAD = 5
 const AHEAD_HEIGHTS = 3
@@ -86,43 +89,34 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   const ver = pictureVersion(doc, page)
   const hide = !!doc.hideAnnots
   const asked = performance.now()
-  const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
-    scale,
-    annots: !hide,
-    forms: true
+  await withPixels(doc, page, { scale, annots: !hide, forms: true }, pixels => {
+    if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
+    const old = doc.bitmaps.get(page)
+    // A late picture still beats an older one of the same page, but not an empty place: that may
+    // belong to another page by now.
+    const late = ver !== pictureVersion(doc, page) && !(old && old.ver < ver)
+    if (doc.closed || late) return
+    // First, so that the new picture finds a canvas to take over.
+    if (old) old.bmp.close()
+    else trimBitmaps(doc, vc, KEPT - 1)
+    doc.bitmaps.set(page, { ...picture(pixels), scale, ver, hide })
+    trimAtRest(vc)
+    vc.emitPage(page)
+    if (isPreview && !fliesPast) drawAgain()
   })
-  if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
-  const old = doc.bitmaps.get(page)
-  // A late picture still beats an older one of the same page, but not an empty place: that may
-  // belong to another page by now.
-  const late = ver !== pictureVersion(doc, page) && !(old && old.ver < ver)
-  if (doc.closed || late) {
-    bmp.close()
-    return
-  }
-  old?.bmp.close()
-  doc.bitmaps.set(page, { bmp: onCanvas(bmp), w, h, scale, ver, hide })
-  if (doc.bitmaps.size > MOST_KEPT) trimBitmaps(doc, vc, KEPT)
-  vc.emitPage(page)
-  if (isPreview && !fliesPast) drawAgain()
+}
+
+function trimAtRest(vc: ViewerCtl): void {
+  clearTimeout(vc.restTimer)
+  if (vc.drawMs < HARD_MS) vc.restTimer = setTimeout(trimBitmaps, REST_MS, vc.doc, vc, KEPT_AT_REST)
+}
+
+function picture(pixels: ImageData) {
+  return { bmp: pageCanvas(pixels), w: pixels.width, h: pixels.height }
 }
 
 function needsPreview({ drawMs }: ViewerCtl): boolean {
-  return drawMs > FRAME_MS && drawMs < HARD_MS
-}
-
-/**
- * Makes a picture an element that takes it over. Copied onto a canvas, the browser would copy it
- * once more for every frame while the page scrolls.
- */
-function onCanvas(bmp: ImageBitmap): PageCanvas {
-  const canvas = document.createElement('canvas')
-  canvas.width = bmp.width
-  canvas.height = bmp.height
-  // Opaque, so that the screen needs no blending.
-  const context = canvas.getContext('bitmaprenderer', { alpha: false })!
-  context.transferFromImageBitmap(bmp)
-  return Object.assign(canvas, { close: () => context.transferFromImageBitmap(null) })
+  return drawMs > QUICK_MS && drawMs < HARD_MS
 }
 
 /**
@@ -135,16 +129,12 @@ export async function drawEarly(doc: Doc): Promise<void> {
   if (!info || !doc.canDraw(page)) return
   const ver = pictureVersion(doc, page)
   const scale = PREVIEW_SIDE / Math.max(info.w, info.h)
-  const options = { scale, annots: true, forms: true }
-  // When it can't be drawn, the page itself shows that.
-  const picture = await doc.engine.call('bitmap', doc.id, page, options).catch(() => null)
-  if (!picture) return
-  if (doc.closed || doc.bitmaps.has(page) || ver !== pictureVersion(doc, page)) {
-    picture.bmp.close()
-    return
-  }
-  doc.bitmaps.set(page, { ...picture, bmp: onCanvas(picture.bmp), scale, ver, hide: false })
-  ctl(doc)?.emitPage(page)
+  await withPixels(doc, page, { scale, annots: true, forms: true }, pixels => {
+    if (doc.closed || doc.bitmaps.has(page) || ver !== pictureVersion(doc, page)) return
+    doc.bitmaps.set(page, { ...picture(pixels), scale, ver, hide: false })
+    ctl(doc)?.emitPage(page)
+    // When it can't be drawn, the page itself shows that.
+  }).catch(() => {})
 }
 
 /** Frees pictures of pages out of view, farthest from the current page first, until `kept` remain. */
