@@ -6,6 +6,7 @@ import { removeAnnot, removeAnnots } from './annots/annot-removal'
 import { allComments, annots, createAnnot } from './annots/annotations'
 import { createFileAttachment, fileAttachmentData } from './annots/file-attachment-annots'
 import { flattenAnnots, flattenPage } from './annots/flattening'
+import { textBoxExtent } from './annots/unicode-appearance'
 import type { OpTable } from './table'
 
 export const engineAnnotOps = {
@@ -22,5 +23,6 @@ export const engineAnnotOps = {
   setAnnotFlags,
   setAnnotString,
   setAppearanceFromPdf,
+  textBoxExtent,
   updateAnnot
 } satisfies OpTable

@@ -137,6 +137,11 @@ interface LayerInside {
     size: number | undefined,
     color: string | undefined
   ): boolean
+  getAnnotIntent(annot: number): string | undefined
+  getAnnotationOpacity(annot: number): number
+  getAnnotationColor(annot: number): string | undefined
+  setAnnotationColor(annot: number, color: string, kind: number): boolean
+  convertDevicePointToPagePoint(doc: PdfDocumentObject, page: PdfPageObject, point: Point): Point
   convertPagePointToDevicePoint(doc: PdfDocumentObject, page: PdfPageObject, point: Point): Point
   convertPageRectToDeviceRect(doc: PdfDocumentObject, page: PdfPageObject, box: PageBox): EngineRect
 }

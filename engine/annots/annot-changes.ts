@@ -1,15 +1,26 @@
 // Changing annotations. A change that doesn't affect the appearance leaves the appearance stream alone:
 // regenerating it would lose fonts, colours and shapes of other programs that the engine can't draw.
 
-import { CARET, FREE_TEXT, LINK, NOTE, STAMP, WIDGET } from '../../common/annot-subtypes'
+import {
+  CARET,
+  FILE_ATTACHMENT,
+  FREE_TEXT,
+  LINK,
+  NOTE,
+  STAMP,
+  WIDGET
+} from '../../common/annot-subtypes'
 import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, FieldWidget } from '../types'
+import { setOpacity } from './annot-opacity'
 import { checkColors, isWritable, placeAnnot, withAnnot, withUnicodeText } from './annotations'
+import { drawPaperClip } from './file-attachment-annots'
+import { FADED } from './layer-drawings'
 
-/** Subtypes that can only be moved: FileAttachment, Sound, Movie, Screen and the like. */
-const MOVABLE = new Set([17, 18, 19, 21, 22, 23, 25, 26])
+/** Subtypes whose appearance is never generated anew: FileAttachment, Sound, Movie, Screen and the like. */
+const KEPT = new Set([17, 18, 19, 21, 22, 23, 25, 26])
 
 /** Properties that don't affect the appearance stream. */
 const DETAILS = new Set([
@@ -35,14 +46,8 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   checkColors(annot)
   const isThere = (name: string) => withAnnot(host, id, page, name, () => true) ?? false
   if (!isThere(annot.id)) throw layerError('NotFound', 'annotation not found')
-  if (MOVABLE.has(annot.type)) {
-    const moved = withAnnot(host, id, page, annot.id, ptr =>
-      placeAnnot(host, id, page, ptr, annot.rect)
-    )
-    if (!moved) throw layerError('CantSetAnnotRect', 'failed to move annotation')
-    return true
-  }
-  if (!isWritable(annot) || (inReplyToId && !isThere(inReplyToId)))
+  const isKept = KEPT.has(annot.type)
+  if (!(isKept || isWritable(annot)) || (inReplyToId && !isThere(inReplyToId)))
     throw layerError('CantSetAnnotContent', 'failed to update annotation')
   if (annot.type === WIDGET) {
     changeField(host, id, page, annot as FieldWidget)
@@ -55,49 +60,59 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   // Unchanged values aren't written back: the engine would lose time zones and remote destinations.
   for (const key of ['created', 'modified', 'target'] as const)
     if (current && same(current[key], annot[key])) delete wanted[key]
-  if (current && changeDetails(host, id, page, current, annot, wanted)) return true
-  withUnicodeText(host, id, page, wanted, drawn =>
-    settled(host.e.updatePageAnnotation(doc, record, drawn))
-  )
+  if (current && (isKept || keepsAppearance(current, annot)))
+    changeDetails(host, id, page, current, wanted)
+  else
+    withUnicodeText(host, id, page, wanted, drawn =>
+      settled(host.e.updatePageAnnotation(doc, record, drawn))
+    )
+  const { color, opacity = current?.opacity ?? 1 } = annot
+  const isRecolored = annot.type === FILE_ATTACHMENT && !!color && color !== current?.color
+  if (isRecolored) withAnnot(host, id, page, annot.id, ptr => drawPaperClip(host, ptr, color))
+  if (FADED.has(annot.type) && opacity !== (isRecolored && opacity < 1 ? 1 : current?.opacity))
+    setOpacity(host, id, page, annot.id, opacity)
   return true
 }
 
-/** Writes the details and the rectangle of an annotation; false when more than these have changed. */
+/** Writes the details and the rectangle of an annotation. */
 function changeDetails(
   host: EngineHost,
   id: string,
   page: number,
   current: Annot,
-  annot: Annot,
-  wanted: Annot
-): boolean {
-  const hasAppearance = current.appearanceModes || annot.type === LINK
-  if (!hasAppearance || !looksTheSame(current, annot)) return false
+  annot: Annot
+): void {
   const change = (ptr: number, pagePtr: number): boolean => {
     const { e } = host
-    if (!e.applyBaseAnnotationProperties(host.doc(id), host.page(id, page), pagePtr, ptr, wanted))
+    if (!e.applyBaseAnnotationProperties(host.doc(id), host.page(id, page), pagePtr, ptr, annot))
       return false
     if (annot.state) e.setAnnotString(ptr, 'State', annot.state)
     if (annot.stateModel) e.setAnnotString(ptr, 'StateModel', annot.stateModel)
     return same(current.rect, annot.rect) || placeAnnot(host, id, page, ptr, annot.rect)
   }
-  return withAnnot(host, id, page, annot.id, change) ?? false
+  if (!withAnnot(host, id, page, annot.id, change))
+    throw layerError('CantSetAnnotContent', 'failed to update annotation')
 }
 
-function looksTheSame(current: Annot, wanted: Annot): boolean {
+function keepsAppearance(current: Annot, wanted: Annot): boolean {
+  if (!current.appearanceModes && wanted.type !== LINK) return false
   if (current.type !== wanted.type) return false
   if (current.type === FREE_TEXT && current.contents !== wanted.contents) return false
   const keys = new Set([...Object.keys(current), ...Object.keys(wanted)]) as Set<keyof Annot>
   for (const key of keys) {
     if (DETAILS.has(key) || same(current[key], wanted[key])) continue
+    if (key === 'opacity' && FADED.has(current.type)) continue
     if (key !== 'rect' || !isMoved(current, wanted)) return false
   }
   return true
 }
 
-/** Whether an annotation without points of its own has moved and kept its size; links may change it. */
+/**
+ * Whether an annotation without points of its own has moved and kept its size. Links may change it, and
+ * stamps, whose appearance every reader scales to the rectangle.
+ */
 function isMoved(current: Annot, { rect }: Annot): boolean {
-  if (current.type === LINK) return true
+  if (current.type === LINK || (current.type === STAMP && !current.rotation)) return true
   const whole = [NOTE, FREE_TEXT, STAMP, CARET].includes(current.type)
   return whole && !current.calloutLine && !current.rotation && same(current.rect.size, rect.size)
 }

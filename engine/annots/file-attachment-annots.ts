@@ -59,15 +59,19 @@ function fill(
   if (spec.author) e.setAnnotString(annot, 'T', spec.author)
   e.setAnnotString(annot, 'Contents', spec.contents || spec.name)
   e.setAnnotString(annot, 'M', pdfDate(new Date()))
-  const rgb = parseHexColor(color)
-  m.FPDFAnnot_SetColor(annot, 0, rgb[0], rgb[1], rgb[2], 255)
   const file = mem.withUtf16(spec.name, name => m.FPDFAnnot_AddFileAttachment(annot, name))
   if (!file) return false
   const { data } = spec
   const kept = mem.withBytes(data, ptr =>
     m.FPDFAttachment_SetFile(file, host.docPtr(id), ptr, data.length)
   )
-  if (!kept) return false
+  return kept && drawPaperClip(host, annot, color)
+}
+
+/** Gives the annotation this colour and a paper clip in it as its appearance. */
+export function drawPaperClip({ m, mem, e }: EngineHost, annot: number, color: string): boolean {
+  const rgb = parseHexColor(color)
+  e.setAnnotationColor(annot, color, 0)
   const [left, top, right, bottom] = mem.with(16, ptr => {
     m.EPDFAnnot_GetRect(annot, ptr)
     return [0, 1, 2, 3].map(side => mem.f32(ptr, side))

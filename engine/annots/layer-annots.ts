@@ -2,19 +2,23 @@
 
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { FREE_TEXT, INK, LINE, NO_ROTATE, WIDGET } from '../../common/annot-subtypes'
+import { FREE_TEXT, INK, LINE, NO_ROTATE, TEXT_MARKUP, WIDGET } from '../../common/annot-subtypes'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
+import { correctDrawings, withRoomToDraw } from './layer-drawings'
+import { aroundWriting, withLayerAnnot } from './layer-writing'
 
 /** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
 const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
 
 export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  correctDrawings(layer, own)
   correctRects(layer)
   correctIcons(layer)
   correctInk(layer)
   correctTextColor(layer, own)
   correctRotatedPages(layer, own)
+  aroundWriting(layer, (page, annot) => [page, withRoomToDraw(annot)])
   correctUprightRects(layer)
   correctFieldAppearance(layer, own)
   keepPageContent(layer, own)
@@ -37,43 +41,6 @@ function correctIcons(layer: EngineLayer): void {
   const write = layer.setAnnotationName
   layer.setAnnotationName = (annot, icon) =>
     icon === -1 || write.call(layer, annot, typeof icon === 'number' ? icon : 0)
-}
-
-type Change = (doc: PdfDocumentObject, page: PdfPageObject, annot: Annot) => void
-
-/** Wraps creating and changing: `before` may change the record, `after` sees what was written. */
-function aroundWriting(
-  layer: EngineLayer,
-  before: (page: PdfPageObject, annot: Annot) => [PdfPageObject, Annot],
-  after?: Change
-): void {
-  const { createPageAnnotation: create, updatePageAnnotation: update } = layer
-  layer.createPageAnnotation = (doc, page, annot, source) => {
-    const task = create.call(layer, doc, ...before(page, annot), source)
-    if (task.state.stage === 1) after?.(doc, page, annot)
-    return task
-  }
-  layer.updatePageAnnotation = (doc, page, annot) => {
-    const task = update.call(layer, doc, ...before(page, annot))
-    if (task.state.stage === 1) after?.(doc, page, annot)
-    return task
-  }
-}
-
-function withAnnot(
-  layer: EngineLayer,
-  own: WrappedPdfiumModule,
-  doc: PdfDocumentObject,
-  page: PdfPageObject,
-  annot: Annot,
-  use: (ptr: number) => void
-): void {
-  layer.cache.getContext(doc.id)?.borrowPage(page.index, ({ pagePtr }) => {
-    const ptr = layer.getAnnotationByName(pagePtr, annot.id)
-    if (!ptr) return
-    use(ptr)
-    own.FPDFPage_CloseAnnot(ptr)
-  })
 }
 
 /** PDFium widens an ink annotation by half its stroke on each side whenever it regenerates its appearance. */
@@ -111,7 +78,7 @@ function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
     },
     (doc, page, annot) => {
       if (!concerned(annot)) return
-      withAnnot(layer, own, doc, page, annot, ptr => {
+      withLayerAnnot(layer, own, doc, page, annot, ptr => {
         own.EPDFAnnot_SetIntent(ptr, annot.intent ?? 'FreeText')
         own.EPDFAnnot_SetCalloutLine(ptr, 0, 0)
       })
@@ -128,19 +95,19 @@ export const AWAY = -16_000
  * upright stand-in of the page; then its appearance is rotated and its true /Rect written.
  */
 function correctRotatedPages(layer: EngineLayer, own: WrappedPdfiumModule): void {
-  const concerned = (page: PdfPageObject, annot: Annot) =>
-    page.rotation !== 0 && DRAWN.has(annot.type)
+  const concerned = (doc: PdfDocumentObject, page: PdfPageObject, annot: Annot) =>
+    page.rotation !== 0 && DRAWN.has(annot.type) && !marksTurnedText(layer, own, doc, page, annot)
   aroundWriting(
     layer,
-    (page, annot) => {
-      if (!concerned(page, annot)) return [page, annot]
+    (page, annot, doc) => {
+      if (!concerned(doc, page, annot)) return [page, annot]
       const { width, height } = page.size
       const box = { left: AWAY, bottom: AWAY, right: AWAY + width, top: AWAY + height }
       return [{ ...page, rotation: 0, boxes: { media: box, crop: box } }, annot]
     },
     (doc, page, annot) => {
-      if (!concerned(page, annot)) return
-      withAnnot(layer, own, doc, page, annot, ptr => {
+      if (!concerned(doc, page, annot)) return
+      withLayerAnnot(layer, own, doc, page, annot, ptr => {
         const upright = own.FPDFAnnot_GetFlags(ptr) & NO_ROTATE
         if (!upright) rotateAppearance(own, ptr, page.rotation)
         placePoints(layer, own, doc, page, annot, ptr)
@@ -149,6 +116,25 @@ function correctRotatedPages(layer: EngineLayer, own: WrappedPdfiumModule): void
       })
     }
   )
+}
+
+/** Whether it is text markup on text that turns with the page, so that its line has to turn too. */
+function marksTurnedText(
+  layer: EngineLayer,
+  own: WrappedPdfiumModule,
+  doc: PdfDocumentObject,
+  page: PdfPageObject,
+  { type, segmentRects: [first] = [] }: Annot
+): boolean {
+  if (!first || !TEXT_MARKUP.has(type)) return false
+  const { origin, size } = first
+  const middle = { x: origin.x + size.width / 2, y: origin.y + size.height / 2 }
+  const { x, y } = layer.convertDevicePointToPagePoint(doc, page, middle)
+  return !!layer.cache.getContext(doc.id)?.borrowPage(page.index, loaded => {
+    const text = loaded.getTextPage()
+    const char = own.FPDFText_GetCharIndexAtPos(text, x, y, 12, 12)
+    return char >= 0 && Math.cos(own.FPDFText_GetCharAngle(text, char)) > 0.9
+  })
 }
 
 const TURNS = [

@@ -7,6 +7,7 @@ import type { EngineHost } from '../host'
 import { ScriptFonts, StandardFont, type TextFonts } from '../text/appearance-fonts'
 import { AppearanceText, type AppearanceTextSpec, type Area } from '../text/appearance-text'
 import { fitsWinAnsi, normalizeText, STD_FONTS } from '../text/fonts'
+import type { Annot } from '../types'
 
 /** PDFium's names for the form XObject of an exported appearance, and for the one it imports. */
 const [EXPORTED, WRAPPED] = ['FXX1', 'EPDFWRAP']
@@ -60,6 +61,25 @@ export function writeUnicodeAppearance(
     if (!host.e.setAppearanceFromPdf(docPtr, annot, file.finish().slice().buffer)) return
     if (isTurned) m.EPDFAnnot_SetAPMatrix(annot, 0, matrix)
   })
+}
+
+/** The standard fonts by a text box's font number. */
+const TEXT_BOX_FONTS = [
+  ...['Courier', 'Courier-Bold', 'Courier-BoldOblique', 'Courier-Oblique'],
+  ...['Helvetica', 'Helvetica-Bold', 'Helvetica-BoldOblique', 'Helvetica-Oblique'],
+  ...['Times-Roman', 'Times-Bold', 'Times-BoldItalic', 'Times-Italic']
+]
+
+/** The room that a text box's text needs when its lines wrap at `width`. */
+export function textBoxExtent(
+  host: EngineHost,
+  { contents = '', fontFamily = -1, fontSize }: Pick<Annot, 'contents' | 'fontFamily' | 'fontSize'>,
+  width: number
+): { w: number; h: number } {
+  const text = normalizeText(contents)
+  const fonts = fontsFor(host, [text], TEXT_BOX_FONTS[fontFamily] ?? '')
+  const shown = { text, size: fontSize || 12, wraps: true }
+  return new AppearanceText([0, 0, width, 0], shown, fonts).extent()
 }
 
 /** An annotation's appearance stream, as the page of a small PDF. */

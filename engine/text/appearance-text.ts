@@ -57,6 +57,13 @@ export class AppearanceText {
     this.contents = [lines.map((line, i) => write.call(this, line, i + above)).join('\n')]
   }
 
+  /** The room that the text takes up. */
+  extent(): { w: number; h: number } {
+    const lines = this.wrapped(String(this.shown.text), this.size)
+    const widest = Math.max(...lines.map(line => this.fonts.width(line.trimEnd())))
+    return { w: widest * this.size, h: lines.length * LEADING * this.size }
+  }
+
   /** The area of a list's row. */
   row(lineIndex: number): Area {
     const [x, y, width, height] = this.area

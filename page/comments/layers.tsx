@@ -1,4 +1,5 @@
 // What comments add to the viewer: their layers over the pages, and what the select tool does with them.
+import { FILE_ATTACHMENT, FREE_TEXT, SOUND } from '../../common/annot-subtypes'
 import { lazy } from '../core/lazy'
 import { registerLayer } from '../viewer/overlay/layers'
 import { selectHooks } from '../viewer/tools/select-tool'
@@ -7,10 +8,6 @@ import { contextMenu } from './menu'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
-
-const FREE_TEXT = 3
-const ATTACHMENT = 17
-const SOUND = 18
 
 registerLayer({
   id: 'media',
@@ -42,9 +39,12 @@ registerLayer({
 
 selectHooks.contextMenu = contextMenu
 
+selectHooks.reshaped = async annot =>
+  annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
+
 selectHooks.open = (doc, page, annot) => {
   if (annot.type === FREE_TEXT) return editFreeText(doc, page, annot)
-  if (annot.type === ATTACHMENT) return openAttachmentAnnot(doc, page, annot)
+  if (annot.type === FILE_ATTACHMENT) return openAttachmentAnnot(doc, page, annot)
   if (annot.type === SOUND) return playSound(doc, page, annot)
   if (MEDIA_TYPES.has(annot.type)) return playMedia(doc, page, annot)
   openNotes.add(`${doc.id}:${annot.id}`)

@@ -2,11 +2,11 @@
 import * as Subtype from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
-import { fromE, padRect, toE, unionRects } from '../../core/util'
+import type { Doc } from '../../core/document/doc'
 import { isLocked } from '../../viewer/tools/comment-picking'
 import { borderStyle, HELVETICA, type Look, props, TOOL_DEFAULTS } from '../records'
 import { selectedComments } from './format-title'
-import { boundsOf } from './geometry'
+import { fittedToText } from './text-box-layout'
 
 const { BORDER, ENDING, FREE_TEXT, LINE } = Subtype
 
@@ -74,6 +74,7 @@ const SUBTYPE_KEYS: Record<number, FormatKey[]> = {
   [Subtype.POLYLINE]: OPEN,
   [Subtype.INK]: OPEN,
   [Subtype.STAMP]: ['opacity'],
+  [Subtype.SOUND]: ['opacity'],
   [Subtype.REDACTION]: ['fill']
 }
 
@@ -101,12 +102,12 @@ const visible = (color?: string) => (color && color !== 'transparent' ? color : 
 
 export function formatOf(annot: Annot): Required<Format> {
   const { type, color, strokeColor, backgroundColor, overlayColor, lineEndings } = annot
-  const isBorderless = type === FREE_TEXT && annot.strokeWidth === 0
+  const border = annot.strokeWidth ? (strokeColor ?? annot.fontColor) : undefined
   const fill = { [FREE_TEXT]: backgroundColor ?? color, [Subtype.REDACTION]: overlayColor }
   return {
-    stroke: isBorderless ? null : (visible(strokeColor) ?? visible(color)),
+    stroke: visible(type === FREE_TEXT ? border : (strokeColor ?? color)),
     fill: visible(type in fill ? fill[type as keyof typeof fill] : color),
-    width: annot.strokeWidth ?? 1,
+    width: annot.strokeWidth ?? (type === FREE_TEXT ? 0 : 1),
     opacity: annot.opacity ?? 1,
     style: annot.cloudyBorderIntensity ? BORDER.CLOUDY : annot.strokeStyle || BORDER.SOLID,
     fontSize: annot.fontSize || 12,
@@ -148,19 +149,16 @@ export function formatted(annot: Annot, format: Format): Annot {
   if (has('align')) next.textAlign = look.align
   if (has('startArrow') || has('endArrow'))
     next.lineEndings = { start: look.startArrow, end: look.endArrow }
-  return has('width') || has('style') || has('startArrow') || has('endArrow')
-    ? withRoomForLine(next)
-    : next
+  // A cloud lies further inside its rectangle than a plain border; the engine works out how far.
+  if ((has('style') || has('width')) && type !== FREE_TEXT) next.rectangleDifferences = undefined
+  return next
 }
 
-/** A thicker line, or its ending, would be cut off at the comment's rectangle. */
-function withRoomForLine(annot: Annot): Annot {
-  const { inkList, linePoints, vertices, strokeWidth = 1 } = annot
-  const points =
-    inkList?.flatMap(({ points }) => points) ?? vertices ?? Object.values(linePoints ?? {})
-  if (!points.length) return annot
-  const needed = padRect(boundsOf(points), inkList ? strokeWidth / 2 + 1 : 3 * strokeWidth + 4)
-  return { ...annot, rect: toE(unionRects([fromE(annot.rect), needed])) }
+/** The same, and a text box grows until its text fits in the new look. */
+export async function restyled(doc: Doc, annot: Annot, format: Format): Promise<Annot> {
+  const next = formatted(annot, format)
+  const setsText = next.type === FREE_TEXT && Object.keys(format).length > 0
+  return setsText ? fittedToText(doc, annot.pageIndex, next) : next
 }
 
 /** Makes these the choices of a tool's next comments. */
@@ -187,8 +185,12 @@ export async function formatComments(format: Format): Promise<void> {
   if (!selected) return rememberFormat(app.ui.tool, format)
   const { doc, page, list } = selected
   if (list.some(isLocked)) return app.toast('That comment is locked.')
-  for (const annot of list)
-    await doc.updateAnnot(page, annot, formatted(annot, format), 'Format comment')
+  for (const { id } of list) {
+    // The tab may still show the comment as it was before the last change.
+    const annot = (await doc.annots(page)).find(annot => annot.id === id)
+    if (annot)
+      await doc.updateAnnot(page, annot, await restyled(doc, annot, format), 'Format comment')
+  }
   const tool = toolOf(list[0]!)
   if (tool) await rememberFormat(tool, format)
 }

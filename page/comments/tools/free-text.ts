@@ -1,8 +1,8 @@
 // Editing a text box in place: which one, and storing what was typed.
 import type { Annot } from '../../../engine/types'
-import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { fromE, toE } from '../../core/util'
+import { attempt } from '../../core/job'
+import { fittedToText } from './text-box-layout'
 
 interface EditedTextBox {
   /** Document id. */
@@ -21,7 +21,11 @@ export const typewriter = { text: '' }
 
 /** Screen fonts for the standard fonts 0 to 11: Courier, Helvetica and Times, four styles each. */
 export function fontOf(standardFont: number): { family: string; bold: boolean; italic: boolean } {
-  const families = ['"Courier New", monospace', 'Helvetica, Arial, sans-serif', 'Times, serif']
+  const families = [
+    '"Courier New", Courier, "Liberation Mono", monospace',
+    'Helvetica, Arial, "Liberation Sans", sans-serif',
+    '"Times New Roman", Times, "Liberation Serif", serif'
+  ]
   return {
     family: families[Math.floor(standardFont / 4)] ?? families[1]!,
     bold: standardFont % 4 === 1 || standardFont % 4 === 2,
@@ -35,35 +39,18 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
   doc.touch()
 }
 
-/** Ends the editing; `grow` is the size in points that the text needs. */
-export async function finishFreeText(
-  doc: Doc,
-  text: string,
-  grow: { w: number; h: number } | null
-): Promise<void> {
+/** Ends the editing and stores the text, for which the box grows if it must. */
+export async function finishFreeText(doc: Doc, contents: string): Promise<void> {
   const edited = ftEdit
   ftEdit = null
   if (!edited) return
   const { page, a, isNew } = edited
-  try {
-    if (isNew && !text.trim()) {
-      await doc.deleteAnnots(page, [a], 'Remove empty text box')
-    } else if (text === (a.contents ?? '') && !grow) {
-      doc.touch()
-    } else {
-      const { x, y, w, h } = fromE(a.rect)
-      const { w: width, h: height } = doc.pages[page]!
-      const rect = toE({
-        x,
-        y,
-        w: Math.min(Math.max(w, grow?.w ?? 0), width - x),
-        h: Math.min(Math.max(h, grow?.h ?? 0), height - y)
-      })
-      const after = { ...a, rect, contents: text, modified: new Date() }
-      await doc.updateAnnot(page, a, after, 'Edit text box')
+  await attempt(async () => {
+    if (isNew && !contents.trim()) await doc.deleteAnnots(page, [a], 'Remove empty text box')
+    else if (contents !== (a.contents ?? '')) {
+      const after = fittedToText(doc, page, { ...a, contents, modified: new Date() })
+      await doc.updateAnnot(page, a, await after, 'Edit text box')
     }
-  } catch (error) {
-    app.error(error)
-    doc.touch()
-  }
+  })
+  doc.touch()
 }

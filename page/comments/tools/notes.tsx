@@ -48,6 +48,8 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
     <div class="note-popup" data-own-presses style={place(left + dragged.x, y * ppp + dragged.y)}>
       <header
         onPointerDown={e => {
+          // Capturing the pointer would take the click from the Close button.
+          if ((e.target as Element).closest('button')) return
           grip.current = { x: e.clientX - dragged.x, y: e.clientY - dragged.y }
           e.currentTarget.setPointerCapture(e.pointerId)
         }}

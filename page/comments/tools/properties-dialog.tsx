@@ -8,7 +8,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { kindOf } from '../records'
-import { type Format, type FormatKey, formatKeys, formatOf, formatted } from './format'
+import { type Format, type FormatKey, formatKeys, formatOf, restyled } from './format'
 
 interface PropertiesProps extends DialogProps<true> {
   doc: Doc
@@ -41,8 +41,10 @@ function PropertiesForm({ doc, page, annot, close }: PropertiesProps & { annot: 
 
   const save = () => {
     close(true)
-    const after = { ...formatted(annot, changes), ...details }
-    return attempt(() => doc.updateAnnot(page, annot, after, 'Change comment properties'))
+    return attempt(async () => {
+      const after = { ...(await restyled(doc, annot, changes)), ...details }
+      await doc.updateAnnot(page, annot, after, 'Change comment properties')
+    })
   }
   const flagBox = (flag: string, label: string) => (
     <Row>

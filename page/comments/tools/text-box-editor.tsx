@@ -3,19 +3,18 @@ import { useEffect, useRef } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { typed, typingEnded } from '../../core/document/typing'
-import { fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
+import { HELVETICA } from '../records'
 import { finishFreeText, fontOf } from './free-text'
+import { textArea, textInset, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
-const HELVETICA = 4
 const ALIGNMENTS = ['left', 'center', 'right']
 
 export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; ppp: number }) {
   const box = useRef<HTMLDivElement>(null)
-  const { x, y, w, h } = fromE(annot.rect)
-  const insets = annot.rectangleDifferences ?? { left: 0, top: 0, right: 0, bottom: 0 }
-  const inner = { w: w - insets.left - insets.right, h: h - insets.top - insets.bottom }
+  const { x, y, w, h } = textArea(annot)
+  const widest = widensWithText(annot) ? doc.pages[annot.pageIndex]!.w - x : w
 
   useEffect(() => {
     const el = box.current!
@@ -27,15 +26,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
 
   const commit = () => {
     typingEnded()
-    const el = box.current!
-    const text = (el.textContent ?? '').replace(/\n$/, '')
-    const need = {
-      w: Math.ceil(el.scrollWidth / ppp + 4),
-      h: Math.ceil(el.scrollHeight / ppp + 2)
-    }
-    const tooSmall = need.w > inner.w + 1 || need.h > inner.h + 1
-    const grow = { w: need.w + w - inner.w, h: need.h + h - inner.h }
-    void finishFreeText(doc, text, tooSmall ? grow : null)
+    void finishFreeText(doc, (box.current!.textContent ?? '').replace(/\n$/, ''))
   }
 
   const font = fontOf(annot.fontFamily ?? HELVETICA)
@@ -53,10 +44,11 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
       aria-label="Text box"
       spellcheck
       style={{
-        ...place((x + insets.left) * ppp, (y + insets.top) * ppp),
-        minWidth: `${inner.w * ppp}px`,
-        minHeight: `${inner.h * ppp}px`,
-        maxWidth: `${(doc.pages[annot.pageIndex]!.w - x - insets.left) * ppp}px`,
+        ...place(x * ppp, y * ppp),
+        minWidth: `${w * ppp}px`,
+        minHeight: `${h * ppp}px`,
+        maxWidth: `${widest * ppp}px`,
+        padding: `${textInset(annot) * ppp}px`,
         fontFamily: font.family,
         fontWeight: font.bold ? 'bold' : 'normal',
         fontStyle: font.italic ? 'italic' : 'normal',

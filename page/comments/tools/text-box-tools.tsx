@@ -5,10 +5,10 @@ import { fromE } from '../../core/util'
 import { boxTool, type Drag, dragTool } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, HELVETICA, type Look, props, selectComment } from '../records'
-import { calloutGeometry } from './callout'
 import { editFreeText, typewriter } from './free-text'
 import { ontoPage } from './geometry'
 import { svgPoints } from './sketch'
+import { calloutGeometry } from './text-box-layout'
 
 /** A smaller drag is a click, which makes a box of the usual size. */
 const SMALLEST_DRAG = 6
@@ -109,7 +109,7 @@ registerTool(
       const text = textLook(look)
       const h = 2.6 * text.fontSize
       const area = ontoPage({ x: to.x, y: to.y - h / 2, w: CALLOUT_WIDTH, h }, doc.pages[page]!)
-      const geometry = calloutGeometry(from, area)
+      const geometry = calloutGeometry(from, area, look.width)
       return addBox(drag, 'Add callout', fromE(geometry.rect), {
         ...text,
         // Without a line there would be no arrow.

@@ -102,6 +102,16 @@ export function resizeAnnot(annot: Annot, k: number, { x, y }: Point, keepShape:
     x: left + (p.x - old.x) * scaleX,
     y: top + (p.y - old.y) * scaleY
   }))
+  if (annot.calloutLine && annot.rectangleDifferences) {
+    // The text area stretches with the leader, or the two would part.
+    const inset = annot.rectangleDifferences
+    resized.rectangleDifferences = {
+      left: inset.left * scaleX,
+      top: inset.top * scaleY,
+      right: inset.right * scaleX,
+      bottom: inset.bottom * scaleY
+    }
+  }
   if (annot.type === FREE_TEXT && annot.fontSize && keepShape) {
     const size = Math.round(annot.fontSize * Math.min(scaleX, scaleY) * 10) / 10
     resized.fontSize = Math.max(SMALLEST, size)

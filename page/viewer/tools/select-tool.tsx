@@ -22,6 +22,8 @@ import { registerTool, type Tool } from './tools'
 /** What features make of a double click on a comment, and of a right click on a page. */
 export const selectHooks: {
   open?: (doc: Doc, page: number, annot: Annot) => unknown
+  /** The comment to store after a handle of it was dragged. */
+  reshaped?: (annot: Annot) => Annot | Promise<Annot>
   contextMenu?: (event: ToolEvent) => unknown
 } = {}
 
@@ -178,7 +180,8 @@ async function release({ doc, vc, i, x, y }: ToolEvent): Promise<void> {
     if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag.dx, drag.dy)
   } else if (drag.cur !== drag.a) {
     try {
-      await drag.doc.updateAnnot(drag.page, drag.a, drag.cur, 'Resize comment')
+      const after = (await selectHooks.reshaped?.(drag.cur)) ?? drag.cur
+      await drag.doc.updateAnnot(drag.page, drag.a, after, 'Resize comment')
     } catch (error) {
       app.error(error)
     }
