@@ -69,7 +69,7 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const { color, opacity = current?.opacity ?? 1 } = annot
   const isRecolored = annot.type === FILE_ATTACHMENT && !!color && color !== current?.color
   if (isRecolored) withAnnot(host, id, page, annot.id, ptr => drawPaperClip(host, ptr, color))
-  if (FADED.has(annot.type) && opacity !== (isRecolored && opacity < 1 ? 1 : current?.opacity))
+  if (FADED.has(annot.type) && (opacity !== current?.opacity || (isRecolored && opacity < 1)))
     setOpacity(host, id, page, annot.id, opacity)
   return true
 }

@@ -85,7 +85,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
   },
   line: {
     type: 4,
-    rect: rect(50, 200, 100, 50),
+    rect: rect(40, 190, 120, 70),
     linePoints: { start: at(55, 205), end: at(145, 245) },
     lineEndings: { start: 0, end: 5 },
     strokeColor: '#0000ff',

@@ -96,7 +96,7 @@ export const FADED: ReadonlySet<number> = new Set([Subtype.STAMP, FILE_ATTACHMEN
 export function withRoomToDraw(annot: Annot): Annot {
   const { type, strokeWidth: width = 1, cloudyBorderIntensity: cloudy = 0 } = annot
   // The curls of a cloud lie outside its outline.
-  const curls = cloudy && 5 * cloudy + width
+  const curls = cloudy && (type === CIRCLE ? 4.75 : 4) * cloudy + width
   if (type === SQUARE || type === CIRCLE) {
     const { width: across, height: down } = annot.rect.size
     const inset = Math.min(curls, across / 3, down / 3)

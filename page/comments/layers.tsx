@@ -39,6 +39,8 @@ registerLayer({
 
 selectHooks.contextMenu = contextMenu
 
+selectHooks.redactText = async doc => (await import('./tools/markup')).markSelection(doc, 'redact')
+
 selectHooks.reshaped = async annot =>
   annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
 

@@ -150,6 +150,11 @@ export function selectComment(doc: Doc, page: number, id: string): void {
  */
 export const drawState = { toPage: false, lock: false }
 
+/** What a pen draws while no drawing tool is chosen is always a comment. */
+export function drawsIntoPage(): boolean {
+  return drawState.toPage && app.ui.tool !== 'select' && app.ui.tool !== 'hand'
+}
+
 /** Puts a drawing on the page. False when it became page content, so there is no comment to select. */
 export async function addDrawing(
   doc: Doc,
@@ -157,7 +162,7 @@ export async function addDrawing(
   drawing: NewComment,
   label: string
 ): Promise<boolean> {
-  if (!drawState.toPage) {
+  if (!drawsIntoPage()) {
     await doc.addAnnot(page, drawing, null, label)
     return true
   }

@@ -1,4 +1,5 @@
 // Choosing a comment tool. They load when the first one is needed.
+import { app } from '../../core/app'
 import { lockTool, setTool } from '../../viewer/tools/tools'
 import { drawState } from '../records'
 
@@ -16,5 +17,8 @@ export async function chooseTool(
   await import('./all-tools')
   lockTool(lock)
   Object.assign(drawState, { toPage, lock })
+  // The format tab is to show the tool's look, not that of the comment made before.
+  if (app.doc?.sel?.kind === 'annots') app.doc.sel = null
   setTool(id)
+  app.notify()
 }

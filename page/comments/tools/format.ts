@@ -187,7 +187,7 @@ export async function formatComments(format: Format): Promise<void> {
   if (list.some(isLocked)) return app.toast('That comment is locked.')
   for (const { id } of list) {
     // The tab may still show the comment as it was before the last change.
-    const annot = (await doc.annots(page)).find(annot => annot.id === id)
+    const annot = (await doc.inTurn(() => doc.annots(page))).find(annot => annot.id === id)
     if (annot)
       await doc.updateAnnot(page, annot, await restyled(doc, annot, format), 'Format comment')
   }

@@ -48,8 +48,10 @@ export async function finishFreeText(doc: Doc, contents: string): Promise<void> 
   await attempt(async () => {
     if (isNew && !contents.trim()) await doc.deleteAnnots(page, [a], 'Remove empty text box')
     else if (contents !== (a.contents ?? '')) {
-      const after = fittedToText(doc, page, { ...a, contents, modified: new Date() })
-      await doc.updateAnnot(page, a, await after, 'Edit text box')
+      const typed = { ...a, contents, modified: new Date() }
+      // Text that can't be measured is stored all the same.
+      const after = fittedToText(doc, page, typed).catch(() => typed)
+      await doc.updateAnnot(page, a, after, 'Edit text box')
     }
   })
   doc.touch()

@@ -7,7 +7,7 @@ import { toE } from '../../core/util'
 import type { ToolEvent } from '../../viewer/controller'
 import { isLocked, isShown } from '../../viewer/tools/comment-picking'
 import { registerTool, type Tool } from '../../viewer/tools/tools'
-import { addDrawing, annotBase, drawState, MULTIPLY, props } from '../records'
+import { addDrawing, annotBase, drawsIntoPage, MULTIPLY, props } from '../records'
 import { distance, inkBounds, pathsMeet, simplify } from './geometry'
 import { svgLook, svgPoints } from './sketch'
 
@@ -86,7 +86,7 @@ function penTool(id: string, label: string, hint: string, extra: Partial<Annot> 
   /** The drawing that a stroke ending now belongs to. */
   const unfinished = async (doc: Doc, page: number) => {
     const last = lastStroke
-    if (drawState.toPage || last?.doc !== doc.id || last.page !== page) return
+    if (drawsIntoPage() || last?.doc !== doc.id || last.page !== page) return
     if (Date.now() - last.time >= JOIN_MS) return
     return (await doc.annots(page)).find(annot => annot.id === last.id)
   }

@@ -67,7 +67,6 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
           icon="x"
           label="Close"
           onClick={() => {
-            save()
             openNotes.delete(`${doc.id}:${annot.id}`)
             doc.touch()
           }}

@@ -173,21 +173,22 @@ export abstract class DocChanges {
     })
   }
 
+  /** A record that is still being worked out holds its turn, so a save that comes next includes it. */
   async updateAnnot(
     page: number,
     before: Annot,
-    after: Annot,
+    after: Annot | Promise<Annot>,
     label = 'Change comment'
   ): Promise<void> {
-    const update = () => this.engine.call('updateAnnot', this.id, page, after)
-    if (!LIGHT_ANNOT_TYPES.has(after.type)) {
+    const update = async () => this.engine.call('updateAnnot', this.id, page, await after)
+    if (!LIGHT_ANNOT_TYPES.has(before.type)) {
       await this.change(label, update, [page], 'annotate')
       return
     }
     await this.mustEdit('annotate')
     await this.inTurn(async () => {
       await update()
-      this.#recordAnnot({ type: 'annot', label, page, before, after })
+      this.#recordAnnot({ type: 'annot', label, page, before, after: await after })
     })
   }
 

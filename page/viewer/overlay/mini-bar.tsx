@@ -4,7 +4,9 @@ import { can, run } from '../../core/commands'
 import { IconButton } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
 import { runSearch } from '../search/search'
+import { selectHooks } from '../tools/select-tool'
 import { miniBar, selectedText } from '../tools/text-selection'
 import { place } from './place'
 
@@ -30,7 +32,7 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
       disabled={!action}
       onClick={() => {
         miniBar.at = null
-        void action?.()
+        if (action) void attempt(action)
         doc.touch()
       }}
     />
@@ -51,7 +53,7 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
       <hr />
       {command('copy', 'Copy', 'copy')}
       {button('link-2', 'Add link', null)}
-      {button('eraser', 'Mark for redaction', null)}
+      {button('eraser', 'Mark for redaction', () => selectHooks.redactText?.(doc))}
       {button('search', 'Find in this document', () => findSelected(doc))}
     </div>
   )

@@ -19,11 +19,13 @@ import { mapAnnot } from './map-annot'
 import { miniBar } from './text-selection'
 import { registerTool, type Tool } from './tools'
 
-/** What features make of a double click on a comment, and of a right click on a page. */
+/** What features add to selecting: a double click opens a comment, a right click a menu. */
 export const selectHooks: {
   open?: (doc: Doc, page: number, annot: Annot) => unknown
   /** The comment to store after a handle of it was dragged. */
   reshaped?: (annot: Annot) => Annot | Promise<Annot>
+  /** The small toolbar's "Mark for redaction". */
+  redactText?: (doc: Doc) => unknown
   contextMenu?: (event: ToolEvent) => unknown
 } = {}
 
