@@ -14,6 +14,7 @@ import {
 import { charStyles, objects } from './content/objects'
 import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
 import { textToOutlines } from './content/text-outlines'
+import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images/images'
@@ -41,6 +42,9 @@ export const engineContentOps = {
   arrangeObjects,
   duplicateObjects,
   textToOutlines,
+  readBlock,
+  missingText,
+  rewriteBlock,
   grayColors,
   addText,
   typeset,

@@ -48,6 +48,8 @@ const READING: (keyof typeof ALL)[] = [
   'foldOf',
   'objects',
   'charStyles',
+  'readBlock',
+  'missingText',
   'mcidsOf',
   // Hidden objects are no part of the file.
   'setObjectsActive',

@@ -2,7 +2,7 @@
 // The content stream then keeps its original operators, and gets new ones only for what is new.
 
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriting'
@@ -98,7 +98,6 @@ export class ChangedPage {
         ...(takesPlace ? { instead: placed } : { operators: bare })
       })
     }
-    const states = new Map<string, string>()
     const rewriter = new ContentRewriter(stream.content, {
       ...known,
       order: order.map(item =>
@@ -106,12 +105,7 @@ export class ChangedPage {
       ),
       changes,
       asForm: text => stream.asForm(text),
-      alphaState: ([fill, stroke]) => {
-        const state = dictionary({ ca: decimal(fill), CA: decimal(stroke) })
-        const key = `${fill} ${stroke}`
-        if (!states.has(key)) states.set(key, stream.add('ExtGState', state))
-        return states.get(key)!
-      }
+      alphaState: alphas => stream.alphaState(alphas)
     })
     const text = rewriter.run()
     if (text === null) return false

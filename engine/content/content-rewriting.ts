@@ -29,6 +29,8 @@ export interface ObjectChange {
   matrix?: Matrix
   /** Whether the clips around the object move with it. */
   movesClips?: boolean
+  /** Whether it leaves the clipping paths around it. */
+  unclipped?: boolean
   /** Graphics state operators for this object alone, and the parameters that they set. */
   settings?: { operators: string; names: readonly string[] }[]
   /** Opacities for this object alone. */
@@ -51,6 +53,8 @@ interface Rewriting {
   changes: Map<number, ObjectChange>
   /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
   lostMarks: Set<MarkedSequence>
+  /** Sequences that open with another BMC or BDC operation than before. */
+  reopened?: Map<MarkedSequence, string>
   /** Where a text begins in page space. */
   originOf(object: number): [x: number, y: number]
   /** The resource name of an ExtGState with these alphas. */
@@ -120,6 +124,8 @@ export class ContentRewriter {
       this.replace(start, end, '')
       if (close) this.replace(close.start, close.end, '')
     }
+    for (const [{ start, end }, opening] of rewriting.reopened ?? [])
+      this.replace(start, end, opening)
     const { state, mark, inText } = content.end
     const over = groups.get(objects.length)?.operators ?? []
     if (over.length && (state.settings || state.depth || mark || inText)) this.isWrapped = true
@@ -202,7 +208,9 @@ export class ContentRewriter {
   }
 
   private openings(marks: MarkedSequence[]): string[] {
-    return marks.map(({ start, end }) => this.content.text.slice(start, end))
+    return marks.map(
+      mark => this.rewriting.reopened?.get(mark) ?? this.content.text.slice(mark.start, mark.end)
+    )
   }
 
   /** Self-contained operators that paint an object anywhere in a content stream. */
@@ -214,7 +222,12 @@ export class ContentRewriter {
     const operators = isText
       ? `BT ${setTextMatrix(this.textMatrixAt(index))} ${painting} ET`
       : painting
-    const settings = stateOperatorsSince(object.state, undefined, clip => this.clipBy(clip))
+    const settings = stateOperatorsSince(
+      object.state,
+      undefined,
+      clip => this.clipBy(clip),
+      change.unclipped
+    )
     const own = [settings, this.stateOperatorsFor(change)]
     const openings = [...this.openings(marks), ...(change.marks ?? [])]
     // In a form XObject, the clipping text doesn't become one more text object of the page.
@@ -318,7 +331,7 @@ export class ContentRewriter {
       this.line.pass(object.end, { textMatrix: true, line: false })
       return
     }
-    if (matrix && movesClips && !object.state.textClip) {
+    if (((matrix && movesClips) || change.unclipped) && !object.state.textClip) {
       this.rewrite(object, this.outside(object, inner, [this.alone(index, inner)]))
       if (isText) this.line.pass(object.end, { textMatrix: true, line: false })
       return

@@ -108,6 +108,13 @@ export class ContentWriter {
     return done
   }
 
+  /** Replaces the content stream of a page without pending additions. */
+  rewrite(page: number, write: (stream: PageStream) => string): void {
+    const stream = new PageStream(this.file, this.refOf(page))
+    stream.set(write(stream))
+    this.edited.add(page)
+  }
+
   /** Appends operators that use the resources of `source` to `target`; false when there are none. */
   copy(source: number, target: number, draw: (pageStream: PageStream) => string[] | null): boolean {
     const pageStream = new PageStream(this.file, this.refOf(source))

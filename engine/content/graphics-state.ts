@@ -13,12 +13,14 @@ export const transform = (matrix: Matrix): string => `${matrix.map(decimal).join
 export function stateOperatorsSince(
   state: GraphicsState,
   earlier?: GraphicsState,
-  clipBy: (clip: NonNullable<StateOperation['clip']>) => string = () => ''
+  clipBy: (clip: NonNullable<StateOperation['clip']>) => string = () => '',
+  unclipped = false
 ): string {
   const kept: StateOperation[] = []
   const known = new Set<string>()
   for (let at = state.settings; at && at !== earlier?.settings; at = at.before) {
     if (at.sets.length && at.sets.every(name => known.has(name))) continue
+    if (unclipped && !at.sets.length && !at.matrix) continue
     for (const name of at.sets) known.add(name)
     kept.push(at)
   }

@@ -1,5 +1,6 @@
 // Clip paths of page objects: whether they cut something off.
 import type { EngineHost } from '../host'
+import { type Bounds, boundsOf } from '../polygons'
 import { readPoints } from './path-points'
 
 /** Room for what rounding and thin lines make of a box. */
@@ -29,4 +30,24 @@ export function isClipped(host: EngineHost, object: number): boolean {
     if (!isBox || !isInside) return true
   }
   return false
+}
+
+/** The box in PDF space that all of an object's clipping paths have in common; null without any. */
+export function clipBoxOf(host: EngineHost, object: number): Bounds | null {
+  const { m } = host
+  const clip = m.FPDFPageObj_GetClipPath(object)
+  const boxes = Array.from({ length: m.FPDFClipPath_CountPaths(clip) }, (_, path) => {
+    const points = readPoints(host, m.FPDFClipPath_CountPathSegments(clip, path), i =>
+      m.FPDFClipPath_GetPathSegment(clip, path, i)
+    )
+    return boundsOf(points.map(({ x, y }) => [x, y]))
+  })
+  if (!boxes.length) return null
+  const side = (key: keyof Bounds) => boxes.map(box => box[key])
+  return {
+    left: Math.max(...side('left')),
+    bottom: Math.max(...side('bottom')),
+    right: Math.min(...side('right')),
+    top: Math.min(...side('top'))
+  }
 }

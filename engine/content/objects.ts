@@ -97,7 +97,7 @@ export function objects(
   )
 }
 
-function readFont({ m, mem }: EngineHost, font: number): FontFacts {
+export function readFont({ m, mem }: EngineHost, font: number): FontFacts {
   if (!font) return {}
   const name = mem.readUtf8((ptr, size) => m.FPDFFont_GetBaseFontName(font, ptr, size))
   const family = mem.readUtf8((ptr, size) => m.FPDFFont_GetFamilyName(font, ptr, size))

@@ -1,7 +1,7 @@
 // A page's content stream as stored in the file, parsed into objects, together with its resources.
 
-import { decodeName, type EditedFile, named } from '../file/edited-file'
-import type { PdfDict, PdfValue, Ref } from '../file/pdf-syntax'
+import { decodeName, dictionary, type EditedFile, named } from '../file/edited-file'
+import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
 import { PageContent } from './page-content'
 import { usedNames } from './resource-names'
 
@@ -12,6 +12,7 @@ export class PageStream {
   readonly content: PageContent
   readonly resources: Resources
   private readonly entries: PdfDict
+  private readonly alphaStates = new Map<string, string>()
 
   constructor(
     readonly file: EditedFile,
@@ -52,6 +53,16 @@ export class PageStream {
     while (entries.has(`Velm${kind}${i}`)) i++
     this.resources.set(kind, entries.set(`Velm${kind}${i}`, value))
     return `/Velm${kind}${i}`
+  }
+
+  /** The name operand of an ExtGState with these constant alphas. */
+  alphaState([fill, stroke]: readonly [number, number]): string {
+    const key = `${fill} ${stroke}`
+    if (!this.alphaStates.has(key)) {
+      const state = dictionary({ ca: decimal(fill), CA: decimal(stroke) })
+      this.alphaStates.set(key, this.add('ExtGState', state))
+    }
+    return this.alphaStates.get(key)!
   }
 
   /** Wraps operators in a form XObject and returns the Do that paints it. */

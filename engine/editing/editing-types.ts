@@ -1,0 +1,80 @@
+// The records by which the page asks for a block of page text to be read and changed.
+import type { TypesetSpec } from '../content/content-types'
+
+export interface TextLook {
+  bold: boolean
+  italic: boolean
+  underline: boolean
+  strike: boolean
+  color: string
+  /** Of raised and lowered text: the size of the text around it. */
+  size: number
+  /** 1 superscript, -1 subscript, 0 neither. */
+  script: number
+}
+
+/** A stretch of text with one look. A line break is "\n". */
+export interface RichRun extends TextLook {
+  text: string
+}
+
+/** Stands in a block's text for a glyph whose character the PDF doesn't tell. */
+export const UNKNOWN_CHAR = '\ufffd'
+
+/** The page objects that make up a block. */
+export interface BlockSource {
+  lines: {
+    /** Text objects, from left to right. */
+    ks: number[]
+    /** Paths that underline the line or strike it out. */
+    bars: number[]
+    /** Whether it flows on from the line before. */
+    soft?: boolean
+  }[]
+  /** 0 left, 1 centred, 2 right, 3 justified. */
+  align: number
+}
+
+export interface BlockSpacing {
+  /** Baseline to baseline, as a multiple of the size. */
+  lead?: number
+  paraSpace?: number
+  /** Letter spacing in points. */
+  tracking?: number
+  /** Above 0 for first lines, below 0 for the lines after them. */
+  indent?: number
+}
+
+/** What a block is to become. Whatever is left out stays as it is. */
+export interface BlockChange extends BlockSpacing {
+  runs: (Partial<TextLook> & { text: string })[]
+  /** All text gets another font, instead of the fonts of the PDF. */
+  replacesFont?: boolean
+  align?: number
+  /** A new wrap width. */
+  width?: number
+  /** How wide the lines of a block that has never wrapped may grow. */
+  room?: number
+}
+
+/** A piece of text that no font of the page can show. */
+export interface MissingText {
+  text: string
+  /** The object whose font it should look like. */
+  k: number
+  bold: boolean
+  italic: boolean
+}
+
+/**
+ * Missing text is typeset on the page first, a piece on each line of this grid, in whatever font has it.
+ * Rewriting the block then moves its glyphs to their places.
+ */
+export const SUPPLY_GRID = { x: 0, y: 0, size: 10, lead: 4, lists: false } satisfies TypesetSpec
+
+export interface SuppliedText {
+  /** The index of its first page object. */
+  first: number
+  /** The width of each piece on the grid. */
+  widths: number[]
+}

@@ -1,0 +1,224 @@
+// Writes laid-out lines into the page's content stream. Every glyph is shown by the text object that it came
+// from, or by its neighbour's, so it keeps its tag, its place in the paint order, its opacity and its colour
+// space. Objects whose glyphs haven't changed keep their operators byte for byte.
+import { apply, invert, type Matrix } from '../../common/matrix'
+import { ContentRewriter, type ObjectChange } from '../content/content-rewriting'
+import { stateOperatorsOf, TEXT, transform } from '../content/graphics-state'
+import { clipBoxOf } from '../content/object-clips'
+import { matrixOf } from '../content/object-reading'
+import { FILL, type MarkedSequence } from '../content/page-content'
+import { setTextMatrix } from '../content/text-matrix'
+import { decimal, hexString, textString, writeValue } from '../file/pdf-syntax'
+import { parseHexColor } from '../geometry'
+import type { Bar, OldText } from './old-text'
+import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+import type { NewLine, PlacedPiece } from './reflow'
+
+/** The new content stream; null when it can't be written. Objects from `dropFrom` on are removed. */
+export function writeLines(
+  page: PageGlyphs,
+  frame: Matrix,
+  old: OldText,
+  lines: NewLine[],
+  dropFrom: number
+): string | null {
+  const { stream, host, handles } = page
+  const { objects } = stream.content
+  const before = old.clusters.flatMap(cluster => cluster.glyphs)
+  const after = lines.flatMap(({ placed, baseline }) =>
+    placed.flatMap(({ piece, x }) =>
+      piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
+    )
+  )
+  const [had, has] = [before, after].map(glyphs => groupBy(glyphs, glyph => glyph.k))
+  const changed = new Set([...had.keys()].filter(k => !sameGlyphs(had.get(k)!, has.get(k) ?? [])))
+  const dropped = objects.map((_, k) => k).slice(dropFrom)
+  // An ActualText would go on telling the old words. Where it still holds, it is written again.
+  const stale = new Set([...changed, ...dropped].flatMap(k => page.actualTextMarks(k)))
+  for (const k of had.keys())
+    if (page.actualTextMarks(k).some(one => stale.has(one))) changed.add(k)
+  const shown = groupBy(
+    after.filter(glyph => changed.has(glyph.k)),
+    ({ span, k }) => (span && changed.has(span.k) ? span.k : k)
+  )
+  const changes = new Map<number, ObjectChange>()
+  const removed = new Set(dropped)
+  for (const k of changed) {
+    const glyphs = shown.get(k)
+    if (!glyphs) removed.add(k)
+    else {
+      const unclipped = isCutOff(page, k, glyphs, frame) && !isCutOff(page, k, had.get(k)!, frame)
+      changes.set(k, { operators: showGlyphs(page, k, glyphs, frame), unclipped })
+    }
+  }
+  const bars = redrawBars(old, lines, removed).map(({ bar, baseline, color, k }) => {
+    const { left, right, height, thickness } = bar
+    const box = [left, baseline + height - thickness / 2, right - left, thickness].map(number)
+    const { alphas } = objects[k].state
+    const opacity = alphas[0] < 1 ? `${stream.alphaState(alphas)} gs ` : ''
+    const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
+    return `/Artifact BMC q ${opacity}${path} Q EMC`
+  })
+  return new ContentRewriter(stream.content, {
+    order: [...objects.map((_, k) => k).filter(k => !removed.has(k)), ...bars],
+    changes,
+    lostMarks: new Set(),
+    reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
+    originOf: k => matrixOf(host, handles[k]).slice(4) as [number, number],
+    alphaState: alphas => stream.alphaState(alphas),
+    asForm: operators => stream.asForm(operators)
+  }).run()
+}
+
+function groupBy(glyphs: Glyph[], keyOf: (glyph: Glyph) => number): Map<number, Glyph[]> {
+  const groups = new Map<number, Glyph[]>()
+  for (const glyph of glyphs) {
+    const key = keyOf(glyph)
+    if (!groups.get(key)?.push(glyph)) groups.set(key, [glyph])
+  }
+  return groups
+}
+
+const isNear = (a: number, b: number) => Math.abs(a - b) < 0.002
+
+const sameStyle = (a: Glyph, b: Glyph) =>
+  a.style.font === b.style.font &&
+  a.style.fontSize === b.style.fontSize &&
+  a.style.matrix.every((value, i) => value === b.style.matrix[i]) &&
+  a.color === b.color
+
+function sameGlyphs(a: Glyph[], b: Glyph[]): boolean {
+  const [left, right] = [a, b].map(glyphs => glyphs.toSorted((one, other) => one.x - other.x))
+  return (
+    a.length === b.length &&
+    left.every((one, i) => {
+      const other = right[i]
+      const isThere = isNear(one.x, other.x) && isNear(one.y, other.y)
+      return one.code === other.code && isThere && sameStyle(one, other)
+    })
+  )
+}
+
+const number = (value: number) => decimal(Math.round(value * 1000) / 1000)
+
+function fillColor(color: string): string {
+  return `${parseHexColor(color)
+    .map(part => number(part / 255))
+    .join(' ')} rg`
+}
+
+/** Beyond this many ems, the next glyph starts a text object of its own, as a table cell would. */
+const MAX_ADJUSTMENT = 1.5
+
+/** Operators that show the glyphs in the place of object `k`, and leave its text state as it was. */
+function showGlyphs(page: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix): string {
+  const { state } = page.stream.content.objects[k]
+  const operators = ['0 Tc 0 Tw 100 Tz 0 Ts']
+  let array: string[] = []
+  const flush = () => {
+    if (array.length) operators.push(`[${array.join('').replaceAll('><', '')}] TJ`)
+    array = []
+  }
+  glyphs.forEach((glyph, i) => {
+    const last: Glyph | undefined = glyphs[i - 1]
+    const { style, span, color } = glyph
+    const gap =
+      last && last.span === span && sameStyle(last, glyph) ? gapBetween(last, glyph) : null
+    if (gap === null) {
+      flush()
+      if (last?.span && last.span !== span) operators.push('EMC')
+      if (span && last?.span !== span)
+        operators.push(`/Span <</ActualText ${textString(span.text)}>> BDC`)
+      if (color !== last?.color)
+        operators.push(color ? fillColor(color) : stateOperatorsOf(state, FILL))
+      operators.push(
+        `${style.font} ${decimal(style.fontSize)} Tf ${setTextMatrix(page.textMatrixFor(glyph, k, frame))}`
+      )
+    } else if (Math.abs(gap) > 0.00002) array.push(number(-1000 * gap))
+    array.push(hexString(glyph.code))
+  })
+  flush()
+  if (glyphs[glyphs.length - 1].span) operators.push('EMC')
+  const restored = glyphs.some(({ color }) => color) ? [...TEXT, ...FILL] : TEXT
+  return [...operators, stateOperatorsOf(state, restored), setTextMatrix(state.line)].join('\n')
+}
+
+/** How many ems lie between two glyphs of one style; null when one TJ can't show them both. */
+function gapBetween(last: Glyph, next: Glyph): number | null {
+  const { matrix, fontSize } = last.style
+  const [along, across] = apply(invert(matrix), next.x - last.x, next.y - last.y)
+  const gap = along / fontSize - last.advance
+  return Math.abs(across / fontSize) < 0.001 && Math.abs(gap) < MAX_ADJUSTMENT ? gap : null
+}
+
+/** Word processors clip each cell or line, and text that has grown would vanish at the edge. */
+function isCutOff(
+  { host, handles }: PageGlyphs,
+  k: number,
+  glyphs: Glyph[],
+  frame: Matrix
+): boolean {
+  const clip = clipBoxOf(host, handles[k])
+  if (!clip) return false
+  const back = invert(frame)
+  return glyphs.some(glyph => {
+    if (glyph.text === ' ') return false
+    const w = widthOf(glyph)
+    const size = sizeOf(glyph.style)
+    return [
+      apply(back, glyph.x + 0.2 * w, glyph.y + 0.05 * size),
+      apply(back, glyph.x + 0.8 * w, glyph.y + 0.6 * size)
+    ].some(([x, y]) => x < clip.left || x > clip.right || y < clip.bottom || y > clip.top)
+  })
+}
+
+function withoutActualText(page: PageGlyphs, mark: MarkedSequence): string {
+  const { tag, properties } = page.propertiesOf(mark)
+  const rest = new Map([...properties].filter(([key]) => key !== 'ActualText'))
+  return rest.size ? `${tag} ${writeValue(rest)} BDC` : `${tag} BMC`
+}
+
+interface NewBar {
+  bar: Bar
+  baseline: number
+  color: string
+  /** The text object whose opacity it has. */
+  k: number
+}
+
+/** Where a bar lies, in ems above the baseline, when the block has none to go by. */
+const BAR_HEIGHTS = { underline: -0.11, strike: 0.28 }
+
+/** The underlines and strike-outs of the lines that have changed; their old ones are added to `removed`. */
+function redrawBars(old: OldText, lines: NewLine[], removed: Set<number>): NewBar[] {
+  const looksSame = ({ piece: { look, owner } }: PlacedPiece) =>
+    (['underline', 'strike', 'color'] as const).every(key => look[key] === owner.look[key])
+  const staying = lines.filter(
+    ({ repeats, baseline, placed }) =>
+      repeats && isNear(repeats.baseline, baseline) && placed.every(looksSame)
+  )
+  for (const line of old.lines)
+    if (!staying.some(({ repeats }) => repeats === line))
+      for (const { k } of line.bars) removed.add(k)
+  const bars: NewBar[] = []
+  for (const { placed, baseline } of lines.filter(line => !staying.includes(line)))
+    for (const kind of ['underline', 'strike'] as const) {
+      let open: NewBar | undefined
+      for (const { piece, x, w } of placed) {
+        const { look, owner } = piece
+        if (!look[kind] || look.color !== open?.color) open = undefined
+        // A bar goes on across spaces, but neither starts nor ends with one.
+        if (!look[kind] || !piece.text.trim()) continue
+        if (!open) {
+          const model = owner.line.bars.find(bar => bar.height < 0 === (kind === 'underline'))
+          const height = model?.height ?? BAR_HEIGHTS[kind] * look.size
+          const thickness = model?.thickness || Math.max(0.5, 0.055 * look.size)
+          const bar = { left: x, right: x, height, thickness }
+          open = { bar, baseline, color: look.color, k: owner.like.k }
+          bars.push(open)
+        }
+        open.bar.right = x + w
+      }
+    }
+  return bars
+}

@@ -1,0 +1,233 @@
+// A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
+import { bidiLevels, hasRightToLeft, readsRightToLeft, visualOrder } from '../../common/bidi'
+import { apply, type Matrix } from '../../common/matrix'
+import { drawModeOf, fillOf, hexColor } from '../content/object-reading'
+import { readFont } from '../content/objects'
+import type { BlockSource, TextLook } from './editing-types'
+import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+
+export const SOFT_HYPHEN = '\u00ad'
+
+/** Glyphs that only move together: a letter with its accents, a ligature, a right-to-left word. */
+export interface Cluster {
+  text: string
+  /** None for a space that is only a gap, and for a line break. */
+  glyphs: Glyph[]
+  /** The glyph that gives it its font and its place in the content stream. */
+  like: Glyph
+  x: number
+  /** Up to the next cluster. */
+  w: number
+  /** The part of `w` beyond its advance: kerning and letter spacing. */
+  kern: number
+  look: TextLook
+  line: OldLine
+}
+
+/** An underline or a strike-out. */
+export interface Bar {
+  left: number
+  right: number
+  /** Of its middle, above the baseline. */
+  height: number
+  thickness: number
+}
+
+export interface OldLine {
+  clusters: Cluster[]
+  soft: boolean
+  /** Whether the next line flows on from it. */
+  wraps: boolean
+  baseline: number
+  size: number
+  /** The ends of its text, without spaces. */
+  left: number
+  right: number
+  /** The usual gap between two letters. */
+  tracking: number
+  bars: (Bar & { k: number })[]
+}
+
+export interface OldText {
+  lines: OldLine[]
+  /** All clusters, with the line breaks between the lines. */
+  clusters: Cluster[]
+  rtl: boolean
+}
+
+/** A gap of more ems than this is a space. */
+const WORD_GAP = 0.15
+
+export function median(values: number[]): number | undefined {
+  return values.toSorted((a, b) => a - b)[values.length >> 1]
+}
+
+export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix): OldText {
+  const lines = source.lines.map(({ ks, bars, soft = false }, i) => {
+    const glyphs = ks.flatMap(k => page.glyphsOf(k, frame))
+    const line = readLine(page, glyphs, soft && i > 0, !!source.lines[i + 1]?.soft)
+    line.bars = bars.map(k => readBar(page, k, frame, line.baseline))
+    for (const cluster of line.clusters) noteBars(cluster)
+    return line
+  })
+  const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
+  const rtl = readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
+  for (const line of lines) line.clusters = inLogicalOrder(line.clusters, rtl)
+  const all = lines.map(line => textOf(line.clusters)).join('\n')
+  const clusters = lines.flatMap((line, i) => {
+    const next = lines[i + 1]
+    if (!next) return line.clusters
+    const last = line.clusters[line.clusters.length - 1]
+    const joint = (text: string): Cluster => ({ ...last, text, glyphs: [], w: 0, kern: 0 })
+    if (!line.wraps) return [...line.clusters, joint('\n')]
+    const [before, after] = [textOf(line.clusters), textOf(next.clusters)]
+    if (isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
+    else if (!/[ \-–—\u2e80-\u9fff\uff00-\uffef]$/.test(before)) line.clusters.push(joint(' '))
+    return line.clusters
+  })
+  return { lines, clusters, rtl }
+}
+
+/** Whether the hyphen at the end of a line only divides a word, and must go when the word is whole again. */
+function isHyphenation(line: string, next: string, all: string): boolean {
+  const head = /(?:^|[^-\p{L}])(\p{L}+\p{Ll})-$/u.exec(line)?.[1]
+  const tail = /^\p{Ll}{2,}(?![-\p{L}])/u.exec(next)?.[0]
+  return !!head && !!tail && !all.includes(`${head}-${tail}`)
+}
+
+function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boolean): OldLine {
+  const size = median(glyphs.map(({ style }) => sizeOf(style)))!
+  const baseline = median(glyphs.filter(g => sizeOf(g.style) >= size).map(({ y }) => y))!
+  const line: OldLine = {
+    clusters: [],
+    soft,
+    wraps,
+    baseline,
+    size,
+    left: 0,
+    right: 0,
+    tracking: 0,
+    bars: []
+  }
+  const looks = new Map<number, TextLook>()
+  const clusters = gatherClusters(glyphs).map(({ text, glyphs, x, w }): Cluster => {
+    const like = glyphs.find(({ advance }) => advance > 0) ?? glyphs[0]
+    if (!looks.has(like.k)) looks.set(like.k, lookOf(page, like, line))
+    return { text, glyphs, like, x, w, kern: 0, look: looks.get(like.k)!, line }
+  })
+  const inked = clusters.filter(({ text }) => text !== ' ')
+  line.left = Math.min(...(inked.length ? inked : clusters).map(({ x }) => x))
+  line.right = Math.max(line.left, ...inked.map(({ x, w }) => x + w))
+  const gaps = clusters.slice(1).map((next, i) => next.x - clusters[i].x - clusters[i].w)
+  const usual = gaps.length > 2 ? median(gaps)! : 0
+  if (Math.abs(usual) > 0.015 * size && usual < 0.22 * size) line.tracking = usual
+  clusters.forEach((cluster, i) => {
+    const gap = gaps[i] ?? 0
+    const hasSpace = cluster.text === ' ' || clusters[i + 1]?.text === ' '
+    const isSpace = !hasSpace && gap - line.tracking > WORD_GAP * sizeOf(cluster.like.style)
+    cluster.kern = isSpace ? line.tracking : gap
+    cluster.w += cluster.kern
+    line.clusters.push(cluster)
+    const x = cluster.x + cluster.w
+    if (isSpace)
+      line.clusters.push({ ...cluster, text: ' ', glyphs: [], x, w: gap - cluster.kern, kern: 0 })
+  })
+  return line
+}
+
+type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>
+
+/** Accents that TeX sets as glyphs of their own, before the letter. */
+const SPACING_ACCENTS = '`´ˆ˜¯˘˙¨˚˝ˇ¸˛'
+const COMBINING = '\u0300\u0301\u0302\u0303\u0304\u0306\u0307\u0308\u030a\u030b\u030c\u0327\u0328'
+
+function gatherClusters(glyphs: Glyph[]): Gathered[] {
+  const clusters: Gathered[] = []
+  for (const glyph of glyphs) {
+    const { x, span } = glyph
+    const w = widthOf(glyph)
+    const text = span?.text ?? glyph.text
+    const last = clusters.at(-1)
+    const join = (cluster: Gathered, joined: string) => {
+      const right = Math.max(cluster.x + cluster.w, w ? x + w : Number.NEGATIVE_INFINITY)
+      if (w) cluster.x = Math.min(cluster.x, x)
+      Object.assign(cluster, { text: joined, w: right - cluster.x })
+      cluster.glyphs.push(glyph)
+    }
+    const overlaps = !!last && w > 0 && x < last.x + last.w - Math.min(w, last.w) / 2
+    const isSame = (other: Gathered) => other.text === text && Math.abs(other.x - x) < w / 4
+    // Text that is printed twice to look bold reads once.
+    const twin = span
+      ? clusters.findLast(({ glyphs }) => glyphs[0].span === span)
+      : overlaps && clusters.findLast(isSame)
+    const accent = overlaps && last.text ? COMBINING[SPACING_ACCENTS.indexOf(last.text)] : undefined
+    if (twin) join(twin, twin.text)
+    else if (last && accent) join(last, (text.replace('ı', 'i') + accent).normalize('NFC'))
+    else if (
+      last &&
+      hasRightToLeft(text) &&
+      hasRightToLeft(last.text) &&
+      isLetter(text + last.text) &&
+      x < last.x + last.w + WORD_GAP * sizeOf(glyph.style)
+    )
+      join(last, text + last.text)
+    else if (last && last.text !== ' ' && !hasRightToLeft(text) && /^\p{M}*$/u.test(text))
+      join(last, last.text + text)
+    else if (last && !last.text) join(last, text)
+    else clusters.push({ text, glyphs: [glyph], x, w })
+  }
+  return clusters
+}
+
+const isLetter = (text: string) => /^[\p{L}\p{M}]+$/u.test(text)
+
+/** Reordering by bidi levels is its own inverse, for all but unusual mixtures of directions. */
+function inLogicalOrder(visual: Cluster[], rtl: boolean): Cluster[] {
+  if (!visual.some(({ text }) => hasRightToLeft(text))) return visual
+  const levels = bidiLevels(visual.map(({ text }) => text[0] ?? ' ').join(''), rtl)
+  return visualOrder(visual.map((cluster, i) => ({ cluster, level: levels[i] }))).map(
+    ({ cluster }) => cluster
+  )
+}
+
+function lookOf({ host, handles }: PageGlyphs, glyph: Glyph, line: OldLine): TextLook {
+  const object = handles[glyph.k]
+  const { bold = false, italic = false } = readFont(host, host.m.FPDFTextObj_GetFont(object))
+  const size = sizeOf(glyph.style)
+  const rise = glyph.y - line.baseline
+  const script = size < 0.9 * line.size && Math.abs(rise) > 0.1 * line.size ? Math.sign(rise) : 0
+  return {
+    bold,
+    italic,
+    underline: false,
+    strike: false,
+    color: hexColor(fillOf(host, object) ?? [0, 0, 0]),
+    size: Math.round((script ? line.size : size) * 100) / 100,
+    script
+  }
+}
+
+function readBar({ host, handles }: PageGlyphs, k: number, frame: Matrix, baseline: number) {
+  const { m, mem } = host
+  return mem.with(16, ptr => {
+    m.FPDFPageObj_GetBounds(handles[k], ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [x1, y1] = apply(frame, mem.f32(ptr), mem.f32(ptr, 1))
+    const [x2, y2] = apply(frame, mem.f32(ptr, 2), mem.f32(ptr, 3))
+    // PDFium's bounds of a stroked line reach a whole line width to each side.
+    const isStroked = drawModeOf(host, handles[k])?.stroke
+    return {
+      k,
+      left: Math.min(x1, x2),
+      right: Math.max(x1, x2),
+      height: (y1 + y2) / 2 - baseline,
+      thickness: Math.abs(y2 - y1) / (isStroked ? 2 : 1)
+    }
+  })
+}
+
+function noteBars(cluster: Cluster): void {
+  const middle = cluster.x + cluster.w / 2
+  for (const { left, right, height } of cluster.line.bars)
+    if (middle > left && middle < right)
+      cluster.look = { ...cluster.look, [height < 0 ? 'underline' : 'strike']: true }
+}

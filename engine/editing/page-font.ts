@@ -1,0 +1,164 @@
+// A font of the page, by character code: what a code reads as, how far it advances, and which code shows a
+// character. PDFium knows every encoding and font format, but has no call that takes a code, so it is shown
+// the codes on a scratch page and asked about the objects.
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { hexString, type PdfValue, toBytes, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
+import { UNKNOWN_CHAR } from './editing-types'
+import { codeNumber, readToUnicode } from './to-unicode'
+
+export interface CodeInfo {
+  text: string
+  /** In ems. */
+  advance: number
+  /** The glyph's bounds as a fingerprint; "" when it paints nothing. */
+  ink: string
+}
+
+const PROBE_SIZE = 10
+const ALL_BYTES = Array.from({ length: 256 }, (_, code) => String.fromCharCode(code))
+/** A two-byte code that no font has a glyph for. */
+const UNUSED_CODE = '\xff\xfe'
+/** Bounds that so many codes of a simple font share are those of .notdef. */
+const NOTDEF_SHARE = 24
+
+export class PageFont {
+  readonly split: CodeSplitter
+  readonly vertical: boolean
+  /** How often the page shows each code. */
+  readonly uses = new Map<string, number>()
+  private readonly subtype: string
+  private readonly known = new Map<string, CodeInfo>()
+  private readonly codes = new Map<string, string | undefined>()
+  private texts?: Map<number, string>
+
+  constructor(
+    private readonly host: EngineHost,
+    private readonly file: EditedFile,
+    private readonly value: PdfValue
+  ) {
+    const dict = file.dict(value)
+    this.subtype = String(file.resolve(dict.get('Subtype')))
+    this.split = codeSplitterOf(file, dict)
+    this.vertical = isVertical(file, dict)
+  }
+
+  private get isSimple(): boolean {
+    return this.subtype !== '/Type0'
+  }
+
+  private get toUnicode(): Map<number, string> {
+    if (!this.texts) {
+      const cmap = this.file.stream(this.file.dict(this.value).get('ToUnicode'))
+      this.texts = readToUnicode(cmap ? toText(this.file.decoded(cmap)) : '')
+    }
+    return this.texts
+  }
+
+  info(code: string): CodeInfo {
+    // One scratch page answers for all the codes that are likely to be asked about.
+    if (!this.known.has(code))
+      this.probe(this.isSimple ? ALL_BYTES : [code, UNUSED_CODE, ...this.uses.keys()])
+    return this.known.get(code)!
+  }
+
+  /** The code that shows this character; undefined when the font, often a subset, lacks its glyph. */
+  codeFor(char: string): string | undefined {
+    if (!this.codes.has(char)) this.codes.set(char, this.shownCode(char) ?? this.spareCode(char))
+    return this.codes.get(char)
+  }
+
+  private shownCode(char: string): string | undefined {
+    // Of several glyphs for one character, such as a small capital, the commonest is the plain one.
+    return [...this.uses]
+      .filter(([code]) => this.info(code).text === char && this.info(code).advance > 0)
+      .sort((a, b) => b[1] - a[1])[0]?.[0]
+  }
+
+  private spareCode(char: string): string | undefined {
+    if (char === ' ') return undefined
+    const candidates = this.isSimple
+      ? ALL_BYTES
+      : [...this.toUnicode]
+          .filter(([, text]) => text === char)
+          .map(([number]) => String.fromCharCode(number >> 8, number & 255))
+          .filter(code => this.split(code).length === 1)
+    return candidates.find(code => {
+      const { text, advance, ink } = this.info(code)
+      return text === char && advance > 0 && ink !== '' && !this.isNotdef(ink)
+    })
+  }
+
+  private isNotdef(ink: string): boolean {
+    if (!this.isSimple) return ink === this.info(UNUSED_CODE).ink
+    return ALL_BYTES.filter(code => this.info(code).ink === ink).length >= NOTDEF_SHARE
+  }
+
+  /** Shows every code twice on a line of its own: the second glyph starts at the first one's advance. */
+  private probe(wanted: string[]): void {
+    const codes = [...new Set(wanted)].filter(code => !this.known.has(code))
+    const lines = codes.map(code => `${hexString(code)} Tj ${hexString(code)} Tj T*`)
+    const data = toBytes(`BT /F ${PROBE_SIZE} Tf ${3 * PROBE_SIZE} TL\n${lines.join('\n')}\nET`)
+    const { m, mem } = this.host
+    this.file.asPdf(
+      add => ({
+        page: dictionary({
+          MediaBox: ['0', '0', '1000', '1000'],
+          Contents: add(dictionary({ Length: String(data.length) }), data),
+          Resources: dictionary({ Font: dictionary({ F: this.value }) })
+        })
+      }),
+      docPtr => {
+        const page = m.FPDF_LoadPage(docPtr, 0)
+        const texts = this.textsOn(page)
+        mem.with(24, ptr =>
+          codes.forEach((code, i) => {
+            const [first, second] = [0, 1].map(n => m.FPDFPage_GetObject(page, 2 * i + n))
+            const advance = m.FPDFPageObj_GetMatrix(second, ptr) ? mem.f32(ptr, 4) / PROBE_SIZE : 0
+            m.FPDFPageObj_GetBounds(first, ptr, ptr + 4, ptr + 8, ptr + 12)
+            const [left, bottom, right, top] = [0, 1, 2, 3].map(n => mem.f32(ptr, n))
+            const isBlank = right - left < 0.02 || top - bottom < 0.02
+            const ink = isBlank ? '' : [left, right, top - bottom].map(n => n.toFixed(2)).join()
+            const text = this.toUnicode.get(codeNumber(code)) ?? texts.get(first)
+            this.known.set(code, { text: readable(text, isBlank, advance), advance, ink })
+          })
+        )
+        m.FPDF_ClosePage(page)
+      }
+    )
+  }
+
+  /** The text of each object whose characters PDFium can tell from the font's encoding. */
+  private textsOn(page: number): Map<number, string> {
+    const { m } = this.host
+    const texts = new Map<number, string>()
+    const textPage = m.FPDFText_LoadPage(page)
+    for (let i = 0, count = m.FPDFText_CountChars(textPage); i < count; i++) {
+      if (m.FPDFText_IsGenerated(textPage, i)) continue
+      const unicode = m.FPDFText_GetUnicode(textPage, i)
+      // Old bitmap fonts have no glyph names, but their codes are ASCII, which PDFium passes on.
+      const isAscii = this.subtype === '/Type3' && unicode < 127
+      if (m.FPDFText_HasUnicodeMapError(textPage, i) && !isAscii) continue
+      const object = m.FPDFText_GetTextObject(textPage, i)
+      texts.set(object, (texts.get(object) ?? '') + String.fromCodePoint(unicode))
+    }
+    m.FPDFText_ClosePage(textPage)
+    return texts
+  }
+}
+
+function readable(text: string | undefined, isBlank: boolean, advance: number): string {
+  if (isBlank && advance > 0 && !/\p{L}/u.test(text ?? '')) return ' '
+  if (text === undefined || /\p{Cc}/u.test(text)) return isBlank ? '' : UNKNOWN_CHAR
+  return plainText(text)
+}
+
+/** Text as people would type it: no ligatures, presentation forms or special spaces. */
+export function plainText(text: string): string {
+  return text
+    .replace(/[\ufb00-\ufdff\ufe70-\ufefe]/g, form => form.normalize('NFKC'))
+    .replace(/[\u200b\u2060\ufeff]/g, '')
+    .replace(/\s/g, ' ')
+    .replaceAll('\u00ad', '-')
+}

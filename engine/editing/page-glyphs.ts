@@ -1,0 +1,223 @@
+// The glyphs of a page's text objects, with their codes, characters and positions. Positions are in the
+// "frame": PDF space turned so that the edited text runs along the x axis, with y upwards.
+import { apply, invert, type Matrix, multiply } from '../../common/matrix'
+import { ContentScanner } from '../content/content-scanner'
+import { OBJECT } from '../content/content-types'
+import { matrixOf } from '../content/object-reading'
+import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
+import type { PageStream } from '../content/page-stream'
+import { named } from '../file/edited-file'
+import {
+  isStringToken,
+  type PdfDict,
+  readValue,
+  stringBytes,
+  toBytes,
+  tokens
+} from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { PageFont, plainText } from './page-font'
+
+export interface GlyphStyle {
+  /** The font's name operand. */
+  font: string
+  /** The size operand of Tf. */
+  fontSize: number
+  /** From text space to the frame, with horizontal scaling and without a translation. */
+  matrix: Matrix
+}
+
+/** Glyphs that read as their ActualText, whatever their codes say (ISO 32000-1, 14.9.4). */
+export interface Span {
+  text: string
+  /** The first object in it. */
+  k: number
+}
+
+export interface Glyph {
+  code: string
+  text: string
+  style: GlyphStyle
+  x: number
+  y: number
+  /** In ems. */
+  advance: number
+  /** The text object that shows it. */
+  k: number
+  span?: Span
+  /** A fill colour other than that of its object. */
+  color?: string
+}
+
+export const sizeOf = ({ fontSize, matrix }: GlyphStyle): number =>
+  Math.abs(fontSize) * Math.hypot(matrix[2], matrix[3])
+
+export const widthOf = ({ advance, style }: Glyph): number =>
+  advance * style.fontSize * style.matrix[0]
+
+/** The rotation from PDF space to a frame whose x axis has this direction. */
+export function frameAlong(x: number, y: number): Matrix {
+  const [cos, sin] = [x, y].map(part => part / Math.hypot(x, y))
+  return [cos, -sin, sin, cos, 0, 0]
+}
+
+export class PageGlyphs {
+  private readonly fonts = new Map<string, PageFont | undefined>()
+  private readonly spans = new Map<MarkedSequence, Span>()
+  /** The character codes and TJ adjustments of each text object. */
+  private readonly shown: (string | number)[][]
+
+  /** `handles` are PDFium's objects of the same page. */
+  constructor(
+    readonly host: EngineHost,
+    readonly stream: PageStream,
+    readonly handles: number[]
+  ) {
+    const { objects, text } = stream.content
+    this.shown = objects.map(({ type, at, end, state }) => {
+      const font = type === OBJECT.text && this.font(textState(state).font)
+      if (!font) return []
+      const elements = elementsOf(text.slice(at, end), font)
+      for (const code of elements)
+        if (typeof code === 'string') font.uses.set(code, (font.uses.get(code) ?? 0) + 1)
+      return elements
+    })
+  }
+
+  font(name: string): PageFont | undefined {
+    if (!this.fonts.has(name)) {
+      const { resources, file } = this.stream
+      const value = named(resources.get('Font') ?? new Map(), name)
+      this.fonts.set(
+        name,
+        file.dict(value).size ? new PageFont(this.host, file, value!) : undefined
+      )
+    }
+    return this.fonts.get(name)
+  }
+
+  /** The name operand of a text object's font. */
+  fontNameOf(k: number): string {
+    return textState(this.stream.content.objects[k].state).font
+  }
+
+  /** The frame in which this object's text runs from left to right. */
+  frameOf(k: number): Matrix {
+    const [a, b] = matrixOf(this.host, this.handles[k])
+    const sign = Math.sign(textState(this.stream.content.objects[k].state).fontSize) || 1
+    return frameAlong(a * sign, b * sign)
+  }
+
+  /** The glyphs of a text object (ISO 32000-1, 9.4.4). */
+  glyphsOf(k: number, frame: Matrix): Glyph[] {
+    const {
+      font: name,
+      fontSize,
+      charSpacing,
+      wordSpacing
+    } = textState(this.stream.content.objects[k].state)
+    const font = this.font(name)!
+    const toFrame = multiply(matrixOf(this.host, this.handles[k]), frame)
+    const style: GlyphStyle = {
+      font: name,
+      fontSize,
+      matrix: toFrame.with(4, 0).with(5, 0) as Matrix
+    }
+    const span = this.spanOf(k)
+    const glyphs: Glyph[] = []
+    let along = 0
+    for (const code of this.shown[k]) {
+      if (typeof code === 'number') {
+        // PDFium's origin of the object already includes the adjustments before its first glyph.
+        if (glyphs.length) along -= (code * fontSize) / 1000
+        continue
+      }
+      const { text, advance } = font.info(code)
+      const [x, y] = apply(toFrame, along, 0)
+      glyphs.push({ code, text, style, x, y, advance, k, span })
+      along += advance * fontSize + charSpacing + (code === ' ' ? wordSpacing : 0)
+    }
+    return glyphs
+  }
+
+  /** The Tm operands that put a glyph at its position, under the CTM of object `k`. */
+  textMatrixFor({ style, x, y }: Glyph, k: number, frame: Matrix): Matrix {
+    const [a, b, c, d] = style.matrix
+    const ctm = this.stream.content.objects[k].state.matrix
+    return multiply([a, b, c, d, x, y], invert(multiply(ctm, frame)))
+  }
+
+  /** The tag and property list of a marked-content sequence. */
+  propertiesOf({ start, end }: MarkedSequence): { tag: string; properties: PdfDict } {
+    const { content, resources, file } = this.stream
+    const scan = new ContentScanner(content.text.slice(start, end))
+    scan.next()
+    const operand = scan.operand()
+    if (scan.op !== 'BDC') return { tag: operand, properties: new Map() }
+    const value = operand.startsWith('/')
+      ? named(resources.get('Properties') ?? new Map(), operand)
+      : readValue(operand, 0)?.value
+    return { tag: scan.operand(1), properties: file.dict(value) }
+  }
+
+  /** The sequences around an object that have an ActualText, the outermost first. */
+  actualTextMarks(k: number): MarkedSequence[] {
+    return openMarks(this.stream.content.objects[k].mark).filter(mark =>
+      this.propertiesOf(mark).properties.has('ActualText')
+    )
+  }
+
+  private spanOf(k: number): Span | undefined {
+    const mark = this.actualTextMarks(k).at(-1)
+    if (!mark) return undefined
+    const token = this.stream.file.resolve(this.propertiesOf(mark).properties.get('ActualText'))
+    const text = typeof token === 'string' && isStringToken(token) ? plainText(decode(token)) : ''
+    // The text of several words can't be shared out among their glyphs, so these speak for themselves.
+    if (!text || /\S \S/.test(text)) return undefined
+    if (!this.spans.has(mark)) this.spans.set(mark, { text, k })
+    return this.spans.get(mark)
+  }
+}
+
+function decode(token: string): string {
+  const bytes = stringBytes(token)
+  return bytes.startsWith('\xfe\xff') ? new TextDecoder('utf-16be').decode(toBytes(bytes)) : bytes
+}
+
+function elementsOf(operation: string, font: PageFont): (string | number)[] {
+  const scan = new ContentScanner(operation)
+  scan.next()
+  const operand = scan.operand()
+  const elements = scan.op === 'TJ' ? Array.from(tokens(operand.slice(1, -1))) : [operand]
+  return elements.flatMap((token): (string | number)[] =>
+    isStringToken(token) ? font.split(stringBytes(token)) : Number(token) ? [Number(token)] : []
+  )
+}
+
+interface TextState {
+  font: string
+  fontSize: number
+  charSpacing: number
+  wordSpacing: number
+}
+
+const INITIAL: TextState = { font: '', fontSize: 0, charSpacing: 0, wordSpacing: 0 }
+const textStates = new WeakMap<object, TextState>()
+
+/** Remembered for each operation: a page may set its font once, before thousands of others. */
+function textState({ settings }: GraphicsState): TextState {
+  const unread = []
+  let at = settings
+  for (; at && !textStates.has(at); at = at.before) unread.push(at)
+  let state = at ? textStates.get(at)! : INITIAL
+  for (const operation of unread.reverse()) {
+    const scan = new ContentScanner(operation.sets.length ? operation.text : '')
+    scan.next()
+    const [value] = scan.numbers(1)
+    if (scan.op === 'Tf') state = { ...state, font: scan.operand(1), fontSize: value }
+    else if (scan.op === 'Tc') state = { ...state, charSpacing: value }
+    else if (scan.op === 'Tw') state = { ...state, wordSpacing: value }
+    textStates.set(operation, state)
+  }
+  return state
+}

@@ -1,0 +1,213 @@
+// Turns a block's new text into pieces that can be laid out. A piece keeps the glyphs of the old text where
+// it can, takes new ones from the page's fonts, or is noted as missing.
+import { fontKey, withoutSubsetTag } from '../../common/font-names'
+import { needsShaping } from '../../common/scripts'
+import { OBJECT } from '../content/content-types'
+import { readFont } from '../content/objects'
+import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
+import { type Cluster, type OldText, SOFT_HYPHEN } from './old-text'
+import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+import { matchText, tokensOf } from './text-matching'
+
+export interface Piece {
+  text: string
+  /** Its offset in the new text. */
+  at: number
+  /** Positioned from the piece's origin on the baseline. */
+  glyphs: Glyph[]
+  /** For a new space 0: the layout knows how wide the block's spaces are. */
+  w: number
+  look: TextLook
+  /** The old cluster that it is, or whose font it takes. */
+  owner: Cluster
+  /** Whether it is that cluster. */
+  kept: boolean
+  /** Whether it also has that cluster's shape and size. */
+  intact: boolean
+  /** Its glyphs come from text that is typeset for it, at this size and height. */
+  missing?: MissingText & { size: number; rise: number }
+}
+
+const SCRIPT_SIZE = 0.6
+const SCRIPT_RISE: Record<number, number> = { 1: 0.33, 0: 0, [-1]: -0.14 }
+
+const sameFace = (a: Partial<TextLook>, b: TextLook) =>
+  (a.bold ?? b.bold) === b.bold && (a.italic ?? b.italic) === b.italic
+
+/** Only the fonts of the first `ownObjects` objects are the page's; the others show supplied text. */
+export function piecesOf(
+  page: PageGlyphs,
+  old: OldText,
+  change: BlockChange,
+  ownObjects = page.handles.length
+): Piece[] {
+  const text = change.runs.map(run => run.text).join('')
+  const wanted = change.runs.flatMap(run => new Array<typeof run>(run.text.length).fill(run))
+  const clusterAt = old.clusters.flatMap(one => new Array<Cluster>(one.text.length).fill(one))
+  const { from, owner } = matchText(old.clusters.map(cluster => cluster.text).join(''), text)
+  const maker = new PieceMaker(page, change, ownObjects)
+  const pieces: Piece[] = []
+  const lookAt = (at: number, like: Cluster): TextLook => {
+    const { text: _, ...own } = wanted[at]
+    return { ...like.look, ...own }
+  }
+
+  /** The old cluster that starts at this offset, if all of it is still there and can keep its font. */
+  const keptAt = (at: number): Cluster | undefined => {
+    const cluster = clusterAt[from[at]]
+    if (!cluster || clusterAt[from[at] - 1] === cluster) return undefined
+    const end = at + cluster.text.length
+    for (let i = at; i < end; i++) if (from[i] !== from[at] + i - at) return undefined
+    const keepsFont = !change.replacesFont && sameFace(wanted[at], cluster.look)
+    const isUnknown = cluster.text.includes(UNKNOWN_CHAR)
+    return isUnknown || (keepsFont && !/^\p{M}/u.test(text.slice(end, end + 2)))
+      ? cluster
+      : undefined
+  }
+
+  for (const token of tokensOf(text)) {
+    const end = token.at + token.text.length
+    const last = pieces.at(-1)
+    for (let at = Math.max(token.at, last ? last.at + last.text.length : 0); at < end; ) {
+      let cluster = keptAt(at)
+      if (cluster) pieces.push(maker.kept(cluster, at, lookAt(at, cluster)))
+      else {
+        cluster = clusterAt[owner[at]]
+        // What is typed next to a bold word, but not bold, is like its other neighbour.
+        if (from[at] < 0 && !sameFace(wanted[at], cluster.look))
+          cluster =
+            [clusterAt[owner[token.at - 1]], clusterAt[owner[end]], clusterAt[owner[end + 1]]].find(
+              other => other && sameFace(wanted[at], other.look)
+            ) ?? cluster
+        const rest = text.slice(at, end)
+        const own = needsShaping(rest) ? rest : /^.\p{M}*/su.exec(rest)![0]
+        const piece = maker.made(own, cluster, at, lookAt(at, cluster))
+        const before = pieces.at(-1)
+        // Missing letters of one word are typeset together, so that they are kerned.
+        if (at > token.at && piece.missing && before?.missing && wanted[at] === wanted[at - 1]) {
+          before.text += own
+          before.missing.text += own
+        } else pieces.push(piece)
+      }
+      const made = pieces[pieces.length - 1]
+      at = made.at + made.text.length
+    }
+  }
+  dropStaleKerning(pieces, old)
+  return pieces
+}
+
+/** Kerning belongs to a pair: a letter with a new neighbour has the line's usual gap after it. */
+function dropStaleKerning(pieces: Piece[], old: OldText): void {
+  const following = new Map(old.clusters.map((cluster, i) => [cluster, old.clusters[i + 1]]))
+  pieces.forEach((piece, i) => {
+    const { owner, intact, text } = piece
+    const next = pieces[i + 1]
+    const isPair = next ? next.kept && next.owner === following.get(owner) : !following.get(owner)
+    if (intact && !isPair && !old.rtl && text.trim()) piece.w += owner.line.tracking - owner.kern
+  })
+}
+
+class PieceMaker {
+  private families?: { name: string; baseName: string; bold: boolean; italic: boolean }[]
+
+  constructor(
+    private readonly page: PageGlyphs,
+    private readonly change: BlockChange,
+    private readonly ownObjects: number
+  ) {}
+
+  /** How the glyphs of a cluster are scaled and raised to get this look. */
+  private geometry({ like, look: had, line }: Cluster, look: TextLook) {
+    if (look.script === had.script) {
+      const scale = Math.abs(look.size - had.size) < 0.01 ? 1 : look.size / had.size
+      return { scale, rise: (like.y - line.baseline) * scale }
+    }
+    const size = look.size * (look.script ? SCRIPT_SIZE : 1)
+    return { scale: size / sizeOf(like.style), rise: SCRIPT_RISE[look.script] * look.size }
+  }
+
+  kept(owner: Cluster, at: number, look: TextLook): Piece {
+    const { scale, rise } = this.geometry(owner, look)
+    const { tracking } = this.change
+    const color = look.color === owner.look.color ? undefined : look.color
+    const glyphs = owner.glyphs.map(glyph => ({
+      ...glyph,
+      style: { ...glyph.style, fontSize: glyph.style.fontSize * scale },
+      x: (glyph.x - owner.x) * scale,
+      y: (glyph.y - owner.like.y) * scale + rise,
+      color
+    }))
+    const spacing = tracking === undefined || !owner.w ? 0 : tracking - owner.line.tracking * scale
+    const intact = scale === 1 && look.script === owner.look.script && !spacing
+    const w = owner.w * scale + spacing
+    return { text: owner.text, at, glyphs, w, look, owner, kept: true, intact }
+  }
+
+  made(text: string, owner: Cluster, at: number, look: TextLook): Piece {
+    const piece: Piece = { text, at, glyphs: [], w: 0, look, owner, kept: false, intact: false }
+    if (text === '\n' || text === UNKNOWN_CHAR) return piece
+    const { like } = owner
+    const { scale, rise } = this.geometry(owner, look)
+    const char = text === SOFT_HYPHEN ? '-' : /^\s$/.test(text) ? ' ' : text.normalize('NFC')
+    for (const name of needsShaping(text) ? [] : this.fontsFor(owner, look)) {
+      const font = this.page.font(name)!
+      const code = font.codeFor(char)
+      if (code === undefined) continue
+      const glyph: Glyph = {
+        code,
+        text: char,
+        style: { ...like.style, font: name, fontSize: like.style.fontSize * scale },
+        x: 0,
+        y: rise,
+        advance: font.info(code).advance,
+        k: like.k,
+        color: look.color === owner.look.color ? undefined : look.color
+      }
+      const w = char === ' ' ? 0 : widthOf(glyph) + this.trackingFor(owner, scale)
+      return { ...piece, glyphs: [glyph], w }
+    }
+    if (char === ' ' || /^\p{Cf}+$/u.test(char)) return piece
+    const { bold, italic } = look
+    const size = sizeOf(like.style) * scale
+    return { ...piece, missing: { text: char, k: like.k, bold, italic, size, rise } }
+  }
+
+  private trackingFor(owner: Cluster, scale: number): number {
+    return this.change.tracking ?? owner.line.tracking * scale
+  }
+
+  /** The page's fonts that can stand for a cluster's: its own, its other subsets, or its family's styles. */
+  private fontsFor({ like, look: had }: Cluster, look: TextLook): string[] {
+    if (this.change.replacesFont) return []
+    const own = like.style.font
+    const { baseName } = this.pageFonts().find(({ name }) => name === own)!
+    const keepsFace = sameFace(look, had)
+    const others = this.pageFonts().filter(font =>
+      keepsFace
+        ? font.baseName === baseName
+        : fontKey(font.baseName) === fontKey(baseName) && sameFace(font, look)
+    )
+    return [...(keepsFace ? [own] : []), ...(baseName ? others.map(({ name }) => name) : [])]
+  }
+
+  private pageFonts() {
+    if (this.families) return this.families
+    const { host, handles, stream } = this.page
+    const users = new Map<string, number>()
+    stream.content.objects.slice(0, this.ownObjects).forEach(({ type }, k) => {
+      if (type === OBJECT.text) users.set(this.page.fontNameOf(k), handles[k])
+    })
+    this.families = [...users]
+      .filter(([name]) => this.page.font(name)?.vertical === false)
+      .map(([name, object]) => {
+        const {
+          font = '',
+          bold = false,
+          italic = false
+        } = readFont(host, host.m.FPDFTextObj_GetFont(object))
+        return { name, baseName: withoutSubsetTag(font), bold, italic }
+      })
+    return this.families
+  }
+}

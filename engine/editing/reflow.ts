@@ -1,0 +1,273 @@
+// Lays the pieces of an edited block out in lines, disturbing as little as it can: a line whose words are
+// the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
+import { bidiLevels, hasRightToLeft, isRightToLeft, visualOrder } from '../../common/bidi'
+import { breakOpportunities } from '../text/line-breaking'
+import type { BlockChange } from './editing-types'
+import { type Cluster, median, type OldLine, type OldText, SOFT_HYPHEN } from './old-text'
+import type { Piece } from './pieces'
+
+export interface PlacedPiece {
+  piece: Piece
+  x: number
+  w: number
+}
+
+export interface NewLine {
+  /** From left to right. */
+  placed: PlacedPiece[]
+  baseline: number
+  /** The old line that it repeats, perhaps higher or lower. */
+  repeats?: OldLine
+}
+
+const [LEFT, CENTER, RIGHT, JUSTIFY] = [0, 1, 2, 3]
+const DEFAULT_LEAD = 1.2
+/** In ems, for a block that has no space to go by. */
+const DEFAULT_SPACE = 0.28
+/** How far, in ems, a ragged line may reach beyond the longest old one. */
+const OVERHANG = 0.35
+/** How much of their width the spaces of a justified line can give up. */
+const SHRINK = 0.35
+/** An old break is kept while the line is no shorter than this part of the width. */
+const FULL_ENOUGH = 0.85
+const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)]) /u
+
+const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
+const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
+
+export class Reflow {
+  private readonly align: number
+  private readonly left: number
+  private readonly right: number
+  /** Whether the lines may become longer than the block is wide. */
+  private readonly grows: boolean
+  /** Whether the change affects every line. */
+  private readonly resets: boolean
+  /** The width of an unstretched space, in ems. */
+  private readonly space: number
+  private readonly breaks: Set<number>
+  private readonly levels: Uint8Array
+  private readonly rtl: boolean
+  private readonly lines: NewLine[] = []
+
+  constructor(
+    private readonly old: OldText,
+    private readonly oldAlign: number,
+    private readonly change: BlockChange
+  ) {
+    const text = change.runs.map(run => run.text).join('')
+    const wrapped = old.lines.filter(line => line.wraps)
+    this.rtl = old.rtl ? hasRightToLeft(text) : isRightToLeft(text)
+    this.levels = bidiLevels(text, this.rtl)
+    this.breaks = new Set(breakOpportunities(text))
+    this.align = change.align ?? (old.rtl && oldAlign === LEFT ? RIGHT : oldAlign)
+    this.resets = [change.align, change.width, change.indent].some(set => set !== undefined)
+    this.grows = !wrapped.length && change.width === undefined
+    this.left = Math.min(...old.lines.map(line => line.left))
+    const flush = oldAlign === JUSTIFY ? median(wrapped.map(line => line.right)) : undefined
+    const right = flush ?? Math.max(...old.lines.map(line => line.right))
+    this.right = change.width === undefined ? right : this.left + change.width
+    const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
+    const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
+    const usual = median(loose) ?? spacesOf(old.lines).sort((a, b) => a - b)[0]
+    this.space = usual && usual < 0.7 ? usual : DEFAULT_SPACE
+  }
+
+  private isStretched(line: OldLine): boolean {
+    return this.oldAlign === JUSTIFY && line.wraps
+  }
+
+  run(pieces: Piece[]): NewLine[] {
+    const paragraphs: Piece[][] = [[]]
+    for (const piece of pieces)
+      if (piece.text === '\n') paragraphs.push([])
+      else paragraphs[paragraphs.length - 1].push(piece)
+    for (const paragraph of paragraphs) {
+      let start = 0
+      do start = this.repeatLine(paragraph, start) ?? this.setLine(paragraph, start)
+      while (start < paragraph.length)
+    }
+    return this.lines
+  }
+
+  /** Adds the old line that starts here if nothing in it has changed; returns where the next starts. */
+  private repeatLine(paragraph: Piece[], start: number): number | undefined {
+    const line = paragraph[start]?.owner.line
+    if (!line || this.resets) return undefined
+    const end = start + line.clusters.length
+    const pieces = paragraph.slice(start, end)
+    const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
+    if (!isSame || line.soft !== start > 0 || line.wraps !== end < paragraph.length)
+      return undefined
+    const placed = pieces.map(piece => ({ piece, x: piece.owner.x, w: piece.w }))
+    this.add(
+      placed.sort((a, b) => a.x - b.x),
+      start
+    ).repeats = line
+    return end
+  }
+
+  private setLine(paragraph: Piece[], start: number): number {
+    const left = this.leftOf(paragraph, start)
+    const widths = this.widthsFrom(paragraph, start, left)
+    const end = start + this.lengthOf(paragraph.slice(start), widths, left)
+    const pieces = paragraph.slice(start, end)
+    const count = pieces.findLastIndex(piece => !isSpace(piece)) + 1
+    const isLast = end === paragraph.length
+    const hasHyphen = !isLast && pieces[count - 1]?.text === SOFT_HYPHEN
+    if (hasHyphen) widths[count - 1] = pieces[count - 1].w
+    const slack = this.right - left - sum(widths.slice(0, count))
+    const spaces = pieces.slice(0, count).filter(piece => isSpace(piece) && !isTab(piece))
+    const fills =
+      this.align === JUSTIFY && spaces.length > 0 && !this.grows && (!isLast || slack < 0)
+    const align = this.align === JUSTIFY && this.rtl ? RIGHT : this.align
+    let x = left + (fills ? 0 : align === CENTER ? slack / 2 : align === RIGHT ? slack : 0)
+    const base = Number(this.rtl)
+    const ordered = visualOrder(
+      pieces.map((piece, i) => ({
+        piece,
+        w: widths[i] + (fills && spaces.includes(piece) ? slack / spaces.length : 0),
+        // Spaces at the end of a line hang beyond its end.
+        level: i < count ? this.levels[piece.at] : base
+      }))
+    )
+    if (this.rtl) x -= sum(widths.slice(count, pieces.length))
+    const placed = ordered.flatMap(({ piece, w }) => {
+      x += w
+      const isHidden = piece.text === SOFT_HYPHEN && !(hasHyphen && piece === pieces[count - 1])
+      return isHidden ? [] : { piece, x: x - w, w }
+    })
+    this.add(placed, start)
+    return end
+  }
+
+  /** Where a line starts when it is flush left. */
+  private leftOf(paragraph: Piece[], start: number): number {
+    const { indent } = this.change
+    if (indent !== undefined) return this.left + Math.max(0, start ? -indent : indent)
+    const isFlush = (align: number) => align === LEFT || align === JUSTIFY
+    if (!isFlush(this.align) || !isFlush(this.oldAlign) || this.old.rtl) return this.left
+    const { lines } = this.old
+    const [first] = paragraph
+    const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
+    const opening = lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
+    if (!start) return opening.clusters[0].x
+    const flowing = own.soft ? own : lines[lines.indexOf(own) + 1]
+    if (flowing?.soft) return flowing.left
+    // The later lines of a list item start under its text.
+    const marker = LIST_MARKER.exec(
+      paragraph
+        .slice(0, 8)
+        .map(({ text }) => text)
+        .join('')
+    )?.[0]
+    const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, marker?.length ?? 0)
+    return opening.left + sum(hang)
+  }
+
+  /** The natural widths of the pieces, for a line that starts at `left`. */
+  private widthsFrom(paragraph: Piece[], start: number, left: number): number[] {
+    const home = paragraph[start]?.owner.line
+    let x = left
+    return paragraph.slice(start).map(piece => {
+      const { owner, kept, intact, look, text } = piece
+      let w = text === SOFT_HYPHEN ? 0 : piece.w
+      if (isSpace(piece)) {
+        const usual =
+          this.space * look.size +
+          (this.change.tracking ?? owner.line.tracking) -
+          owner.line.tracking
+        const wasLast = owner === owner.line.clusters.at(-1)
+        // What follows a tab stays at its stop.
+        if (isTab(piece) && intact && owner.line === home && !this.resets && !this.old.rtl)
+          w = Math.max(usual, owner.x + owner.w - x)
+        else if (!kept || wasLast || (this.isStretched(owner.line) && !isTab(piece))) w = usual
+      }
+      x += w
+      return w
+    })
+  }
+
+  /** How many of these pieces go on the line. */
+  private lengthOf(pieces: Piece[], widths: number[], left: number): number {
+    const { room = Number.POSITIVE_INFINITY } = this.change
+    const right = this.grows ? Math.max(this.right, this.left + room) : this.right
+    let [width, inked, spaces, inner] = [0, 0, 0, 0]
+    let best = 0
+    for (let i = 0; i < pieces.length; i++) {
+      const piece = pieces[i]
+      const next = pieces[i + 1]
+      width += widths[i]
+      if (isSpace(piece)) spaces += widths[i]
+      else [inked, inner] = [width, spaces]
+      const isRagged = this.align !== JUSTIFY
+      const give = isRagged ? (this.resets ? 0 : OVERHANG * piece.look.size) : SHRINK * inner
+      const limit = right - left + give + 0.01
+      // A word that is wider than the block breaks at the edge.
+      if (inked > limit) return best || Math.max(1, i)
+      if (!next) break
+      if (isSpace(next) || (piece.text === SOFT_HYPHEN && inked + piece.w > limit)) continue
+      const wasBreak =
+        (piece.kept &&
+          piece.owner.line.wraps &&
+          piece.owner === piece.owner.line.clusters.at(-1)) ||
+        (next.kept &&
+          next.owner.line.soft &&
+          next.owner === next.owner.line.clusters[0] &&
+          piece.kept &&
+          piece.owner.line !== next.owner.line)
+      if (
+        wasBreak &&
+        !this.resets &&
+        (piece.intact || !piece.kept) &&
+        inked >= FULL_ENOUGH * (piece.owner.line.right - left)
+      )
+        return i + 1
+      // Shrinking spaces is for keeping a break; a new one is made where the words fit as they are.
+      const fitsEasily = isRagged || inked <= right - left + give / 2
+      if (this.breaks.has(next.at) && (fitsEasily || !best)) best = i + 1
+    }
+    return pieces.length
+  }
+
+  private add(placed: PlacedPiece[], start: number): NewLine {
+    const { lines, change } = this
+    const old = this.old.lines
+    const n = lines.length
+    let baseline = old[0].baseline
+    if (n) {
+      const sizes = placed
+        .filter(({ piece }) => !isSpace(piece))
+        .map(({ piece }) => piece.look.size)
+      const size = sizes.length ? Math.max(...sizes) : old[0].size
+      const oldSize = old[n] && Math.max(...old[n].clusters.map(({ look }) => look.size))
+      const span = old[0].baseline - old[old.length - 1].baseline
+      const lead = old.length > 1 ? span / (old.length - 1) / old[0].size : DEFAULT_LEAD
+      const staysApart = change.lead === undefined && Math.abs(size - oldSize) < 0.05 * size
+      const step = staysApart ? old[n - 1].baseline - old[n].baseline : (change.lead ?? lead) * size
+      baseline = lines[n - 1].baseline - step - (start ? 0 : (change.paraSpace ?? 0))
+    }
+    lines.push({ placed, baseline })
+    return lines[n]
+  }
+}
+
+/** The usual width of a line's spaces, in ems. */
+function usualSpace({ clusters, size }: OldLine): number | undefined {
+  const inner = clusters.slice(1, -1).filter(isSpace)
+  return median(inner.map(({ w }) => w / size))
+}
+
+/** Whether a space is an old gap that lines text up: a wide one, or that after a list marker. */
+function isTab({ kept, owner }: Piece): boolean {
+  if (!kept) return false
+  const { clusters, size } = owner.line
+  const head = (cluster: Cluster) => clusters.slice(0, clusters.indexOf(cluster) + 1)
+  const text = head(owner)
+    .map(cluster => cluster.text)
+    .join('')
+  const usual = usualSpace(owner.line) ?? DEFAULT_SPACE
+  return (
+    LIST_MARKER.exec(text)?.[0] === text || owner.w > Math.max(0.9, Math.min(2 * usual, 1.5)) * size
+  )
+}
