@@ -28,10 +28,12 @@ import { BEZIER, LINE, MOVE, readPoints } from './path-points'
 /** Paths with more segments are artwork, not rules of a form or table. */
 const MAX_SEGMENTS = 4000
 
-const BOLD_NAME = /bold|black|heavy|semibold|demi/i
+// TeX's fonts set no descriptor flags and have terse names: CMR10, CMBX12, SFTT1000.
+const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)BX|-Medi(Ital)?\b/i
 const ITALIC_NAME = /italic|oblique/i
-const SERIF_NAME = /times|serif|roman|garamond|georgia|cambria|book|minion|palat/i
-const MONO_NAME = /courier|mono|consol/i
+const SERIF_NAME =
+  /times|serif|roman|garamond|georgia|cambria|book|minion|palat|NimbusRom|Pallad|Termes|Pagella|Libertine|Charter|Utopia|\b(CM|SF)(R|RM|BX|TI|SL|CSC|MI)\d/i
+const MONO_NAME = /courier|mono|consol|NimbusMon|\b(CM|SF)(SL)?TT\d/i
 
 /** Flags of a font descriptor. */
 const FIXED_PITCH = 1

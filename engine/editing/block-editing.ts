@@ -1,7 +1,7 @@
 // The operations that read a block of page text and change it in place.
 import { apply, type Matrix } from '../../common/matrix'
 import { needsShaping } from '../../common/scripts'
-import { OBJECT } from '../content/content-types'
+import { OBJECT, type TypesetSpec } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
 import { matches } from '../content/object-changes'
 import { withPage, writerFor } from '../content/page-edit'
@@ -92,17 +92,18 @@ export function readBlock(
   )
 }
 
-/** What of a block's new text no font of the page can show. */
+/** What of a block's new text no font of the page can show, and where to typeset it. */
 export function missingText(
   host: EngineHost,
   id: string,
   page: number,
   source: BlockSource,
   change: BlockChange
-): MissingText[] {
-  return withBlock(host, id, page, source, ({ glyphs, old }) =>
-    piecesOf(glyphs, old, change).flatMap(({ missing }) => missing ?? [])
+): { missing: MissingText[]; grid: TypesetSpec } {
+  const pieces = withBlock(host, id, page, source, ({ glyphs, old }) =>
+    piecesOf(glyphs, old, change)
   )
+  return { missing: pieces.flatMap(({ missing }) => missing ?? []), grid: SUPPLY_GRID }
 }
 
 /** Changes a block. What `missingText` has named must be `supplied`. */

@@ -60,6 +60,8 @@ export interface BlockChange extends BlockSpacing {
 /** A piece of text that no font of the page can show. */
 export interface MissingText {
   text: string
+  /** The word that it is part of. */
+  word: string
   /** The object whose font it should look like. */
   k: number
   bold: boolean

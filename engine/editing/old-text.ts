@@ -1,5 +1,5 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
-import { bidiLevels, hasRightToLeft, readsRightToLeft, visualOrder } from '../../common/bidi'
+import { hasRightToLeft, isRightToLeft, logicalOrder, readsRightToLeft } from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
 import { drawModeOf, fillOf, hexColor } from '../content/object-reading'
 import { readFont } from '../content/objects'
@@ -55,6 +55,10 @@ export interface OldText {
   rtl: boolean
 }
 
+/** The base direction of a block's new text: that of the old, while there are letters for it. */
+export const readsFromRight = (old: OldText, text: string): boolean =>
+  old.rtl ? hasRightToLeft(text) : isRightToLeft(text)
+
 /** A gap of more ems than this is a space. */
 const WORD_GAP = 0.15
 
@@ -72,7 +76,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   })
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
   const rtl = readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
-  for (const line of lines) line.clusters = inLogicalOrder(line.clusters, rtl)
+  for (const line of lines) line.clusters = logicalOrder(line.clusters, rtl)
   const all = lines.map(line => textOf(line.clusters)).join('\n')
   const clusters = lines.flatMap((line, i) => {
     const next = lines[i + 1]
@@ -180,15 +184,6 @@ function gatherClusters(glyphs: Glyph[]): Gathered[] {
 }
 
 const isLetter = (text: string) => /^[\p{L}\p{M}]+$/u.test(text)
-
-/** Reordering by bidi levels is its own inverse, for all but unusual mixtures of directions. */
-function inLogicalOrder(visual: Cluster[], rtl: boolean): Cluster[] {
-  if (!visual.some(({ text }) => hasRightToLeft(text))) return visual
-  const levels = bidiLevels(visual.map(({ text }) => text[0] ?? ' ').join(''), rtl)
-  return visualOrder(visual.map((cluster, i) => ({ cluster, level: levels[i] }))).map(
-    ({ cluster }) => cluster
-  )
-}
 
 function lookOf({ host, handles }: PageGlyphs, glyph: Glyph, line: OldLine): TextLook {
   const object = handles[glyph.k]

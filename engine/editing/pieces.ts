@@ -1,11 +1,12 @@
 // Turns a block's new text into pieces that can be laid out. A piece keeps the glyphs of the old text where
 // it can, takes new ones from the page's fonts, or is noted as missing.
+import { bidiLevels, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
 import { needsShaping } from '../../common/scripts'
 import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import { type Cluster, type OldText, SOFT_HYPHEN } from './old-text'
+import { type Cluster, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 import { matchText, tokensOf } from './text-matching'
 
@@ -46,6 +47,7 @@ export function piecesOf(
   const clusterAt = old.clusters.flatMap(one => new Array<Cluster>(one.text.length).fill(one))
   const { from, owner } = matchText(old.clusters.map(cluster => cluster.text).join(''), text)
   const maker = new PieceMaker(page, change, ownObjects)
+  const levels = bidiLevels(text, readsFromRight(old, text))
   const pieces: Piece[] = []
   const lookAt = (at: number, like: Cluster): TextLook => {
     const { text: _, ...own } = wanted[at]
@@ -81,7 +83,8 @@ export function piecesOf(
             ) ?? cluster
         const rest = text.slice(at, end)
         const own = needsShaping(rest) ? rest : /^.\p{M}*/su.exec(rest)![0]
-        const piece = maker.made(own, cluster, at, lookAt(at, cluster))
+        const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
+        const piece = maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored)
         const before = pieces.at(-1)
         // Missing letters of one word are typeset together, so that they are kerned.
         if (at > token.at && piece.missing && before?.missing && wanted[at] === wanted[at - 1]) {
@@ -144,13 +147,20 @@ class PieceMaker {
     return { text: owner.text, at, glyphs, w, look, owner, kept: true, intact }
   }
 
-  made(text: string, owner: Cluster, at: number, look: TextLook): Piece {
+  made(
+    text: string,
+    word: string,
+    owner: Cluster,
+    at: number,
+    look: TextLook,
+    isMirrored: boolean
+  ): Piece {
     const piece: Piece = { text, at, glyphs: [], w: 0, look, owner, kept: false, intact: false }
     if (text === '\n' || text === UNKNOWN_CHAR) return piece
     const { like } = owner
     const { scale, rise } = this.geometry(owner, look)
     const char = text === SOFT_HYPHEN ? '-' : /^\s$/.test(text) ? ' ' : text.normalize('NFC')
-    for (const name of needsShaping(text) ? [] : this.fontsFor(owner, look)) {
+    for (const name of needsShaping(text) || isMirrored ? [] : this.fontsFor(owner, look)) {
       const font = this.page.font(name)!
       const code = font.codeFor(char)
       if (code === undefined) continue
@@ -170,7 +180,9 @@ class PieceMaker {
     if (char === ' ' || /^\p{Cf}+$/u.test(char)) return piece
     const { bold, italic } = look
     const size = sizeOf(like.style) * scale
-    return { ...piece, missing: { text: char, k: like.k, bold, italic, size, rise } }
+    // A right-to-left mark makes the typesetter mirror a bracket.
+    const typed = isMirrored ? `\u200f${char}` : char
+    return { ...piece, missing: { text: typed, word, k: like.k, bold, italic, size, rise } }
   }
 
   private trackingFor(owner: Cluster, scale: number): number {

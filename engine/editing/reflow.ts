@@ -1,9 +1,16 @@
 // Lays the pieces of an edited block out in lines, disturbing as little as it can: a line whose words are
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
-import { bidiLevels, hasRightToLeft, isRightToLeft, visualOrder } from '../../common/bidi'
+import { bidiLevels, visualOrder } from '../../common/bidi'
 import { breakOpportunities } from '../text/line-breaking'
 import type { BlockChange } from './editing-types'
-import { type Cluster, median, type OldLine, type OldText, SOFT_HYPHEN } from './old-text'
+import {
+  type Cluster,
+  median,
+  type OldLine,
+  type OldText,
+  readsFromRight,
+  SOFT_HYPHEN
+} from './old-text'
 import type { Piece } from './pieces'
 
 export interface PlacedPiece {
@@ -57,9 +64,9 @@ export class Reflow {
   ) {
     const text = change.runs.map(run => run.text).join('')
     const wrapped = old.lines.filter(line => line.wraps)
-    this.rtl = old.rtl ? hasRightToLeft(text) : isRightToLeft(text)
+    this.rtl = readsFromRight(old, text)
     this.levels = bidiLevels(text, this.rtl)
-    this.breaks = new Set(breakOpportunities(text))
+    this.breaks = breakOpportunities(text)
     this.align = change.align ?? (old.rtl && oldAlign === LEFT ? RIGHT : oldAlign)
     this.resets = [change.align, change.width, change.indent].some(set => set !== undefined)
     this.grows = !wrapped.length && change.width === undefined

@@ -1,6 +1,6 @@
 // Compares a block's new text with its old one, word by word: which characters stay, and whose look the
 // others take.
-import { diff } from '../../common/diff'
+import { diff, editOf } from '../../common/diff'
 import { needsShaping } from '../../common/scripts'
 
 export interface CharMatch {
@@ -29,23 +29,27 @@ export function matchText(before: string, after: string): CharMatch {
     for (let i = 0; i < length; i++) from[newAt + i] = owner[newAt + i] = oldAt + i
   }
   const [oldTexts, newTexts] = [old, now].map(tokens => tokens.map(({ text }) => text))
-  const whole = [{ op: 'replace', a0: 0, a1: old.length, b0: 0, b1: now.length }]
-  for (const { op, a0, a1, b0, b1 } of diff(oldTexts, newTexts, MAX_STEPS) ?? whole)
+  const edits = diff(oldTexts, newTexts, MAX_STEPS) ?? [editOf(0, old.length, 0, now.length)]
+  let equalFrom = 0
+  for (const [, a0, a1, b0, b1] of [
+    ...edits,
+    editOf(old.length, old.length, now.length, now.length)
+  ]) {
+    for (let b = equalFrom; b < b0; b++) keep(old[a0 - b0 + b].at, now[b].at, now[b].text.length)
+    equalFrom = b1
     for (let n = 0; n < b1 - b0 && a1 > a0; n++) {
       const was = old[Math.min(a0 + n, a1 - 1)]
-      const token = now[b0 + n]
-      if (op === 'equal') keep(was.at, token.at, token.text.length)
-      else if (was.text.trim() && token.text.trim()) {
-        owner.fill(was.at, token.at, token.at + token.text.length)
-        // Joining letters change their shapes with their neighbours, so such a word is set anew.
-        if (a0 + n >= a1 || needsShaping(was.text + token.text)) continue
-        const [head, tail] = commonEnds(was.text, token.text)
-        keep(was.at, token.at, head)
-        keep(was.at + was.text.length - tail, token.at + token.text.length - tail, tail)
-        if (head)
-          owner.fill(was.at + head - 1, token.at + head, token.at + token.text.length - tail)
-      }
+      const { text, at } = now[b0 + n]
+      if (!was.text.trim() || !text.trim()) continue
+      owner.fill(was.at, at, at + text.length)
+      // Joining letters change their shapes with their neighbours, so such a word is set anew.
+      if (a0 + n >= a1 || needsShaping(was.text + text)) continue
+      const [head, tail] = commonEnds(was.text, text)
+      if (head) owner.fill(was.at + head - 1, at, at + text.length)
+      keep(was.at, at, head)
+      keep(was.at + was.text.length - tail, at + text.length - tail, tail)
     }
+  }
   let nearest = owner.find(offset => offset >= 0) ?? 0
   owner.forEach((offset, i) => {
     if (offset >= 0) nearest = offset

@@ -333,7 +333,7 @@ export class AppStore {
     title: string,
     label: string,
     value = '',
-    options: { type?: string; multiline?: boolean } = {}
+    options: { type?: string; multiline?: boolean; ok?: string } = {}
   ): Promise<string | null> {
     return this.dialog<string>('prompt', { title, label, value, ...options })
   }

@@ -103,9 +103,19 @@ interface PromptProps extends DialogProps<string> {
   value?: string
   type?: 'text' | 'password' | 'number' | 'date' | 'email' | 'url'
   multiline?: boolean
+  /** The main button's label. */
+  ok?: string
 }
 
-function Prompt({ title, label, value = '', type = 'text', multiline, close }: PromptProps) {
+function Prompt({
+  title,
+  label,
+  value = '',
+  type = 'text',
+  multiline,
+  ok = 'OK',
+  close
+}: PromptProps) {
   const [text, setText] = useState(value)
   const finish = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing) return
@@ -127,7 +137,7 @@ function Prompt({ title, label, value = '', type = 'text', multiline, close }: P
       footer={
         <>
           <Button label="Cancel" onClick={() => close()} />
-          <Button label="OK" kind="main" onClick={() => close(text)} />
+          <Button label={ok} kind="main" onClick={() => close(text)} />
         </>
       }
     >

@@ -4,13 +4,6 @@ import './tool/commands'
 
 later([
   {
-    id: 'edit-add-text',
-    label: 'Add text',
-    icon: 'type',
-    tab: 'Edit',
-    tip: 'Type new text onto the page, as part of the page (not a comment).'
-  },
-  {
     id: 'edit-whiteout',
     label: 'Whiteout',
     icon: 'rectangle-horizontal',

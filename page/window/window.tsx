@@ -5,6 +5,7 @@ import { run } from '../core/commands'
 import { Button, ColorPopover, ContextMenu, Tooltip } from '../core/controls'
 import { DialogHost } from '../core/dialogs'
 import type { Doc } from '../core/document/doc'
+import { lazy } from '../core/lazy'
 import { useRedraw } from '../core/redraw'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
@@ -23,6 +24,8 @@ import { Ribbon } from './ribbon/ribbon'
 import './tokens.css'
 import './base.css'
 import './window.css'
+
+const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
 
 export function AppWindow() {
   const redraw = useRedraw()
@@ -66,6 +69,7 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
   return (
     <section class="doc-column" hidden={!active} aria-label={doc.name} data-doc={doc.id}>
       {active && <MessageBar doc={doc} />}
+      {active && currentTool()?.bar && <EditBar doc={doc} />}
       <div class="viewer-box">
         <Viewer doc={doc} active={active} />
         {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { diff } from './diff'
+import { diff } from '../../../common/diff'
 import { compareWords } from './word-diff'
 
 const EDITS: [string, string, string[]][] = [

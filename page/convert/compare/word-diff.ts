@@ -1,8 +1,9 @@
 // What changed between the words of two documents.
+
+import { type DiffEdit, type DiffKind, diff, editOf } from '../../../common/diff'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { regexRanges, selRects, textOf } from '../../core/document/text-geometry'
-import { type DiffEdit, type DiffKind, diff, editOf } from './diff'
 
 export interface DocWord {
   w: string

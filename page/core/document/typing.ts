@@ -39,8 +39,16 @@ export async function withTyped<Result>(doc: Doc, task: () => Promise<Result>): 
   }
 }
 
+const enders: (() => Promise<void>)[] = []
+
+/** For an editor that can be open without the focus. When it fails, so does what ended the typing. */
+export function onEndTyping(commit: () => Promise<void>): void {
+  enders.push(commit)
+}
+
 /** Leaves the field on a page that has the focus, so that its text is in what follows. */
 export async function endTyping(): Promise<void> {
+  for (const commit of enders) await commit()
   const field = document.activeElement?.closest<HTMLElement>(
     '.viewer :is(textarea, input, [contenteditable])'
   )

@@ -1,10 +1,26 @@
-// The record of a text that is being edited in place or added.
+// The record of a text that is being edited in place or added, and the font that shows it on screen.
+import { friendlyFont } from '../../../common/font-names'
+import type { BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { clamp } from '../../core/util'
 import type { ContentBlock } from '../blocks/grouping'
+import {
+  cssFamily,
+  type ScreenFont,
+  STD_FAMS,
+  screenMetrics,
+  stdName
+} from '../blocks/standard-fonts'
+import { cssName, facesNow } from '../fonts/fonts'
+import { matchPdfFont } from '../fonts/matching'
+import { allBaseLook, type RichRun, runText, type TextLook } from './rich-runs'
+
+/** As a family: keep the fonts of the PDF. */
+export const OWN_FONTS = '='
 
 export interface TextStyle {
-  /** "=" for the fonts of the PDF, a standard family, or the family of an installed face. */
+  /** `OWN_FONTS`, a standard family, or the family of an installed face. */
   family: string
   bold: boolean
   italic: boolean
@@ -14,9 +30,118 @@ export interface TextStyle {
   align: number
 }
 
-export interface TextEdit extends TextStyle {
+export interface TextEdit extends TextStyle, BlockSpacing {
   doc: Doc
   page: number
+  /** Null for new text. */
   block: ContentBlock | null
+  /** Where the editor stands; the first baseline lies `ASCENT` sizes below its top. */
   box: Rect
+  text: string
+  lead: number
+  isNew: boolean
+  wrapW: number
+  /** Whether the editor widens while typing, up to `wrapW`. */
+  grow: boolean
+  /** What the user has changed for the whole text. */
+  touched: Partial<Record<keyof TextStyle | keyof BlockSpacing, boolean>>
+  /** The runs, when some differ from the base look. */
+  rich?: RichRun[]
+  /** The runs that the block had. */
+  original: RichRun[]
+  /** The last known selection. */
+  sel?: [start: number, end: number]
+  /** Where in the window the caret is to start. */
+  caret?: { x: number; y: number }
+  /** The commit that is under way. */
+  ending?: Promise<void>
+}
+
+/** In sizes. */
+export const ASCENT = 0.8
+export const DEFAULT_LEAD = 1.2
+/** How close to the page's right edge a growing line may come. */
+const PAGE_MARGIN = 36
+
+export function baseLook({ bold, italic, color, size }: TextStyle): TextLook {
+  return { bold, italic, underline: false, strike: false, color, size, script: 0 }
+}
+
+export const runsOf = (edit: TextEdit): RichRun[] =>
+  edit.rich ?? [{ ...baseLook(edit), text: edit.text }]
+
+export function keepRuns(edit: TextEdit, runs: RichRun[]): void {
+  edit.text = runText(runs)
+  edit.rich = allBaseLook(runs, baseLook(edit)) ? undefined : runs
+}
+
+/** How wide the lines of a block that has never wrapped may grow. */
+export function roomFor(doc: Doc, page: number, { box, size }: ContentBlock): number {
+  return Math.max(box.w + 0.35 * size, doc.pages[page].w - box.x - PAGE_MARGIN)
+}
+
+/** `original` is the block's text as the engine reads it. */
+export function editFromBlock(
+  doc: Doc,
+  page: number,
+  block: ContentBlock,
+  original: RichRun[]
+): TextEdit {
+  const { lines, box } = block
+  const { bold, italic, color, size } = original.reduce((a, b) =>
+    b.text.length > a.text.length ? b : a
+  )
+  const top = lines[0].base[1]
+  const step = (lines[lines.length - 1].base[1] - top) / (lines.length - 1)
+  const grow = !lines.some(line => line.soft)
+  const edit: TextEdit = {
+    doc,
+    page,
+    block,
+    box: { x: box.x, y: top - ASCENT * size, w: Math.max(30, box.w), h: box.h },
+    text: '',
+    family: OWN_FONTS,
+    bold,
+    italic,
+    size,
+    color,
+    align: block.align,
+    lead: lines.length > 1 ? clamp(step / size, 1, 2) : DEFAULT_LEAD,
+    indent: lines[1]?.soft && block.align % 3 === 0 ? lines[0].box.x - lines[1].box.x : 0,
+    isNew: false,
+    wrapW: grow ? roomFor(doc, page, block) : box.w + 0.35 * size,
+    grow,
+    touched: {},
+    original
+  }
+  if (Math.abs(edit.indent!) < 0.3 * size) edit.indent = 0
+  keepRuns(edit, original)
+  return edit
+}
+
+export function editorFont({ family, block, bold, italic }: TextEdit): ScreenFont {
+  const isStandard = STD_FAMS.includes(family)
+  const names = isStandard || family === OWN_FONTS ? [] : [family]
+  if (family === OWN_FONTS && block) {
+    const face = matchPdfFont(facesNow(), block.pdfFont, '', bold, italic)
+    names.push(face?.family ?? '', friendlyFont(block.pdfFont))
+  }
+  const standard = stdName(isStandard ? family : (block?.font ?? 'Helvetica'), bold, italic)
+  return {
+    faces: [...names.filter(Boolean).map(cssName), cssFamily(standard)].join(', '),
+    bold,
+    italic
+  }
+}
+
+/** The width of the editor in points. */
+export function editorWidth(edit: TextEdit): number {
+  const { box, size, text, tracking = 0, indent = 0 } = edit
+  if (!edit.grow) return Math.max(box.w, 40)
+  const font = editorFont(edit)
+  const widths = text
+    .split('\n')
+    .map(line => screenMetrics(line, font, size).width + tracking * line.length)
+  const wanted = Math.max(...widths) + 1.6 * size + Math.max(0, indent)
+  return Math.min(edit.wrapW, Math.max(wanted, box.w, 60))
 }

@@ -36,5 +36,18 @@ defs([
       await app.saveSettings({ editByLine: !app.settings.editByLine })
       app.doc?.touch()
     }
+  },
+  {
+    id: 'edit-add-text',
+    label: 'Add text',
+    icon: 'type',
+    tab: 'Edit',
+    tip: 'Type new text onto the page, as part of the page (not a comment).',
+    act: 'modify',
+    checked: () => app.ui.tool === 'add-text',
+    async run() {
+      await import('./add-text-tool')
+      setTool('add-text')
+    }
   }
 ])

@@ -4,6 +4,8 @@ import { attempt } from '../../core/job'
 import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks } from '../blocks/blocks'
+import { commitEdit, openText } from '../text/editing'
+import { editorOn } from '../text/text-edit-box'
 import { drag, hover, press, release, selectOnly } from './gestures'
 import { blockOutlines } from './outlines'
 import { blockAt, deleteSel, moveSel } from './selection'
@@ -14,15 +16,28 @@ registerTool({
   label: 'Edit text & pictures',
   hint: 'Click text, a picture or a shape to select it; double-click text to change it. Drag to move. Delete removes.',
   bar: true,
-  down: press,
+  down(event) {
+    if (!editState.editing) return press(event)
+    void attempt(commitEdit)
+    return false
+  },
+  dbl({ doc, i, x, y, e }) {
+    const block = blockAt(doc, i, x, y)
+    if (block?.kind === 'text' && !editState.editing)
+      void attempt(() => openText(doc, i, block, { x: e.clientX, y: e.clientY }))
+  },
   move: drag,
   up: event => attempt(() => release(event)),
   hover,
   context,
   key,
   overlay: blockOutlines,
+  html: editorOn,
   activate: clear,
-  deactivate: clear
+  deactivate() {
+    void attempt(commitEdit)
+    clear()
+  }
 })
 
 function clear(): void {
@@ -75,6 +90,8 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
     else setTool('select')
   } else if (!sels.length) return false
   else if (key === 'Delete' || key === 'Backspace') void attempt(() => deleteSel(doc))
+  else if (key === 'Enter' && isOnPages && sels.length === 1 && sels[0].kind === 'text')
+    void attempt(() => openText(doc, editState.page, sels[0]))
   else return false
   redraw(doc)
   return true

@@ -5,6 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { inRect, normRect, overlaps, unionRects } from '../../core/util'
 import type { ToolEvent } from '../../viewer/controller'
 import { blocksNow, type ContentBlock } from '../blocks/blocks'
+import { setTextWidth } from '../text/formatting'
 import { handlesOf, resizedBox, snapLinesOf, snapMove } from './drag-geometry'
 import { blockAt, blocksAt, moveSel, resizeSel } from './selection'
 import { type EditDrag, editState, isStraightText, redraw, takeLook } from './state'
@@ -89,7 +90,7 @@ function snap(doc: Doc, drag: EditDrag, ppp: number): void {
 export const frameOf = ({ sx, sy, dx, dy }: EditDrag): Rect => normRect(sx, sy, sx + dx, sy + dy)
 
 export async function release({ doc }: ToolEvent): Promise<void> {
-  const { drag, page } = editState
+  const { drag, page, sel } = editState
   if (!drag) return
   try {
     if (!drag.moved) {
@@ -97,7 +98,8 @@ export async function release({ doc }: ToolEvent): Promise<void> {
     } else if (drag.kind === 'marquee') selectFramed(doc, drag)
     else if (drag.kind === 'move') await moveSel(doc, drag.dx, drag.dy)
     else if (drag.kind === 'resize' && drag.nb) await resizeSel(doc, drag.nb)
-    //WIDTH
+    else if (drag.nb && sel && Math.abs(drag.nb.w - sel.box.w) > 2)
+      await setTextWidth(doc, drag.nb.w)
   } finally {
     // Only now, so that the outline doesn't jump back while the page is changed.
     if (editState.drag === drag) editState.drag = null

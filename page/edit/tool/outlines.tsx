@@ -11,7 +11,7 @@ import './outlines.css'
 export function blockOutlines(doc: Doc, page: number, ppp: number) {
   if (doc !== app.doc) return null
   const isHere = editState.page === page
-  const selected = new Set(isHere ? editState.sels : [])
+  const selected = new Set(isHere && !editState.editing ? editState.sels : [])
   const drag = isHere && editState.drag?.moved ? editState.drag : null
   const { w, h } = doc.pages[page]
   const outline = ({ x, y, w, h }: Rect) => ({
@@ -24,7 +24,10 @@ export function blockOutlines(doc: Doc, page: number, ppp: number) {
     drag?.kind === 'move' ? { ...box, x: box.x + drag.dx, y: box.y + drag.dy } : (drag?.nb ?? box)
   const isHot = ({ id }: ContentBlock) => editState.hot === `${page}:${id}`
   const others = blocksNow(doc, page).filter(
-    block => !selected.has(block) && (block.kind !== 'path' || isHot(block))
+    block =>
+      !selected.has(block) &&
+      block !== editState.editing?.block &&
+      (block.kind !== 'path' || isHot(block))
   )
   const [only] = selected.size === 1 ? selected : []
   const [handleW, handleH] = only?.kind === 'text' ? [6, 14] : [8, 8]

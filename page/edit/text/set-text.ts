@@ -1,0 +1,210 @@
+// Puts edited and new text on the page. These functions call the engine: run them inside a `change`.
+import { hasRightToLeft } from '../../../common/bidi'
+import type { PageObject, TypesetRun, TypesetSpec } from '../../../engine/content/content-types'
+import type { BlockChange, BlockSource, MissingText } from '../../../engine/editing/editing-types'
+import type { SystemFontFace } from '../../../host/contract'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import type { ContentBlock } from '../blocks/grouping'
+import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
+import { systemFonts, useFace } from '../fonts/fonts'
+import { matchPdfFont, pickFace } from '../fonts/matching'
+import { mergeRuns, type RichRun, SCRIPT_SIZE } from './rich-runs'
+import { ASCENT, editorWidth, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
+
+export function sourceOf({ lines, ks, align }: ContentBlock): BlockSource {
+  const own = lines.map(({ ks, bars, soft }) => ({ ks, bars, soft }))
+  return { lines: own.length ? own : [{ ks, bars: [] }], align }
+}
+
+/** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */
+export async function blockRuns(doc: Doc, page: number, block: ContentBlock): Promise<RichRun[]> {
+  return mergeRuns(await doc.engine.call('readBlock', doc.id, page, sourceOf(block)))
+}
+
+const SERIF_FAMILY =
+  /times|serif|georgia|cambria|garamond|book|palatino|roman|minion|century|constantia|charter|baskerville|caslon|didot|bodoni/i
+
+export function stdFamilyOf(face: SystemFontFace | null): string {
+  if (face?.mono) return 'Courier'
+  return face && SERIF_FAMILY.test(face.family) && !/sans/i.test(face.family)
+    ? 'Times'
+    : 'Helvetica'
+}
+
+type FontChoice = Pick<TypesetRun, 'face' | 'font'>
+
+/** The font for text in a family, or with `OWN_FONTS` for text that is to look like an object's. */
+async function chooseFont(
+  doc: Doc,
+  family: string,
+  { bold, italic }: { bold: boolean; italic: boolean },
+  like?: PageObject
+): Promise<FontChoice> {
+  if (STD_FAMS.includes(family)) return { font: stdName(family, bold, italic) }
+  const faces = await systemFonts()
+  const own = family === OWN_FONTS && like
+  const face = own
+    ? matchPdfFont(faces, own.font ?? '', own.family ?? '', bold, italic)
+    : pickFace(faces, family, bold, italic)
+  return {
+    face: (face && (await useFace(doc, face))) ?? undefined,
+    font: own ? stdFont({ ...own, bold, italic }) : stdName(stdFamilyOf(face), bold, italic)
+  }
+}
+
+/**
+ * Changes a text block; returns the words for which a similar font had to stand in. The keys of later
+ * objects may shift, so change the blocks of one page with `changeBlocks`.
+ */
+export async function changeBlock(
+  doc: Doc,
+  page: number,
+  block: ContentBlock,
+  wanted: BlockChange,
+  family = OWN_FONTS
+): Promise<string[]> {
+  const { engine, id } = doc
+  const source = sourceOf(block)
+  const room = block.fixed ? undefined : roomFor(doc, page, block)
+  const change = { ...wanted, room, replacesFont: family !== OWN_FONTS }
+  const { missing, grid } = await engine.call('missingText', id, page, source, change)
+  if (!missing.length) {
+    await engine.call('rewriteBlock', id, page, source, change)
+    return []
+  }
+  const objects = await engine.call('objects', id, page)
+  const fonts = await Promise.all(missing.map(one => chooseFont(doc, family, one, objects[one.k])))
+  const runs = missing.map(({ text }, i) => ({ ...fonts[i], text: i ? `\n${text}` : text }))
+  const { lineWidths } = await engine.call('typeset', id, page, { ...grid, runs })
+  await engine.call('rewriteBlock', id, page, source, change, {
+    first: objects.length,
+    widths: lineWidths
+  })
+  // Nobody expects a Latin font to have Arabic or Chinese letters.
+  const isSurprise = ({ text }: MissingText, i: number) =>
+    family === OWN_FONTS && !fonts[i].face && /^[^\u0590-\u1dff\u2e80-\uffff]+$/.test(text)
+  return [...new Set(missing.filter(isSurprise).map(({ word }) => word))]
+}
+
+/** Changes several text blocks of one page, whose keys are those from before the first change. */
+export async function changeBlocks(
+  doc: Doc,
+  page: number,
+  changes: [ContentBlock, BlockChange][],
+  family = OWN_FONTS
+): Promise<string[]> {
+  const list = () => doc.engine.call('objects', doc.id, page)
+  const before = changes.length > 1 ? await list() : []
+  const words: string[] = []
+  for (const [i, [block, change]] of changes.entries()) {
+    const current = i ? findAgain(block, before, await list()) : block
+    words.push(...(await changeBlock(doc, page, current, change, family)))
+  }
+  return [...new Set(words)]
+}
+
+/** Gives a block new words; every word keeps the look of the one it replaces. */
+export function setBlockText(
+  doc: Doc,
+  page: number,
+  block: ContentBlock,
+  text: string
+): Promise<string[]> {
+  return changeBlock(doc, page, block, { runs: [{ text }] })
+}
+
+/** The block with the keys that its objects have `now`. Fails when one of them has changed. */
+export function findAgain(
+  block: ContentBlock,
+  before: PageObject[],
+  now: PageObject[]
+): ContentBlock {
+  const taken = new Set<number>()
+  const keys = new Map<number, number>()
+  for (const k of block.ks) {
+    const { type, font, box } = before[k]
+    const isSame = (other?: PageObject) =>
+      other?.type === type &&
+      other.font === font &&
+      !taken.has(other.k) &&
+      (['x', 'y', 'w', 'h'] as const).every(side => Math.abs(other.box[side] - box[side]) < 0.02)
+    const found = isSame(now[k]) ? now[k] : now.find(isSame)
+    if (!found) throw new Error('That text is no longer on the page.')
+    taken.add(found.k)
+    keys.set(k, found.k)
+  }
+  const renumber = (ks: number[]) => ks.map(k => keys.get(k)!)
+  const lines = block.lines.map(line => ({
+    ...line,
+    ks: renumber(line.ks),
+    bars: renumber(line.bars)
+  }))
+  return { ...block, ks: renumber(block.ks), lines }
+}
+
+/** What an edit of a block asks of the engine: its runs, and what was changed for the whole text. */
+export function changeFromEdit(edit: TextEdit): BlockChange {
+  const change: BlockChange = { runs: runsOf(edit) }
+  for (const key of ['align', 'lead', 'paraSpace', 'tracking', 'indent'] as const)
+    if (edit.touched[key]) change[key] = edit[key]
+  return change
+}
+
+const SCRIPT_RISE: Record<number, number> = { 1: 0.33, [-1]: -0.14 }
+
+export function richToRuns(doc: Doc, edit: TextEdit): Promise<TypesetRun[]> {
+  const family = edit.family === OWN_FONTS ? STD_FAMS[0] : edit.family
+  return Promise.all(
+    runsOf(edit).map(async run => {
+      const { text, color, size, script, underline, strike } = run
+      return {
+        text,
+        color,
+        size: script ? size * SCRIPT_SIZE : size,
+        rise: script ? size * SCRIPT_RISE[script] : 0,
+        underline,
+        strike,
+        tracking: edit.tracking,
+        ...(await chooseFont(doc, family, run))
+      }
+    })
+  )
+}
+
+/** How new text is typeset. */
+export async function specFromEdit(doc: Doc, edit: TextEdit): Promise<TypesetSpec> {
+  const { box, size, lead, align, color, paraSpace, indent } = edit
+  // Text that isn't flush left is aligned in the editor as it is shown, not in all the room it could take.
+  const isFlushLeft = !align && !hasRightToLeft(edit.text)
+  const width = edit.grow && !isFlushLeft ? editorWidth(edit) : edit.wrapW
+  const runs = await richToRuns(doc, edit)
+  return {
+    x: box.x,
+    y: box.y + ASCENT * size,
+    width,
+    size,
+    lead,
+    align,
+    color,
+    paraSpace,
+    indent,
+    runs
+  }
+}
+
+export function noteSubstitution(words: string[]): void {
+  if (!words.length) return
+  const named =
+    words
+      .slice(0, 3)
+      .map(word => `“${word}”`)
+      .join(', ') + (words.length > 3 ? '…' : '')
+  const those = words.length === 1 ? 'that word' : 'those words'
+  app.toast(
+    `This PDF's copy of the font does not have every letter of ${named}, and the font is not installed on this computer, so a similar font was used for ${those}. To make the text match, pick one font for the whole block.`,
+    'info',
+    undefined,
+    9000
+  )
+}

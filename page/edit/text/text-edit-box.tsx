@@ -1,0 +1,187 @@
+// The editable box that lies over a page while its text is edited.
+import { useLayoutEffect, useRef } from 'preact/hooks'
+import { needsShaping } from '../../../common/scripts'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import { clamp } from '../../core/util'
+import { ctl } from '../../viewer/controller'
+import { screenMetrics } from '../blocks/standard-fonts'
+import { editState } from '../tool/state'
+import { cancelEdit, commitEdit } from './editing'
+import { breakLine, type RichKind, richCmd } from './formatting'
+import { renderRichRuns, rescaleRichSizes } from './rich-text'
+import { refocus, selectionOf, surface, syncRich, type } from './surface'
+import {
+  ASCENT,
+  baseLook,
+  editorFont,
+  editorWidth,
+  OWN_FONTS,
+  runsOf,
+  type TextEdit
+} from './text-edit'
+import './text-edit-box.css'
+
+/** What the tools draw over a page: the editor, when the open edit is on it. */
+export function editorOn(doc: Doc, page: number, ppp: number) {
+  const edit = editState.editing
+  return edit?.doc === doc && edit.page === page && <TextEditBox edit={edit} ppp={ppp} />
+}
+
+const ALIGNS = ['start', 'center', 'right', 'justify']
+const PADDING_PX = 2
+/** Where the focus may go without ending the edit. */
+const COMPANIONS = '.text-edit-box, .edit-bar, .menu, .color-popover'
+
+export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
+  const ref = useRef<HTMLDivElement>(null)
+  const fit = () => {
+    ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`
+  }
+  useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
+  useLayoutEffect(() => {
+    surface.ppp = ppp
+    rescaleRichSizes(ref.current!, ppp, edit.size)
+    fit()
+  })
+
+  const { box, size, lead, color, indent = 0 } = edit
+  const font = editorFont(edit)
+  const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = screenMetrics(
+    '',
+    font,
+    100
+  )
+  // The first baseline stays where the page has it, whatever font and size the editor shows.
+  const baseline = edit.block?.lines[0].base[1] ?? box.y + ASCENT * size
+  const top = baseline - size * (lead / 2 + (ascent - descent) / 200)
+  const px = (points: number) => `${points * ppp}px`
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a textarea can't show words in looks of their own
+    <div
+      ref={ref}
+      class={`text-edit-box ${isLight(color) ? 'on-dark' : ''}`}
+      role="textbox"
+      aria-label="Text"
+      aria-multiline="true"
+      tabIndex={0}
+      contentEditable
+      spellcheck
+      dir="auto"
+      style={{
+        left: `${box.x * ppp - PADDING_PX}px`,
+        top: `${top * ppp - PADDING_PX}px`,
+        minHeight: `${Math.max(box.h, size * lead) * ppp + 2 * PADDING_PX}px`,
+        paddingLeft: `${Math.max(0, -indent) * ppp + PADDING_PX}px`,
+        fontFamily: font.faces,
+        fontSize: px(size),
+        fontWeight: font.bold ? 'bold' : 'normal',
+        fontStyle: font.italic ? 'italic' : 'normal',
+        lineHeight: px(size * lead),
+        letterSpacing: px(edit.tracking ?? matchingSpacing(edit)),
+        textIndent: px(indent),
+        textAlign: ALIGNS[edit.align],
+        color
+      }}
+      onBeforeInput={event => {
+        // What is typed during the commit would be lost without a sign.
+        if (edit.ending) event.preventDefault()
+      }}
+      onInput={() => {
+        syncRich(edit)
+        fit()
+      }}
+      onPaste={event => {
+        event.preventDefault()
+        const text = event.clipboardData?.getData('text/plain')
+        if (text) type(text)
+      }}
+      onDrop={event => event.preventDefault()}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (!event.isComposing && handleKey(event, edit)) event.preventDefault()
+      }}
+    />
+  )
+}
+
+/** Fills the element and makes it the editing surface; returns what undoes that. */
+function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
+  surface.element = element
+  renderRichRuns(element, runsOf(edit), baseLook(edit), ppp)
+  document.execCommand('styleWithCSS', false, 'false')
+  refocus(edit)
+  const pointed = edit.caret && document.caretPositionFromPoint(edit.caret.x, edit.caret.y)
+  if (pointed && element.contains(pointed.offsetNode))
+    getSelection()?.collapse(pointed.offsetNode, pointed.offset)
+  edit.caret = undefined
+
+  const ended = new AbortController()
+  const { signal } = ended
+  const commitIfLeft = () => {
+    const isAway = !document.activeElement?.closest(COMPANIONS) && !app.menu
+    const isPicking = document.querySelector('.color-popover')
+    if (!signal.aborted && editState.editing === edit && isAway && !isPicking)
+      void attempt(commitEdit)
+  }
+  // The press that opened the editor may still move the focus.
+  const settling = setTimeout(() => {
+    refocus(edit)
+    document.addEventListener('focusout', () => setTimeout(commitIfLeft), { signal })
+  })
+  document.addEventListener('selectionchange', () => selectionOf(edit), { signal })
+  return () => {
+    clearTimeout(settling)
+    ended.abort()
+    if (surface.element === element) surface.element = null
+    // The keys go on to work on the pages.
+    if (document.activeElement === element) ctl(edit.doc)?.el?.focus({ preventScroll: true })
+  }
+}
+
+const SHORTCUTS: Record<string, RichKind> = {
+  b: 'bold',
+  i: 'italic',
+  u: 'underline',
+  'Shift+x': 'strike',
+  '+': 'sup',
+  'Shift++': 'sup',
+  'Shift+=': 'sup',
+  '=': 'sub'
+}
+
+function handleKey(
+  { key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent,
+  edit: TextEdit
+): boolean {
+  const ctrl = ctrlKey || metaKey
+  const kind = ctrl && !altKey && SHORTCUTS[(shiftKey ? 'Shift+' : '') + key.toLowerCase()]
+  if (edit.ending) return true
+  if (key === 'Escape') void attempt(cancelEdit)
+  else if (key === 'Enter' && ctrl) void attempt(commitEdit)
+  else if (key === 'Enter') altKey ? type('\n') : breakLine(edit)
+  else if (kind) richCmd(edit.doc, kind, true)
+  else return false
+  return true
+}
+
+/**
+ * The letter spacing with which the screen font runs as wide as the PDF's, so that the editor breaks its
+ * lines about where the page does. The tightest line decides: justified ones are stretched.
+ */
+function matchingSpacing(edit: TextEdit): number {
+  const { block, size, touched } = edit
+  if (!block || edit.family !== OWN_FONTS || needsShaping(block.text)) return 0
+  if (touched.size || touched.bold || touched.italic) return 0
+  const font = editorFont(edit)
+  const extras = block.lines
+    .filter(({ text }) => text.length > 12)
+    .map(({ text, box }) => (box.w - screenMetrics(text, font, size).width) / text.length)
+  return extras.length ? clamp(Math.min(...extras), -0.08 * size, 0.08 * size) : 0
+}
+
+function isLight(color: string): boolean {
+  const [r, g, b] = [1, 3, 5].map(at => Number.parseInt(color.slice(at, at + 2), 16))
+  return 0.299 * r + 0.587 * g + 0.114 * b > 200
+}
