@@ -1,8 +1,10 @@
 // The operations on pages.
 
-import { booklet, nUp } from './pages/imposition'
+import { combineAdd, combineFinish } from './pages/combining'
+import { booklet, nUp, stepRepeat } from './pages/imposition'
 import {
   addMargins,
+  cropEach,
   cropPages,
   pageBoxes,
   rotatePages,
@@ -39,7 +41,10 @@ export const enginePageOps = {
   duplicatePages,
   sourcePageCount,
   sourceInfo,
+  combineAdd,
+  combineFinish,
   cropPages,
+  cropEach,
   uncropPages,
   resizePages,
   addMargins,
@@ -49,6 +54,7 @@ export const enginePageOps = {
   pageStats,
   nUp,
   booklet,
+  stepRepeat,
   splitPages,
   splitAtFold,
   foldOf

@@ -1,6 +1,7 @@
 // The structure elements of copied pages, merged into the target's tree (ISO 32000-1, 14.7).
 import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
+import { hasPages } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { type Content, StructureTree } from '../file/structure-tree'
 import type { ObjectCopier } from './object-copier'
@@ -18,14 +19,14 @@ export class CopiedTags {
   private readonly owners: PdfValue[] = []
   private next: number
 
-  /** An untagged target that already has pages stays untagged. */
+  /** An untagged target stays untagged unless `startsTree`. */
   constructor(
     private readonly copier: ObjectCopier,
-    isNew: boolean
+    startsTree: boolean
   ) {
     this.source = new StructureTree(copier.from)
     this.target = new StructureTree(copier.to)
-    this.isTagged = this.source.root.size > 0 && (isNew || this.target.root.size > 0)
+    this.isTagged = this.source.root.size > 0 && (startsTree || this.target.root.size > 0)
     this.next = this.isTagged ? this.target.nextParentTreeKey() : 0
   }
 
@@ -145,7 +146,8 @@ export class CopiedTags {
     const { to } = this.copier
     const root = to.add(dictionary({ Type: '/StructTreeRoot', K: [] }))
     changeCatalog(to, [], catalog => catalog.set('StructTreeRoot', root))
-    changeCatalog(to, ['MarkInfo'], info => info.set('Marked', 'true'))
+    // Pages that were there before have no tags, so the document as a whole doesn't conform.
+    if (!hasPages(to)) changeCatalog(to, ['MarkInfo'], info => info.set('Marked', 'true'))
     return root
   }
 }

@@ -1,8 +1,9 @@
-// Imposition: new PDFs with several pages on a sheet, n-up or as a booklet.
+// Imposition: new PDFs with several pages on a sheet, n-up, as a booklet or step and repeat.
 
+import { type RepeatSpec, repeatGrid } from '../../common/repeat-grid'
 import { dictionary } from '../file/edited-file'
 import { inheritance, pageCompleter } from '../file/page-tree'
-import { decimal } from '../file/pdf-syntax'
+import { decimal, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { openWithAppearances } from './missing-appearances'
 import { newPdf } from './new-pdf'
@@ -88,4 +89,54 @@ function layOut(
     copier.finish()
     return sheets
   })
+}
+
+/** One sheet with as many copies of a page as fit. */
+export function stepRepeat(
+  host: EngineHost,
+  id: string,
+  spec: RepeatSpec
+): Uint8Array<ArrayBuffer> {
+  const geo = host.geo(id, spec.page)
+  const grid = repeatGrid(geo.w, geo.h, spec)
+  if (!grid.cells.length)
+    throw new Error(
+      'The page is larger than the sheet. Choose a bigger sheet, smaller gaps or a smaller size.'
+    )
+  const { file, pages } = openWithAppearances(host, id)
+  return newPdf(host, file, to => {
+    const copier = new ObjectCopier(file, to)
+    const xobject = pageToXObject(copier, file.dict(pages[spec.page]), inheritance(file), geo)
+    copier.finish()
+    const { content, resources } = placedContent(
+      grid.cells.map(({ x, y }) => ({ xobject, matrix: [spec.scale, 0, 0, spec.scale, x, y] }))
+    )
+    const Contents = to.addCompressed(
+      new Map(),
+      toText(content) + (spec.marks ? cutMarks(grid) : '')
+    )
+    const MediaBox = [0, 0, ...spec.sheet].map(decimal)
+    return [to.add(pageCompleter(to)(dictionary({ MediaBox, Resources: resources, Contents })))]
+  })
+}
+
+/** A cut mark runs between these distances from the block of copies. */
+const [MARK_FROM, MARK_TO] = [3, 12]
+
+/** The operators that stroke a mark at both ends of every edge of the copies. */
+function cutMarks({ cells, w, h }: ReturnType<typeof repeatGrid>): string {
+  const edges = (all: number[]) =>
+    [...new Set(all.map(edge => Math.round(edge * 100) / 100))].sort((a, b) => a - b)
+  const xs = edges(cells.flatMap(({ x }) => [x, x + w]))
+  const ys = edges(cells.flatMap(({ y }) => [y, y + h]))
+  const beyond = (all: number[]) => [
+    [all[0] - MARK_FROM, all[0] - MARK_TO],
+    [all[all.length - 1] + MARK_FROM, all[all.length - 1] + MARK_TO]
+  ]
+  const lines = [
+    ...xs.flatMap(x => beyond(ys).map(([from, to]) => [x, from, x, to])),
+    ...ys.flatMap(y => beyond(xs).map(([from, to]) => [from, y, to, y]))
+  ].map(line => line.map(decimal))
+  const path = lines.map(([x1, y1, x2, y2]) => `${x1} ${y1} m ${x2} ${y2} l`)
+  return `\nq 0 G 0.4 w ${path.join(' ')} S Q`
 }

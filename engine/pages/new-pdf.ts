@@ -1,8 +1,8 @@
 // New PDFs that are made of a document's pages.
 import { dictionary, EditedFile } from '../file/edited-file'
 import { setPages } from '../file/page-tree'
-import { type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
-import { writeObjects } from '../file/saved-file'
+import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
+import { type SavedObject, writeObjects } from '../file/saved-file'
 import type { EngineHost } from '../host'
 
 /** The catalog entries that a new PDF takes over. */
@@ -26,19 +26,48 @@ export function newPdf(
   from: EditedFile,
   fill: (to: EditedFile) => Ref[]
 ): Uint8Array<ArrayBuffer> {
+  const to = emptyPdf(host, from)
+  setPages(to, fill(to))
+  return writeWhole(to.changed, dictionary({ Root: new Ref(1) }))
+}
+
+/** A PDF without pages that is shown and read like `from`. */
+export function emptyPdf(host: EngineHost, from: EditedFile): EditedFile {
   const to = new EditedFile(host, EMPTY)
   const root = new Map(to.dict(new Ref(1)))
   for (const key of KEPT)
     if (from.catalog.has(key)) root.set(key, inlined(from, from.catalog.get(key)!))
   to.set(1, root)
-  setPages(to, fill(to))
+  return to
+}
+
+/** A new file of what the catalog and the information dictionary lead to, numbered without gaps. */
+export function writeReachable(file: EditedFile, info?: PdfValue): Uint8Array<ArrayBuffer> {
+  const numbers = new Map<number, Ref>()
+  const renumbered = (value: PdfValue) =>
+    mapValue(value, part => {
+      if (!(part instanceof Ref)) return part
+      if (!numbers.has(part.num)) numbers.set(part.num, new Ref(numbers.size + 1))
+      return numbers.get(part.num)!
+    })
+  const trailer = dictionary({ Root: renumbered(file.trailer.get('Root')!) })
+  if (info instanceof Ref) trailer.set('Info', renumbered(info))
+  const objects = new Map<number, SavedObject>()
+  // The loop also reaches the numbers that it adds.
+  for (const [num, ref] of numbers) {
+    const { value = 'null', data } = file.object(num) ?? {}
+    const own =
+      data && value instanceof Map ? new Map(value).set('Length', String(data.length)) : value
+    objects.set(ref.num, { value: renumbered(own), data })
+  }
+  return writeWhole(objects, trailer)
+}
+
+/** The objects must be numbered from 1, without gaps. */
+function writeWhole(objects: Map<number, SavedObject>, trailer: PdfDict): Uint8Array<ArrayBuffer> {
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
-  const size = String(Math.max(...to.changed.keys()) + 1)
-  return writeObjects(
-    HEADER,
-    to.changed,
-    dictionary({ Root: new Ref(1), Size: size, ID: [id, id] })
-  )
+  trailer.set('Size', String(objects.size + 1)).set('ID', [id, id])
+  return writeObjects(HEADER, objects, trailer)
 }
 
 /** The value with every indirect reference replaced by the object itself. */

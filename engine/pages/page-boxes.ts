@@ -88,6 +88,14 @@ export function cropPages(
   })
 }
 
+/** Crops each page by margins of its own. */
+export function cropEach(host: EngineHost, id: string, crops: [page: number, Margins][]): true {
+  const margins = new Map(crops)
+  return changeBoxes(host, id, [...margins.keys()], (geo, _, page) => ({
+    CropBox: pageRectToPdf(geo, inside(geo, margins.get(page)!))
+  }))
+}
+
 /** Resets the crop box to the media box. */
 export function uncropPages(host: EngineHost, id: string, pages: number[]): true {
   return changeBoxes(host, id, pages, (_, { mediaBox }) =>

@@ -21,6 +21,8 @@ export interface TargetInventory {
   streams?: Map<string, Ref>
   /** Objects of discarded pages. The copies become these, so destinations lead to them. */
   vacant?: Ref[]
+  /** It takes structure elements although its own pages may have none. */
+  takesTags?: boolean
 }
 
 /** Copies of these pages, for `setPages`. `sameDocument` says that `from` and `to` are one. */
@@ -63,13 +65,13 @@ export class PageCopier {
   constructor(
     private readonly from: EditedFile,
     to: EditedFile,
-    { fields, streams, vacant = [] }: TargetInventory,
+    { fields, streams, vacant = [], takesTags }: TargetInventory,
     private readonly sameDocument: boolean
   ) {
     this.vacant = [...vacant]
     this.copier = new ObjectCopier(from, to, sameDocument, streams)
     this.fields = new CopiedFields(this.copier, fields)
-    this.tags = new CopiedTags(this.copier, !hasPages(to))
+    this.tags = new CopiedTags(this.copier, !!takesTags || !hasPages(to))
     this.inherited = inheritance(from)
     this.complete = pageCompleter(to)
   }

@@ -17,8 +17,9 @@ export function DropCover() {
     const hasFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false
     const moved = (event: DragEvent) => {
       if (hasFiles(event)) {
+        // Lists that take files themselves show where they would go.
+        setOver(!event.defaultPrevented)
         event.preventDefault()
-        setOver(true)
       } else if (!event.defaultPrevented && !isTextField(event.target) && event.dataTransfer) {
         // The browser would leave the program for a link that is dropped on it.
         event.preventDefault()
@@ -31,7 +32,7 @@ export function DropCover() {
     const dropped = (event: DragEvent) => {
       setOver(false)
       const files = [...(event.dataTransfer?.files ?? [])]
-      if (!files.length) return
+      if (!files.length || event.defaultPrevented) return
       event.preventDefault()
       void takeFiles(files, event.clientX, event.clientY)
     }
@@ -56,7 +57,7 @@ export function DropCover() {
 async function takeFiles(files: File[], clientX: number, clientY: number) {
   const { doc } = app
   // The page may scroll while the paths are asked for.
-  const hit = doc && ctl(doc)?.hit(clientX, clientY)
+  const hit = doc && !app.ui.organize && ctl(doc)?.hit(clientX, clientY)
   const paths = (await Promise.all(files.map(file => velm.pathForFile(file)))).filter(Boolean)
   const place = doc && hit && paths.every(path => PICTURE.test(path))
   for (const [at, path] of paths.entries()) {

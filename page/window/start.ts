@@ -45,7 +45,9 @@ export async function startApp(): Promise<void> {
   render(h(AppWindow, null), document.getElementById('app')!)
   installBars()
   installKeys()
-  velm.onUiAction(({ action }) => run(action))
+  velm.onUiAction(({ action, files }) =>
+    action === 'combine' ? app.dialog('combine', { doc: app.doc, files }) : run(action)
+  )
   await opened
   if (!items.length && app.settings.reopen) await reopenSession()
   if (!app.info.test) {

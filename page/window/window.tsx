@@ -26,6 +26,9 @@ import './base.css'
 import './window.css'
 
 const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
+const OrganizeView = lazy(
+  async () => (await import('../pages/organize/organize-view')).OrganizeView
+)
 
 export function AppWindow() {
   const redraw = useRedraw()
@@ -33,6 +36,7 @@ export function AppWindow() {
   const { doc, ui } = app
   // What lies under a dialog or a long task takes neither the pointer nor the keyboard.
   const covered = app.dialogs.length > 0 || !!app.busy
+  const organizing = doc && ui.organize
   return (
     <>
       <div class="window" inert={covered}>
@@ -41,12 +45,13 @@ export function AppWindow() {
         {!ui.readMode && <DocTabs />}
         <main class="work-area">
           {doc && !ui.readMode && <PaneRail doc={doc} />}
-          {doc && !ui.readMode && ui.leftPane && <LeftPane doc={doc} />}
+          {doc && !ui.readMode && ui.leftPane && !organizing && <LeftPane doc={doc} />}
           <div class="columns">
             {app.docs.map(shown => (
               <DocColumn key={shown.id} doc={shown} active={shown === doc} />
             ))}
             {!doc && !app.starting && <StartPage />}
+            {organizing && <OrganizeView doc={doc} />}
           </div>
         </main>
         {!ui.readMode && <StatusBar />}

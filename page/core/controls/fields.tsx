@@ -60,6 +60,8 @@ export interface NumberFieldProps {
   min?: number
   max?: number
   step?: number
+  /** Fractions are rounded: for counts and page numbers. */
+  whole?: boolean
   /** Pixels; 60 unless given. */
   width?: number
   suffix?: string
@@ -83,7 +85,8 @@ export function NumberField(props: NumberFieldProps) {
   useEffect(() => setText(String(value)), [value])
 
   const finish = (typed: string) => {
-    const number = readNumber(typed, min, max)
+    const read = readNumber(typed, min, max)
+    const number = props.whole && read !== null ? Math.round(read) : read
     setText(String(number ?? value))
     if (number !== null) onChange(number)
   }

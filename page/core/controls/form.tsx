@@ -170,6 +170,8 @@ export function Slider({ value, onChange, label, suffix = '', ...range }: Slider
 
 interface LengthFieldProps extends FieldProps<number> {
   unit: LengthUnit
+  /** In the unit. */
+  step?: number
   min?: number
   max?: number
 }
@@ -177,15 +179,17 @@ interface LengthFieldProps extends FieldProps<number> {
 const LENGTH_STEPS: Record<LengthUnit, number> = { in: 0.05, mm: 1, cm: 0.1, pt: 1 }
 
 /** A length that is typed in the user's unit; its value and limits are in points. */
-export function LengthField({ value, onChange, unit, min, max, ...field }: LengthFieldProps) {
-  const inUnit = (points: number) => Math.round((points / UNIT_PT[unit]) * 100) / 100
+export function LengthField({ value, onChange, unit, min, max, step, ...field }: LengthFieldProps) {
+  // Sixteenths of an inch need four decimals.
+  const precision = unit === 'in' && step && !Number.isInteger(step * 100) ? 10_000 : 100
+  const inUnit = (points: number) => Math.round((points / UNIT_PT[unit]) * precision) / precision
   return (
     <NumberField
       {...field}
       value={inUnit(value)}
       min={min === undefined ? min : inUnit(min)}
       max={max === undefined ? max : inUnit(max)}
-      step={LENGTH_STEPS[unit]}
+      step={step ?? LENGTH_STEPS[unit]}
       width={76}
       suffix={unit}
       // What is shown is rounded: only a real edit changes the length.

@@ -40,6 +40,7 @@ export function DocTabs() {
               key={doc.id}
               class={`doc-tab ${at === app.active ? 'on' : ''} ${at === dragged ? 'dragged' : ''}`}
               role="presentation"
+              data-doc={doc.id}
               draggable
               onMouseDown={event => pressTab(event, doc)}
               onContextMenu={event => {

@@ -1,0 +1,92 @@
+// Putting files together into one new PDF, in an engine of its own.
+import { app } from '../../core/app'
+import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
+import { Refusal } from '../../core/errors'
+import { openUnsaved } from '../../core/files/results'
+import { type Job, runJob } from '../../core/job'
+import { parseRanges, stripExt } from '../../core/util'
+import { openSourceFile } from '../organize/source-file'
+
+export interface CombineEntry {
+  path: string
+  name: string
+  /** A PDF's page count: 0 until it is counted, -1 when it is protected or damaged. */
+  pages: number
+  /** "all", or page ranges as they were typed. */
+  range: string
+  size: number
+  pdf: boolean
+}
+
+export interface CombineOptions {
+  /** A bookmark for each file. */
+  bookmarks: boolean
+  /** Every page gets the size of the first. */
+  sameSize: boolean
+}
+
+export interface Combined {
+  bytes: Uint8Array
+  /** The names of the files that could not be turned into PDFs. */
+  leftOut: string[]
+  /** The names of the files whose protection the result lacks. */
+  unprotected: string[]
+}
+
+type CombinedFile = Pick<CombineEntry, 'path' | 'name' | 'range'>
+
+export function combineToBytes(entries: CombinedFile[], options: CombineOptions, job?: Job) {
+  return withEngine(async (engine): Promise<Combined> => {
+    job?.signal.addEventListener('abort', () => engine.terminate())
+    const leftOut: string[] = []
+    const unprotected: string[] = []
+    for (const [done, { path, name, range }] of entries.entries()) {
+      job?.step(done, entries.length)
+      const file = await openSourceFile(engine, path)
+      if (!file) {
+        leftOut.push(name)
+        continue
+      }
+      if (file.encrypted) unprotected.push(name)
+      // Taking the whole file instead would pass on pages that were meant to stay out.
+      const pages = parseRanges(range, file.pageCount)
+      if (!pages?.length) throw new Refusal(`${name} does not have the pages "${range}".`)
+      const { bytes, password } = file
+      await engine
+        .callT('combineAdd', [bytes.buffer as ArrayBuffer], bytes, stripExt(name), pages, password)
+        .catch(failure => {
+          if (failure instanceof EngineError && failure.code === 'closed') throw failure
+          throw new Error(`The pages of ${name} could not be copied. ${failure.message}`)
+        })
+    }
+    const bytes = await engine.call('combineFinish', options.bookmarks)
+    return { bytes: options.sameSize ? await sized(engine, bytes) : bytes, leftOut, unprotected }
+  })
+}
+
+/** The PDF with every page fitted to the size of its first. */
+async function sized(engine: Engine, bytes: Uint8Array): Promise<Uint8Array> {
+  const { pages } = await engine.call('open', 'out', bytes)
+  const { w, h } = pages[0]!
+  const others = pages.flatMap((page, i) => (Math.hypot(page.w - w, page.h - h) > 0.01 ? i : []))
+  if (!others.length) return bytes
+  await engine.call('resizePages', 'out', others, w, h, true)
+  return engine.call('save', 'out')
+}
+
+/** Combines the files and opens the result. False when it couldn't be opened. */
+export async function combineAndOpen(
+  entries: CombinedFile[],
+  { contents, ...options }: CombineOptions & { contents: boolean }
+): Promise<boolean> {
+  const bookmarks = options.bookmarks || contents
+  const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
+    combineToBytes(entries, { ...options, bookmarks }, job)
+  )
+  const name = entries.length > 1 ? 'Combined.pdf' : `${stripExt(entries[0]!.name)} (combined).pdf`
+  const doc = await openUnsaved(bytes, name)
+  if (!doc) return false
+  if (leftOut.length) app.toast(`Left out of ${name}: ${leftOut.join(', ')}.`, 'error')
+  if (unprotected.length) app.toast(`${name} is not protected like ${unprotected.join(', ')}.`)
+  return true
+}

@@ -1,0 +1,102 @@
+// Sets the crop box or another page box by margins, beside a preview of the current page.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import type { Margins } from '../../../engine/types'
+import { Button, CheckBox } from '../../core/controls'
+import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
+import { PageRangeField } from '../../core/controls/page-range'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import { parseRanges } from '../../core/util'
+import { type BoxKind, setBox, whiteMargins } from './geometry-ops'
+import { firstMargins, MarginRows } from './margin-rows'
+import './crop-dialog.css'
+
+const PREVIEW_PX = 260
+
+const BOXES: [BoxKind, string][] = [
+  ['crop', 'What shows (crop box)'],
+  ['trim', 'Finished size after cutting (trim box)'],
+  ['bleed', 'Print area with bleed (bleed box)'],
+  ['art', 'Meaningful content (art box)'],
+  ['media', 'The whole sheet (media box)']
+]
+
+const EXPLANATIONS: Partial<Record<BoxKind, string>> = {
+  crop: 'Cropping hides the edges; the content is still in the file. Use Redact to remove content for good.',
+  media: 'The sheet becomes smaller: anything outside it is no longer shown or printed.'
+}
+const PRINT_BOXES =
+  'Print shops use the trim, bleed and art boxes; they do not change what you see here.'
+
+export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
+  const [page] = useState(doc.view.page)
+  const [box, setKind] = useState<BoxKind>('crop')
+  const [margins, setMargins] = useState(firstMargins)
+  const [text, setText] = useState(String(page + 1))
+  const [all, setAll] = useState(false)
+  const pages = parseRanges(all ? 'all' : text, doc.count)
+
+  const fitToContent = async () => {
+    const content = await doc.engine.call('contentBounds', doc.id, page)
+    if (content) setMargins(whiteMargins(doc.pages[page]!, content))
+  }
+  const apply = () => {
+    close(true)
+    return attempt(() => setBox(doc, pages!, box, margins))
+  }
+  return (
+    <FormDialog
+      title="Crop pages"
+      icon="crop"
+      ok={box === 'crop' ? 'Crop' : 'Set'}
+      disabled={!pages?.length}
+      onOk={apply}
+      onClose={close}
+    >
+      <div class="crop-dialog">
+        <Preview doc={doc} page={page} margins={margins} />
+        <div class="form">
+          <Row label="Box">
+            <Select label="Box" value={box} options={BOXES} onChange={setKind} />
+          </Row>
+          <MarginRows margins={margins} onChange={setMargins} />
+          <Row>
+            <Button label="Fit to the content" onClick={() => attempt(fitToContent)} />
+          </Row>
+          <Row label="Pages">
+            <PageRangeField count={doc.count} value={text} disabled={all} onChange={setText} />
+            <CheckBox label="All pages" value={all} onChange={setAll} />
+          </Row>
+        </div>
+      </div>
+      <Hint>{EXPLANATIONS[box] ?? PRINT_BOXES}</Hint>
+    </FormDialog>
+  )
+}
+
+function Preview({ doc, page, margins }: { doc: Doc; page: number; margins: Margins }) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const { w, h } = doc.pages[page]!
+  const scale = PREVIEW_PX / Math.max(w, h)
+  useEffect(() => {
+    void attempt(async () => {
+      const options = { scale: scale * devicePixelRatio, annots: true, forms: true }
+      const { bmp } = await doc.engine.call('bitmap', doc.id, page, options)
+      if (canvas.current) {
+        Object.assign(canvas.current, { width: bmp.width, height: bmp.height })
+        canvas.current.getContext('2d')?.drawImage(bmp, 0, 0)
+      }
+      bmp.close()
+    })
+  }, [])
+  const inset = [margins.t, margins.r, margins.b, margins.l].map(side => `${side * scale}px`)
+  return (
+    <div class="crop-preview" role="img" aria-label="What stays of this page">
+      <div style={{ width: `${w * scale}px`, height: `${h * scale}px` }}>
+        <canvas ref={canvas} />
+        <i style={{ inset: inset.join(' ') }} />
+      </div>
+    </div>
+  )
+}

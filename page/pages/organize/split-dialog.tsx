@@ -1,0 +1,92 @@
+// Asks how to split a document, and stays open until the files are written.
+import type { ComponentChildren } from 'preact'
+import { useState } from 'preact/hooks'
+import { NumberField } from '../../core/controls'
+import { FormDialog, Hint, TextField } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import { partsOfRanges, type SplitRule, splitDocument } from './splitting'
+import './split-dialog.css'
+
+export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
+  const [by, setBy] = useState<SplitRule['by']>('count')
+  const [pages, setPages] = useState(1)
+  const [text, setText] = useState('1-2, 3-5')
+  const [megabytes, setMegabytes] = useState(5)
+  const [running, setRunning] = useState(false)
+  const wrong = by === 'ranges' && !partsOfRanges(text, doc.count)
+
+  const split = async () => {
+    setRunning(true)
+    await attempt(async () => {
+      if (await splitDocument(doc, { by, pages, text, megabytes } as SplitRule)) close(true)
+    })
+    setRunning(false)
+  }
+  const choice = (value: SplitRule['by'], label: string, fields: ComponentChildren) => (
+    <div class="form-row split-choice" onFocusIn={() => setBy(value)}>
+      <label class="check-box">
+        <input type="radio" name="split-by" checked={by === value} onChange={() => setBy(value)} />
+        {label}
+      </label>
+      <div>{fields}</div>
+    </div>
+  )
+  return (
+    <FormDialog
+      title="Split document"
+      icon="scissors"
+      ok={running ? 'Splitting…' : 'Split'}
+      disabled={running || wrong}
+      onOk={split}
+      onClose={close}
+    >
+      <p class="split-intro">
+        Break {doc.name} ({doc.count} {doc.count === 1 ? 'page' : 'pages'}) into several PDF files.
+      </p>
+      {choice(
+        'count',
+        'Every',
+        <NumberField
+          label="Pages per file"
+          whole
+          min={1}
+          max={doc.count}
+          suffix="pages"
+          value={pages}
+          onChange={setPages}
+        />
+      )}
+      {choice(
+        'ranges',
+        'Page ranges',
+        <>
+          <TextField label="Page ranges" wrong={wrong} value={text} onChange={setText} />
+          <Hint>Each range separated by commas becomes one file.</Hint>
+        </>
+      )}
+      {choice(
+        'bookmarks',
+        'Top bookmarks',
+        <Hint>One file per top-level bookmark (chapter).</Hint>
+      )}
+      {choice(
+        'size',
+        'File size',
+        <>
+          At most
+          <NumberField
+            label="Megabytes per file"
+            min={0.2}
+            max={2000}
+            step={0.5}
+            suffix="MB per file"
+            value={megabytes}
+            onChange={setMegabytes}
+          />
+        </>
+      )}
+    </FormDialog>
+  )
+}
