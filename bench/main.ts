@@ -9,6 +9,7 @@ const GROUPS: Record<string, Group> = {
   start: async bench => (await import('./start')).start(bench),
   drawing: async bench => (await import('./drawing')).drawing(bench),
   reading: async bench => (await import('./drawing')).reading(bench),
+  pages: async bench => (await import('./pages')).pages(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 
