@@ -48,7 +48,12 @@ export function mirrored(char: string): string {
 export function readsRightToLeft(visual: string, otherwise?: boolean): boolean {
   const letters = (visual.match(/\p{L}/gu) ?? []).map(hasRightToLeft)
   if (letters[0] === letters.at(-1)) return !!letters[0]
-  return otherwise ?? 2 * letters.filter(Boolean).length >= letters.length
+  return otherwise ?? isMostlyRightToLeft(visual)
+}
+
+export function isMostlyRightToLeft(text: string): boolean {
+  const letters = text.match(/\p{L}/gu) ?? []
+  return 2 * letters.filter(hasRightToLeft).length >= letters.length
 }
 
 /** A piece of text that is never turned around within itself: a character, or a letter with its marks. */

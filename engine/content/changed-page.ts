@@ -126,6 +126,7 @@ export class ChangedPage {
     const isWritten = m.FPDFPage_GenerateContent(scratch)
     m.FPDF_ClosePage(scratch)
     if (!isWritten) throw new Error(FAILED)
+    this.imports.reuseFonts(stream.resources.get('Font') ?? new Map())
     const { text, resources } = this.imports.pagesOf(page.docPtr, this.ownUpTo)(1)
     const names = new Map<string, string>()
     for (const [kind, entries] of resources)

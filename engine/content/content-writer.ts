@@ -150,8 +150,11 @@ export class ContentWriter {
   /** Imports what is drawn on the scratch pages. */
   private collect(): void {
     if (!this.scratchPages.length) return
+    const { file } = this
     const read = this.imports.pagesOf(this.docPtr)
     this.scratchPages.forEach(({ page, behind, count }, index) => {
+      const own = file.dict(file.inherited(file.dict(this.refOf(page)), 'Resources'))
+      this.imports.reuseFonts(file.dict(own.get('Font')))
       const { text, resources } = read(index)
       this.put(page, text, resources, count, behind)
     })

@@ -1,6 +1,6 @@
 // Imports indirect objects from scratch PDFs that PDFium has written into the document's file.
 import { EditedFile } from '../file/edited-file'
-import { mapValue, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
+import { mapValue, type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { repairCffFont } from '../text/cff-fonts'
 import type { Resources } from './page-stream'
@@ -14,6 +14,8 @@ interface WrittenPage {
 export class ObjectImport {
   /** Deduplicates objects, so the same image on a hundred pages is stored once. */
   private readonly byContent = new Map<string, Ref>()
+
+  private readonly offered = new Set<number>()
 
   constructor(
     private readonly host: EngineHost,
@@ -44,6 +46,21 @@ export class ObjectImport {
     }
   }
 
+  /** Lets imports reuse the fonts that earlier changes added to a page, if they need the same subset. */
+  reuseFonts(fonts: PdfDict): void {
+    const { target, byContent } = this
+    const remember = (value: string | Ref): PdfValue => {
+      if (typeof value === 'string' || this.offered.has(value.num)) return value
+      this.offered.add(value.num)
+      const object = target.object(value.num)
+      if (!object) return value
+      byContent.set(contentKey(object.value, object.data), value)
+      mapValue(object.value, remember)
+      return value
+    }
+    for (const [name, font] of fonts) if (name.startsWith('Velm')) mapValue(font, remember)
+  }
+
   /** Makes a function that copies values with all that they refer to. */
   private copierFrom(source: EditedFile, ownUpTo: number): (value: PdfValue) => PdfValue {
     const { target, byContent } = this
@@ -60,7 +77,7 @@ export class ObjectImport {
       taken.set(value.num, ref)
       const own = copy(object.value)
       const data = object.data?.slice()
-      const content = `${writeValue(own)} ${hash(data)}`
+      const content = contentKey(own, data)
       const same = byContent.get(content)
       if (same && equal(target.object(same.num)?.data, data)) {
         target.changed.delete(ref.num)
@@ -74,6 +91,8 @@ export class ObjectImport {
     return copy
   }
 }
+
+const contentKey = (value: PdfValue, data?: Uint8Array) => `${writeValue(value)} ${hash(data)}`
 
 function hash(data: Uint8Array = new Uint8Array()): number {
   let value = data.length

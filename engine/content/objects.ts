@@ -4,6 +4,7 @@ import { apply } from '../../common/matrix'
 import { pdfToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
+import { readingOrder } from '../reading/reading-order'
 import type { PageGeometry } from '../types'
 import { type CharStyles, OBJECT, type PageObject } from './content-types'
 import { objectsOf } from './loaded-page'
@@ -201,21 +202,23 @@ export function charStyles(host: EngineHost, id: string, page: number): CharStyl
     const style = new Uint8Array(count)
     const color = new Uint32Array(count)
     const known = new Map<string, number>()
+    const order = readingOrder(host, text)
     mem.with(NAME_BYTES + 20, ptr => {
       const flags = ptr + NAME_BYTES
       const rgba = flags + 4
       for (let i = 0; i < count; i++) {
-        const size = m.FPDFText_GetFontInfo(text, i, ptr, NAME_BYTES, flags)
+        const index = order ? order[i].index : i
+        const size = m.FPDFText_GetFontInfo(text, index, ptr, NAME_BYTES, flags)
         const name = size && size <= NAME_BYTES ? m.pdfium.UTF8ToString(ptr, size) : ''
         let bits = known.get(name)
         if (bits === undefined) {
-          const bold = m.FPDFText_GetFontWeight(text, i) >= 600 || BOLD_NAME.test(name)
+          const bold = m.FPDFText_GetFontWeight(text, index) >= 600 || BOLD_NAME.test(name)
           const italic = (size && mem.i32(flags) & ITALIC) || ITALIC_NAME.test(name)
           bits = (bold ? 1 : 0) | (italic ? 2 : 0)
           known.set(name, bits)
         }
         style[i] = bits
-        if (m.FPDFText_GetFillColor(text, i, rgba, rgba + 4, rgba + 8, rgba + 12))
+        if (m.FPDFText_GetFillColor(text, index, rgba, rgba + 4, rgba + 8, rgba + 12))
           color[i] = (mem.u32(rgba) << 16) | (mem.u32(rgba, 1) << 8) | mem.u32(rgba, 2)
       }
     })

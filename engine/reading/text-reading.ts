@@ -3,6 +3,7 @@ import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
+import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
 
 const GENERATED = 1
 const HYPHEN = 2
@@ -11,10 +12,9 @@ const HAS_BOX = 4
 const MAX_HITS = 5000
 const MATCH_CASE = 1
 const WHOLE_WORDS = 2
+const OVERLAPPING = 4
 /** Characters of context on each side of a match. */
 const CONTEXT = 40
-/** Stands for the hyphen and the line break in a word hyphenated at a line end. */
-const LINE_END_HYPHEN = '\ufffe'
 
 /** Runs `read` with the page's text page and its number of characters. */
 function withText<T>(
@@ -40,19 +40,24 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
+    const order = readingOrder(host, textPage)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
-        const code = m.FPDFText_GetUnicode(textPage, i)
+        const index = order ? order[i].index : i
+        const isOrdered = order && order[i].text !== LINE_END_HYPHEN
+        const code = isOrdered
+          ? order[i].text.codePointAt(0)!
+          : m.FPDFText_GetUnicode(textPage, index)
         text.chars[i] =
           code === 13 || code === 10
             ? '\n'
             : code >= 32 && code <= 0x10ffff
               ? String.fromCodePoint(code)
               : ' '
-        if (m.FPDFText_IsGenerated(textPage, i) === 1) text.flags[i] |= GENERATED
-        if (m.FPDFText_IsHyphen(textPage, i) === 1) text.flags[i] |= HYPHEN
-        text.sizes[i] = m.FPDFText_GetFontSize(textPage, i)
-        if (!m.FPDFText_GetLooseCharBox(textPage, i, box)) continue
+        if (m.FPDFText_IsGenerated(textPage, index) === 1) text.flags[i] |= GENERATED
+        if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
+        text.sizes[i] = m.FPDFText_GetFontSize(textPage, index)
+        if (!m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
         // left, top, right, bottom
         const [left, top, right, bottom] = [0, 1, 2, 3].map(k => mem.f32(box, k))
         if (right <= left || top <= bottom) continue
@@ -90,9 +95,18 @@ function readText(host: EngineHost, textPage: number, start: number, count: numb
   })
 }
 
+const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
+
+/** A range of the text in logical order. */
+function logicalText(host: EngineHost, textPage: number, start: number, count: number): string {
+  const order = count > 0 && readingOrder(host, textPage)
+  if (!order) return readText(host, textPage, start, count)
+  return textOf(order.slice(start, start + count)).replaceAll('\0', '')
+}
+
 export function extractText(host: EngineHost, id: string, pages: number[]): string[] {
   return pages.map(page =>
-    withText(host, id, page, (textPage, count) => readText(host, textPage, 0, count))
+    withText(host, id, page, (textPage, count) => logicalText(host, textPage, 0, count))
   )
 }
 
@@ -103,7 +117,7 @@ export function textRange(
   start: number,
   count: number
 ): string {
-  return withText(host, id, page, textPage => readText(host, textPage, start, count))
+  return withText(host, id, page, textPage => logicalText(host, textPage, start, count))
 }
 
 function rangeRects(
@@ -118,6 +132,22 @@ function rangeRects(
   return readRects(host, geo, host.m.FPDFText_CountRects(textPage, start, count), (i, at) =>
     host.m.FPDFText_GetRect(textPage, i, at[0], at[1], at[2], at[3])
   )
+}
+
+/** The rectangles of characters that needn't follow each other in PDFium's text page. */
+function charRects(
+  host: EngineHost,
+  textPage: number,
+  geo: PageGeometry,
+  chars: TextChar[]
+): Rect[] {
+  const ranges: [start: number, count: number][] = []
+  for (const index of chars.map(char => char.index).sort((a, b) => a - b)) {
+    const last = ranges.at(-1)
+    if (last && last[0] + last[1] === index) last[1]++
+    else ranges.push([index, 1])
+  }
+  return ranges.flatMap(range => rangeRects(host, textPage, geo, ...range))
 }
 
 /** Rectangles that PDFium gives as four 64-bit floats: left, top, right, bottom. */
@@ -147,9 +177,11 @@ export function textRects(
   start: number,
   count: number
 ): Rect[] {
-  return withText(host, id, page, (textPage, _, geo) =>
-    rangeRects(host, textPage, geo, start, count)
-  )
+  return withText(host, id, page, (textPage, _, geo) => {
+    const order = readingOrder(host, textPage)
+    if (!order) return rangeRects(host, textPage, geo, start, count)
+    return charRects(host, textPage, geo, order.slice(start, count < 0 ? undefined : start + count))
+  })
 }
 
 /** `flags`: 1 match case, 2 whole words, 4 matches may overlap. */
@@ -165,16 +197,25 @@ export function search(
   return withText(host, id, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
     if (!n) return hits
+    const order = readingOrder(host, textPage)
     const add = (start: number, count: number) => {
       const from = Math.max(0, start - CONTEXT)
       const to = Math.min(n, start + count + CONTEXT)
-      const context = readText(host, textPage, from, to - from)
+      const context = order
+        ? textOf(order.slice(from, to))
+        : readText(host, textPage, from, to - from)
       hits.push({
         start,
         count,
-        rects: rangeRects(host, textPage, geo, start, count),
+        rects: order
+          ? charRects(host, textPage, geo, order.slice(start, start + count))
+          : rangeRects(host, textPage, geo, start, count),
         context: context.replaceAll(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
       })
+    }
+    if (order) {
+      for (const match of findInOrder(order, query, flags)) add(...match)
+      return hits
     }
     const find = mem.withUtf16(query, ptr => m.FPDFText_FindStart(textPage, ptr, flags, 0))
     if (!find) return hits
@@ -189,6 +230,34 @@ export function search(
     for (const [start, count] of hyphenated) if (hits.length < MAX_HITS) add(start, count)
     return hyphenated.length ? hits.sort((a, b) => a.start - b.start) : hits
   })
+}
+
+/** Matches on a page whose characters PDFium has in the wrong order, so that its search can't serve. */
+function findInOrder(
+  order: TextChar[],
+  query: string,
+  flags: number
+): [start: number, count: number][] {
+  const fold = (text: string) => (flags & MATCH_CASE ? text : text.toLowerCase())
+  const wanted = fold(query.normalize('NFC')).replace(/\s+/g, ' ')
+  // The text as it is searched, and for each of its code units the character that it came from.
+  let text = ''
+  const origins: number[] = []
+  for (const [i, char] of order.entries()) {
+    const isSpace = /\s/.test(char.text)
+    if (char.text === LINE_END_HYPHEN || (isSpace && text.endsWith(' '))) continue
+    text += isSpace ? ' ' : fold(char.text)
+    while (origins.length < text.length) origins.push(i)
+  }
+  const found: [number, number][] = []
+  for (let at = text.indexOf(wanted); at >= 0 && found.length < MAX_HITS; ) {
+    const end = at + wanted.length
+    const isPart = /[\p{L}\p{M}\p{N}]/u.test(`${text[at - 1] ?? ''}${text[end] ?? ''}`)
+    const counts = !(flags & WHOLE_WORDS && isPart)
+    if (counts) found.push([origins[at], origins[end - 1] + 1 - origins[at]])
+    at = text.indexOf(wanted, counts && !(flags & OVERLAPPING) ? end : at + 1)
+  }
+  return found
 }
 
 /** Matches within words hyphenated at a line end, which PDFium's search misses. */
