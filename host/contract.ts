@@ -283,6 +283,8 @@ export interface HostMessages {
 
 /** What a page answers by itself, without the host. */
 export interface PageQueries {
+  /** Waits until the dictionary has loaded; before that no word counts as wrong. */
+  spellReady(): Promise<void>
   spellWrong(word: string): boolean
   spellSuggest(word: string): string[]
   /** Adds a word to the dictionary that all windows share; false when that fails. */

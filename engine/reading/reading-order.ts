@@ -49,8 +49,7 @@ export function readingOrder(host: EngineHost, textPage: number): TextChar[] | n
   const endLine = () => {
     const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
-    if (line.length)
-      rtl = !!units && readsRightToLeft(joined(units), mostlyRtl || rtl || undefined)
+    if (line.length) rtl = !!units && readsRightToLeft(joined(units), mostlyRtl || rtl || undefined)
     const logical = units && logicalOrder(units, rtl)
     for (const char of logical ? logical.flatMap(charsOf) : line) ordered.push(char)
     line = []
@@ -85,14 +84,15 @@ function visualUnits(host: EngineHost, textPage: number, line: TextChar[]): Unit
   let [top, bottom] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY]
   mem.with(16, ptr => {
     for (const char of line) {
-      if (m.FPDFText_IsGenerated(textPage, char.index) === 1) {
-        spaces.push(char)
-        continue
-      }
       m.FPDFText_GetCharOrigin(textPage, char.index, ptr, ptr + 8)
       const origin = `${mem.f64(ptr)} ${mem.f64(ptr, 1)} ${char.text === ' '}`
       m.FPDFText_GetLooseCharBox(textPage, char.index, ptr)
       const [x1, y1, x2, y2] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      // In right-to-left text PDFium forgets which spaces it generated, but their boxes are points.
+      if (char.text === ' ' && x1 === x2 && y1 === y2) {
+        spaces.push(char)
+        continue
+      }
       const along = [x1 * cos + y1 * sin, x2 * cos + y2 * sin]
       const across = [y1 * cos - x1 * sin, y2 * cos - x2 * sin]
       if (/\p{L}/u.test(char.text)) {
@@ -155,7 +155,9 @@ function withSpaces(units: Unit[], spaces: TextChar[]): Unit[] {
 /** A sign to the left of a number is read before it, although the algorithm would put it behind. */
 function withSignsAttached(units: Unit[]): Unit[] {
   const isSign = (i: number) =>
-    /^[-+\u2212]$/.test(units[i]?.text) && /^\d$/.test(units[i + 1]?.text) && !units[i - 1]?.text.trim()
+    /^[-+\u2212]$/.test(units[i]?.text) &&
+    /^\d$/.test(units[i + 1]?.text) &&
+    !units[i - 1]?.text.trim()
   return units.flatMap((unit, i) => {
     if (isSign(i)) return []
     return isSign(i - 1) ? { ...unit, chars: [...units[i - 1].chars, ...unit.chars] } : unit
@@ -167,14 +169,18 @@ const BRACKETS = '()[]{}'
 /**
  * Files disagree on whether a bracket in right-to-left text maps to the character that was typed or to
  * the one that is drawn. Its neighbours tell: a bracket opens towards the word that it touches.
+ * Where that doesn't decide, it closes a bracket that is open.
  */
 function withBracketsAsDrawn(units: Unit[]): Unit[] {
   const closeness = ({ text }: { text: string } = { text: ' ' }) =>
     /[\p{L}\p{N}]/u.test(text) ? 2 : text.trim() ? 1 : 0
+  let open = 0
   return units.map((unit, i) => {
     const kind = unit.text.length === 1 ? BRACKETS.indexOf(unit.text) : -1
+    if (kind < 0) return unit
     const towardsRight = closeness(units[i + 1]) - closeness(units[i - 1])
-    if (kind < 0 || !towardsRight) return unit
-    return { ...unit, text: BRACKETS[(kind & ~1) + (towardsRight > 0 ? 0 : 1)] }
+    const opens = towardsRight ? towardsRight > 0 : !open
+    open = Math.max(0, open + (opens ? 1 : -1))
+    return { ...unit, text: BRACKETS[(kind & ~1) + (opens ? 0 : 1)] }
   })
 }

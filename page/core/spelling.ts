@@ -1,5 +1,5 @@
 // The spelling of English words, checked in the page. The word list loads when somebody first asks, and
-// until then no word counts as wrong.
+// until then no word counts as wrong: whoever needs a true answer waits for `spellReady`.
 import type { Checker } from 'nspell'
 import { appUrl } from './addresses'
 
@@ -22,7 +22,7 @@ async function load(): Promise<void> {
   const lines = dic.split('\n').slice(1)
   // In one go, the word list would stop the window for a third of a second.
   while (lines.length) {
-    await new Promise(resolve => requestIdleCallback(resolve))
+    await new Promise(resolve => requestIdleCallback(resolve, { timeout: 50 }))
     // Each addition turns the rules into expressions, and takes them as they came.
     words.compoundRules = [...compoundRules]
     // The first line of such a list is its length, which nobody needs.
@@ -35,16 +35,30 @@ async function load(): Promise<void> {
   checker = words
 }
 
+/** Waits for the word list. A list that failed to load is asked for again. */
+export async function spellReady(): Promise<void> {
+  try {
+    await (loading ??= load())
+  } catch (cause) {
+    loading = undefined
+    throw new Error('Vellumora could not load its dictionary.', { cause })
+  }
+}
+
 function ready(): Checker | undefined {
-  if (!loading) loading = load().catch(() => {})
+  // A menu does without suggestions; only a check that was asked for reports the failure.
+  if (!loading) spellReady().catch(() => {})
   return checker
 }
+
+/** Letters of a script that the word list knows nothing of. */
+const OTHER_SCRIPT = /(?!\p{Script=Latin})\p{L}/u
 
 const ownWords = (): string[] => JSON.parse(localStorage.getItem(OWN_WORDS) ?? '[]')
 
 export function spellWrong(word: string): boolean {
   try {
-    return ready()?.correct(word) === false
+    return !OTHER_SCRIPT.test(word) && ready()?.correct(word) === false
   } catch {
     return false
   }

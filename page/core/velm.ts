@@ -1,6 +1,6 @@
 // The bridge to the host as the page sees it, and the addresses of the program's own files.
 import type { Bridge, HostMessages, PageNotes } from '../../host/contract'
-import { spellAdd, spellSuggest, spellWrong } from './spelling'
+import { spellAdd, spellReady, spellSuggest, spellWrong } from './spelling'
 
 export { appUrl } from './addresses'
 
@@ -149,7 +149,7 @@ async function pathForFile(file: File): Promise<string> {
   }
 }
 
-const own: Record<string, unknown> = { pathForFile, spellAdd, spellSuggest, spellWrong }
+const own: Record<string, unknown> = { pathForFile, spellAdd, spellReady, spellSuggest, spellWrong }
 
 /** Every operation of the host, with the same names and arguments as there. */
 export const velm = new Proxy({} as Bridge, {

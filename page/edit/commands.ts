@@ -1,6 +1,7 @@
 // Commands that change what is on the pages.
 import { later } from '../core/commands'
 import './tool/commands'
+import './spelling/commands'
 
 later([
   {
@@ -191,14 +192,5 @@ later([
     tab: 'Edit',
     tip: 'Draw a freehand that becomes part of the page (not a comment).',
     kw: 'shape page content draw vector'
-  },
-  {
-    id: 'check-spelling',
-    label: 'Check spelling',
-    icon: 'spell-check',
-    tab: 'Comment',
-    tip: 'Look for misspelled words in comments and form fields, with suggestions. Uses the spelling checker in Windows; nothing is sent anywhere.',
-    kw: 'spelling spell check typos mistakes proofread',
-    keys: 'F7'
   }
 ])
