@@ -1,5 +1,6 @@
 // Every operation of the engine worker, joined from the tables of its subjects.
 import { engineAnnotOps } from './annot-ops'
+import { engineCommentOps } from './comment-ops'
 import { engineContentOps } from './content-ops'
 import { engineDocOps } from './doc-ops'
 import { engineFormOps } from './form-ops'
@@ -11,6 +12,7 @@ import type { PageCalls } from './table'
 const ALL = {
   ...engineHostOps,
   ...engineAnnotOps,
+  ...engineCommentOps,
   ...enginePageOps,
   ...engineContentOps,
   ...engineFormOps,
@@ -36,6 +38,8 @@ const READING: (keyof typeof ALL)[] = [
   'textRange',
   'webLinks',
   'allComments',
+  'copyComment',
+  'exportXfdf',
   'annots',
   'fileAttachmentData',
   'getAnnotString',

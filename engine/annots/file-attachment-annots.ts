@@ -130,7 +130,7 @@ export function embeddedFile(
 }
 
 /** "D:20240305140709+01'00'": local time with its offset. */
-function pdfDate(date: Date): string {
+export function pdfDate(date: Date): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const east = -date.getTimezoneOffset()
   const offset = Math.abs(east)

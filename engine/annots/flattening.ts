@@ -41,7 +41,7 @@ export function flattenFields(host: EngineHost, id: string): true {
   return true
 }
 
-function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): void {
+export function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): void {
   for (const [page, indices] of chosen) generateMissing(host, id, page, new Set(indices))
   if (!chosen.size) return
   removeFromPages(host, id, chosen.keys(), (file, { index, ref, annots }, readable) => {

@@ -146,6 +146,22 @@ export function textString(text: string): string {
   return hexString(/^[ -~]*$/.test(text) ? text : utf16Bytes(text))
 }
 
+/** Where PDFDocEncoding differs from Latin-1 (ISO 32000-1, D.2): from 0x18 and from 0x80. */
+const DOC_ACCENTS = '˘ˇˆ˙˝˛˚˜'
+const DOC_SIGNS = '•†‡…—–ƒ⁄‹›−‰„“”‘’‚™ﬁﬂŁŒŠŸŽıłœšž\ufffd€'
+
+/** What a text string token says: it is UTF-16, UTF-8 or PDFDocEncoding. */
+export function textOfString(token: string): string {
+  const bytes = stringBytes(token)
+  const marks = { '\xfe\xff': 'utf-16be', '\xff\xfe': 'utf-16le', '\xef\xbb\xbf': 'utf-8' }
+  for (const [mark, encoding] of Object.entries(marks))
+    if (bytes.startsWith(mark)) return new TextDecoder(encoding).decode(toBytes(bytes))
+  return bytes.replace(/[^ -~]/g, char => {
+    const code = char.charCodeAt(0)
+    return DOC_ACCENTS[code - 0x18] ?? DOC_SIGNS[code - 0x80] ?? char
+  })
+}
+
 const decoder = new TextDecoder('utf-16le')
 
 /** One character a byte. The decoder needs a fraction of the time that building the text would take. */

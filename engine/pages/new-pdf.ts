@@ -31,9 +31,14 @@ export function newPdf(
   return writeWhole(to.changed, dictionary({ Root: new Ref(1) }))
 }
 
+/** A file without pages, to put objects into. */
+export function emptyFile(host: EngineHost): EditedFile {
+  return new EditedFile(host, EMPTY)
+}
+
 /** A PDF without pages that is shown and read like `from`. */
 export function emptyPdf(host: EngineHost, from: EditedFile): EditedFile {
-  const to = new EditedFile(host, EMPTY)
+  const to = emptyFile(host)
   const root = new Map(to.dict(new Ref(1)))
   for (const key of KEPT)
     if (from.catalog.has(key)) root.set(key, inlined(from, from.catalog.get(key)!))

@@ -1,10 +1,10 @@
 // What comments add to the viewer: their layers over the pages, and what the select tool does with them.
 import { FILE_ATTACHMENT, FREE_TEXT, SOUND } from '../../common/annot-subtypes'
+import { attempt } from '../core/job'
 import { lazy } from '../core/lazy'
 import { registerLayer } from '../viewer/overlay/layers'
 import { selectHooks } from '../viewer/tools/select-tool'
 import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
-import { contextMenu } from './menu'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
@@ -37,7 +37,7 @@ registerLayer({
   )
 })
 
-selectHooks.contextMenu = contextMenu
+selectHooks.contextMenu = event => attempt(async () => (await import('./menu')).contextMenu(event))
 
 selectHooks.redactText = async doc => (await import('./tools/markup')).markSelection(doc, 'redact')
 

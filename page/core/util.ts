@@ -202,18 +202,22 @@ export function fmtBytes(n: number): string {
   return `${(n / 1024 ** 3).toFixed(2)} GB`
 }
 
+/** Kept, because making one takes far longer than using it. */
+let dateFormat: Intl.DateTimeFormat | undefined
+
 /** A date with its time in the system's locale, or "" for none. */
 export function fmtDate(value: Date | string | number | null | undefined): string {
   if (value == null) return ''
   const date = new Date(value)
   if (Number.isNaN(date.getTime())) return ''
-  return date.toLocaleString(undefined, {
+  dateFormat ??= new Intl.DateTimeFormat(undefined, {
     year: 'numeric',
     month: 'short',
     day: 'numeric',
     hour: 'numeric',
     minute: '2-digit'
   })
+  return dateFormat.format(date)
 }
 
 export { escapeXml as escapeHtml } from '../../common/xml'

@@ -1,6 +1,5 @@
 // Commands that open, save and close documents, and the everyday editing commands.
 
-import { copyComments, hasCopiedComments, pasteComments } from '../comments/clipboard'
 import { app } from '../core/app'
 import { defs, later } from '../core/commands'
 import type { Doc } from '../core/document/doc'
@@ -103,13 +102,17 @@ export async function revert(doc: Doc): Promise<void> {
   saved.touch()
 }
 
+const commentClipboard = () => import('../comments/clipboard')
+
 async function copy(doc: Doc): Promise<void> {
+  const { copyComments, forgetCopiedComments } = await commentClipboard()
   const text = await selectedText(doc)
   if (text) {
     mustAllow(doc, 'copy')
     await velm.writeClipboard({ text })
+    forgetCopiedComments()
     app.toast('Copied the selected text.', 'ok', undefined, 1800)
-  } else if (copyComments(doc))
+  } else if (await copyComments(doc))
     app.toast('Copied the comment. Paste it with Ctrl+V.', 'ok', undefined, 1800)
 }
 
@@ -300,8 +303,7 @@ defs([
     tab: 'Home',
     tip: 'Paste a copied comment, or a picture or text from the clipboard as a new comment.',
     keys: 'Ctrl+V',
-    run: () => pasteComments(app.doc!),
-    enabled: hasCopiedComments
+    run: async () => (await commentClipboard()).paste(app.doc!)
   },
   {
     id: 'select-all',

@@ -1,40 +1,64 @@
 // Commands that review, manage and exchange comments.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { lazy } from '../../core/lazy'
+import { registerPane } from '../../viewer/panes/panes'
 
-later([
+const managing = () => import('./managing')
+const markup = () => import('./markup-review')
+const summaries = () => import('../exchange/summaries')
+const tables = () => import('../exchange/comment-tables')
+const transfer = () => import('../exchange/transfer')
+
+registerPane(
+  'comments',
+  lazy(async () => (await import('../pane/comments-pane')).CommentsPane)
+)
+
+defs([
   {
     id: 'comments-delete-all',
     label: 'Delete all comments',
     icon: 'trash',
-    tab: 'Comment'
+    tab: 'Comment',
+    act: 'annotate',
+    run: async () => (await managing()).deleteAll(app.doc!)
   },
   {
     id: 'comments-flatten',
     label: 'Flatten comments',
     icon: 'layers-2',
     tab: 'Comment',
-    tip: 'Make comments part of the pages, so they can no longer be moved or deleted.'
+    tip: 'Make comments part of the pages, so they can no longer be moved or deleted.',
+    act: 'modify',
+    run: async () => (await managing()).flattenAll(app.doc!)
   },
   {
     id: 'comments-export',
     label: 'Export comments',
     icon: 'file-output',
     tab: 'Comment',
-    tip: 'Save the comments as an XFDF file, to send without the PDF.'
+    tip: 'Save the comments as an XFDF file, to send without the PDF.',
+    act: 'copy',
+    run: async () => (await transfer()).exportComments(app.doc!)
   },
   {
     id: 'comments-import',
     label: 'Import comments',
     icon: 'file-symlink',
     tab: 'Comment',
-    tip: 'Add comments from an XFDF or FDF file.'
+    tip: 'Add comments from an XFDF or FDF file.',
+    act: 'annotate',
+    run: async () => (await transfer()).importComments(app.doc!)
   },
   {
     id: 'comments-summary',
     label: 'Summarize comments',
     icon: 'list-checks',
     tab: 'Comment',
-    tip: 'Make a PDF listing every comment, by page.'
+    tip: 'Make a PDF listing every comment, by page.',
+    act: 'copy',
+    run: async () => (await summaries()).summarizeComments(app.doc!)
   },
   {
     id: 'replace-text',
@@ -42,7 +66,10 @@ later([
     icon: 'replace',
     tab: 'Comment',
     tip: 'Cross out the selected words and attach the words to use instead.',
-    kw: 'suggest edit insert replacement'
+    kw: 'suggest edit insert replacement',
+    act: 'annotate',
+    run: async () => (await markup()).replaceText(app.doc!),
+    enabled: () => app.doc?.sel?.kind === 'text'
   },
   {
     id: 'comments-export-table',
@@ -50,7 +77,9 @@ later([
     icon: 'sheet',
     tab: 'Comment',
     tip: 'Save every comment as a CSV, Excel or text file.',
-    kw: 'export csv excel spreadsheet list'
+    kw: 'export csv excel spreadsheet list',
+    act: 'copy',
+    run: async () => (await tables()).askForTable(app.doc!)
   },
   {
     id: 'highlights-collect',
@@ -58,7 +87,9 @@ later([
     icon: 'highlighter',
     tab: 'Comment',
     tip: 'Put every highlighted passage, in page order, into a new PDF.',
-    kw: 'extract highlighted text summary'
+    kw: 'extract highlighted text summary',
+    act: 'copy',
+    run: async () => (await summaries()).highlightsToDoc(app.doc!)
   },
   {
     id: 'comments-merge',
@@ -66,7 +97,9 @@ later([
     icon: 'git-merge',
     tab: 'Comment',
     tip: 'Add the comments from other copies of this PDF, such as ones reviewers sent back.',
-    kw: 'merge combine reviewers import pdf'
+    kw: 'merge combine reviewers import pdf',
+    act: 'annotate',
+    run: async () => (await transfer()).bringInComments(app.doc!)
   },
   {
     id: 'send-review',
@@ -74,7 +107,8 @@ later([
     icon: 'send',
     tab: 'Comment',
     tip: 'Email this PDF and ask for comments. Bring in comments merges the copies people send back.',
-    kw: 'share email review feedback'
+    kw: 'share email review feedback',
+    run: async () => (await transfer()).sendForReview(app.doc!)
   },
   {
     id: 'measure-export',
@@ -82,21 +116,29 @@ later([
     icon: 'table',
     tab: 'Comment',
     tip: 'Save every measurement in the document as a CSV or Excel file.',
-    kw: 'export measurements csv takeoff'
+    kw: 'export measurements csv takeoff',
+    act: 'copy',
+    run: async () => (await tables()).exportMeasurements(app.doc!)
   },
   {
     id: 'comments-flatten-sel',
     label: 'Flatten selected comments',
     icon: 'layers-2',
     tab: 'Comment',
-    tip: 'Make only the selected comments part of the page.'
+    tip: 'Make only the selected comments part of the page.',
+    act: 'modify',
+    run: async () => (await managing()).flattenSelected(app.doc!),
+    enabled: () => app.doc?.sel?.kind === 'annots'
   },
   {
     id: 'mark-to-redact',
     label: 'Mark for redaction',
     icon: 'ban',
     tab: 'Comment',
-    tip: 'Turn the selected highlight into a redaction mark over the same words.'
+    tip: 'Turn the selected highlight into a redaction mark over the same words.',
+    act: 'annotate',
+    run: async () => (await markup()).markToRedaction(app.doc!),
+    enabled: () => app.doc?.sel?.kind === 'annots'
   },
   {
     id: 'popups-toggle',
@@ -104,6 +146,7 @@ later([
     icon: 'messages-square',
     tab: 'Comment',
     tip: 'Show or hide the pop-up note of every comment on the pages.',
-    kw: 'popups notes show hide'
+    kw: 'popups notes show hide',
+    run: async () => (await managing()).togglePopups(app.doc!)
   }
 ])

@@ -10,7 +10,7 @@ import type { Annot, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { selRects, textOf } from '../../core/document/text-geometry'
 import { toE, unionRects } from '../../core/util'
-import { annotBase, MULTIPLY, props } from '../records'
+import { annotBase, MULTIPLY, type NewComment, props } from '../records'
 
 /** The subtype that each markup tool makes. */
 export const MARKUP_SUBTYPES: Record<string, number> = {
@@ -25,15 +25,8 @@ const LONGEST_QUOTE = 2000
 const LONGEST_REDACTED_TEXT = 300
 const REDACTION_RED = '#c00000'
 
-/** Marks the rectangles in the look of a tool; `quote` is the text that they cover. */
-export function addMarkup(
-  doc: Doc,
-  page: number,
-  tool: string,
-  subtype: number,
-  rects: Rect[],
-  quote = ''
-): Promise<Annot> {
+/** A markup of the rectangles in the look of a tool; `quote` is the text that they cover. */
+export function markupRecord(tool: string, subtype: number, rects: Rect[], quote = ''): NewComment {
   const { color, opacity = 1, fill } = props(tool)
   const look: Partial<Annot> =
     subtype === REDACTION
@@ -53,8 +46,18 @@ export function addMarkup(
           ...(quote && { custom: { quote: quote.slice(0, LONGEST_QUOTE) } }),
           ...(subtype === HIGHLIGHT && { blendMode: MULTIPLY })
         }
-  const markup = annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...look })
-  return doc.addAnnot(page, markup, null, `Add ${tool}`)
+  return annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...look })
+}
+
+export function addMarkup(
+  doc: Doc,
+  page: number,
+  tool: string,
+  subtype: number,
+  rects: Rect[],
+  quote = ''
+): Promise<Annot> {
+  return doc.addAnnot(page, markupRecord(tool, subtype, rects, quote), null, `Add ${tool}`)
 }
 
 /** Marks the text selected within one page with a markup tool; null when there is none. */

@@ -1,6 +1,7 @@
 // How a document is changed: every change is one undo step, made between copies of the document that
 // the engine keeps, or by an edit small enough to be replayed backwards.
 
+import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, FieldWidget, StampSource } from '../../../engine/types'
 import type { Engine, OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
@@ -82,6 +83,7 @@ export abstract class DocChanges {
   abstract incremental: boolean
   abstract securityPending?: SaveMode['securityPending']
   abstract touch(): void
+  abstract annots(page: number): Promise<Annot[]>
   abstract invalidate(
     pages: number[] | 'all',
     scope?: { content?: boolean; annots?: boolean }
@@ -192,7 +194,9 @@ export abstract class DocChanges {
     })
   }
 
-  async deleteAnnots(page: number, annots: Annot[], label = 'Delete comment'): Promise<void> {
+  /** Their replies, review states and ticks go with them. */
+  async deleteAnnots(page: number, chosen: Annot[], label = 'Delete comment'): Promise<void> {
+    const annots = withThreads(await this.annots(page), chosen)
     const [annot] = annots
     if (!annot) return
     if (annots.length > 1 || !LIGHT_ANNOT_TYPES.has(annot.type)) {

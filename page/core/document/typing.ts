@@ -50,7 +50,7 @@ export function onEndTyping(commit: () => Promise<void>): void {
 export async function endTyping(): Promise<void> {
   for (const commit of enders) await commit()
   const field = document.activeElement?.closest<HTMLElement>(
-    '.viewer :is(textarea, input, [contenteditable])'
+    ':is(.viewer, .comment-row) :is(textarea, input, [contenteditable])'
   )
   if (!field) return
   field.blur()

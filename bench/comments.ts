@@ -1,0 +1,76 @@
+// The Comments pane with a long review in it.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { PDFString } from '@cantoo/pdf-lib'
+import { makePdf } from '../tests/pdf'
+import { type Bench, type Figure, median, ms, percentile } from './kit'
+
+const PAGES = 100
+const PER_PAGE = 20
+
+/** Notes and highlights; every fifth has a reply. */
+function reviewedPdf(): Promise<Uint8Array> {
+  const pages = Array.from({ length: PAGES }, () => ({ text: ['Under review'] }))
+  return makePdf(pages, doc => {
+    const { context } = doc
+    for (const [at, page] of doc.getPages().entries())
+      for (let n = 0; n < PER_PAGE; n++) {
+        const top = 740 - 34 * n
+        const comment = (name: string, entries: object) => {
+          const ref = context.register(
+            context.obj({
+              Type: 'Annot',
+              Subtype: 'Text',
+              Rect: [72, top - 14, 300, top],
+              C: [1, 0.8, 0],
+              NM: PDFString.of(`${name}-${at}-${n}`),
+              T: PDFString.of(`Reviewer ${n % 7}`),
+              M: PDFString.of('D:20240305140709Z'),
+              Contents: PDFString.of('Please check this. '.repeat(1 + (n % 6))),
+              ...entries
+            })
+          )
+          page.node.addAnnot(ref)
+          return ref
+        }
+        const QuadPoints = [72, top, 300, top, 72, top - 14, 300, top - 14]
+        const IRT = comment('comment', n % 2 ? { Subtype: 'Highlight', QuadPoints } : {})
+        if (n % 5 === 0) comment('reply', { IRT, F: 2 })
+      }
+  })
+}
+
+/** Runs in the page. */
+async function openAndScroll() {
+  const frame = () => new Promise(requestAnimationFrame)
+  const begun = performance.now()
+  document.querySelector<HTMLElement>('.pane-rail [aria-label="Comments"]')!.click()
+  while (!document.querySelector('.comment-row')) await frame()
+  await frame()
+  const openMs = performance.now() - begun
+  const list = document.querySelector('.comments-list')!
+  const framesMs: number[] = []
+  for (let step = 0; step < 240; step++) {
+    const before = performance.now()
+    list.scrollTop += 120
+    await frame()
+    framesMs.push(performance.now() - before)
+  }
+  return { openMs, framesMs }
+}
+
+export async function comments(bench: Bench): Promise<Figure[]> {
+  const file = join(bench.folder, 'reviewed.pdf')
+  writeFileSync(file, await reviewedPdf())
+  const { openMs, framesMs } = await bench.withProgram(file, ({ page }) =>
+    page.evaluate(openAndScroll)
+  )
+  return [
+    { name: `Comments pane, ${PAGES * PER_PAGE} comments`, value: ms(openMs) },
+    {
+      name: 'a frame while it scrolls',
+      value: ms(median(framesMs)),
+      beside: `95 in 100 within ${ms(percentile(framesMs, 0.95))}`
+    }
+  ]
+}

@@ -1,0 +1,42 @@
+// Flattening comments together with what belongs to them.
+import { LINK, POPUP, REDACTION, WIDGET } from '../../common/annot-subtypes'
+import { isGrouped, withThreads } from '../../common/threads'
+import { annotIndices, removeFromPages } from '../annots/annot-removal'
+import { allComments, annots } from '../annots/annotations'
+import { flatten } from '../annots/flattening'
+import type { EngineHost } from '../host'
+import type { Annot } from '../types'
+
+/** A flattened redaction mark would look like a redaction and leave the text under it. */
+const KEPT = new Set([REDACTION, LINK, WIDGET, POPUP])
+
+/** Flattens the named comments of a page, or all of the document. Their replies and states go. */
+export function flattenComments(
+  host: EngineHost,
+  id: string,
+  only?: { page: number; ids: string[] }
+): true {
+  const byPage = new Map<number, Annot[]>()
+  for (const annot of only ? annots(host, id, only.page) : allComments(host, id))
+    if (!byPage.get(annot.pageIndex)?.push(annot)) byPage.set(annot.pageIndex, [annot])
+  const painted = new Map<number, Annot[]>()
+  const dropped = new Map<number, number[]>()
+  for (const [page, all] of byPage) {
+    const chosen = all.filter(
+      annot => !KEPT.has(annot.type) && (only ? only.ids.includes(annot.id) : !annot.inReplyToId)
+    )
+    if (!chosen.length) continue
+    const shown = new Set(withThreads(all.filter(isGrouped), chosen))
+    const replies = withThreads(all, chosen).filter(annot => !shown.has(annot))
+    painted.set(page, [...shown])
+    if (replies.length) dropped.set(page, annotIndices(host, id, page, replies))
+  }
+  if (dropped.size)
+    removeFromPages(host, id, dropped.keys(), (_, page) =>
+      dropped.get(page.index)!.map(at => page.annots[at])
+    )
+  const indices = new Map<number, number[]>()
+  for (const [page, shown] of painted) indices.set(page, annotIndices(host, id, page, shown))
+  flatten(host, id, indices)
+  return true
+}

@@ -1,0 +1,65 @@
+// Bringing in the comments of another copy of the document.
+import type { Matrix } from '../../common/matrix'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { openDocument, openSource } from '../pages/page-copies'
+import type { Bounds } from '../polygons'
+import { addComments, type Incoming } from './comment-copies'
+import { commentsOn, textAt } from './comment-entries'
+
+/** Pages whose sizes differ by no more than this share count as alike. */
+const ALIKE = 0.01
+
+export function mergeComments(
+  host: EngineHost,
+  id: string,
+  pdf: Uint8Array,
+  password = ''
+): { added: number; skippedPages: number } {
+  const { file, pages } = openSource(host, pdf, password)
+  const own = openDocument(host, id)
+  const incoming: Incoming[] = []
+  let skippedPages = 0
+  pages.forEach((ref, page) => {
+    const comments = commentsOn(file, ref)
+    if (page >= own.pages.length) skippedPages += comments.length
+    if (page >= own.pages.length || !comments.length) return
+    const matrix = fitting(shownBox(file, ref), shownBox(own.file, own.pages[page]))
+    for (const annot of comments) incoming.push(incomingOf(file, annot, page, matrix))
+  })
+  return { added: addComments(host, id, file, incoming).length, skippedPages }
+}
+
+export function incomingOf(
+  file: EditedFile,
+  annot: PdfValue,
+  page: number,
+  matrix: Matrix
+): Incoming {
+  const dict = file.dict(annot)
+  const name = textAt(file, dict, 'NM')
+  const keyOf = (ref: Ref) => `${ref.num} R`
+  const answered = dict.get('IRT')
+  // In an FDF file, /IRT is the name of the other comment.
+  const isRef = answered instanceof Ref && file.dict(answered).size > 0
+  const parent = isRef ? keyOf(answered) : textAt(file, dict, 'IRT') || undefined
+  return { annot, page, name, key: annot instanceof Ref ? keyOf(annot) : name, parent, matrix }
+}
+
+/** In user space, so that it doesn't matter whether a reviewer has turned the page. */
+function shownBox(file: EditedFile, page: Ref): Bounds {
+  const dict = file.dict(page)
+  const box = file.inherited(dict, 'CropBox') ?? file.inherited(dict, 'MediaBox')
+  return file.box(file.list(box).length === 4 ? box : ['0', '0', '612', '792'])
+}
+
+function fitting(from: Bounds, to: Bounds): Matrix {
+  const ratios = [
+    (to.right - to.left) / (from.right - from.left),
+    (to.top - to.bottom) / (from.top - from.bottom)
+  ]
+  const differ = ratios.every(Number.isFinite) && ratios.some(ratio => Math.abs(ratio - 1) > ALIKE)
+  const [x, y] = differ ? ratios : [1, 1]
+  return [x, 0, 0, y, to.left - from.left * x, to.top - from.top * y]
+}

@@ -1,0 +1,103 @@
+// Comments that travel: as XFDF files, in the copies that reviewers send back, and out by email.
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { cancelled } from '../../core/errors'
+import { PDF_FILTER } from '../../core/files/filters'
+import { emailDoc } from '../../core/files/mail'
+import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
+import { unprotectedNote, writeOut } from '../../core/files/results'
+import { type Job, runJob } from '../../core/job'
+import { basename, stripExt } from '../../core/util'
+import { velm } from '../../core/velm'
+import { counted } from '../review/threads'
+
+export async function exportComments(doc: Doc): Promise<void> {
+  const { xfdf, written, skipped } = await doc.engine.call('exportXfdf', doc.id, doc.name)
+  if (!written && !skipped) return app.toast('This document has no comments.')
+  const filters = [{ name: 'XFDF comments', extensions: ['xfdf'] }]
+  if (!(await writeOut(doc, `${stripExt(doc.name)} comments.xfdf`, xfdf, filters))) return
+  const left = skipped
+    ? ` Left out ${skipped}: attached files, sounds, clips and redaction marks stay in the PDF.`
+    : ''
+  app.toast(`Exported ${counted(written)}.${left}${unprotectedNote(doc)}`, 'ok')
+}
+
+/** Runs work that adds comments as one undo step, or as none when it adds nothing. */
+async function adding<Result extends { added: number }>(
+  doc: Doc,
+  label: string,
+  work: () => Promise<Result>
+): Promise<Result> {
+  let result: Result | undefined
+  const change = async () => {
+    result = await work()
+    if (!result.added) throw cancelled()
+  }
+  await doc.change(label, change, 'all', 'annotate').catch(failure => {
+    if (result?.added !== 0) throw failure
+  })
+  return result!
+}
+
+export async function importComments(doc: Doc): Promise<void> {
+  const filters = [{ name: 'Comment files', extensions: ['xfdf', 'xml', 'fdf'] }]
+  const [path] = await velm.openDialog({ title: 'Import comments', filters })
+  if (!path) return
+  const bytes = await velm.readFile(path)
+  const { added, skipped } = await adding(doc, 'Import comments', () =>
+    app.working('Importing comments', () => doc.engine.call('importComments', doc.id, bytes))
+  )
+  const left = skipped
+    ? ` Skipped ${skipped} that could not be read or had no page in this document.`
+    : ''
+  if (added) app.toast(`Imported ${counted(added)}.${left}`, 'ok')
+  else app.toast(`No new comments in that file.${left}`)
+}
+
+/** A file that can't be opened fails the whole job before anything is added. */
+export async function mergeCommentsFrom(
+  doc: Doc,
+  paths: string[],
+  job?: Job
+): Promise<{ added: number; skippedPages: number }> {
+  const copies: OtherPdf[] = []
+  for (const path of paths) {
+    job?.step(copies.length, 2 * paths.length)
+    const bytes = await velm.readFile(path)
+    copies.push(await openOtherPdf(doc.engine, bytes, basename(path), 'annotate', doc.password))
+  }
+  return adding(doc, 'Bring in comments', async () => {
+    const sum = { added: 0, skippedPages: 0 }
+    for (const [at, { bytes, password }] of copies.entries()) {
+      job?.step(paths.length + at, 2 * paths.length)
+      const { added, skippedPages } = await doc.engine.call(
+        'mergeComments',
+        doc.id,
+        bytes,
+        password
+      )
+      sum.added += added
+      sum.skippedPages += skippedPages
+    }
+    return sum
+  })
+}
+
+export async function bringInComments(doc: Doc): Promise<void> {
+  const title = 'Copies with comments'
+  const paths = await velm.openDialog({ title, multi: true, filters: PDF_FILTER })
+  if (!paths.length) return
+  const { added, skippedPages } = await runJob('Bringing in comments', job =>
+    mergeCommentsFrom(doc, paths, job)
+  )
+  const left = skippedPages ? ` ${skippedPages} were on pages this copy does not have.` : ''
+  if (added) app.toast(`Brought in ${counted(added)}.${left}`, 'ok')
+  else app.toast(`No new comments in those files.${left}`)
+}
+
+export async function sendForReview(doc: Doc): Promise<void> {
+  await emailDoc(doc, {
+    subject: `Please review: ${doc.name}`,
+    body: 'Please review the attached PDF.\n\nAdd your comments with any PDF reader (highlights, notes and so on), save the file, and send it back to me.\n'
+  })
+}
