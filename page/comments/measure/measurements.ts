@@ -1,6 +1,6 @@
 // What makes a comment a measurement: its subject, its text, and the amount that the file keeps with it.
 import type { Annot } from '../../../engine/types'
-import { angleAt, pathLength, polygonArea } from '../tools/geometry'
+import { angleAt, pathLength, polygonArea } from '../tools/drawing/geometry'
 import { measureFmt } from './scale'
 
 export const MEASUREMENT_SHOWN_MS = 6000

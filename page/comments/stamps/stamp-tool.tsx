@@ -2,9 +2,9 @@
 import type { Rect } from '../../../engine/types'
 import { type Drag, dragRect, dragTool, svgRect } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
-import { ontoPage } from '../tools/geometry'
+import { ontoPage } from '../tools/drawing/geometry'
 import { type PendingStamp, placeStamp, stampPick } from './placing'
-import '../tools/sketch.css'
+import '../tools/drawing/sketch.css'
 
 /** A smaller drag is a click, which keeps the stamp's own size. */
 const SMALLEST_DRAG = 8

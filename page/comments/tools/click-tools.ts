@@ -9,7 +9,7 @@ import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, author, props, selectComment } from '../records'
-import { ontoPage } from './geometry'
+import { ontoPage } from './drawing/geometry'
 import { openNotes } from './notes'
 
 const NOTE_SIDE = 20

@@ -7,7 +7,7 @@ import { lazy } from '../../core/lazy'
 import { drawState } from '../records'
 import { chooseTool } from './choose'
 // A pen draws without a tool being chosen, so the pencil is there from the start.
-import './ink-tools'
+import './drawing/ink-tools'
 
 /** These mark text that is selected already, instead of becoming the tool. */
 const MARKS_SELECTION = ['highlight', 'underline', 'strikeout', 'squiggly']

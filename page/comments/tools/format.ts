@@ -6,7 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import { isLocked } from '../../viewer/tools/comment-picking'
 import { borderStyle, HELVETICA, type Look, props, TOOL_DEFAULTS } from '../records'
 import { selectedComments } from './format-title'
-import { fittedToText } from './text-box-layout'
+import { fittedToText, widensWithText } from './text-box-layout'
 
 const { BORDER, ENDING, FREE_TEXT, LINE } = Subtype
 
@@ -158,7 +158,7 @@ export function formatted(annot: Annot, format: Format): Annot {
 export async function restyled(doc: Doc, annot: Annot, format: Format): Promise<Annot> {
   const next = formatted(annot, format)
   const setsText = next.type === FREE_TEXT && Object.keys(format).length > 0
-  return setsText ? fittedToText(doc, annot.pageIndex, next) : next
+  return setsText ? fittedToText(doc, annot.pageIndex, next, widensWithText(annot)) : next
 }
 
 /** Makes these the choices of a tool's next comments. */

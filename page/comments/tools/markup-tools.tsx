@@ -7,7 +7,7 @@ import { normRect } from '../../core/util'
 import { svgRect } from '../../viewer/tools/box-tool'
 import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
 import { addMarkup, MARKUP_SUBTYPES, markSelection } from './markup'
-import './sketch.css'
+import './drawing/sketch.css'
 
 /** A press this close to a character is on text. */
 const TEXT_REACH = 3

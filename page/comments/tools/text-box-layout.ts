@@ -50,11 +50,11 @@ export function widensWithText(box: Annot): boolean {
 }
 
 /** The text box grown to the right and downwards until its text fits, as far as the page goes. */
-export async function fittedToText(doc: Doc, page: number, box: Annot): Promise<Annot> {
+export async function fittedToText(doc: Doc, page: number, box: Annot, widens = widensWithText(box)): Promise<Annot> {
   const area = textArea(box)
   const size = doc.pages[page]!
   const frame = 2 * textInset(box)
-  const widest = widensWithText(box) ? Math.max(area.w, size.w - area.x) : area.w
+  const widest = widens ? Math.max(area.w, size.w - area.x) : area.w
   const text = await doc.engine.call('textBoxExtent', box, widest - frame)
   // The extra point keeps PDFium's rounding from wrapping the last word.
   const w = Math.max(area.w, Math.min(text.w + frame + 1, widest))

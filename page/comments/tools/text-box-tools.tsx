@@ -5,9 +5,9 @@ import { fromE } from '../../core/util'
 import { boxTool, type Drag, dragTool } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, HELVETICA, type Look, props, selectComment } from '../records'
+import { ontoPage } from './drawing/geometry'
+import { svgPoints } from './drawing/sketch'
 import { editFreeText, typewriter } from './free-text'
-import { ontoPage } from './geometry'
-import { svgPoints } from './sketch'
 import { calloutGeometry } from './text-box-layout'
 
 /** A smaller drag is a click, which makes a box of the usual size. */

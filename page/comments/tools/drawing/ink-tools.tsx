@@ -1,13 +1,14 @@
 // Freehand: the pencil, the highlighter pen and the eraser.
-import { INK } from '../../../common/annot-subtypes'
-import type { Annot, Point } from '../../../engine/types'
-import type { Doc } from '../../core/document/doc'
-import { attempt } from '../../core/job'
-import { toE } from '../../core/util'
-import type { ToolEvent } from '../../viewer/controller'
-import { isLocked, isShown } from '../../viewer/tools/comment-picking'
-import { registerTool, type Tool } from '../../viewer/tools/tools'
-import { addDrawing, annotBase, drawsIntoPage, MULTIPLY, props } from '../records'
+import { INK } from '../../../../common/annot-subtypes'
+import type { Annot, Point } from '../../../../engine/types'
+import type { Doc } from '../../../core/document/doc'
+import { attempt } from '../../../core/job'
+import { toE } from '../../../core/util'
+import type { ToolEvent } from '../../../viewer/controller'
+import { hasFreshPicture } from '../../../viewer/drawing/pictures'
+import { isLocked, isShown } from '../../../viewer/tools/comment-picking'
+import { registerTool, type Tool } from '../../../viewer/tools/tools'
+import { addDrawing, annotBase, drawsIntoPage, MULTIPLY, props } from '../../records'
 import { distance, inkBounds, pathsMeet, simplify } from './geometry'
 import { svgLook, svgPoints } from './sketch'
 
@@ -23,6 +24,7 @@ interface Stroke {
   page: number
   points: Point[]
   ppp: number
+  stored?: boolean
 }
 
 interface StrokeTool extends Pick<Tool, 'id' | 'label' | 'hint' | 'deactivate'> {
@@ -33,6 +35,8 @@ interface StrokeTool extends Pick<Tool, 'id' | 'label' | 'hint' | 'deactivate'> 
 
 function strokeTool({ look, done, ...tool }: StrokeTool): Tool {
   let stroke: Stroke | null = null
+  /** Ended strokes stay in sight until the page's picture has them. */
+  let drying: Stroke[] = []
   /** Ended strokes are stored one after the other, as each builds on the page that the last one left. */
   let storing = Promise.resolve()
   return {
@@ -53,17 +57,27 @@ function strokeTool({ look, done, ...tool }: StrokeTool): Tool {
       stroke = null
       if (!ended) return
       storing = storing.then(() => attempt(() => done(ended)))
-      return storing.then(() => vc.emitPage(ended.page))
+      drying.push(ended)
+      return storing.then(() => {
+        ended.stored = true
+        vc.emitPage(ended.page)
+      })
     },
     deactivate() {
       stroke = null
+      drying = []
       tool.deactivate?.()
     },
     overlay(doc, page, ppp) {
-      if (stroke?.doc !== doc || stroke.page !== page) return null
-      return (
-        <polyline class="sketch-stroke" points={svgPoints(stroke.points, ppp)} {...look(ppp)} />
+      const isHere = (stroke: Stroke) => stroke.doc === doc && stroke.page === page
+      drying = drying.filter(
+        ended => !ended.stored || (ended.doc === doc && !hasFreshPicture(doc, ended.page, ppp))
       )
+      return [...drying, ...(stroke ? [stroke] : [])]
+        .filter(isHere)
+        .map(({ points }, i) => (
+          <polyline key={i} class="sketch-stroke" points={svgPoints(points, ppp)} {...look(ppp)} />
+        ))
     }
   }
 }

@@ -1,9 +1,9 @@
 // A tool that collects points on one page, click by click, with a rubber band to the pointer.
 import type { ComponentChild } from 'preact'
-import type { Point } from '../../../engine/types'
-import type { Doc } from '../../core/document/doc'
-import { attempt } from '../../core/job'
-import type { Tool } from '../../viewer/tools/tools'
+import type { Point } from '../../../../engine/types'
+import type { Doc } from '../../../core/document/doc'
+import { attempt } from '../../../core/job'
+import type { Tool } from '../../../viewer/tools/tools'
 import { distance } from './geometry'
 
 /** A click this close to the first point closes an outline. */

@@ -1,9 +1,9 @@
 // Shapes that one drag makes: rectangle, oval, cloud, line and arrow.
-import { BORDER, CIRCLE, ENDING, LINE, SQUARE } from '../../../common/annot-subtypes'
-import { padRect } from '../../core/util'
-import type { ToolEvent } from '../../viewer/controller'
-import { type Drag, dragRect, dragTool, svgRect } from '../../viewer/tools/box-tool'
-import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
+import { BORDER, CIRCLE, ENDING, LINE, SQUARE } from '../../../../common/annot-subtypes'
+import { padRect } from '../../../core/util'
+import type { ToolEvent } from '../../../viewer/controller'
+import { type Drag, dragRect, dragTool, svgRect } from '../../../viewer/tools/box-tool'
+import { registerTool, type Tool, toolDone } from '../../../viewer/tools/tools'
 import {
   addDrawing,
   annotBase,
@@ -12,7 +12,7 @@ import {
   outlineLook,
   props,
   selectComment
-} from '../records'
+} from '../../records'
 import { distance, squared, straightened } from './geometry'
 import { svgLook, svgPoints } from './sketch'
 

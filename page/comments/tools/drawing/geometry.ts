@@ -1,7 +1,7 @@
 // The plane geometry of drawings: lengths, areas, bounds, and thinning a freehand stroke.
-import type { Point, Rect } from '../../../engine/types'
-import { clamp, padRect } from '../../core/util'
-import { segmentDistance } from '../../viewer/tools/comment-picking'
+import type { Point, Rect } from '../../../../engine/types'
+import { clamp, padRect } from '../../../core/util'
+import { segmentDistance } from '../../../viewer/tools/comment-picking'
 
 export const distance = (a: Point, b: Point): number => Math.hypot(b.x - a.x, b.y - a.y)
 

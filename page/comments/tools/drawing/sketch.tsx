@@ -1,6 +1,6 @@
 // What the tools show over a page while a comment is being drawn.
-import type { Point } from '../../../engine/types'
-import { type Look, RED } from '../records'
+import type { Point } from '../../../../engine/types'
+import { type Look, RED } from '../../records'
 import './sketch.css'
 
 export function svgPoints(points: Point[], ppp: number): string {

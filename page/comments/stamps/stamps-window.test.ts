@@ -1,0 +1,133 @@
+// Stamps, notes and properties in the real window, which alone can draw and decode pictures.
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type { Annot } from '../../../engine/types'
+import { makePdf } from '../../../tests/pdf'
+import { makeJpeg, makePng } from '../../../tests/picture-files'
+import { openProgram } from '../../../tests/window'
+import type { OwnStamp } from '../../core/settings'
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumora-stamps-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+const file = (name: string, bytes: Uint8Array) => {
+  writeFileSync(join(folder, name), bytes)
+  return join(folder, name)
+}
+
+const { page } = await openProgram([file('a.pdf', await makePdf([{}, {}, {}]))])
+await page.waitForSelector('.page canvas')
+
+const run = (id: string) => page.evaluate(`void __vellumoraMods.run('${id}')`)
+const press = (label: string) => page.locator(`::-p-aria([name="${label}"][role="button"])`).click()
+const comments = () =>
+  page.evaluate(`__vellumora.doc.engine.call('allComments', __vellumora.doc.id)`) as Promise<
+    Annot[]
+  >
+const lastStep = (label: string) => page.waitForFunction(`__vellumora.doc.undoLabel === '${label}'`)
+const notice = (text: string) =>
+  page.waitForFunction(`__vellumora.toasts.some(({ text }) => text.includes('${text}'))`)
+
+async function clickPage(tool: string, x: number, y: number): Promise<void> {
+  await page.waitForFunction(`__vellumora.ui.tool === '${tool}'`)
+  await page.waitForSelector('.modal', { hidden: true })
+  const box = (await (await page.$('.page'))!.boundingBox())!
+  await page.mouse.click(box.x + x, box.y + y)
+}
+
+async function chooseFile(name: string, bytes: Uint8Array): Promise<void> {
+  const path = JSON.stringify(file(name, bytes))
+  await page.evaluate(`window.__velmTest = { openDialog: async () => [${path}] }`)
+  await press('From a picture or PDF…')
+}
+
+test('own stamps are scaled down, put upright, and a broken picture gets a sentence', async () => {
+  await run('stamps')
+  await chooseFile('broken.png', makePng(9, 9, () => [0, 0, 0, 255]).subarray(0, 30))
+  await notice('could not read that picture')
+
+  // Exif orientation 6: the top of the picture is at its right.
+  const exif = Buffer.from(
+    'Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0'
+  )
+  const photo = [
+    0xff,
+    0xd8,
+    0xff,
+    0xe1,
+    0,
+    exif.length + 2,
+    ...exif,
+    ...makeJpeg(80, 40).subarray(2)
+  ]
+  const files: [string, Uint8Array][] = [
+    ['wide.png', makePng(1600, 400, () => [200, 0, 0, 255])],
+    ['photo.jpg', Uint8Array.from(photo)],
+    ['page.pdf', await makePdf([{ size: [60, 30] }])]
+  ]
+  for (const [made, [name, bytes]] of files.entries()) {
+    await chooseFile(name, bytes)
+    await press('OK')
+    await page.waitForFunction(`__vellumora.settings.stamps.length > ${made}`)
+  }
+  const stamps = (await page.evaluate('__vellumora.settings.stamps')) as OwnStamp[]
+  assert.deepEqual(
+    stamps.map(({ name, w, h }) => [name, w, h]),
+    [
+      ['wide', 200, 50],
+      ['photo', 30, 60],
+      ['page', 135, 67.5]
+    ]
+  )
+})
+
+test('pages are stamped at once, but only when their list can be read', async () => {
+  await page.click('.stamps-pages input')
+  await page.locator('.stamps-pages .text-field').fill('2-9')
+  await press('NOT APPROVED')
+  await notice('Type the pages')
+  await page.locator('.stamps-pages .text-field').fill('2-3, 2')
+  await press('NOT APPROVED')
+  await notice('Stamped 2 pages')
+  assert.deepEqual(
+    (await comments()).map(({ pageIndex, subject, rect }) => [
+      pageIndex,
+      subject,
+      rect.size.height
+    ]),
+    [
+      [1, 'Not approved', 25.5],
+      [2, 'Not approved', 25.5]
+    ]
+  )
+})
+
+test('a favorite is placed with a click, and locked in its properties', async () => {
+  await run('stamps')
+  await press('Add to favorites')
+  await page.waitForSelector('.stamps section:first-of-type li:only-child img')
+  await page.locator('.stamps li:only-child .stamp-picture').click()
+  await clickPage('stamp', 200, 200)
+  await page.waitForFunction('__vellumora.doc.sel')
+  await run('comment-props')
+  await page.locator('::-p-text(Locked)').click()
+  await press('OK')
+  await lastStep('Change comment properties')
+  const [{ subject, flags }] = await comments()
+  assert.deepEqual([subject, flags], ['Approved', ['print', 'locked']])
+})
+
+test('a new note takes the typing, and Close stores it in one step', async () => {
+  await run('tool-note')
+  await clickPage('note', 100, 100)
+  await page.waitForSelector('.note-popup textarea:focus')
+  await page.keyboard.type('Why?')
+  await page.locator('.note-popup button').click()
+  await page.waitForSelector('.note-popup', { hidden: true })
+  await lastStep('Edit comment text')
+  assert.equal((await comments())[1].contents, 'Why?')
+  await run('undo')
+  await lastStep('Add note')
+})
