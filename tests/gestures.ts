@@ -2,9 +2,11 @@
 import type { Doc } from '../page/core/document/doc'
 import type { ToolEvent } from '../page/viewer/controller'
 import { currentTool } from '../page/viewer/tools/tools'
-// Tests of tools open their documents as the window does.
 import '../page/core/files/files'
-import '../page/window/file-hooks'
+import { fileHooks } from '../page/core/files/hooks'
+
+// Documents open without a view, which is all that their tools need.
+Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
 
 type Spot = [x: number, y: number]
 

@@ -1,5 +1,6 @@
 // Form fields on a page: where they are, and what a click on one does.
 
+import { FIELD, WIDGET } from '../../common/annot-subtypes'
 import type { FieldWidget } from '../../engine/types'
 import { app } from '../core/app'
 import { annotRect } from '../viewer/controller'
@@ -9,10 +10,8 @@ import { rectsPath } from '../viewer/tools/comment-handles'
 import { isShown } from '../viewer/tools/comment-picking'
 import { activateField } from './fill'
 
-const WIDGET = 20
 const READ_ONLY = 1
 const REQUIRED = 2
-const TEXT_FIELD = 6
 
 export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
   const fields = annots.filter(
@@ -36,7 +35,7 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
           <button
             key={widget.id}
             type="button"
-            class={widget.field.type === TEXT_FIELD ? 'page-field page-field-text' : 'page-field'}
+            class={widget.field.type === FIELD.TEXT ? 'page-field page-field-text' : 'page-field'}
             title={name}
             aria-label={name}
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}

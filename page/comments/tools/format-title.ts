@@ -12,22 +12,31 @@ export interface SelectedComments {
   list: Annot[]
 }
 
-let lastKnown: { docId: string; sel: unknown; list: Annot[] } | null = null
+/** After each change the page's comments are read anew; the tab must not flicker meanwhile. */
+let lastKnown: { sel: unknown; list: Annot[] } | null = null
 
 export function selectedComments(): SelectedComments | null {
   const { doc } = app
   if (doc?.sel?.kind !== 'annots') return null
   const { sel } = doc
-  // After each change the page's comments are read anew; the tab must not vanish meanwhile.
-  if (doc.cachedAnnots(sel.page))
-    lastKnown = { docId: doc.id, sel, list: selectedAnnots(doc, sel.page) }
-  const list = lastKnown?.docId === doc.id && lastKnown.sel === sel ? lastKnown.list : []
+  if (doc.cachedAnnots(sel.page)) lastKnown = { sel, list: selectedAnnots(doc, sel.page) }
+  else {
+    // A page that can't be read has nothing to format.
+    doc.annots(sel.page).then(
+      () => app.notify(),
+      () => {}
+    )
+  }
+  const list = lastKnown?.sel === sel ? lastKnown.list : []
   return list.length ? { doc, page: sel.page, list } : null
 }
 
 /** Empty when there is nothing to format. */
 export function formatTabLabel(): string {
+  const { doc } = app
   const model = selectedComments()?.list[0]
-  if (model) return model.type === FREE_TEXT ? 'Text Format' : 'Comment Format'
-  return app.doc && TOOL_DEFAULTS[app.ui.tool] ? 'Tool Format' : ''
+  if (model?.type === FREE_TEXT) return 'Text Format'
+  const isOnItsWay = doc?.sel?.kind === 'annots' && !doc.cachedAnnots(doc.sel.page)
+  if (model || isOnItsWay) return 'Comment Format'
+  return doc && TOOL_DEFAULTS[app.ui.tool] ? 'Tool Format' : ''
 }

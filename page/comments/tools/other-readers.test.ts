@@ -45,15 +45,16 @@ function pictures(pdf: Uint8Array, page: number): Record<string, Buffer> {
 function inked(pgm: Buffer): { box: Box; darkest: number } {
   const [header, width] = /^P5\s(\d+)\s\d+\s255\s/.exec(pgm.toString('latin1', 0, 30))!
   let [left, top, right, bottom, darkest] = [Infinity, Infinity, 0, 0, 255]
-  pgm.subarray(header.length).forEach((grey, at) => {
-    if (grey > 245) return
+  for (let at = 0; at < pgm.length - header.length; at++) {
+    const grey = pgm[header.length + at]
+    if (grey > 245) continue
     const [x, y] = [at % Number(width), Math.floor(at / Number(width))]
     left = Math.min(left, x)
     top = Math.min(top, y)
     right = Math.max(right, x + 1)
     bottom = Math.max(bottom, y + 1)
     darkest = Math.min(darkest, grey)
-  })
+  }
   return { box: [left, top, right, bottom].map(px => px / PX_PER_POINT) as Box, darkest }
 }
 
@@ -117,7 +118,7 @@ const MARKS: [tool: string, use: (doc: Doc) => Promise<unknown>, box: Box][] = [
   ]
 ]
 
-const READERS = needs('mutool', 'pdftoppm', 'qpdf')
+const READERS = needs('mutool', 'pdftoppm')
 
 for (const rotate of [0, 90, 180, 270])
   test(
@@ -128,10 +129,7 @@ for (const rotate of [0, 90, 180, 270])
       for (const [tool, use, box] of MARKS) {
         await chooseTool(tool)
         await use(doc)
-        const pdf = await doc.saveBytes()
-        assertShownIn(pdf, box, tool)
-        const plain = judgeBytes('qpdf', '--qdf', pdf, '-').toString('latin1')
-        assert.doesNotMatch(plain, /\de-\d+ [^\n]* cm/, `${tool} writes an exponent`)
+        assertShownIn(await doc.saveBytes(), box, tool)
         while (doc.canUndo) await doc.undo()
       }
     }

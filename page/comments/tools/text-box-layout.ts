@@ -50,7 +50,12 @@ export function widensWithText(box: Annot): boolean {
 }
 
 /** The text box grown to the right and downwards until its text fits, as far as the page goes. */
-export async function fittedToText(doc: Doc, page: number, box: Annot, widens = widensWithText(box)): Promise<Annot> {
+export async function fittedToText(
+  doc: Doc,
+  page: number,
+  box: Annot,
+  widens = widensWithText(box)
+): Promise<Annot> {
   const area = textArea(box)
   const size = doc.pages[page]!
   const frame = 2 * textInset(box)

@@ -1,5 +1,6 @@
 // An open PDF: its engine, view, selection, and what was read of its pages, kept until they change.
 
+import { LINK } from '../../../common/annot-subtypes'
 import type {
   Annot,
   DocInfo,
@@ -117,8 +118,6 @@ export interface XfaState {
 
 /** Unsigned files up to this size stay in memory, for a restart of the engine. */
 const KEPT_BYTES = 64 * 1024 * 1024
-
-const LINK = 2
 
 export class Doc extends DocChanges {
   /** Asks whether a read-only document may be changed; the message bar sets it. */
