@@ -1,5 +1,6 @@
 // Pages on their way to the screen: one page, a jump, scrolling, and the memory that it takes.
 import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Program } from '../tests/program'
@@ -7,9 +8,9 @@ import * as inPage from './in-page'
 import { type Bench, type Figure, median, ms, percentile, withCorpus } from './kit'
 import { childrenMs, HAS_PROC, privateMemoryMb, processorMs } from './processes'
 
-const TURNS = 5
+const TURNS = 3
 /** How many pages are drawn for the time of one. */
-const DRAWN_PAGES = 60
+const DRAWN_PAGES = 40
 /** Longer than the viewer and the browser keep spare memory. */
 const IDLE_MS = 12_000
 
@@ -38,14 +39,13 @@ async function onePage(
 
   // In turns and by processor time, so that a busy machine favours neither.
   const turns: Record<'worker' | 'page' | 'all' | 'peer' | 'bare', number>[] = []
-  const output = ['-o', join(folder, 'page%d.pam')]
   for (let turn = 0; turn < TURNS; turn++) {
     const before = processorMs(program)
     await page.evaluate(inPage.showPages, count, false)
     const after = processorMs(program)
     const used = (by: keyof typeof after) => (after[by] - before[by]) / count
     const ours = { worker: used('worker'), page: used('page'), all: used('all') }
-    turns.push({ ...ours, peer: mutoolMs(file, count, output), bare: mutoolMs(file, count, []) })
+    turns.push({ ...ours, peer: mutoolMs(file, count, folder), bare: mutoolMs(file, count) })
   }
   const of = (key: keyof (typeof turns)[0]) => median(turns.map(turn => turn[key]))
   const ratio = (to: 'peer' | 'bare') =>
@@ -70,22 +70,18 @@ async function onePage(
   ]
 }
 
-/** Processor time for a page, without that for starting and opening. */
-function mutoolMs(file: string, count: number, output: string[]): number {
-  const run = (times: number) => {
+/** Processor time for a page, less that for starting. With a folder, the pixels are written there. */
+function mutoolMs(file: string, count: number, folder?: string): number {
+  const run = (pages: string) => {
+    // New files each time: replacing one would wait for the disk.
+    const into = folder && mkdtempSync(join(folder, 'mutool-'))
+    const output = into ? ['-o', join(into, '%d.pam')] : []
     const before = childrenMs()
-    spawnSync('mutool', [
-      'draw',
-      '-st',
-      '-r150',
-      ...output,
-      file,
-      Array(times).fill(`1-${count}`).join()
-    ])
+    spawnSync('mutool', ['draw', '-st', '-r150', ...output, file, pages])
+    if (into) rmSync(into, { recursive: true })
     return childrenMs() - before
   }
-  // Like the engine, it has met the pages' fonts before.
-  return (run(3) - run(1)) / (2 * count)
+  return (run(`1,1-${count}`) - run('1')) / count
 }
 
 export async function reading(bench: Bench): Promise<Figure[]> {

@@ -10,7 +10,7 @@ import { PDFDocument, rgb } from '@cantoo/pdf-lib'
 import { findBrowser } from '../host/runtime/browser'
 import { type Bench, type Figure, median, ms } from './kit'
 
-const TURNS = 7
+const TURNS = 5
 const SCREEN = { w: 1600, h: 1000 }
 /** The colour of the first page, as the screen stores it. */
 const MAGENTA = Buffer.from([255, 0, 255])

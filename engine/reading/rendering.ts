@@ -98,8 +98,9 @@ export function paint<T>(
   const pixels = heap.malloc(w * h * 4)
   const bitmap = m.FPDFBitmap_CreateEx(w, h, BGRA_FORMAT, pixels, w * 4)
   try {
-    if (!bitmap) throw new Error('This picture would be too large.')
-    m.FPDFBitmap_FillRect(bitmap, 0, 0, w, h, transparent ? 0 : 0xffffffff)
+    if (!bitmap || !pixels) throw new Error('This picture would be too large.')
+    // White and transparent are each one byte repeated, which the platform fills natively.
+    m.pdfium.HEAPU8.fill(transparent ? 0 : 0xff, pixels, pixels + w * h * 4)
     mem.withF32([sx, 0, 0, sy, -area.x * sx, -area.y * sy, 0, 0, w, h], matrix =>
       draw(bitmap, matrix, sx, sy)
     )
