@@ -1,7 +1,7 @@
 // The pages' way to the user's files: every path is checked, and documents are written whole.
 import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { isAbsolute, join, win32 } from 'node:path'
+import { isAbsolute, join, parse, win32 } from 'node:path'
 import type { FileStat } from './contract'
 import type { Handlers } from './handlers'
 import { fileBytes } from './runtime/bytes'
@@ -97,6 +97,39 @@ async function tempFile(name: string, bytes: Bytes): Promise<string> {
   }
 }
 
+async function writeNewFiles(
+  folder: string,
+  files: { name: string; size: number }[],
+  bytes: Uint8Array
+): Promise<true> {
+  let end = 0
+  const writes = await Promise.allSettled(
+    files.map(({ name, size }) => {
+      end += size
+      return writeUnderFreeName(folder, name, bytes.subarray(end - size, end))
+    })
+  )
+  for (const write of writes) if (write.status === 'rejected') throw write.reason
+  return true
+}
+
+/** Nothing is replaced, so the file needs no detour over a sibling. */
+async function writeUnderFreeName(folder: string, wanted: string, bytes: Uint8Array) {
+  // Only the last part of a name counts.
+  const { name, ext } = parse(wanted)
+  for (let n = 1; ; n++) {
+    const path = realPath(join(realPath(folder), n === 1 ? name + ext : `${name} (${n})${ext}`))
+    try {
+      return await writeFile(path, bytes, { flag: 'wx' })
+    } catch (error) {
+      const { code, syscall } = error as NodeJS.ErrnoException
+      if (code === 'EEXIST') continue
+      if (syscall !== 'open') await rm(path, { force: true })
+      throw error
+    }
+  }
+}
+
 async function renameFile(from: string, to: string): Promise<true> {
   const target = await lstat(realPath(to)).catch(() => null)
   const source = await lstat(realPath(from))
@@ -113,6 +146,7 @@ export const fileHandlers = {
     await saveFile(realPath(path), bytes)
     return true
   },
+  writeNewFiles,
   stat: fileStat,
   exists: async path => Boolean(await fileStat(path)),
   async mkdir(path): Promise<true> {

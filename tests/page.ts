@@ -104,6 +104,12 @@ export function startPage(): TestHost {
       files.set(path, bytes.slice())
       return true
     },
+    writeNewFiles: (folder, parts, bytes) => {
+      let end = 0
+      for (const { name, size } of parts)
+        files.set(`${folder}/${name}`, bytes.slice(end, (end += size)))
+      return true
+    },
     deleteFile: path => {
       files.delete(path)
       return true

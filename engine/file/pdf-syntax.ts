@@ -17,7 +17,9 @@ export type PdfValue = string | Ref | PdfDict | PdfValue[]
 export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfValue): PdfValue {
   if (Array.isArray(value)) return value.map(item => mapValue(item, change))
   if (!(value instanceof Map)) return change(value)
-  return new Map(Array.from(value, ([key, item]) => [key, mapValue(item, change)]))
+  const dict: PdfDict = new Map()
+  for (const [key, item] of value) dict.set(key, mapValue(item, change))
+  return dict
 }
 
 /** Whether a value is a string, which is encrypted in encrypted files. */
@@ -25,18 +27,36 @@ export function isStringToken(value: string): boolean {
   return /^[(<]/.test(value)
 }
 
-/** A regular character, spelt out because JavaScript's \s matches bytes that aren't white space in PDF. */
-const REGULAR = '[^\\0\\t\\n\\f\\r ()<>[\\]{}/%]'
-const TOKEN = new RegExp(
-  `[\\0\\t\\n\\f\\r ]+|%[^\\r\\n]*|<<|>>|<[^>]*>|/${REGULAR}*|${REGULAR}+|[\\s\\S]`,
-  'y'
-)
+const [REGULAR, SPACE, DELIMITER] = [0, 1, 2]
+const KINDS = new Uint8Array(256)
+for (const char of '\0\t\n\f\r ') KINDS[char.charCodeAt(0)] = SPACE
+for (const char of '()<>[]{}/%') KINDS[char.charCodeAt(0)] = DELIMITER
+
+const kindAt = (text: string, at: number) => KINDS[text.charCodeAt(at)] ?? REGULAR
+
+function runEnd(text: string, start: number, kind: number): number {
+  let at = start
+  while (at < text.length && kindAt(text, at) === kind) at++
+  return at
+}
+
+const COMMENT = /[^\r\n]*/y
 
 /** The token that starts here; white space and comments are tokens too. */
 function tokenAt(text: string, at: number): string {
-  if (text[at] === '(') return text.slice(at, stringEnd(text, at))
-  TOKEN.lastIndex = at
-  return TOKEN.exec(text)?.[0] ?? ''
+  const char = text[at]
+  if (char === undefined) return ''
+  const kind = kindAt(text, at)
+  if (kind !== DELIMITER) return text.slice(at, runEnd(text, at, kind))
+  if (char === '/') return text.slice(at, runEnd(text, at + 1, REGULAR))
+  if (char === '(') return text.slice(at, stringEnd(text, at))
+  if (char === '%') {
+    COMMENT.lastIndex = at
+    return COMMENT.exec(text)![0]
+  }
+  if (char === '>') return text[at + 1] === '>' ? '>>' : char
+  if (char !== '<') return char
+  return text[at + 1] === '<' ? '<<' : text.slice(at, text.indexOf('>', at) + 1) || char
 }
 
 function stringEnd(text: string, start: number): number {
@@ -62,9 +82,10 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
   const next = (): string => {
     let token: string
     do {
+      at = runEnd(text, at, SPACE)
       token = tokenAt(text, at)
       at += token.length
-    } while (/^[\0\t\n\f\r %]/.test(token))
+    } while (token[0] === '%')
     return token
   }
   const list = (end: string): PdfValue[] | null => {
@@ -98,7 +119,9 @@ export function writeValue(value: PdfValue): string {
   if (typeof value === 'string') return value
   if (value instanceof Ref) return `${value.num} ${value.gen} R`
   if (Array.isArray(value)) return `[${value.map(writeValue).join(' ')}]`
-  return `<<${Array.from(value, ([key, item]) => `/${key} ${writeValue(item)}`).join(' ')}>>`
+  let entries = ''
+  for (const [key, item] of value) entries += `${entries && ' '}/${key} ${writeValue(item)}`
+  return `<<${entries}>>`
 }
 
 /** The bytes of a literal or hexadecimal string token, one character a byte. */
@@ -164,8 +187,12 @@ export function textOfString(token: string): string {
 
 const decoder = new TextDecoder('utf-16le')
 
-/** One character a byte. The decoder needs a fraction of the time that building the text would take. */
+/** Beyond this length the decoder is quicker than passing the bytes as arguments. */
+const SHORT_TEXT = 2048
+
+/** One character a byte. */
 export function toText(bytes: Uint8Array): string {
+  if (bytes.length <= SHORT_TEXT) return Reflect.apply(String.fromCharCode, null, bytes)
   return decoder.decode(new Uint16Array(bytes))
 }
 

@@ -1,15 +1,7 @@
 // A lazy parser of PDF file structure (ISO 32000-1, 7.5): cross-reference tables and streams, object
 // streams and trailers. It also appends incremental updates.
 import { unzlibSync } from 'fflate'
-import {
-  type PdfDict,
-  type PdfValue,
-  Ref,
-  readValue,
-  toBytes,
-  toText,
-  writeValue
-} from './pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, readValue, toText, writeValue } from './pdf-syntax'
 import { xrefSection } from './xref-writer'
 
 export interface SavedObject {
@@ -33,7 +25,7 @@ interface Subsection {
 /** The length of an entry in a cross-reference table. */
 const ENTRY = 20
 /** Most objects without their data are shorter. */
-const FIRST_READ = 1024
+const FIRST_READ = 512
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
@@ -289,12 +281,11 @@ export function writeObjects(
   objects: Map<number, SavedObject>,
   trailer: PdfDict
 ): Uint8Array<ArrayBuffer> {
-  const parts = [beginning]
+  const parts: (string | Uint8Array)[] = [beginning]
   let at = beginning.length
   const add = (part: string | Uint8Array) => {
-    const bytes = typeof part === 'string' ? toBytes(part) : part
-    parts.push(bytes)
-    at += bytes.length
+    parts.push(part)
+    at += part.length
   }
   add('\n')
   const numbers = [...objects.keys()].sort((a, b) => a - b)
@@ -314,7 +305,8 @@ export function writeObjects(
   const file = new Uint8Array(at)
   at = 0
   for (const part of parts) {
-    file.set(part, at)
+    if (typeof part !== 'string') file.set(part, at)
+    else for (let i = 0; i < part.length; i++) file[at + i] = part.charCodeAt(i)
     at += part.length
   }
   return file

@@ -1,7 +1,8 @@
 // Several PDFs put together, a request for each so that the page can show progress. The result is
 // written once, at the end: importing into an open document would reload it for every file.
+import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { pagesOf, setPages } from '../file/page-tree'
+import { inheritance, pagesOf, setPages } from '../file/page-tree'
 import { type PdfValue, type Ref, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { fieldNames } from './copied-fields'
@@ -12,6 +13,7 @@ import { copyPages, PageCopier, type TargetInventory } from './page-copier'
 import { openSource, type Source } from './page-copies'
 import { moveLabelRanges } from './page-labels'
 import { discardPages } from './page-order'
+import { withUsedXObjects } from './used-resources'
 
 interface Combination {
   /** The first file, whose catalog and information dictionary the result keeps. */
@@ -70,10 +72,20 @@ function start(host: EngineHost, source: Source, order: number[], title: string)
   const outline = copyOutline(copier)
   copier.finishRun()
   const unused = all.filter((_, page) => !used.has(page))
-  if (unused.length) discardPages(file, unused)
+  if (unused.length) leaveOut(file, unused, pages)
   setPages(file, pages)
   moveLabelRanges(file, all, pages)
   return { file, info, inventory, parts: [{ title, pages, outline }] }
+}
+
+function leaveOut(file: EditedFile, unused: Ref[], kept: Ref[]): void {
+  discardPages(file, unused)
+  const inherited = inheritance(file)
+  for (const page of kept) {
+    const dict = file.dict(page)
+    file.set(page.num, withUsedXObjects(file, new Map([...inherited(dict), ...dict])))
+  }
+  changeCatalog(file, ['Pages'], root => root.delete('Resources'))
 }
 
 function isSigned({ file }: Source): boolean {

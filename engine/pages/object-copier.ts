@@ -140,12 +140,27 @@ function fingerprintOf({ value, data }: SavedObject): string | undefined {
   if (!data || !(value instanceof Map)) return undefined
   const entries = writeValue(new Map(value).set('Length', String(data.length)))
   if (/ \d+ R\b/.test(entries)) return undefined
-  let [a, b] = [0, 0]
-  for (const byte of data) {
-    a = Math.imul(a ^ byte, 16777619)
-    b = Math.imul(b + byte, 0x5bd1e995) ^ (b >>> 15)
+  const hash = hashes.get(data) ?? hashOf(data)
+  hashes.set(data, hash)
+  return `${entries} ${hash}`
+}
+
+/** Splitting copies the same fonts into every part. */
+const hashes = new WeakMap<Uint8Array, string>()
+
+function hashOf(data: Uint8Array): string {
+  const words = new DataView(data.buffer, data.byteOffset, data.length)
+  const end = data.length - (data.length % 4)
+  let a = 0
+  let b = 0
+  for (let at = 0; at < end; at += 4) {
+    const word = words.getInt32(at, true)
+    a = Math.imul(a ^ word, 0x85ebca6b)
+    a ^= a >>> 13
+    b = Math.imul(b + word, 0x5bd1e995)
+    b ^= b >>> 15
   }
-  return `${entries} ${a} ${b}`
+  return `${a} ${b} ${data.subarray(end).join()}`
 }
 
 function typeOf(value: PdfValue): PdfValue | undefined {

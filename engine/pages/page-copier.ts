@@ -6,6 +6,7 @@ import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { CopiedFields } from './copied-fields'
 import { CopiedTags } from './copied-tags'
 import { ObjectCopier } from './object-copier'
+import { withUsedXObjects } from './used-resources'
 
 /** Page entries that are rebuilt, or that link the page to the rest of its document. */
 const REBUILT = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
@@ -57,6 +58,8 @@ function runsOf(pages: Ref[]): Ref[][] {
 export class PageCopier {
   readonly copier: ObjectCopier
   private readonly vacant: Ref[]
+  /** Some pages stay behind in another document. */
+  private leavesPages = false
   private readonly fields: CopiedFields
   private readonly tags: CopiedTags
   private readonly inherited: (page: PdfDict) => PdfDict
@@ -77,6 +80,9 @@ export class PageCopier {
   }
 
   copy(pages: Ref[]): Ref[] {
+    const { from } = this
+    const count = Number(from.resolve(from.dict(from.catalog.get('Pages')).get('Count')))
+    this.leavesPages = !this.sameDocument && new Set(pages).size !== count
     return runsOf(pages).flatMap(run => this.copyRun(run))
   }
 
@@ -124,7 +130,8 @@ export class PageCopier {
   private copyPage(page: Ref, annots: PdfValue[], tags?: string): PdfDict {
     const dict = this.from.dict(page)
     const copy: PdfDict = new Map()
-    for (const [key, value] of [...this.inherited(dict), ...dict])
+    const whole = new Map([...this.inherited(dict), ...dict])
+    for (const [key, value] of this.leavesPages ? withUsedXObjects(this.from, whole) : whole)
       if (!REBUILT.has(key)) copy.set(key, this.copier.copy(value, true))
     // A damaged file may have lost some of a page's content streams.
     const contents = copy.get('Contents')

@@ -160,8 +160,17 @@ export function extractPages(
   return newPdf(host, file, to => copyPages(file, to, listed))
 }
 
+/** A PDF for each list of pages, one behind the other in one array, which travels faster than many. */
 export function extractParts(host: EngineHost, id: string, parts: number[][]) {
-  return parts.map(pages => extractPages(host, id, pages))
+  const files = parts.map(pages => extractPages(host, id, pages))
+  const sizes = files.map(({ length }) => length)
+  const bytes = new Uint8Array(sizes.reduce((sum, size) => sum + size, 0))
+  let at = 0
+  for (const file of files) {
+    bytes.set(file, at)
+    at += file.length
+  }
+  return { sizes, bytes }
 }
 
 export function extractedSize(host: EngineHost, id: string, pages: number[]): number {

@@ -10,7 +10,7 @@ import { Engine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
-import { basename, fileBytes, fmtBytes, parseRanges } from '../../core/util'
+import { basename, fileBytes, fmtBytes, parseRanges, plural } from '../../core/util'
 import { velm } from '../../core/velm'
 import { isPdfName, PICTURE_EXTENSIONS } from '../organize/source-file'
 import { type CombineEntry, combineAndOpen } from './combine'
@@ -208,7 +208,7 @@ function EntryRow({ entry, index, choose, changed }: EntryRowProps) {
 }
 
 function factsOf({ pdf, pages, size, path }: CombineEntry): string {
-  const counted = pages === 1 ? '1 page' : `${pages} pages`
+  const counted = plural(pages, 'page')
   const kind = !pdf ? 'becomes a PDF' : pages < 0 ? 'protected or damaged' : pages ? counted : '…'
   const isChanged = app.docs.some(doc => doc.path === path && doc.dirty)
   return [kind, size && fmtBytes(size), isChanged && 'as last saved'].filter(Boolean).join(' · ')

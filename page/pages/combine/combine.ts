@@ -3,9 +3,10 @@ import { app } from '../../core/app'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
 import { openUnsaved } from '../../core/files/results'
-import { type Job, runJob } from '../../core/job'
+import { attempt, type Job, runJob } from '../../core/job'
 import { parseRanges, stripExt } from '../../core/util'
 import { openSourceFile } from '../organize/source-file'
+import { insertToc } from '../tools/toc'
 
 export interface CombineEntry {
   path: string
@@ -88,5 +89,12 @@ export async function combineAndOpen(
   if (!doc) return false
   if (leftOut.length) app.toast(`Left out of ${name}: ${leftOut.join(', ')}.`, 'error')
   if (unprotected.length) app.toast(`${name} is not protected like ${unprotected.join(', ')}.`)
+  // The document is there even if this fails, so the dialog has done its work.
+  if (contents && entries.length - leftOut.length > 1)
+    await attempt(async () => {
+      await insertToc(doc, { title: 'Contents', levels: 1, at: 0, size: 12, dots: true })
+      if (!options.bookmarks)
+        await doc.change('Remove bookmarks', () => doc.engine.call('setBookmarks', doc.id, []))
+    })
   return true
 }

@@ -6,6 +6,7 @@ import { Select, Slider } from '../../core/controls/form'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectedPages, selectPages } from '../../core/document/page-selection'
+import { plural } from '../../core/util'
 import { withOps } from './load-ops'
 import { ThumbList } from './thumb-list'
 import './organize-view.css'
@@ -36,7 +37,7 @@ export function OrganizeView({ doc }: { doc: Doc }) {
   const behind = pages.length ? pages.at(-1)! + 1 : doc.count
   const status = pages.length
     ? `${pages.length} of ${doc.count} selected`
-    : `${doc.count} ${doc.count === 1 ? 'page' : 'pages'} — click to select, drag to move, drop files to insert`
+    : `${plural(doc.count, 'page')} — click to select, drag to move, drop files to insert`
   return (
     <section class="organize" aria-label="Organize pages">
       <header class="organize-bar">

@@ -8,7 +8,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { attempt } from '../../core/job'
-import { basename, clamp, parseRanges, rangesText } from '../../core/util'
+import { basename, clamp, parseRanges, plural, rangesText } from '../../core/util'
 import { velm } from '../../core/velm'
 import { OrientationRow, PAPERS, paperSize } from '../geometry/paper'
 import type { BlankPages } from './page-ops'
@@ -169,10 +169,7 @@ export function ExtractPagesDialog({ doc, pages: given, close }: PagesProps<Extr
       onOk={() => close({ pages, separate, remove })}
       onClose={close}
     >
-      <p>
-        Copy pages into a new PDF. {doc.count} {doc.count === 1 ? 'page' : 'pages'} in this
-        document.
-      </p>
+      <p>Copy pages into a new PDF. {plural(doc.count, 'page')} in this document.</p>
       <Row label="Pages">
         <PageRangeField count={doc.count} value={text} onChange={setText} />
       </Row>

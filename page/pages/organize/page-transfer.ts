@@ -7,7 +7,7 @@ import { pagesText, selPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
 import { openUnsaved, unprotectedNote } from '../../core/files/results'
 import { runJob } from '../../core/job'
-import { basename, clamp, rangesText, stripExt } from '../../core/util'
+import { basename, clamp, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { goPage } from '../../viewer/navigate'
 import { assemble, keepingPlace, removePages, shiftSelection } from './page-ops'
@@ -111,7 +111,7 @@ async function extractToFiles(doc: Doc, pages: number[]): Promise<boolean> {
     pages: [page]
   }))
   await runJob('Saving the pages', job => writeParts(doc, parts, folder, job))
-  const files = parts.length === 1 ? '1 file' : `${parts.length} files`
+  const files = plural(parts.length, 'file')
   const note = unprotectedNote(doc, parts.length)
   app.toast(`Saved ${files} in ${basename(folder)}.${note}`, 'ok', showFolder(folder))
   return true

@@ -6,6 +6,7 @@ import { FormDialog, Hint, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
+import { plural } from '../../core/util'
 import { partsOfRanges, type SplitRule, splitDocument } from './splitting'
 import './split-dialog.css'
 
@@ -43,7 +44,7 @@ export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
       onClose={close}
     >
       <p class="split-intro">
-        Break {doc.name} ({doc.count} {doc.count === 1 ? 'page' : 'pages'}) into several PDF files.
+        Break {doc.name} ({plural(doc.count, 'page')}) into several PDF files.
       </p>
       {choice(
         'count',

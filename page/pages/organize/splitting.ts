@@ -3,9 +3,9 @@ import type { BookmarkNode } from '../../../engine/types'
 import { app, type ToastAction } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
-import { unprotectedNote, writeNew } from '../../core/files/results'
+import { safeName, unprotectedNote } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
-import { parseRanges, stripExt } from '../../core/util'
+import { parseRanges, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { flatBookmarks } from '../tools/bookmark-text'
 
@@ -22,7 +22,7 @@ export interface Part {
 }
 
 /** Pages a request: enough to keep the engine busy while files are written, few enough to cancel. */
-const BATCH_PAGES = 16
+const BATCH_PAGES = 32
 
 const span = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i)
 
@@ -39,7 +39,7 @@ export async function splitDocument(doc: Doc, rule: SplitRule): Promise<boolean>
     return { pages, name: `${number} ${own ?? `${stripExt(doc.name)} - part ${i + 1}`}.pdf` }
   })
   await runJob('Splitting the document', job => writeParts(doc, named, folder, job))
-  const files = parts.length === 1 ? '1 file' : `${parts.length} files`
+  const files = plural(parts.length, 'file')
   app.toast(`Split into ${files}.${unprotectedNote(doc, parts.length)}`, 'ok', showFolder(folder))
   return true
 }
@@ -52,9 +52,9 @@ export function showFolder(folder: string): ToastAction {
   return { label: 'Show', run }
 }
 
-/** Writes each part as a PDF of its name, which must differ from the others'. No file is replaced. */
+/** Writes each part as a PDF of its name, or a free one like it. */
 export async function writeParts(doc: Doc, parts: Required<Part>[], folder: string, job: Job) {
-  const writes: Promise<unknown>[] = []
+  let writing: Promise<unknown> | undefined
   try {
     for (let next = 0; next < parts.length; ) {
       job.step(next, parts.length)
@@ -64,12 +64,13 @@ export async function writeParts(doc: Doc, parts: Required<Part>[], folder: stri
         pages += parts[next]!.pages.length
       }
       const lists = batch.map(({ pages }) => pages)
-      const [files] = await Promise.all([doc.engine.call('extractParts', doc.id, lists), ...writes])
-      writes.splice(0, Infinity, ...files.map((file, i) => writeNew(folder, batch[i]!.name, file)))
+      // The engine makes the next batch while the host writes the last.
+      const [made] = await Promise.all([doc.engine.call('extractParts', doc.id, lists), writing])
+      const files = batch.map(({ name }, i) => ({ name: safeName(name), size: made.sizes[i]! }))
+      writing = velm.writeNewFiles(folder, files, made.bytes)
     }
-    await Promise.all(writes)
   } finally {
-    await Promise.allSettled(writes)
+    await writing
   }
 }
 

@@ -1,6 +1,6 @@
-// The pane of thumbnails in the real program.
+// The pane of thumbnails and the organise view in the real program.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { RenderOptions } from '../../../engine/types'
@@ -10,7 +10,7 @@ import { openProgram } from '../../../tests/window'
 
 const folder = testFolder()
 const file = join(folder, 'pages.pdf')
-writeFileSync(file, await makePdf(Array(12).fill({ text: ['Pears'] })))
+writeFileSync(file, await makePdf([...'ABCDEFGHIJKL'].map(letter => ({ text: [letter] }))))
 
 const { page } = await openProgram([file])
 
@@ -45,8 +45,95 @@ test('each thumbnail is drawn once', async () => {
   assert.deepEqual(pages, [...new Set(pages)])
 })
 
+const scrollTop = () => page.$eval('.viewer', viewer => viewer.scrollTop)
+
+async function untilPages(letters: string) {
+  await page.waitForFunction(
+    async wanted => {
+      const doc = window.__vellumora.doc!
+      const texts = await Promise.all(doc.pages.map((_, i) => doc.text(i).catch(() => null)))
+      return texts.map(text => text?.chars[0]).join('') === wanted
+    },
+    { polling: 50 },
+    letters
+  )
+}
+
+test('PageDown after a click on a thumbnail scrolls the document', async () => {
+  await page.click('#thumb-1')
+  const before = await scrollTop()
+  await page.keyboard.press('PageDown')
+  await page.waitForFunction(
+    top => document.querySelector('.viewer')!.scrollTop > top + 200,
+    {},
+    before
+  )
+})
+
+test('deleting an earlier page keeps the reading place', async () => {
+  const heightOnScreen = (index: number) =>
+    page.$eval(`.viewer .page[data-page="${index}"]`, shown => shown.getBoundingClientRect().top)
+  await page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    doc.scrollTo = { page: 5, y: 200 }
+    doc.sel = { kind: 'pages', pages: [0] }
+    doc.touch()
+  })
+  await page.waitForSelector('.viewer .page[data-page="5"]')
+  const before = await heightOnScreen(5)
+  await page.evaluate("__vellumoraCmds.run('pages-delete')")
+  await untilPages('BCDEFGHIJKL')
+  assert.ok(Math.abs((await heightOnScreen(4)) - before) < 2)
+})
+
+test('several selected pages are dragged together in the grid', async () => {
+  await page.evaluate("__vellumoraGo(__vellumora.doc, 0), __vellumoraCmds.run('pages-organize')")
+  const middle = async (index: number) =>
+    (await page.waitForSelector(`.organize #thumb-${index}`))!.clickablePoint()
+  const [from, to] = [await middle(0), await middle(3)]
+  await page.click('#thumb-0')
+  await page.keyboard.down('Shift')
+  await page.click('#thumb-1')
+  await page.keyboard.up('Shift')
+  await page.mouse.move(from.x, from.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 30, to.y, { steps: 3 })
+  await page.mouse.up()
+  await untilPages('DEBCFGHIJKL')
+})
+
+test('dropped files become pages where they are dropped, and do not open', async () => {
+  const files = ['X', 'Y'].map(letter => join(folder, `${letter}.pdf`))
+  for (const [i, path] of files.entries())
+    writeFileSync(path, await makePdf([{ text: ['XY'[i]!] }]))
+  const { x, y } = await (await page.$('#thumb-1'))!.clickablePoint()
+  const session = await page.createCDPSession()
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: x - 30, y, data })
+  await untilPages('DXYEBCFGHIJKL')
+  assert.equal(await page.evaluate(() => window.__vellumora.docs.length), 1)
+})
+
+test('extracted pages never replace a file in the folder', async () => {
+  const taken = join(folder, 'pages - page 2.pdf')
+  writeFileSync(taken, 'precious')
+  await page.evaluate(chosen => {
+    window.__velmTest = { openDialog: async () => [chosen] }
+  }, folder)
+  await page.click('#thumb-1')
+  await page.evaluate("void __vellumoraCmds.run('pages-extract')")
+  await page.locator('::-p-text(Save each page as its own file)').click()
+  await page.click('.modal .button-main')
+  await page.waitForSelector('::-p-text(Saved 1 file)')
+  assert.equal(readFileSync(taken, 'utf8'), 'precious')
+  assert.match(readFileSync(join(folder, 'pages - page 2 (2).pdf'), 'latin1'), /^%PDF/)
+  await page.evaluate("__vellumoraCmds.run('pages-organize')")
+  await page.waitForSelector('.thumbs-pane')
+})
+
 test('the window goes on when the pane redraws for a document that was just closed', async () => {
-  await allDrawn()
+  await page.waitForSelector('.thumb')
   await page.evaluate(async () => {
     const app = window.__vellumora
     const list = document.querySelector('.thumbs')!
