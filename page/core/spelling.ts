@@ -66,7 +66,15 @@ export function spellWrong(word: string): boolean {
 
 export function spellSuggest(word: string): string[] {
   try {
-    return ready()?.suggest(word).slice(0, 6) ?? []
+    const words = ready()
+    if (!words) return []
+    // Swapped neighbours are the commonest slip, but the library ranks them last ("teh").
+    const swapped = Array.from(
+      word.slice(1),
+      (next, i) => word.slice(0, i) + next + word[i] + word.slice(i + 2)
+    )
+    const likely = swapped.filter(other => other !== word && words.correct(other))
+    return [...new Set([...likely, ...words.suggest(word)])].slice(0, 6)
   } catch {
     return []
   }

@@ -57,7 +57,7 @@ export function appendComposites(tables: Tables, clusters: GlyphCluster[]): numb
   head.setInt16(HEAD_LOCA_FORMAT, 1)
   hhea.setUint16(HHEA_METRIC_COUNT, count + clusters.length)
   maxp.setUint16(MAXP.glyphs, count + clusters.length)
-  raiseLimits(maxp, Math.max(...clusters.map(({ glyphs }) => glyphs.length)))
+  raiseLimits(maxp, Math.max(1, ...clusters.map(({ glyphs }) => glyphs.length)))
   return count
 }
 

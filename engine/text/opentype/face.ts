@@ -13,7 +13,7 @@ export interface PlacedGlyph {
 
 /** Characters that can't be drawn apart: a letter with its marks, a ligature, an Indic syllable. */
 export interface GlyphCluster {
-  /** From left to right: readers turn right-to-left text around character by character. */
+  /** From left to right: in right-to-left text a letter's marks come before it. */
   text: string
   glyphs: PlacedGlyph[]
   /** In font units. */
@@ -35,6 +35,20 @@ const PLAIN = Int32Array.from(
 
 /** Joiners, direction marks and variation selectors: they steer shaping and need no glyph. */
 const IGNORABLE = /\p{Default_Ignorable_Code_Point}/u
+
+/**
+ * Readers disagree on the order of the letters that one code stands for in right-to-left text. So each
+ * letter of a ligature gets a share of its width, and the leftmost one draws it.
+ */
+function lettersFromLeft({ text, glyphs, advance }: GlyphCluster): GlyphCluster[] {
+  const letters = text.match(/.[\p{M}\p{Cf}]*/gsu)!.reverse()
+  const share = Math.floor(advance / letters.length)
+  return letters.map((letter, i) => ({
+    text: Array.from(letter).reverse().join(''),
+    glyphs: i ? [] : glyphs,
+    advance: i ? share : advance - share * (letters.length - 1)
+  }))
+}
 
 export class Face {
   readonly tables: Tables
@@ -130,10 +144,7 @@ export class Face {
       if (before && !advance && IGNORABLE.test(texts[i])) before.text += texts[i]
       else shaped.push({ text: texts[i], glyphs, advance: Math.max(0, advance) })
     }
-    if (!rtl) return shaped
-    return shaped
-      .map(cluster => ({ ...cluster, text: Array.from(cluster.text).reverse().join('') }))
-      .reverse()
+    return rtl ? shaped.reverse().flatMap(lettersFromLeft) : shaped
   }
 
   /** hb_shape's glyphs from left to right, grouped by where their cluster starts in the context. */

@@ -109,8 +109,8 @@ function cffSubset(face: Face, clusters: GlyphCluster[]) {
 }
 
 function trueTypeSubset(face: Face, clusters: GlyphCluster[]) {
-  const isPlain = ({ glyphs: [{ id, x, y }, more], advance }: GlyphCluster) =>
-    !more && !x && !y && advance === face.advanceOf(id)
+  const isPlain = ({ glyphs, advance }: GlyphCluster) =>
+    glyphs.length === 1 && !glyphs[0].x && !glyphs[0].y && advance === face.advanceOf(glyphs[0].id)
   const tables = readTables(subsetGlyphs(face, glyphsOf(clusters)))
   const composites = clusters.filter(cluster => !isPlain(cluster))
   let next = composites.length && appendComposites(tables, composites)

@@ -18,12 +18,17 @@ export function SpellingDialog({ doc, close }: { doc: Doc } & DialogProps<number
   const [slips, setSlips] = useState<MisspeltWord[] | null>(null)
   const [position, setPosition] = useState(0)
   const [corrected, setCorrected] = useState(0)
+  const [foundAny, setFoundAny] = useState(false)
   const busy = useRef(false)
   const done = useRef<HTMLSpanElement>(null)
   const slip = slips?.[position]
 
   useEffect(() => {
-    findSlips(doc).then(setSlips, failure => {
+    const show = (found: MisspeltWord[]) => {
+      setSlips(found)
+      setFoundAny(found.length > 0)
+    }
+    findSlips(doc).then(show, failure => {
       app.error(failure)
       close(0)
     })
@@ -69,7 +74,7 @@ export function SpellingDialog({ doc, close }: { doc: Doc } & DialogProps<number
     if (!slip)
       return (
         <p>
-          {corrected
+          {foundAny
             ? 'All done.'
             : 'No misspelled words were found in the comments and form fields.'}
         </p>

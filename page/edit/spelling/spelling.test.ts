@@ -48,7 +48,7 @@ test('the first check finds the misspelt words, and corrections reach comments a
   await page.keyboard.type('often receive\n')
   await answer('teh', 'Skip')
   await shows('.modal-footer [role=status]', '5 to look at, 1 corrected')
-  await page.locator('.spelling input').fill('the')
+  await click('the')
   await click('Change all')
   await answer('Qwertz', 'Skip all')
   await answer('tommorow', 'Add to dictionary')
