@@ -150,7 +150,7 @@ function gatherClusters(glyphs: Glyph[]): Gathered[] {
   for (const glyph of glyphs) {
     const { x, span } = glyph
     const w = widthOf(glyph)
-    const text = span?.text ?? glyph.text
+    const text = span?.text ?? letterFirst(glyph.text)
     const last = clusters.at(-1)
     const join = (cluster: Gathered, joined: string) => {
       const right = Math.max(cluster.x + cluster.w, w ? x + w : Number.NEGATIVE_INFINITY)
@@ -183,7 +183,11 @@ function gatherClusters(glyphs: Glyph[]): Gathered[] {
   return clusters
 }
 
-const isLetter = (text: string) => /^[\p{L}\p{M}]+$/u.test(text)
+/** Our own fonts map a right-to-left letter with marks from left to right: the marks come first. */
+const letterFirst = (text: string) =>
+  /^[\p{M}\p{Cf}]+\p{L}$/u.test(text) ? Array.from(text).reverse().join('') : text
+
+const isLetter = (text: string) => /^[\p{L}\p{M}\u200c\u200d]+$/u.test(text)
 
 function lookOf({ host, handles }: PageGlyphs, glyph: Glyph, line: OldLine): TextLook {
   const object = handles[glyph.k]

@@ -81,11 +81,11 @@ export class FontChooser {
   /** Fails when some of the text that was shaped is in no font: it would vanish from the page. */
   requireGlyphs(): void {
     if (!this.missing.size) return
-    const named = [...this.missing].slice(0, NAMED).map(char => `“${char}”`)
-    const them = this.missing.size === 1 ? 'this character' : 'these characters'
+    const named = [...this.missing].slice(0, NAMED).map(described)
     const list = `${named.join(', ')}${this.missing.size > NAMED ? '…' : ''}`
+    const [these, them] = this.missing.size === 1 ? ['this character', 'it'] : ['these characters', 'them']
     throw codedError(
-      `No font on this computer can write ${list}. Remove ${them}, or install a font that has ${this.missing.size === 1 ? 'it' : 'them'}.`,
+      `No font on this computer can write ${list}. Remove ${these}, or install a font that has ${them}.`,
       'no-glyph'
     )
   }
@@ -164,6 +164,12 @@ export class FontChooser {
       return new PdfiumFont(this.host, this.glyphs, m.FPDFTextObj_GetFont(holder), encodes)
     })
   }
+}
+
+/** With its code point, because the screen may have no font for it either. */
+function described(grapheme: string): string {
+  const code = grapheme.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
+  return `“${grapheme}” (U+${code})`
 }
 
 const notoFor = (font = '') => notoFiles(font.includes('Bold'), /Italic|Oblique/.test(font))

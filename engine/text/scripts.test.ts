@@ -141,7 +141,7 @@ test('a registered fallback serves only what the matching face lacks', async () 
 
 test('characters that no font has are named, and nothing is written', async () => {
   host.open('doc', await makePdf([{}]))
-  const failure = { code: 'no-glyph', message: /“ไ”, “ท”, “ย”/ }
+  const failure = { code: 'no-glyph', message: /“ไ” \(U\+0E44\), “ท”/ }
   assert.throws(() => OPS.typeset(host, 'doc', 0, { ...BLOCK, text: 'in ไทย' }), failure)
   const lines = [{ text: 'in ไทย', x: 50, y: 50 }]
   assert.throws(() => OPS.addText(host, 'doc', 0, { ...BLOCK, lines }), failure)
