@@ -83,7 +83,8 @@ export class FontChooser {
     if (!this.missing.size) return
     const named = [...this.missing].slice(0, NAMED).map(described)
     const list = `${named.join(', ')}${this.missing.size > NAMED ? '…' : ''}`
-    const [these, them] = this.missing.size === 1 ? ['this character', 'it'] : ['these characters', 'them']
+    const [these, them] =
+      this.missing.size === 1 ? ['this character', 'it'] : ['these characters', 'them']
     throw codedError(
       `No font on this computer can write ${list}. Remove ${these}, or install a font that has ${them}.`,
       'no-glyph'

@@ -1,7 +1,7 @@
 // Text in other scripts: it is set, saved and read again, by the engine and by poppler.
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { judge, needs } from '../../tests/judges'
+import { judge, judgeBytes, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import type { TypesetSpec } from '../content/content-types'
 import { OPS } from '../ops'
@@ -126,6 +126,20 @@ test(
     await saved({ runs: [{ text: '是' }, { text: '一', color: '#ff0000' }] })
     const [tall, flat] = objects().map(({ box }) => box.h)
     assert.ok(tall > 15 && flat < 4, `${tall} ${flat}`)
+  }
+)
+
+test(
+  'a CFF font is declared as such in an encrypted file too',
+  needs('qpdf', 'pdffonts'),
+  async () => {
+    const encrypt = ['--encrypt', '', 'owner', '256', '--', '-']
+    host.open('doc', judgeBytes('qpdf', await makePdf([{}]), ...encrypt))
+    OPS.typeset(host, 'doc', 0, { ...BLOCK, text: '中文' })
+    const file = host.save('doc')
+    assert.match(judge('pdffonts', file), /CID Type 0C/)
+    assert.equal(host.open('doc', file).encrypted, true)
+    assert.equal(pageText(), '中文')
   }
 )
 

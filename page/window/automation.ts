@@ -7,6 +7,7 @@ import * as messages from '../core/document/messages'
 import { plainError } from '../core/errors'
 import { saveDoc } from '../core/files/files'
 import * as recovery from '../core/files/recovery'
+import * as spelling from '../edit/spelling/spelling'
 import * as xfa from '../forms/xfa'
 import * as canvases from '../viewer/drawing/canvases'
 import { goPage } from '../viewer/navigate'
@@ -22,6 +23,7 @@ Object.assign(window, {
   __vellumoraSave: saveDoc,
   __vellumoraMods: {
     xfa,
+    spelling,
     canvases,
     messages,
     search,

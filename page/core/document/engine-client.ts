@@ -94,7 +94,14 @@ function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
-const SETS_TEXT: ReadonlySet<string> = new Set(['addText', 'typeset', 'measureText'])
+const SETS_TEXT: ReadonlySet<string> = new Set([
+  'addText',
+  'typeset',
+  'measureText',
+  'createAnnot',
+  'updateAnnot',
+  'setField'
+])
 
 let pdfium: Promise<WebAssembly.Module> | undefined
 

@@ -25,6 +25,9 @@ export function pickFace(
   )
 }
 
+/** Text in these was set in the program's own files; an installed release of them looks different. */
+const SHIPPED = ['NotoNaskhArabic', 'NotoSansHebrew']
+
 /** The installed face for a PDF's BaseFont name, such as "ABCDEF+TimesNewRomanPS-BoldMT". */
 export function matchPdfFont(
   faces: SystemFontFace[],
@@ -35,7 +38,7 @@ export function matchPdfFont(
 ): SystemFontFace | null {
   const name = pdfName.replace(/^[A-Z]{6}\+/, '')
   const wanted = normName(name)
-  if (!wanted) return null
+  if (!wanted || SHIPPED.includes(name)) return null
   const named =
     faces.find(face => normName(face.ps) === wanted) ??
     faces.find(face => normName(face.full) === wanted)

@@ -1,8 +1,12 @@
 // Gets every request that sets text ready: tells the engine the user's settings, and gives it the
 // installed faces that the text needs.
+
+import { FREE_TEXT } from '../../../common/annot-subtypes'
+import { isCjk } from '../../../common/scripts'
 import type { AddTextSpec, TextFonts, TypesetSpec } from '../../../engine/content/content-types'
+import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
-import { Engine } from '../../core/document/engine-client'
+import { Engine, type OpName } from '../../core/document/engine-client'
 
 /** The shipped fonts have all of Latin-1. */
 const BEYOND_LATIN = /[\u0100-\u{10ffff}]/u
@@ -22,7 +26,22 @@ export async function textFonts(
   return { ...fonts, fallbacks: await fallbackFaces(engine, text, bold) }
 }
 
+/** The text that a comment or a field shows on the page. */
+function appearanceText(op: OpName, args: unknown[]): string {
+  if (op === 'setField') return (args[3] as { text?: string }).text ?? ''
+  const { type, contents = '' } = args[2] as Annot
+  return type === FREE_TEXT ? contents : ''
+}
+
 Engine.prepare = async (engine, op, args) => {
+  if (op === 'createAnnot' || op === 'updateAnnot' || op === 'setField') {
+    // An appearance stream uses any face that is registered, and leaves CJK fonts to the reader.
+    const text = Array.from(appearanceText(op, args))
+      .filter(char => !isCjk(char))
+      .join('')
+    await textFonts(engine, [{ text }])
+    return
+  }
   if (op === 'measureText') {
     const [, font, , text] = args as string[]
     args[4] = await textFonts(engine, [{ text, font }])
