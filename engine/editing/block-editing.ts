@@ -24,7 +24,7 @@ import { writeLines } from './glyph-writing'
 import { type OldText, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
-import { Reflow } from './reflow'
+import { reflow } from './reflow'
 
 /** Text rendering modes from 4 on make the glyphs a clipping path. */
 const CLIPPING = 4
@@ -130,7 +130,7 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           fill(piece, supply[i], widths[i], change.tracking)
         })
-      const lines = new Reflow(old, source.align, change).run(pieces)
+      const lines = reflow(old, source.align, change, pieces)
       return writeLines(glyphs, frame, old, lines, first) ?? refuse(UNPARSED)
     })
   })

@@ -76,7 +76,11 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   })
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
   const rtl = readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
-  for (const line of lines) line.clusters = logicalOrder(line.clusters, rtl)
+  for (const line of lines) {
+    // A mirrored bracket's ToUnicode entry has the typed character already.
+    const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
+    line.clusters = logicalOrder(units, rtl).map(({ cluster }) => cluster)
+  }
   const all = lines.map(line => textOf(line.clusters)).join('\n')
   const clusters = lines.flatMap((line, i) => {
     const next = lines[i + 1]
@@ -123,7 +127,9 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
   line.left = Math.min(...(inked.length ? inked : clusters).map(({ x }) => x))
   line.right = Math.max(line.left, ...inked.map(({ x, w }) => x + w))
   const gaps = clusters.slice(1).map((next, i) => next.x - clusters[i].x - clusters[i].w)
-  const usual = gaps.length > 2 ? median(gaps)! : 0
+  // Not between the dots of a leader, for example.
+  const inWords = gaps.filter((_, i) => isLetter(clusters[i].text + clusters[i + 1].text))
+  const usual = inWords.length > 2 ? median(inWords)! : 0
   if (Math.abs(usual) > 0.015 * size && usual < 0.22 * size) line.tracking = usual
   clusters.forEach((cluster, i) => {
     const gap = gaps[i] ?? 0

@@ -33,7 +33,7 @@ const DEFAULT_LEAD = 1.2
 const DEFAULT_SPACE = 0.28
 /** How far, in ems, a ragged line may reach beyond the longest old one. */
 const OVERHANG = 0.35
-/** How much of their width the spaces of a justified line can give up. */
+/** How much of its width a space can give up. */
 const SHRINK = 0.35
 /** An old break is kept while the line is no shorter than this part of the width. */
 const FULL_ENOUGH = 0.85
@@ -42,7 +42,24 @@ const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 
-export class Reflow {
+/** No space shrinks below this many ems: readers would take its two words for one. */
+const MIN_SPACE = 0.17
+
+/** The lines of a block's new text. */
+export function reflow(
+  old: OldText,
+  align: number,
+  change: BlockChange,
+  pieces: Piece[]
+): NewLine[] {
+  const lines = new Reflow(old, align, change, false).run(pieces)
+  if (lines.length <= old.lines.length || change.width !== undefined) return lines
+  // One line more may run into what stands below, so setting the words closer is the lesser evil.
+  const tight = new Reflow(old, align, change, true).run(pieces)
+  return tight.length === old.lines.length ? tight : lines
+}
+
+class Reflow {
   private readonly align: number
   private readonly left: number
   private readonly right: number
@@ -60,7 +77,9 @@ export class Reflow {
   constructor(
     private readonly old: OldText,
     private readonly oldAlign: number,
-    private readonly change: BlockChange
+    private readonly change: BlockChange,
+    /** Whether changed lines take as many words as their spaces can make room for. */
+    private readonly tight: boolean
   ) {
     const text = change.runs.map(run => run.text).join('')
     const wrapped = old.lines.filter(line => line.wraps)
@@ -125,8 +144,9 @@ export class Reflow {
     if (hasHyphen) widths[count - 1] = pieces[count - 1].w
     const slack = this.right - left - sum(widths.slice(0, count))
     const spaces = pieces.slice(0, count).filter(piece => isSpace(piece) && !isTab(piece))
+    const isOver = slack < (this.align === JUSTIFY ? 0 : -this.overhang)
     const fills =
-      this.align === JUSTIFY && spaces.length > 0 && !this.grows && (!isLast || slack < 0)
+      spaces.length > 0 && !this.grows && (isOver || (this.align === JUSTIFY && !isLast))
     const align = this.align === JUSTIFY && this.rtl ? RIGHT : this.align
     let x = left + (fills ? 0 : align === CENTER ? slack / 2 : align === RIGHT ? slack : 0)
     const base = Number(this.rtl)
@@ -199,42 +219,33 @@ export class Reflow {
   private lengthOf(pieces: Piece[], widths: number[], left: number): number {
     const { room = Number.POSITIVE_INFINITY } = this.change
     const right = this.grows ? Math.max(this.right, this.left + room) : this.right
-    let [width, inked, spaces, inner] = [0, 0, 0, 0]
+    const available = right - left + this.overhang + 0.01
+    const shrinks = !this.grows && (this.tight || this.align === JUSTIFY)
+    let [width, inked, spare, give] = [0, 0, 0, 0]
     let best = 0
     for (let i = 0; i < pieces.length; i++) {
       const piece = pieces[i]
       const next = pieces[i + 1]
       width += widths[i]
-      if (isSpace(piece)) spaces += widths[i]
-      else [inked, inner] = [width, spaces]
-      const isRagged = this.align !== JUSTIFY
-      const give = isRagged ? (this.resets ? 0 : OVERHANG * piece.look.size) : SHRINK * inner
-      const limit = right - left + give + 0.01
-      // A word that is wider than the block breaks at the edge.
-      if (inked > limit) return best || Math.max(1, i)
-      if (!next) break
-      if (isSpace(next) || (piece.text === SOFT_HYPHEN && inked + piece.w > limit)) continue
-      const wasBreak =
-        (piece.kept &&
-          piece.owner.line.wraps &&
-          piece.owner === piece.owner.line.clusters.at(-1)) ||
-        (next.kept &&
-          next.owner.line.soft &&
-          next.owner === next.owner.line.clusters[0] &&
-          piece.kept &&
-          piece.owner.line !== next.owner.line)
-      if (
-        wasBreak &&
-        !this.resets &&
-        (piece.intact || !piece.kept) &&
-        inked >= FULL_ENOUGH * (piece.owner.line.right - left)
-      )
-        return i + 1
-      // Shrinking spaces is for keeping a break; a new one is made where the words fit as they are.
-      const fitsEasily = isRagged || inked <= right - left + give / 2
-      if (this.breaks.has(next.at) && (fitsEasily || !best)) best = i + 1
+      if (!isSpace(piece)) [inked, give] = [width, spare]
+      else if (shrinks && !isTab(piece))
+        spare += Math.max(0, Math.min(SHRINK * widths[i], widths[i] - MIN_SPACE * piece.look.size))
+      // Without a break so far, a word is wider than the block and breaks at the edge.
+      if (inked > available + give) return best || Math.max(1, i)
+      const needed = inked + (piece.text === SOFT_HYPHEN ? piece.w : 0)
+      if (!next || isSpace(next) || needed > available + give) continue
+      const isFull = needed >= FULL_ENOUGH * (piece.owner.line.right - left)
+      if (wasBreak(piece, next) && isFull && !this.resets) return i + 1
+      // All the give is for keeping an old break; a new one is made where the words fit with ease.
+      const fits = this.tight || !best || needed <= available + give / 2
+      if (fits && this.breaks.has(next.at)) best = i + 1
     }
     return pieces.length
+  }
+
+  /** How far a line may reach beyond the right edge. */
+  private get overhang(): number {
+    return this.align === JUSTIFY || this.resets ? 0 : OVERHANG * this.old.lines[0].size
   }
 
   private add(placed: PlacedPiece[], start: number): NewLine {
@@ -257,6 +268,13 @@ export class Reflow {
     lines.push({ placed, baseline })
     return lines[n]
   }
+}
+
+function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
+  const { clusters, wraps } = owner.line
+  const { line } = next.owner
+  const startsLine = next.kept && line.soft && next.owner === line.clusters[0]
+  return kept && wraps && (owner === clusters.at(-1) || (startsLine && owner.text === ' '))
 }
 
 /** The usual width of a line's spaces, in ems. */

@@ -33,6 +33,8 @@ export interface ContentBlock {
 
 const [TEXT, PATH, IMAGE, SHADING] = [1, 2, 3, 4]
 const INVISIBLE = 3
+/** Paths up to this thick may be the rules of a table. */
+const MAX_RULE = 3
 
 /** Paragraphs from the top down, then turned text, then pictures and shapes in paint order. */
 export function groupBlocks(
@@ -43,7 +45,11 @@ export function groupBlocks(
 ): ContentBlock[] {
   const texts = objects.filter(isEditableText)
   const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
-  const lines = groupLines(texts.filter(isStraight))
+  const paths = objects.filter(({ type }) => type === PATH).map(({ box }) => box)
+  const lines = groupLines(
+    texts.filter(isStraight),
+    paths.filter(({ w, h }) => w < MAX_RULE && h > w)
+  )
   const graphics: ContentBlock[] = []
   for (const object of objects) {
     const block = graphicBlock(object, width, height)
@@ -53,7 +59,8 @@ export function groupBlocks(
     if (line) line.bars.push(object.k)
     else graphics.push(block)
   }
-  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(lines)
+  const rules = graphics.map(({ box }) => box).filter(({ w, h }) => h < MAX_RULE && w > h)
+  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(lines, rules)
   const turned = texts.filter(object => !isStraight(object) && object.text.trim())
   return [
     ...paragraphs.map(paragraphBlock),

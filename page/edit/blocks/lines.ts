@@ -47,8 +47,8 @@ const rightOf = ({ box }: { box: Rect }) => box.x + box.w
 const textOf = (objects: TextObject[]) => objects.map(({ text }) => text).join('')
 const hasInk = ({ text, box }: TextObject) => text.trim() !== '' || (box.w > 0.1 && box.h > 0.1)
 
-/** The lines of straight text objects, from the top down. */
-export function groupLines(objects: TextObject[]): BlockLine[] {
+/** The lines of straight text objects, from the top down. None crosses one of the `rules` of a table. */
+export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
   const inked = objects.filter(hasInk)
   const lines: TextObject[][] = []
   /** The lines that an object further right may still join. */
@@ -64,7 +64,10 @@ export function groupLines(objects: TextObject[]): BlockLine[] {
         if (!sharesLine(main, object, gap, joined.length)) return false
         // Accents, and text that is printed twice to look bold, lie on top of other glyphs.
         if (gap <= -MAX_OVERLAP) return object.text.trim().length <= 1
-        if (gap >= MAX_GAP) return false
+        const y = main.base[1] - 0.3 * size
+        const divides = ({ x, w, y: top, h }: Rect) =>
+          x + w / 2 > right && x + w / 2 < left && top < y && top + h > y && h > size
+        if (gap >= MAX_GAP || (gap > WORD_GAP && rules.some(divides))) return false
         const isMarker = right - joined[0].box.x < 2 * size && LIST_MARKER.test(textOf(joined))
         return gap < MIN_GUTTER || isMarker || !isGutter(inked, right, left, main.base[1], size)
       })

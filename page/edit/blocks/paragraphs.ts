@@ -1,4 +1,5 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
+import type { Rect } from '../../../engine/types'
 import { type BlockLine, LIST_MARKER, type TextPart } from './lines'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
@@ -7,11 +8,11 @@ const spread = (values: number[]) => Math.max(...values) - Math.min(...values)
 const tolerance = (size: number) => Math.max(1.5, 0.25 * size)
 const mainFont = ({ fonts }: BlockLine) => [...fonts].reduce((a, b) => (b[1] > a[1] ? b : a))[0]
 
-/** `lines` come from the top down. */
-export function groupParagraphs(lines: BlockLine[]): BlockLine[][] {
+/** `lines` come from the top down. No paragraph crosses one of the `rules` of a table. */
+export function groupParagraphs(lines: BlockLine[], rules: Rect[]): BlockLine[][] {
   const stacks: BlockLine[][] = []
   for (const line of lines) {
-    const stack = stacks.find(above => continues(above, line))
+    const stack = stacks.find(above => continues(above, line, rules))
     if (stack) stack.push(line)
     else stacks.push([line])
   }
@@ -21,7 +22,7 @@ export function groupParagraphs(lines: BlockLine[]): BlockLine[][] {
     .sort((a, b) => lines.indexOf(a[0]) - lines.indexOf(b[0]))
 }
 
-function continues(above: BlockLine[], line: BlockLine): boolean {
+function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean {
   const last = above[above.length - 1]
   const { size, box } = line
   const step = (line.base[1] - last.base[1]) / size
@@ -30,7 +31,9 @@ function continues(above: BlockLine[], line: BlockLine): boolean {
   const overlap = Math.min(line.right, last.right) - Math.max(box.x, last.box.x)
   const isBelow =
     Math.abs(box.x - last.box.x) < 2.5 * size || overlap > 0.6 * Math.min(box.w, last.box.w)
-  if (!isBelow) return false
+  const divides = ({ x, y, w }: Rect) =>
+    y > last.base[1] && y < line.base[1] - 0.6 * size && x < box.x + 1 && x + w > line.right - 1
+  if (!isBelow || rules.some(divides)) return false
   if (mainFont(last) === mainFont(line)) return true
   // A long quotation in italics doesn't end a paragraph; a heading in another font is no part of one.
   const sharesFont = [...line.fonts.keys()].some(font => last.fonts.has(font))

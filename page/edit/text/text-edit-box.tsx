@@ -39,12 +39,13 @@ export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const fit = () => {
     ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`
   }
-  useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
   useLayoutEffect(() => {
     surface.ppp = ppp
     rescaleRichSizes(ref.current!, ppp, edit.size)
     fit()
   })
+  // After the width is set: it decides which character lies under the pointer.
+  useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
 
   const { box, size, lead, color, indent = 0 } = edit
   const font = editorFont(edit)
