@@ -171,6 +171,7 @@ function fill(piece: Piece, glyphs: Glyph[], width: number, tracking?: number): 
     x: glyph.x * scale * stretch + i * spacing,
     y: glyph.y * scale + rise,
     k,
+    span: piece.span,
     color: piece.look.color === look.color ? undefined : piece.look.color
   }))
   piece.w = width * scale * stretch + glyphs.length * spacing

@@ -6,8 +6,9 @@ import { needsShaping } from '../../common/scripts'
 import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import { type Cluster, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
-import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+import { type Cluster, type OldText, readsFromRight } from './old-text'
+import { plainText } from './page-font'
+import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
 import { matchText, tokensOf } from './text-matching'
 
 export interface Piece {
@@ -25,6 +26,8 @@ export interface Piece {
   kept: boolean
   /** Whether it also has that cluster's shape and size. */
   intact: boolean
+  /** For a bracket that right-to-left text mirrors: it still reads as it was typed. */
+  span?: Span
   /** Its glyphs come from text that is typeset for it, at this size and height. */
   missing?: MissingText & { size: number; rise: number }
 }
@@ -159,8 +162,10 @@ class PieceMaker {
     if (text === '\n' || text === UNKNOWN_CHAR) return piece
     const { like } = owner
     const { scale, rise } = this.geometry(owner, look)
-    const char = text === SOFT_HYPHEN ? '-' : /^\s$/.test(text) ? ' ' : text.normalize('NFC')
-    for (const name of needsShaping(text) || isMirrored ? [] : this.fontsFor(owner, look)) {
+    const plain = plainText(text).normalize('NFC')
+    const char = isMirrored ? mirrored(plain) : plain
+    if (isMirrored) piece.span = { text, k: like.k }
+    for (const name of needsShaping(text) ? [] : this.fontsFor(owner, look)) {
       const font = this.page.font(name)!
       const code = font.codeFor(char)
       if (code === undefined) continue
@@ -172,17 +177,16 @@ class PieceMaker {
         y: rise,
         advance: font.info(code).advance,
         k: like.k,
+        span: piece.span,
         color: look.color === owner.look.color ? undefined : look.color
       }
       const w = char === ' ' ? 0 : widthOf(glyph) + this.trackingFor(owner, scale)
       return { ...piece, glyphs: [glyph], w }
     }
-    if (char === ' ' || /^\p{Cf}+$/u.test(char)) return piece
+    if (char === ' ' || /^\p{Cf}*$/u.test(char)) return piece
     const { bold, italic } = look
     const size = sizeOf(like.style) * scale
-    // A right-to-left mark makes the typesetter mirror a bracket.
-    const typed = isMirrored ? `\u200f${char}` : char
-    return { ...piece, missing: { text: typed, word, k: like.k, bold, italic, size, rise } }
+    return { ...piece, missing: { text: char, word, k: like.k, bold, italic, size, rise } }
   }
 
   private trackingFor(owner: Cluster, scale: number): number {

@@ -150,10 +150,12 @@ function TextControls({ doc }: { doc: Doc }) {
           event.currentTarget.blur()
           if (editing) refocus(editing)
         }}
+        onBlur={({ currentTarget: field }) => {
+          field.value = size
+        }}
         onChange={({ currentTarget: field }) => {
           const typed = field.valueAsNumber
           if (typed >= MIN_SIZE && typed <= MAX_SIZE) void apply({ size: typed })
-          else field.value = size
         }}
       />
       {face('bold', 'Bold')}

@@ -21,7 +21,7 @@ export interface BlockLine {
   size: number
   box: Rect
   right: number
-  /** The first object that has the line's size. */
+  /** The first object in the size that most of the line has. */
   obj: TextObject
   parts: TextPart[]
   /** How many characters each PDF font sets. */
@@ -89,14 +89,17 @@ export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
     .sort((a, b) => Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0])
 }
 
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
 
 function sharesLine(main: TextObject, next: TextObject, gap: number, count: number): boolean {
   const shift = Math.abs(main.base[1] - next.base[1])
   if (shift < SAME_BASELINE * next.size && Math.abs(main.size - next.size) < 0.3 * next.size)
     return true
-  // Superscripts and subscripts belong to the line that they touch; a footnote starts with one.
   const [small, large] = main.size < next.size ? [main, next] : [next, main]
+  // A single large letter is a drop cap, which stands beside several lines.
+  if (shift < 0.05 * small.size && gap < 0.6 && large.text.length > 1) return true
+  // Superscripts and subscripts belong to the line that they touch; a footnote starts with one.
   const isScript = small.size > 0.45 * large.size && shift < 0.5 * large.size && gap < 0.6
   return isScript && (small === next || (count < 4 && small.text.length < 4 && shift > 0.5))
 }
@@ -122,7 +125,8 @@ function isGutter(all: TextObject[], from: number, to: number, y: number, size: 
 
 function lineOf(objects: TextObject[]): BlockLine {
   const inked = objects.filter(hasInk)
-  const obj = inked.reduce((main, object) => (isSmaller(main, object) ? object : main))
+  const usual = median(inked.flatMap(({ text, size }) => Array.from(text || ' ', () => size)))
+  const obj = inked.find(({ size }) => Math.abs(size - usual) < 0.15 * usual)!
   const parts: TextPart[] = []
   const fonts = new Map<string, number>()
   let text = ''

@@ -104,7 +104,10 @@ export async function changeBlocks(
   return [...new Set(words)]
 }
 
-/** Gives a block new words; every word keeps the look of the one it replaces. */
+/**
+ * Gives a block new words; every word keeps the look of the one it replaces. Make `text` from `blockRuns`:
+ * the block's own `text` is only good for searching, with guessed spaces and in visual order.
+ */
 export function setBlockText(
   doc: Doc,
   page: number,
