@@ -20,7 +20,7 @@ export function stateOperatorsSince(
   const known = new Set<string>()
   for (let at = state.settings; at && at !== earlier?.settings; at = at.before) {
     if (at.sets.length && at.sets.every(name => known.has(name))) continue
-    if (unclipped && !at.sets.length && !at.matrix) continue
+    if (unclipped && at.pathCtm) continue
     for (const name of at.sets) known.add(name)
     kept.push(at)
   }

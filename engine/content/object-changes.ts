@@ -6,7 +6,7 @@ import type { ObjectChange } from './content-rewriting'
 import { OBJECT } from './content-types'
 import { type LoadedPage, objectsOf } from './loaded-page'
 import { markOperation, marksOf } from './marks'
-import { isClipped } from './object-clips'
+import { isClipped, leavesClip } from './object-clips'
 import {
   type DrawMode,
   drawModeOf,
@@ -126,7 +126,11 @@ export function watchObjects(
         change.matrix = move.matrix
         // A shading fills its whole clip, so its bounds never show that it is clipped.
         const fillsClip = parsed[k].type === OBJECT.shading
-        change.movesClips = fillsClip || move.wasClipped || isClipped(host, object)
+        change.movesClips =
+          fillsClip ||
+          move.wasClipped ||
+          isClipped(host, object) ||
+          leavesClip(host, object, parsed[k].state)
       }
       if (Object.keys(change).length) result.changes.set(k, change)
     }

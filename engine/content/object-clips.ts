@@ -1,6 +1,9 @@
 // Clip paths of page objects: whether they cut something off.
+import { apply } from '../../common/matrix'
 import type { EngineHost } from '../host'
-import { type Bounds, boundsOf } from '../polygons'
+import { type Bounds, boundsOf, type Spot } from '../polygons'
+import { ContentScanner } from './content-scanner'
+import type { GraphicsState } from './page-content'
 import { readPoints } from './path-points'
 
 /** Room for what rounding and thin lines make of a box. */
@@ -32,22 +35,43 @@ export function isClipped(host: EngineHost, object: number): boolean {
   return false
 }
 
-/** The box in PDF space that all of an object's clipping paths have in common; null without any. */
-export function clipBoxOf(host: EngineHost, object: number): Bounds | null {
-  const { m } = host
-  const clip = m.FPDFPageObj_GetClipPath(object)
-  const boxes = Array.from({ length: m.FPDFClipPath_CountPaths(clip) }, (_, path) => {
-    const points = readPoints(host, m.FPDFClipPath_CountPathSegments(clip, path), i =>
-      m.FPDFClipPath_GetPathSegment(clip, path, i)
-    )
-    return boundsOf(points.map(({ x, y }) => [x, y]))
-  })
-  if (!boxes.length) return null
-  const side = (key: keyof Bounds) => boxes.map(box => box[key])
-  return {
-    left: Math.max(...side('left')),
-    bottom: Math.max(...side('bottom')),
-    right: Math.min(...side('right')),
-    top: Math.min(...side('top'))
+/**
+ * The box in PDF space that the clipping paths of a graphics state have in common. It is read from the
+ * content stream, because PDFium forgets a clipping rectangle that cuts nothing off an object.
+ */
+export function clipBoxOf({ settings }: GraphicsState): Bounds {
+  const box = { left: -Infinity, bottom: -Infinity, right: Infinity, top: Infinity }
+  for (let at = settings; at; at = at.before) {
+    if (!at.pathCtm) continue
+    const ctm = at.pathCtm
+    const path = boundsOf(pointsOf(at.text).map(([x, y]) => apply(ctm, x, y)))
+    box.left = Math.max(box.left, path.left)
+    box.bottom = Math.max(box.bottom, path.bottom)
+    box.right = Math.min(box.right, path.right)
+    box.top = Math.min(box.top, path.top)
   }
+  return box
+}
+
+function pointsOf(path: string): Spot[] {
+  const points: Spot[] = []
+  const scan = new ContentScanner(path)
+  while (scan.next()) {
+    const operands = scan.numbers(scan.count)
+    const [x, y, w, h] = operands
+    if (scan.op === 're') points.push([x, y], [x + w, y], [x, y + h], [x + w, y + h])
+    else if (/^[mlcvy]$/.test(scan.op))
+      for (let i = 0; i + 1 < operands.length; i += 2) points.push([operands[i], operands[i + 1]])
+  }
+  return points
+}
+
+/** Whether the object reaches out of the clipping paths of this graphics state. */
+export function leavesClip({ m, mem }: EngineHost, object: number, state: GraphicsState): boolean {
+  const clip = clipBoxOf(state)
+  return mem.with(16, ptr => {
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    return left < clip.left || bottom < clip.bottom || right > clip.right || top > clip.top
+  })
 }

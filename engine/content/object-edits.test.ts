@@ -237,6 +237,13 @@ test('a moved object takes its clip along', async () => {
   assert.deepEqual([redAt(115, 185), redAt(150, 150), redAt(15, 285)], [0, 255, 255])
 })
 
+test('an object that lies within its clip is still seen when it is moved out of it', async () => {
+  host.open('doc', await drawnPdf({ content: 'q 0 0 30 30 re W n 5 5 20 20 re f Q' }))
+  OPS.transformObjects(host, 'doc', 0, [0], [1, 0, 0, 1, 100, -100])
+  const { w, data } = rendering()
+  assert.equal(data[(185 * w + 115) * 4], 0)
+})
+
 test('copies go to pages where the same names mean other things', async () => {
   const jpeg = makeJpeg(8, 8)
   host.open('doc', await drawnPdf({ content: '/Spot cs 1 scn 0 0 20 20 re f' }, { content: '' }))

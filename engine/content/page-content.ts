@@ -15,6 +15,8 @@ export interface StateOperation {
    */
   sets: readonly string[]
   matrix?: Matrix
+  /** For a clipping path: the CTM of its points. */
+  pathCtm?: Matrix
   /** For a text clip: the indices of its text objects, and the graphics state at their ET. */
   clip?: { texts: readonly number[]; state: GraphicsState }
   before?: StateOperation
@@ -243,7 +245,10 @@ export class PageContent {
     this.clip = ''
     if (path.start < 0) return
     if (path.points > 1 && scan.op !== 'n') this.add(OBJECT.path, scan, path.start)
-    if (clip) this.set([], `${this.text.slice(path.start, scan.start)} n`)
+    if (!clip) return
+    const { settings: before, matrix: pathCtm } = this.state
+    const text = `${this.text.slice(path.start, scan.start)} n`
+    this.change({ settings: { text, sets: [], pathCtm, before } })
   }
 
   private clipByText(): void {
