@@ -10,6 +10,7 @@ const GROUPS: Record<string, Group> = {
   start: async bench => (await import('./start')).start(bench),
   drawing: async bench => (await import('./drawing')).drawing(bench),
   reading: async bench => (await import('./drawing')).reading(bench),
+  editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }

@@ -21,6 +21,8 @@ export interface RichRun extends TextLook {
 /** Stands in a block's text for a glyph whose character the PDF doesn't tell. */
 export const UNKNOWN_CHAR = '\ufffd'
 
+export const [LEFT, CENTER, RIGHT, JUSTIFY] = [0, 1, 2, 3]
+
 /** The page objects that make up a block. */
 export interface BlockSource {
   lines: {

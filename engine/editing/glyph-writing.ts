@@ -152,14 +152,8 @@ function gapBetween(last: Glyph, next: Glyph): number | null {
 }
 
 /** Word processors clip each cell or line, and text that has grown would vanish at the edge. */
-function isCutOff(
-  { host, handles }: PageGlyphs,
-  k: number,
-  glyphs: Glyph[],
-  frame: Matrix
-): boolean {
-  const clip = clipBoxOf(host, handles[k])
-  if (!clip) return false
+function isCutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix): boolean {
+  const clip = clipBoxOf(stream.content.objects[k].state)
   const back = invert(frame)
   return glyphs.some(glyph => {
     if (glyph.text === ' ') return false

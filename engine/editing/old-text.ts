@@ -3,7 +3,7 @@ import { hasRightToLeft, isRightToLeft, logicalOrder, readsRightToLeft } from '.
 import { apply, type Matrix } from '../../common/matrix'
 import { drawModeOf, fillOf, hexColor } from '../content/object-reading'
 import { readFont } from '../content/objects'
-import type { BlockSource, TextLook } from './editing-types'
+import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
 export const SOFT_HYPHEN = '\u00ad'
@@ -89,7 +89,10 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const joint = (text: string): Cluster => ({ ...last, text, glyphs: [], w: 0, kern: 0 })
     if (!line.wraps) return [...line.clusters, joint('\n')]
     const [before, after] = [textOf(line.clusters), textOf(next.clusters)]
-    if (isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
+    // Word processors, which write space glyphs, seldom hyphenate text that isn't justified.
+    const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
+    const hyphenates = source.align === JUSTIFY || !hasSpaceGlyphs
+    if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
     else if (!/[ \-–—\u2e80-\u9fff\uff00-\uffef]$/.test(before)) line.clusters.push(joint(' '))
     return line.clusters
   })

@@ -2,7 +2,7 @@
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
 import { bidiLevels, visualOrder } from '../../common/bidi'
 import { breakOpportunities } from '../text/line-breaking'
-import type { BlockChange } from './editing-types'
+import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import {
   type Cluster,
   median,
@@ -27,7 +27,6 @@ export interface NewLine {
   repeats?: OldLine
 }
 
-const [LEFT, CENTER, RIGHT, JUSTIFY] = [0, 1, 2, 3]
 const DEFAULT_LEAD = 1.2
 /** In ems, for a block that has no space to go by. */
 const DEFAULT_SPACE = 0.28
@@ -90,7 +89,8 @@ class Reflow {
     this.resets = [change.align, change.width, change.indent].some(set => set !== undefined)
     this.grows = !wrapped.length && change.width === undefined
     this.left = Math.min(...old.lines.map(line => line.left))
-    const flush = oldAlign === JUSTIFY ? median(wrapped.map(line => line.right)) : undefined
+    const staysJustified = oldAlign === JUSTIFY && this.align === JUSTIFY
+    const flush = staysJustified ? median(wrapped.map(line => line.right)) : undefined
     const right = flush ?? Math.max(...old.lines.map(line => line.right))
     this.right = change.width === undefined ? right : this.left + change.width
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])

@@ -106,9 +106,10 @@ function sharesLine(main: TextObject, next: TextObject, gap: number, count: numb
 
 /** Whether the gap goes on through the lines above or below, with a column to the right of it. */
 function isGutter(all: TextObject[], from: number, to: number, y: number, size: number): boolean {
-  return [-1, 1].some(side => {
+  // Above, below, or on both sides of the middle line of a short column.
+  return [-1, 1, 0].some(side => {
     const near = all.filter(({ base }) => {
-      const distance = (side * (base[1] - y)) / size
+      const distance = (side ? side * (base[1] - y) : Math.abs(base[1] - y)) / size
       return distance > 0.5 && distance < GUTTER_REACH
     })
     let [left, right] = [from, to]

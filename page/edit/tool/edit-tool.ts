@@ -3,7 +3,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, setTool } from '../../viewer/tools/tools'
-import { cachedBlocks } from '../blocks/blocks'
+import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import { commitEdit, openText } from '../text/editing'
 import { editorOn } from '../text/text-edit-box'
 import { drag, hover, press, release, selectOnly } from './gestures'
@@ -21,11 +21,7 @@ registerTool({
     void attempt(commitEdit)
     return false
   },
-  dbl({ doc, i, x, y, e }) {
-    const block = blockAt(doc, i, x, y)
-    if (block?.kind === 'text' && !editState.editing)
-      void attempt(() => openText(doc, i, block, { x: e.clientX, y: e.clientY }))
-  },
+  dbl: event => attempt(() => openTextAt(event)),
   move: drag,
   up: event => attempt(() => release(event)),
   hover,
@@ -44,6 +40,14 @@ function clear(): void {
   editState.sel = null
   editState.drag = null
   editState.hot = ''
+}
+
+async function openTextAt({ doc, i, x, y, e }: ToolEvent): Promise<void> {
+  // The first of the two clicks may have ended another edit, which changes the page.
+  await commitEdit()
+  await pageBlocks(doc, i)
+  const block = blockAt(doc, i, x, y)
+  if (block?.kind === 'text') await openText(doc, i, block, { x: e.clientX, y: e.clientY })
 }
 
 function context({ doc, i, x, y }: ToolEvent): void {

@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { friendlyFont } from '../../../common/font-names'
+import type { PageObject } from '../../../engine/content/content-types'
+import { groupBlocks } from './grouping'
+
+type Drawn = Omit<PageObject, 'k'>
+
+/** Text whose characters are half an em wide. */
+function text(words: string, x: number, y: number, more: Partial<PageObject> = {}): Drawn {
+  const { size = 10 } = more
+  const box = { x, y: y - 0.7 * size, w: (words.length * size) / 2, h: 0.9 * size }
+  return { type: 1, active: true, text: words, base: [x, y], size, font: 'A', box, ...more }
+}
+const path = (x: number, y: number, w: number, h: number, filled = true): Drawn => ({
+  type: 2,
+  active: true,
+  box: { x, y, w, h },
+  filled
+})
+const lines = (x: number, y: number, ...all: string[]) =>
+  all.map((one, i) => text(one, x, y + 12 * i))
+const group = (drawn: Drawn[], byLine = false) =>
+  groupBlocks(
+    drawn.map((object, k) => ({ ...object, k })),
+    600,
+    800,
+    byLine
+  )
+
+const FULL = 'aaa bbb ccc ddd eee'
+
+const GROUPED: [string, Drawn[], string[]][] = [
+  [
+    'a gap is a space, a kern is none',
+    [text('a', 0, 9), text('b', 7, 9), text('c', 13, 9)],
+    ['a bc']
+  ],
+  ['a wide gap divides a line', [text('a', 0, 9), text('b', 27, 9)], ['a', 'b']],
+  [
+    'a narrow gutter divides columns',
+    [...lines(0, 9, FULL, FULL, 'x'), ...lines(105, 9, FULL, FULL, 'y')],
+    [`${FULL} ${FULL} x`, `${FULL} ${FULL} y`]
+  ],
+  [
+    'the gap after list markers is no gutter',
+    [...lines(0, 9, '•', '•', '•'), ...lines(18, 9, 'a', 'b', 'c')],
+    ['• a\n• b\n• c']
+  ],
+  [
+    'rules divide table cells',
+    [text('a', 0, 9), text('b', 15, 9), text('c', 0, 23), path(10, 0, 1, 30), path(0, 13, 40, 1)],
+    ['a', 'b', 'c', 'line', 'line']
+  ],
+  [
+    'an indent starts a paragraph',
+    [...lines(0, 9, FULL, 'end.'), text(FULL.slice(2), 10, 33), text('z', 0, 45)],
+    [`${FULL} end.`, `${FULL.slice(2)} z`]
+  ],
+  [
+    'a larger gap starts a paragraph',
+    [...lines(0, 9, FULL, FULL), ...lines(0, 38, FULL, 'z')],
+    [`${FULL} ${FULL}`, `${FULL} z`]
+  ],
+  [
+    'a heading stays apart',
+    [text('Big', 0, 9, { size: 12 }), text('Bold', 0, 22, { font: 'B' }), text('z', 0, 34)],
+    ['Big', 'Bold', 'z']
+  ],
+  ['a full stop keeps a line break', lines(0, 9, `${FULL}.`, 'next'), [`${FULL}.\nnext`]],
+  ['a hyphen joins without a space', lines(0, 9, `${FULL}\x02`, 'next'), [`${FULL}-next`]],
+  [
+    'a superscript stays in its line',
+    [text('x', 0, 9), text('2', 5, 5, { size: 6 }), text('y', 12, 9)],
+    ['x2 y']
+  ],
+  [
+    'invisible, tiny and hidden text is left out',
+    [
+      text('a', 0, 9, { mode: 3 }),
+      text('b', 0, 9, { size: 0.5 }),
+      text('c', 0, 9, { active: false })
+    ],
+    []
+  ],
+  [
+    'backgrounds and unpainted paths are left out',
+    [path(0, 0, 570, 760), path(0, 0, 570, 400), path(0, 0, 9, 9, false), path(700, 0, 9, 9)],
+    ['shape']
+  ]
+]
+
+for (const [name, drawn, expected] of GROUPED)
+  test(name, () =>
+    assert.deepEqual(
+      group(drawn).map(block => block.what ?? block.text),
+      expected
+    )
+  )
+
+const ALIGNED: [string, Drawn[], number][] = [
+  ['two even lines are flush left', lines(0, 9, FULL, FULL), 0],
+  ['three even lines are justified', lines(0, 9, FULL, FULL, FULL), 3],
+  [
+    'justified lines may start with an indent',
+    [text(FULL.slice(4), 20, 9), ...lines(0, 21, FULL, FULL)],
+    3
+  ],
+  ['centred', [text(FULL, 0, 9), text('aaa bbb ccc', 20, 21)], 1],
+  ['flush right', [text(FULL, 0, 9), text('aaa bbb ccc', 40, 21)], 2]
+]
+
+for (const [name, drawn, align] of ALIGNED)
+  test(name, () =>
+    assert.deepEqual(
+      group(drawn).map(block => block.align),
+      [align]
+    )
+  )
+
+test('an underline belongs to its paragraph, and turned text is a block of its own', () => {
+  const blocks = group([
+    path(0, 10, 15, 0.5),
+    text('up', 200, 9, { angle: 90 }),
+    ...lines(0, 9, FULL, 'z')
+  ])
+  assert.deepEqual(
+    blocks.map(({ id, ks }) => [id, ks]),
+    [
+      ['b2', [2, 3, 0]],
+      ['r1', [1]]
+    ]
+  )
+})
+
+test('line by line, every line is a block', () => {
+  assert.deepEqual(
+    group(lines(0, 9, FULL, FULL, 'z'), true).map(({ id }) => id),
+    ['b0', 'b1', 'b2']
+  )
+})
+
+test('font names are made readable', () => {
+  const names = ['ABCDEF+TimesNewRomanPSMT', 'Calibri-Bold', 'Arial,Italic', 'CMR10']
+  assert.deepEqual(names.map(friendlyFont), ['Times New Roman', 'Calibri', 'Arial', 'CMR 10'])
+})

@@ -1,0 +1,110 @@
+// The edit tool and its editor in the real window.
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type { KeyInput } from 'puppeteer-core'
+import { judge, needs } from '../../../tests/judges'
+import { makePdf } from '../../../tests/pdf'
+import { openProgram } from '../../../tests/window'
+
+const folder = mkdtempSync(join(tmpdir(), 'vellumora-editing-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+const file = join(folder, 'a.pdf')
+writeFileSync(file, await makePdf([{ text: ['Hello world'], size: [400, 200] }]))
+const { page } = await openProgram([file])
+await page.waitForSelector('.page:not([data-blank])')
+
+const EDITOR = '.text-edit-box'
+
+async function press(keys: string): Promise<void> {
+  const all = keys.split('+') as KeyInput[]
+  for (const key of all) await page.keyboard.down(key)
+  for (const key of all.reverse()) await page.keyboard.up(key)
+}
+async function click(x: number, y: number, count = 1): Promise<void> {
+  const box = (await (await page.$('.page'))!.boundingBox())!
+  await page.mouse.click(box.x + (x * box.width) / 400, box.y + (y * box.width) / 400, { count })
+}
+async function openEditor(): Promise<void> {
+  await page.waitForSelector('.edit-outlines rect')
+  await click(90, 68, 2)
+  await page.waitForSelector(`${EDITOR}:focus`)
+  await press('End')
+}
+const closed = () => page.waitForSelector(EDITOR, { hidden: true })
+const steps = () => page.evaluate(() => window.__vellumora.doc!.undoStack.map(step => step.label))
+const objects = () =>
+  page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    return doc.engine.call('objects', doc.id, 0)
+  })
+const shown = async () => (await objects()).filter(one => one.active).map(one => one.text)
+
+test('Escape, and finishing without a change, leave no undo step', async () => {
+  await press('Control+e')
+  for (const [typed, key] of [
+    ['!', 'Escape'],
+    ['', 'Control+Enter']
+  ]) {
+    await openEditor()
+    await page.keyboard.type(typed)
+    await press(key)
+    await closed()
+    assert.deepEqual([await steps(), await shown()], [[], ['Hello world']])
+  }
+})
+
+test(
+  'an edit that fails stays open with its typing, and saving takes it in',
+  needs('pdftotext'),
+  async () => {
+    await openEditor()
+    await page.keyboard.type(' again')
+    await page.keyboard.sendCharacter('\u{10ff00}')
+    await press('Control+Enter')
+    await page.waitForFunction(() => window.__vellumora.toasts.some(({ kind }) => kind === 'error'))
+    assert.deepEqual([await steps(), await shown()], [[], []])
+    await press('Backspace')
+    await press('Control+s')
+    await page.waitForFunction(() =>
+      window.__vellumora.toasts.some(({ text }) => text.startsWith('Saved'))
+    )
+    assert.equal(judge('pdftotext', readFileSync(file), '-').trim(), 'Hello world again')
+    assert.deepEqual(await steps(), ['Edit text'])
+  }
+)
+
+test('quick arrow keys all move the selection, and after an undo it names nothing', async () => {
+  await page.waitForSelector('.edit-outlines .block')
+  await click(90, 68)
+  for (let i = 0; i < 3; i++) await press('Shift+ArrowRight')
+  await page.waitForFunction(() => window.__vellumora.doc!.undoStack.length === 4)
+  assert.deepEqual((await objects())[0].base, [102, 72])
+  await page.waitForSelector('.edit-outlines .chosen')
+  await press('Control+z')
+  await page.waitForSelector('.edit-outlines .block')
+  await press('Delete')
+  assert.deepEqual(await shown(), ['Hello world again'])
+})
+
+test('new text takes lists and looks, and the bar does not end the edit', async () => {
+  await page.evaluate("window.__vellumoraCmds.run('edit-add-text')")
+  await click(200, 15)
+  await page.waitForSelector(`${EDITOR}:focus`)
+  await page.keyboard.type('one')
+  await (await page.waitForSelector('.edit-bar [aria-label="Numbering"]'))!.click()
+  await page.keyboard.type('\ntwo\n\n')
+  await press('Control+b')
+  await page.keyboard.type('end')
+  await click(30, 30)
+  await closed()
+  const added = (await objects()).slice(1).map(({ text, bold }) => [text, bold])
+  assert.deepEqual(added, [
+    ['1. one', false],
+    ['2. two', false],
+    ['end', true]
+  ])
+  assert.equal((await steps()).at(-1), 'Add text')
+})

@@ -1,0 +1,262 @@
+// Changing blocks of page text, from the page through to the real engine.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PageStream } from '../../../engine/content/page-stream'
+import type { BlockChange } from '../../../engine/editing/editing-types'
+import { EditedFile } from '../../../engine/file/edited-file'
+import type { Ref } from '../../../engine/file/pdf-syntax'
+import { openHost, untagged } from '../../../engine/testing'
+import { drawnPdf } from '../../../tests/drawn-page'
+import { judge, needs } from '../../../tests/judges'
+import { startPage } from '../../../tests/page'
+import '../../core/app'
+import { Doc } from '../../core/document/doc'
+import { pageBlocks } from '../blocks/blocks'
+import '../fonts/prepare'
+import { runText } from './rich-runs'
+import { blockRuns, changeBlock, changeBlocks } from './set-text'
+
+const { bridge } = startPage()
+bridge.fonts = async () => []
+bridge.fontsCovering = async () => []
+
+const doc = new Doc()
+async function open(bytes: Uint8Array): Promise<void> {
+  await doc.open(bytes)
+  doc.invalidate('all')
+}
+const draw = async (content: string, rotate = 0) => open(await drawnPdf({ content, rotate }))
+const text = (operators: string) => `BT /F1 10 Tf 12 TL 20 250 Td ${operators} ET`
+const blocks = async () => (await pageBlocks(doc, 0)).blocks
+const objects = async () => (await pageBlocks(doc, 0)).objs
+const read = async () => runText(await blockRuns(doc, 0, (await blocks())[0]))
+const lines = async () => (await blocks())[0].lines.map(line => line.text)
+
+/** Changes the first block, saves the document and opens it again. */
+async function change(wanted: BlockChange, family?: string): Promise<string[]> {
+  const substituted = await changeBlock(doc, 0, (await blocks())[0], wanted, family)
+  await open(await doc.saveBytes())
+  return substituted
+}
+const replace = async (from: string, to: string) =>
+  change({ runs: [{ text: (await read()).replace(from, to) }] })
+
+const host = await openHost()
+async function contentStream(): Promise<string> {
+  const file = new EditedFile(host, await doc.saveBytes())
+  const [page] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
+  return new PageStream(file, page as Ref).content.text
+}
+
+const FIRST = '[(A) 80 (very first line of some words)] TJ'
+const PARAGRAPH = text(
+  `${FIRST} (and a second line that is long)' (and then a third line follows it)' (to the end)'`
+)
+
+test('fixing a word leaves every other line and all that follows as it was written', async () => {
+  await draw(`${PARAGRAPH} BT /F1 10 Tf 20 100 Td (below) Tj ET`)
+  const before = await objects()
+  await replace('second', 'secund')
+  const now = await objects()
+  assert.equal(now[1].text, 'and a secund line that is long')
+  assert.deepEqual(now.toSpliced(1, 1), before.toSpliced(1, 1))
+  assert.ok((await contentStream()).includes(FIRST))
+})
+
+const REFLOWED: [from: string, to: string, string[]][] = [
+  [
+    'second',
+    'much longer second',
+    [
+      'Avery first line of some words',
+      'and a much longer second',
+      'line that is long and then a',
+      'third line follows it to the end'
+    ]
+  ],
+  [
+    ' a second line that is',
+    '',
+    ['Avery first line of some words', 'and long and then a third line', 'follows it to the end']
+  ],
+  [
+    'the end',
+    'the\nend',
+    [
+      'Avery first line of some words',
+      'and a second line that is long',
+      'and then a third line follows it',
+      'to the',
+      'end'
+    ]
+  ]
+]
+
+for (const [from, to, expected] of REFLOWED)
+  test(`lines flow on when "${from}" becomes ${JSON.stringify(to)}`, async () => {
+    await draw(PARAGRAPH)
+    await replace(from, to)
+    assert.deepEqual(await lines(), expected)
+  })
+
+test('a justified paragraph keeps its edges and indent, and a hyphen goes when its word is whole', async () => {
+  const justified = [
+    '10 0 Td [(nnnn) -300 (nnnn) -300 (nnnn) -300 (hyphen-)] TJ',
+    '-10 -12 Td [(ated) -818 (nnnn) -818 (nnnn) -818 (nnnnnn)] TJ',
+    '0 -12 Td [(nnnn) -300 (end)] TJ'
+  ]
+  await draw(text(justified.join(' ')))
+  const [before] = await blocks()
+  assert.match(await read(), /hyphen\u00adated/)
+  await replace('nnnn ', 'nnnn nnnn ')
+  const [now] = await blocks()
+  assert.match(now.lines[1].text, /^hyphenated /)
+  for (const i of [0, 1]) {
+    assert.ok(Math.abs(now.lines[i].right - before.lines[1].right) < 1, `right edge of line ${i}`)
+    assert.equal(now.lines[i].base[0], before.lines[i].base[0])
+  }
+})
+
+test('new letters, also from another font, keep the tag, order, opacity and ink of their word', async () => {
+  const tagged = '/P <</MCID 4>> BDC /Half gs /Spot cs 1 scn (one two) Tj EMC'
+  await draw(`${text(`${tagged} /P <</MCID 5>> BDC 0 g ( three) Tj EMC`)} 200 0 50 50 re f`)
+  assert.deepEqual(await replace('two', 'żółty'), ['żółty'])
+  const all = await objects()
+  const mcids = (await doc.engine.call('mcidsOf', doc.id, 0)).map(({ mcid }) => mcid)
+  assert.equal(await read(), 'one żółty three')
+  assert.deepEqual(mcids, [...all.slice(2).map(() => 4), 5, -1])
+  for (const { color, opacity } of all.slice(0, -2))
+    assert.deepEqual([color, opacity], ['#ff8000', 128 / 255])
+  assert.deepEqual(
+    [...new Set(all.slice(0, -1).map(({ font }) => untagged(font)))],
+    ['Helvetica', 'Arimo-Regular']
+  )
+})
+
+test('one word gets its own look, and the others keep theirs', async () => {
+  await draw(text('(one two ) Tj 1 0 0 rg (three) Tj'))
+  await change({
+    runs: [
+      { text: 'one ' },
+      { text: 'two', bold: true, size: 12 },
+      { text: ' three' },
+      { text: '2', script: 1 }
+    ]
+  })
+  const runs = await blockRuns(doc, 0, (await blocks())[0])
+  assert.deepEqual(
+    runs.map(({ text, bold, size, color, script }) => [text.trim(), bold, size, color, script]),
+    [
+      ['one', false, 10, '#000000', 0],
+      ['two', true, 12, '#000000', 0],
+      ['', false, 10, '#000000', 0],
+      ['three', false, 10, '#ff0000', 0],
+      ['2', false, 10, '#ff0000', 1]
+    ]
+  )
+})
+
+test('an underline moves with its word', async () => {
+  await draw(`${text('(one two) Tj')} 39.5 248.5 15.5 0.5 re f`)
+  await replace('one', 'number one')
+  const runs = await blockRuns(doc, 0, (await blocks())[0])
+  assert.deepEqual(
+    runs.map(run => [run.text, run.underline]),
+    [
+      ['number one ', false],
+      ['two', true]
+    ]
+  )
+  assert.equal((await objects()).filter(({ type }) => type === 2).length, 1)
+})
+
+test('an ActualText no longer tells the old word', needs('pdftotext'), async () => {
+  await draw(
+    text(
+      '/Span <</ActualText (old)>> BDC (xyz) Tj EMC /Span <</ActualText (kept)>> BDC ( abc) Tj EMC'
+    )
+  )
+  assert.equal(await read(), 'oldkept')
+  await replace('old', 'new')
+  assert.match(judge('pdftotext', await doc.saveBytes(), '-'), /^new ?kept\s*$/)
+})
+
+test('text that outgrows the clip of its cell stays visible', async () => {
+  await draw(`q 15 245 30 15 re W n ${text('(one) Tj')} 0 0 400 247 re f Q`)
+  await replace('one', 'one MMMMMM')
+  const { w, data } = await doc.engine.call('render', doc.id, 0, { scale: 1 })
+  const hasInk = (y: number) =>
+    data.subarray((y * w + 50) * 4, (y * w + 90) * 4).some(value => value < 128)
+  assert.deepEqual([hasInk(46), hasInk(100)], [true, false])
+})
+
+for (const words of ['שלום (עולם), מה 12 נשמע?', 'مرحبا بالعالم، PDF هنا', 'see שלום עולם here'])
+  test(`"${words}" is edited again as it was typed`, async () => {
+    await draw(text('(old words) Tj'))
+    await replace('old words', words)
+    assert.equal(await read(), words)
+    const [, second] = words.split(' ')
+    await replace(second, 'אבג')
+    assert.equal(await read(), words.replace(second, 'אבג'))
+  })
+
+test('turned text keeps its direction and start', async () => {
+  await draw(text('(turned) Tj'), 90)
+  const [{ base, angle }] = await objects()
+  await replace('turned', 'ż turned')
+  assert.deepEqual(
+    [(await objects())[0].base, ...(await objects()).map(one => one.angle)],
+    [base, angle, angle]
+  )
+})
+
+const LAID_OUT: [
+  Omit<BlockChange, 'runs'>,
+  string,
+  (lefts: number[], baselines: number[]) => unknown,
+  unknown
+][] = [
+  [{ lead: 1.5 }, 'line spacing', (_, ys) => ys, [50, 65, 80, 95]],
+  [{ indent: -18 }, 'a hanging indent', xs => xs.slice(0, 3), [20, 38, 38]],
+  [{ width: 300 }, 'a width', (_, ys) => ys, [50, 62]],
+  [{ align: 2 }, 'an alignment', xs => xs[3] > 100, true]
+]
+
+for (const [layout, name, fact, expected] of LAID_OUT)
+  test(`a paragraph takes ${name}`, async () => {
+    await draw(PARAGRAPH)
+    await change({ ...layout, runs: [{ text: await read() }] })
+    const bases = (await blocks()).flatMap(block =>
+      block.lines.map(line => line.base.map(Math.round))
+    )
+    assert.deepEqual(
+      fact(
+        bases.map(([x]) => x),
+        bases.map(([, y]) => y)
+      ),
+      expected
+    )
+  })
+
+test('several blocks change together although the first one shifts the keys of the second', async () => {
+  await draw(`${text('(one) Tj')} BT /F1 10 Tf 20 100 Td (two) Tj ET`)
+  const all = await blocks()
+  await changeBlocks(
+    doc,
+    0,
+    all.map(block => [block, { runs: [{ text: `${block.text} ż ok` }] }])
+  )
+  doc.invalidate('all')
+  assert.deepEqual(
+    (await blocks()).map(block => block.text),
+    ['one ż ok', 'two ż ok']
+  )
+})
+
+test('what cannot be set faithfully says so', async () => {
+  await draw(text('7 Tr (cut out) Tj'))
+  await assert.rejects(read(), /cannot be changed: its letters are cut out/)
+  await draw(text('(one) Tj'))
+  await assert.rejects(replace('one', 'one \u{10ff00}'), { code: 'no-glyph' })
+  assert.equal(await read(), 'one')
+})
