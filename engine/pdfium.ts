@@ -25,11 +25,26 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
   return m
 }
 
-/** Hands numbers straight to PDFium; calls with strings keep the library's wrapper. */
-function quickWrapper({ cwrap, wasmExports }: WrappedPdfiumModule['pdfium']): Wrapper {
+/** Their second argument is a key of the annotation's dictionary, and there are few different ones. */
+const BY_KEY = new Set(['FPDFAnnot_GetStringValue', 'FPDFAnnot_GetLinkedAnnot'])
+
+/** Hands numbers straight to PDFium; most calls with strings keep the library's wrapper. */
+function quickWrapper(pdfium: WrappedPdfiumModule['pdfium']): Wrapper {
+  const { cwrap, wasmExports } = pdfium
   const exports = wasmExports as unknown as Record<string, Call | undefined>
+  const keys = new Map<string, number>()
+  const keyPtr = (key: string) => {
+    if (!keys.has(key)) {
+      const size = 3 * key.length + 1
+      keys.set(key, wasmExports.malloc(size))
+      pdfium.stringToUTF8(key, keys.get(key)!, size)
+    }
+    return keys.get(key)
+  }
   const wrap = (name: string, result: 'boolean' | 'number' | null, args: string[]) => {
     const call = exports[name]
+    if (call && BY_KEY.has(name))
+      return (annot: number, key: string, ...rest: number[]) => call(annot, keyPtr(key), ...rest)
     if (!call || args.includes('string')) return cwrap(name, result, args as 'number'[])
     if (result !== 'boolean') return call
     return (...numbers: unknown[]) => call(...numbers) !== 0

@@ -11,7 +11,7 @@ import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import type { ToolEvent } from '../viewer/controller'
 import { annotsAt, isLocked } from '../viewer/tools/comment-picking'
-import { selectedText } from '../viewer/tools/text-selection'
+import { miniBar, selectedText } from '../viewer/tools/text-selection'
 import { paste } from './clipboard'
 import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
 import { menuHooks } from './menu-hooks'
@@ -41,6 +41,7 @@ function command(label: string, icon: IconName, id: string, showKeys = false): M
 export function contextMenu({ doc, i, x, y, e, ppp }: ToolEvent): void {
   const [top] = annotsAt(doc, i, x, y, ppp)
   if (top) selectComment(doc, i, top.id)
+  miniBar.at = null
   const items = top
     ? commentMenu(doc, i, top)
     : doc.sel?.kind === 'text'
@@ -111,10 +112,15 @@ function ownItems(doc: Doc, page: number, comment: Annot): MenuItem[] {
   return []
 }
 
+async function mark(doc: Doc, tool: string): Promise<Annot | null> {
+  const markup = await markSelection(doc, tool)
+  if (!markup) app.toast('Select the words on one page first.')
+  return markup
+}
+
 async function addNoteToText(doc: Doc): Promise<void> {
-  const highlight = await markSelection(doc, 'highlight')
+  const highlight = await mark(doc, 'highlight')
   if (highlight) openNote(doc, highlight)
-  else app.toast('Select the words on one page first.')
 }
 
 async function searchTheWeb(doc: Doc): Promise<void> {
@@ -135,7 +141,7 @@ function textMenu(doc: Doc): MenuItem[] {
     command('Strikethrough', 'strikethrough', 'tool-strikeout'),
     command('Replace text…', 'replace', 'replace-text'),
     item('Add note to text', 'message-square-text', () => addNoteToText(doc)),
-    item('Mark for redaction', 'ban', () => markSelection(doc, 'redact')),
+    item('Mark for redaction', 'ban', () => mark(doc, 'redact')),
     command('Add link', 'link-2', 'edit-link'),
     ...(addBookmark ? [item('Add bookmark here', 'bookmark-plus', () => addBookmark(doc))] : []),
     SEPARATOR,

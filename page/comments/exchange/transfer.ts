@@ -45,7 +45,11 @@ export async function importComments(doc: Doc): Promise<void> {
   if (!path) return
   const bytes = await velm.readFile(path)
   const { added, skipped } = await adding(doc, 'Import comments', () =>
-    app.working('Importing comments', () => doc.engine.call('importComments', doc.id, bytes))
+    runJob('Importing comments', async ({ signal }) => {
+      const result = await doc.engine.call('importComments', doc.id, bytes)
+      signal.throwIfAborted()
+      return result
+    })
   )
   const left = skipped
     ? ` Skipped ${skipped} that could not be read or had no page in this document.`
@@ -79,6 +83,7 @@ export async function mergeCommentsFrom(
       sum.added += added
       sum.skippedPages += skippedPages
     }
+    job?.signal.throwIfAborted()
     return sum
   })
 }

@@ -90,6 +90,15 @@ function Rows({ doc, threads, sort }: { doc: Doc; threads: Thread[]; sort: SortK
     arrowedTo.current = -1
   })
 
+  // When the row or button with the focus goes, the keyboard stays in the list.
+  const focusedPx = list.current?.querySelector(':focus')?.getBoundingClientRect().top
+  useLayoutEffect(() => {
+    if (focusedPx === undefined || document.activeElement !== document.body) return
+    const rows = [...list.current!.querySelectorAll<HTMLElement>('.comment-row')]
+    const next = rows.find(row => row.getBoundingClientRect().bottom > focusedPx + 1) ?? rows.at(-1)
+    next?.focus({ preventScroll: true })
+  })
+
   const onKeyDown = (event: KeyboardEvent) => {
     const row = (event.target as Element).closest<HTMLElement>('[data-row]')
     const at = arrowedTo.current >= 0 ? arrowedTo.current : keys.indexOf(row?.dataset.row ?? '')
