@@ -11,6 +11,9 @@ import {
   WIDGET
 } from '../../common/annot-subtypes'
 import { type FormSession, withForm } from '../fields/form-session'
+import { editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
@@ -166,11 +169,24 @@ export function createAnnot(
   if (!isWritable(annot))
     throw layerError('CantSetAnnotContent', 'can not add content of the annotation')
   checkColors(annot)
+  if (annot.inReplyToId) giveType(host, id, page, annot.inReplyToId)
   const wanted = { ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page }
   const stamp = annot.type === STAMP && source ? toBuffers(source) : undefined
   return withUnicodeText(host, id, page, wanted, drawn =>
     settled(host.e.createPageAnnotation(host.doc(id), record, drawn, stamp))
   )
+}
+
+/** /Type is optional, but PDFium doesn't follow a reply's /IRT to an annotation without it. */
+function giveType(host: EngineHost, id: string, page: number, name: string): void {
+  const { m } = host
+  const num = withAnnot(host, id, page, name, ptr =>
+    m.FPDFAnnot_HasKey(ptr, 'Type') ? 0 : m.EPDFAnnot_GetObjectNumber(ptr)
+  )
+  if (!num) return
+  const add = (file: EditedFile) =>
+    file.set(num, new Map(file.dict(new Ref(num))).set('Type', '/Annot'))
+  editDocument(host, id, add, true)
 }
 
 /** Runs `draw`, which generates the appearance. Text outside WinAnsi is written into it afterwards. */

@@ -189,7 +189,12 @@ class AnnotLists {
   /** /IRT needs an indirect object: a comment that stands in the array itself becomes one. */
   refTo(present: Present): PdfValue {
     const { annot, page } = present
-    if (annot instanceof Ref) return annot
+    if (annot instanceof Ref) {
+      // PDFium follows /IRT only to an annotation with a /Type.
+      const dict = this.file.dict(annot)
+      if (!dict.has('Type')) this.file.set(annot.num, new Map(dict).set('Type', '/Annot'))
+      return annot
+    }
     const at = this.readable.list(this.readable.dict(this.pages[page]).get('Annots')).indexOf(annot)
     const list = this.of(page)
     if (!(list[at] instanceof Ref)) list[at] = this.file.add(annot)

@@ -244,6 +244,17 @@ test('comments without a name, or with one that another reviewer used too, all a
   assert.equal(new Set(comments(id).map(comment => comment.id)).size, 3)
 })
 
+test('a comment without the optional /Type keeps its replies', async () => {
+  const pdf = await makePdf([{}], doc => {
+    const note = doc.context.obj({ Subtype: 'Text', Rect: [5, 5, 25, 25] })
+    doc.getPage(0).node.addAnnot(doc.context.register(note))
+  })
+  const id = reopen(pdf)
+  const [note] = comments(id)
+  OPS.createAnnot(host, id, 0, { ...HIDDEN, inReplyToId: note.id })
+  assert.equal(comments(id)[1].inReplyToId, note.id)
+})
+
 test('the comments of a copy on other paper are scaled, the points of a callout too', async () => {
   const copy = host.save(annotate(await open({ size: [306, 528] }), [CALLOUT]))
   const id = await open({})

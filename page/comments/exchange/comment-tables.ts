@@ -6,10 +6,10 @@ import type { Doc } from '../../core/document/doc'
 import { unprotectedNote, writeOut } from '../../core/files/results'
 import { type Table, toCsv } from '../../core/tables/csv'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
-import { basename, fmtDate, stripExt } from '../../core/util'
+import { basename, fmtDate, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { kindOf } from '../records'
-import { colorOf, counted, MEASUREMENTS, pageLabel, quoteOf, readThreads } from '../review/threads'
+import { colorOf, MEASUREMENTS, pageLabel, quoteOf, readThreads } from '../review/threads'
 
 const FILTERS = {
   xlsx: { name: 'Excel workbook', extensions: ['xlsx'] },
@@ -68,7 +68,7 @@ export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<str
   const data = kind === 'xlsx' ? writeXlsx(rows) : kind === 'csv' ? toCsv(rows) : asText(doc, rows)
   const path = await writeOut(doc, `${stripExt(doc.name)} comments.${kind}`, data, [FILTERS[kind]])
   if (!path) return null
-  const saved = `Saved ${counted(rows.length - 1)} in ${basename(path)}.`
+  const saved = `Saved ${plural(rows.length - 1, 'comment')} in ${basename(path)}.`
   app.toast(saved + unprotectedNote(doc), 'ok', opening(path))
   return path
 }
@@ -114,7 +114,7 @@ export async function exportMeasurements(doc: Doc): Promise<string | null> {
   const path = await writeOut(doc, name, toCsv(rows), [FILTERS.csv, FILTERS.xlsx])
   if (!path) return null
   if (/\.xlsx$/i.test(path)) await velm.writeFile(path, writeXlsx(rows))
-  const saved = `Saved ${counted(rows.length - 1, 'measurement')}.`
+  const saved = `Saved ${plural(rows.length - 1, 'measurement')}.`
   app.toast(saved + unprotectedNote(doc), 'ok', opening(path))
   return path
 }

@@ -6,10 +6,10 @@ import type { Doc } from '../../core/document/doc'
 import { box, hasBox } from '../../core/document/text-geometry'
 import { openUnsaved } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
-import { escapeHtml, fmtDate, fromE, inRect, stripExt } from '../../core/util'
+import { escapeHtml, fmtDate, fromE, inRect, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { kindOf } from '../records'
-import { counted, pageLabel, paintOf, quoteOf, readThreads, type Thread } from '../review/threads'
+import { pageLabel, paintOf, quoteOf, readThreads, type Thread } from '../review/threads'
 
 const STYLE = `
 body { margin: 0; color: #222; font: 11pt/1.45 "Segoe UI", Arial, sans-serif; overflow-wrap: anywhere }
@@ -62,7 +62,7 @@ export async function commentSummaryPdf(doc: Doc, job?: Job): Promise<Uint8Array
     const isFirst = threads[at - 1]?.comment.pageIndex !== page
     return (isFirst ? `<h2>Page ${html(pageLabel(doc, page))}</h2>` : '') + summaryBlock(thread)
   })
-  const subtitle = `${counted(threads.length)} · summarized ${fmtDate(new Date())}`
+  const subtitle = `${plural(threads.length, 'comment')} · summarized ${fmtDate(new Date())}`
   return printed(`Comments on ${doc.name}`, subtitle, blocks, job)
 }
 
@@ -103,7 +103,7 @@ async function highlightsPdf(doc: Doc, job: Job): Promise<Uint8Array | null> {
     )
   }
   if (!blocks.length) return null
-  const subtitle = `${counted(blocks.length, 'passage')} · ${fmtDate(new Date())}`
+  const subtitle = `${plural(blocks.length, 'passage')} · ${fmtDate(new Date())}`
   return printed(`Highlights from ${doc.name}`, subtitle, blocks, job)
 }
 

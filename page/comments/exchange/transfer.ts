@@ -7,9 +7,8 @@ import { emailDoc } from '../../core/files/mail'
 import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
 import { unprotectedNote, writeOut } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
-import { basename, stripExt } from '../../core/util'
+import { basename, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { counted } from '../review/threads'
 
 export async function exportComments(doc: Doc): Promise<void> {
   const { xfdf, written, skipped } = await doc.engine.call('exportXfdf', doc.id, doc.name)
@@ -19,7 +18,7 @@ export async function exportComments(doc: Doc): Promise<void> {
   const left = skipped
     ? ` Left out ${skipped}: attached files, sounds, clips and redaction marks stay in the PDF.`
     : ''
-  app.toast(`Exported ${counted(written)}.${left}${unprotectedNote(doc)}`, 'ok')
+  app.toast(`Exported ${plural(written, 'comment')}.${left}${unprotectedNote(doc)}`, 'ok')
 }
 
 /** Runs work that adds comments as one undo step, or as none when it adds nothing. */
@@ -54,7 +53,7 @@ export async function importComments(doc: Doc): Promise<void> {
   const left = skipped
     ? ` Skipped ${skipped} that could not be read or had no page in this document.`
     : ''
-  if (added) app.toast(`Imported ${counted(added)}.${left}`, 'ok')
+  if (added) app.toast(`Imported ${plural(added, 'comment')}.${left}`, 'ok')
   else app.toast(`No new comments in that file.${left}`)
 }
 
@@ -96,7 +95,7 @@ export async function bringInComments(doc: Doc): Promise<void> {
     mergeCommentsFrom(doc, paths, job)
   )
   const left = skippedPages ? ` ${skippedPages} were on pages this copy does not have.` : ''
-  if (added) app.toast(`Brought in ${counted(added)}.${left}`, 'ok')
+  if (added) app.toast(`Brought in ${plural(added, 'comment')}.${left}`, 'ok')
   else app.toast(`No new comments in those files.${left}`)
 }
 

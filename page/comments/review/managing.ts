@@ -3,8 +3,9 @@ import { CARET, NOTE, REDACTION, TEXT_MARKUP } from '../../../common/annot-subty
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { plural } from '../../core/util'
 import { openNotes } from '../tools/notes'
-import { counted, readThreads } from './threads'
+import { readThreads } from './threads'
 
 const MARKS_STAY =
   'Redaction marks are not flattened. Apply redactions (Protect tab) to remove the words under them.'
@@ -66,7 +67,9 @@ export async function deleteAll(doc: Doc): Promise<void> {
   doc.sel = null
   doc.touch()
   // As the pane counts them: pop-ups and hidden records are no comments of their own.
-  app.toast(`Deleted ${counted(comments.filter(({ inReplyToId }) => !inReplyToId).length)}.`)
+  app.toast(
+    `Deleted ${plural(comments.filter(({ inReplyToId }) => !inReplyToId).length, 'comment')}.`
+  )
 }
 
 /** Closes all pop-up notes when any is open, else opens them all. True when they are open now. */

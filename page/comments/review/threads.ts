@@ -128,7 +128,3 @@ export function deleteComment(doc: Doc, comment: Annot): Promise<void> {
   doc.touch()
   return doc.deleteAnnots(comment.pageIndex, [comment])
 }
-
-/** "1 comment", "2 comments". */
-export const counted = (count: number, noun = 'comment'): string =>
-  `${count} ${noun}${count === 1 ? '' : 's'}`
