@@ -1,6 +1,7 @@
 // The host's own operations as rows of the operation table, with rendering and text extraction.
 import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
-import type { EngineHost, SaveOptions } from './host'
+import type { SaveOptions } from './file/saving'
+import type { EngineHost } from './host'
 import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,

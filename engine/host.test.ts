@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
+import { encrypt } from './document/protection'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
 import { openHost } from './testing'
@@ -65,7 +66,7 @@ test('colours', () => {
 
 test('a protected document opens with its password only', async () => {
   host.open('doc', await makePdf([{ text: ['Secret'] }]))
-  host.m.EPDF_SetEncryption(host.docPtr('doc'), 'user', 'owner', 4)
+  encrypt(host, 'doc', 'user', 'owner', 4)
   const file = host.save('doc')
   const code = 'password'
   assert.throws(() => host.open('enc', file), {

@@ -1,8 +1,12 @@
 // The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { FileWriter, FULL, INCREMENTAL, NO_SECURITY } from './file/file-writer'
-import { isReadable } from './file/saved-file'
+import { nameAnnotations } from './annots/annot-ids'
+import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
+import { compacted, LoadedFile } from './file/loaded-file'
+import { withoutMissingPages } from './file/page-tree-repair'
+import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
+import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { withCompleteXrefStream } from './file/xref-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
@@ -40,28 +44,23 @@ export interface DocState {
   pw: string
   /** The serialised document, if it can't have changed since it was written. */
   current?: Uint8Array<ArrayBuffer>
-  /** PDFium has loaded every object, so its next incremental update would repeat them all. */
-  allRead?: boolean
+  loaded: LoadedFile
+  origin: Origin
+  /** Read on first need: only reloading changes them. */
+  signatureFields?: SignatureFields
   /** The file's size after its last full save, without superseded objects. */
   compact: number
   /** Writes page content that is still pending; a run of additions is batched to be quick. */
   settle?: () => void
 }
 
-export interface SaveOptions {
-  removeSecurity?: boolean
-  incremental?: boolean
-}
-
 const SNAPSHOT_BUDGET = 600_000_000
-
-/** Files up to this size are kept after saving, for the next change. */
-const KEPT_BYTES = 64 * 1024 * 1024
 
 /** How many bytes incremental updates may always add before a full save. */
 const SPARE = 10_000_000
 
-interface LoadedFile {
+interface OpenedFile {
+  origin: Origin
   filePtr: number
   docPtr: number
   size: number
@@ -86,6 +85,8 @@ export class EngineHost {
   private readonly writer: FileWriter
   /** Above 0 while something only reads documents. */
   private readers = 0
+  /** The file of the document that the running operation works on. */
+  inUse?: LoadedFile
 
   private constructor(
     readonly m: WrappedPdfiumModule,
@@ -95,12 +96,7 @@ export class EngineHost {
   ) {
     this.mem = new EngineHeap(m)
     this.writer = new FileWriter(m, this.mem)
-    const { setAnnotString } = e
-    e.setAnnotString = (...args) => {
-      // Annotations without a name get one when they are read.
-      for (const state of this.docs.values()) state.current = undefined
-      return setAnnotString.apply(e, args)
-    }
+    nameAnnotations(this)
   }
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */
@@ -131,6 +127,15 @@ export class EngineHost {
     }
   }
 
+  get isReading(): boolean {
+    return this.readers > 0
+  }
+
+  /** Notes that a change concerns this annotation: the appearance streams of the others aren't saved. */
+  touch(annot: number): void {
+    if (!this.readers) this.inUse?.touched.add(this.m.EPDFAnnot_GetObjectNumber(annot))
+  }
+
   /** Whatever reads or changes a document's content comes through here. */
   st(id: string): DocState {
     this.use(id)
@@ -139,13 +144,16 @@ export class EngineHost {
 
   private use(id: string): void {
     const state = this.find(id)
-    if (!this.readers) {
-      state.current = undefined
-      this.closeForm(state)
-    }
     const { settle } = state
     state.settle = undefined
+    if (!this.readers) this.closeForm(state)
     settle?.()
+    // Settling has reloaded the document.
+    const settledState = this.find(id)
+    this.inUse = settledState.loaded
+    if (this.readers) return
+    settledState.current = undefined
+    settledState.loaded.mayBeChanged = true
   }
 
   /** The state alone: added page content may still be pending. */
@@ -154,9 +162,20 @@ export class EngineHost {
     const { obj, pages, geo } = state
     if (pages.length < obj.pageCount) {
       const { docPtr } = this.e.cache.getContext(id)!
-      readPages(this.m, this.mem, docPtr, { records: obj.pages, pages, geo }, obj.pageCount)
+      if (!readPages(this.m, this.mem, docPtr, { records: obj.pages, pages, geo }, obj.pageCount))
+        return this.repairPageTree(state)
     }
     return state
+  }
+
+  /** Goes on with the pages that are there, when the page tree promises one that isn't. */
+  private repairPageTree({ id, loaded, pw, size, origin, snaps, snapBytes, nextSnap }: DocState) {
+    const file = this.load(loaded.read(withoutMissingPages), pw)
+    if (file.read.pages.length < file.count) {
+      this.discard(file)
+      throw openingError(BAD_FORMAT, pw)
+    }
+    return Object.assign(this.adopt(id, file), { size, origin, snaps, snapBytes, nextSnap })
   }
 
   /** The state of a document of which maybe only the first pages were read. */
@@ -201,7 +220,15 @@ export class EngineHost {
     password = '',
     firstPages = Number.POSITIVE_INFINITY
   ): DocInfo {
-    return this.describe(this.adopt(id, this.load(bytes, password, noPages(), firstPages)))
+    const file = this.load(bytes, password, noPages(), firstPages)
+    this.adopt(id, file).origin.isUnchanged = true
+    const hasGap = file.read.pages.length < Math.min(file.count, firstPages)
+    try {
+      return this.reading(() => this.describe(hasGap ? this.peek(id) : this.find(id)))
+    } catch (error) {
+      this.close(id)
+      throw error
+    }
   }
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
@@ -210,7 +237,7 @@ export class EngineHost {
     pw: string,
     read = noPages(),
     firstPages = Number.POSITIVE_INFINITY
-  ): LoadedFile {
+  ): OpenedFile {
     const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
     const size = bytes.length
     const filePtr = this.e.memoryManager.malloc(Math.max(1, size))
@@ -222,16 +249,20 @@ export class EngineHost {
       const count = this.m.FPDF_GetPageCount(docPtr)
       if (count <= 0) throw openingError(BAD_FORMAT, pw)
       readPages(this.m, this.mem, docPtr, read, Math.min(count, firstPages))
-      return { filePtr, docPtr, size, pw, count, read }
+      return { filePtr, docPtr, size, pw, count, read, origin: originOf(bytes) }
     } catch (error) {
-      if (docPtr) this.m.FPDF_CloseDocument(docPtr)
-      this.e.memoryManager.free(filePtr)
+      this.discard({ docPtr, filePtr })
       throw error
     }
   }
 
+  private discard({ docPtr, filePtr }: Pick<OpenedFile, 'docPtr' | 'filePtr'>): void {
+    if (docPtr) this.m.FPDF_CloseDocument(docPtr)
+    this.e.memoryManager.free(filePtr)
+  }
+
   /** Makes a loaded file the document of this id, in place of the one that is open under it. */
-  private adopt(id: string, file: LoadedFile): DocState {
+  private adopt(id: string, file: OpenedFile): DocState {
     this.close(id)
     this.e.cache.setDocument(id, file.filePtr, file.docPtr)
     const state: DocState = {
@@ -249,6 +280,8 @@ export class EngineHost {
       geo: file.read.geo,
       size: file.size,
       compact: file.size,
+      loaded: new LoadedFile(this, file.filePtr, file.size, file.docPtr, file.pw),
+      origin: file.origin,
       snaps: new Map(),
       snapBytes: 0,
       nextSnap: 1,
@@ -266,8 +299,8 @@ export class EngineHost {
     password: string,
     known?: PageReading
   ): DocState {
-    const { snaps, snapBytes, nextSnap } = this.st(id)
-    const kept = { snaps, snapBytes, nextSnap }
+    const { snaps, snapBytes, nextSnap, origin } = this.reading(() => this.st(id))
+    const kept = { snaps, snapBytes, nextSnap, origin }
     const file = this.hasRoom(bytes.byteLength)
       ? this.load(bytes, password, known)
       : this.loadInPlace(id, bytes, password, kept)
@@ -287,8 +320,8 @@ export class EngineHost {
     id: string,
     bytes: Uint8Array | ArrayBuffer,
     password: string,
-    kept: Pick<DocState, 'snaps' | 'snapBytes' | 'nextSnap'>
-  ): LoadedFile {
+    kept: Pick<DocState, 'snaps' | 'snapBytes' | 'nextSnap' | 'origin'>
+  ): OpenedFile {
     const before = this.written(id)
     const { size, compact, pw } = this.peek(id)
     this.close(id)
@@ -308,6 +341,7 @@ export class EngineHost {
     this.closeForm(state)
     attempt(() => this.e.cache.closeDocument(id))
     this.docs.delete(id)
+    if (this.inUse === state.loaded) this.inUse = undefined
   }
 
   closeAll(): void {
@@ -358,13 +392,14 @@ export class EngineHost {
   // Information
 
   info(id: string): DocInfo {
-    return this.describe(this.st(id))
+    return this.reading(() => this.describe(this.st(id)))
   }
 
   private describe(state: DocState): DocInfo {
     const { m, mem } = this
     const { id } = state
     const docPtr = this.docPtr(id)
+    const { count, signatures } = this.signatureFields(id)
     return {
       id,
       pageCount: state.obj.pageCount,
@@ -375,8 +410,8 @@ export class EngineHost {
       securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr),
       version: mem.with(4, ptr => (m.FPDF_GetFileVersion(docPtr, ptr) ? mem.i32(ptr) : 0)),
       formType: m.FPDF_GetFormType(docPtr),
-      signatureCount: this.signedCount(docPtr),
-      signatureFields: Math.max(0, m.FPDF_GetSignatureCount(docPtr)),
+      signatureCount: signatures.length,
+      signatureFields: count,
       jsCount: Math.max(0, m.FPDFDoc_GetJavaScriptActionCount(docPtr)),
       attachmentCount: Math.max(0, m.FPDFDoc_GetAttachmentCount(docPtr)),
       tagged: !!m.FPDFCatalog_IsTagged(docPtr),
@@ -388,14 +423,12 @@ export class EngineHost {
     }
   }
 
-  /** Signatures that have been signed; empty signature fields don't count. */
-  signedCount(docPtr: number): number {
-    let signed = 0
-    for (let i = this.m.FPDF_GetSignatureCount(docPtr) - 1; i >= 0; i--) {
-      const signature = this.m.FPDF_GetSignatureObject(docPtr, i)
-      if (signature && this.m.FPDFSignatureObj_GetContents(signature, 0, 0) > 0) signed++
-    }
-    return signed
+  signatureFields(id: string): SignatureFields {
+    const state = this.find(id)
+    const hasForm = this.m.FPDF_GetFormType(this.e.cache.getContext(id)!.docPtr) !== 0
+    const read = () => attempt(() => state.loaded.read(readSignatureFields))
+    state.signatureFields ??= (hasForm && read()) || { count: 0, signatures: [] }
+    return state.signatureFields
   }
 
   private language(docPtr: number): string | null {
@@ -406,50 +439,51 @@ export class EngineHost {
 
   // Saving
 
-  save(id: string, { removeSecurity, incremental }: SaveOptions = {}): Uint8Array<ArrayBuffer> {
-    this.flushHeld(id)
-    const flags = removeSecurity ? NO_SECURITY : incremental ? INCREMENTAL : FULL
-    const bytes = this.write(this.docPtr(id), flags)
-    // PDFium has now loaded every object, and would write them all into the next incremental update.
-    const state = this.peek(id)
-    state.allRead ||= flags === FULL && !this.signedCount(this.docPtr(id))
-    // The answer moves to the page, so a copy of a file that isn't too large stays here.
-    if (state.allRead && flags === FULL && bytes.length <= KEPT_BYTES)
-      state.current ??= bytes.slice()
-    return bytes
+  save(id: string, options: SaveOptions = {}): Uint8Array<ArrayBuffer> {
+    return this.reading(() => savedBytes(this, id, options))
   }
 
   /** The document as a file for the worker's own use; written anew only when it may have changed. */
   written(id: string): Uint8Array<ArrayBuffer> {
-    if (this.peek(id).settle) this.st(id)
+    if (this.peek(id).settle) this.reading(() => this.st(id))
     const state = this.peek(id)
     state.current ??= this.withChanges(state)
     return state.current
   }
 
-  /** Prefers an incremental update, which takes a fraction of the time of a full save. */
   private withChanges(state: DocState): Uint8Array<ArrayBuffer> {
-    const { docPtr } = this.e.cache.getContext(state.id)!
-    if (!state.allRead && this.m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)) {
-      const bytes = this.write(docPtr, INCREMENTAL)
-      const isShort = bytes.length < 2 * state.compact + SPARE
-      // A signature covers a byte range, which must stay at the start of the file.
-      if (isReadable(bytes) && (isShort || this.signedCount(docPtr))) return bytes
-    }
-    const bytes = this.write(docPtr)
-    state.compact = bytes.length
-    return bytes
+    const bytes = state.loaded.withChanges()
+    if (!this.hasOutgrown(state, bytes)) return bytes
+    const short = compacted(this, bytes, state.pw)
+    state.compact = short.length
+    return short
+  }
+
+  /** A signed file never has: a signature covers a byte range, which must stay at its start. */
+  private hasOutgrown({ id, compact }: DocState, bytes: Uint8Array): boolean {
+    return bytes.length > 2 * compact + SPARE && !this.signatureFields(id).signatures.length
+  }
+
+  /** Reloads the document without the objects that are deleted or superseded. It breaks signatures. */
+  compact(id: string): void {
+    this.reload(id, compacted(this, this.written(id), this.peek(id).pw), true)
   }
 
   /**
    * Exchanges a document for a changed file of the same pages, unnoticed by whoever has it open. When
    * their sizes, rotations and labels are the same too, they aren't read again.
    */
-  reload(id: string, bytes: Uint8Array<ArrayBuffer>, samePages = false): void {
-    const { size, compact, pw, obj, pages, geo } = this.peek(id)
+  reload(
+    id: string,
+    bytes: Uint8Array<ArrayBuffer>,
+    samePages = false,
+    pw = this.peek(id).pw
+  ): void {
+    const { size, compact, obj, pages, geo } = this.peek(id)
     const known = samePages ? { records: obj.pages, pages, geo } : undefined
     const state = this.exchange(id, bytes, pw, known)
-    Object.assign(state, { size, compact, current: bytes })
+    Object.assign(state, { size, compact })
+    if (!this.hasOutgrown(state, bytes)) state.current = bytes
   }
 
   /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */
@@ -485,7 +519,7 @@ export class EngineHost {
   }
 
   restore(id: string, snap: number): DocInfo {
-    const { snaps, size, compact, pw } = this.st(id)
+    const { snaps, size, compact, pw } = this.peek(id)
     const bytes = snaps.get(snap)
     if (!bytes) throw new Error('That change can no longer be undone.')
     const state = this.exchange(id, bytes, this.snapshotPasswords.get(bytes) ?? pw)
@@ -494,7 +528,8 @@ export class EngineHost {
   }
 
   replace(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
-    this.exchange(id, bytes, password || this.st(id).pw)
+    const state = this.exchange(id, bytes, password || this.peek(id).pw)
+    state.origin = originOf(bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes))
     return this.info(id)
   }
 
@@ -520,6 +555,7 @@ export class EngineHost {
 /** PDFium's reasons for not opening a file. */
 const BAD_FORMAT = 3
 const BAD_PASSWORD = 4
+const BAD_SECURITY = 5
 
 function openingError(code: number, password: string): Error {
   if (code === BAD_PASSWORD)
@@ -529,7 +565,11 @@ function openingError(code: number, password: string): Error {
     )
   if (code === BAD_FORMAT)
     return codedError('This file is not a PDF, or it is damaged beyond repair.', 'format')
-  return new Error('Vellumora could not open this file. FPDF_LoadMemDocument failed')
+  return new Error(
+    code === BAD_SECURITY
+      ? 'Vellumora could not open this file. It has a kind of protection that Vellumora does not know.'
+      : 'Vellumora could not open this file. It may be damaged.'
+  )
 }
 
 /** For steps whose failure must not stop what comes after them, such as closing. */

@@ -58,6 +58,7 @@ interface LayerInside {
     form?: number
   ): Annot | undefined
   getAnnotationByName(page: number, name: string): number | undefined
+  removeAnnotationByName(page: number, name: string): boolean
   getAnnotString(annot: number, key: string): string | undefined
   setAnnotString(annot: number, key: string, text: string): boolean
   setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean

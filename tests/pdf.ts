@@ -30,5 +30,6 @@ export async function makePdf(
     if (crop) page.setCropBox(...crop)
   }
   await edit?.(doc)
-  return doc.save()
+  // Without object streams, so that tests can search what is saved from it as text.
+  return doc.save({ useObjectStreams: false })
 }

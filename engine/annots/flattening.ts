@@ -61,6 +61,7 @@ function generateMissing(host: EngineHost, id: string, page: number, indices: Se
   let hasFields = false
   eachAnnot(host, host.docPtr(id), page, (annot, subtype, at) => {
     if (!indices.has(at)) return
+    host.touch(annot)
     hasFields ||= subtype === WIDGET
     const hasAppearance = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
     if (subtype !== WIDGET && !hasAppearance) m.EPDFAnnot_GenerateAppearance(annot)

@@ -1,5 +1,9 @@
 // Passwords and permissions of the document. They reach the file when it is saved next.
+import { fullSave } from '../file/full-save'
+import { compacted } from '../file/loaded-file'
+import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
+import { withTempDoc } from '../temp-doc'
 
 /** Replaces whatever protection the document has. Without an owner's password, nobody is the owner. */
 export function encrypt(
@@ -13,17 +17,30 @@ export function encrypt(
   // PDFium would read a password only up to such a character, which can't be typed anyway.
   const [user, stated] = [userPassword, ownerPassword].map(text => text.replaceAll('\0', ''))
   const owner = stated || (user && crypto.randomUUID())
-  if (!owner || !host.m.EPDF_SetEncryption(host.docPtr(id), user, owner, permissions))
-    throw new Error('Vellumora could not protect the document with that password.')
+  const failure = 'Vellumora could not protect the document with that password.'
+  if (!owner) throw new Error(failure)
+  const file = openSaved(host.written(id), host.peek(id).pw)
+  const encrypted = withTempDoc(
+    host,
+    compacted(host, file.bytes, host.peek(id).pw, true),
+    '',
+    ptr => {
+      if (!host.m.EPDF_SetEncryption(ptr, user, owner, permissions)) throw new Error(failure)
+      return host.write(ptr)
+    }
+  )
+  // PDFium has unpacked the object streams.
+  const bytes = file.hasXrefStream
+    ? fullSave(openSaved(encrypted, owner), { packed: true })
+    : encrypted
   // Whoever protects the document stays its owner for as long as it is open.
-  host.st(id).pw = owner
+  host.reload(id, bytes, true, owner)
   return true
 }
 
 export function decrypt(host: EngineHost, id: string): true {
   mustOwn(host, id)
-  if (!host.m.EPDF_RemoveEncryption(host.docPtr(id)))
-    throw new Error('Vellumora could not remove the protection of the document.')
+  host.reload(id, compacted(host, host.written(id), host.peek(id).pw, true), true)
   return true
 }
 

@@ -1,7 +1,7 @@
 // The /Opt array of choice fields. An option may have an export value besides its label.
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfValue, Ref, stringBytes, textString } from '../file/pdf-syntax'
+import { textOfString, type PdfValue, Ref, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
 /** Gives a field these options; those that it has already keep their export values. */
@@ -12,18 +12,10 @@ export function setOptions(host: EngineHost, id: string, field: number, labels: 
     for (const option of readable().list(readable().inherited(dict, 'Opt'))) {
       const value = readable().resolve(option) ?? '()'
       const label = Array.isArray(value) ? (readable().resolve(value[1]) ?? '()') : value
-      known.set(textIn(String(label)), value)
+      known.set(textOfString(String(label)), value)
     }
     const options = file.add(labels.map(label => known.get(label) ?? textString(label)))
     file.set(field, new Map(dict).set('Opt', options))
   }
   editDocument(host, id, change, true)
-}
-
-const utf16 = new TextDecoder('utf-16be')
-
-function textIn(string: string): string {
-  const bytes = stringBytes(string)
-  if (!bytes.startsWith('\xfe\xff')) return bytes
-  return utf16.decode(Uint8Array.from(bytes.slice(2), char => char.charCodeAt(0)))
 }

@@ -131,6 +131,7 @@ function fill(
     const isCombo = widget.field.type === FIELD.COMBO
     // PDFium regenerates the appearance of all the field's widgets on the page.
     const siblings = value.kind === 'checked' ? [annot] : widgetsOnPage(host, form, pagePtr, annot)
+    for (const sibling of siblings) host.touch(sibling)
     const putBack = siblings.map(sibling => standUpright(host, sibling))
     try {
       if (value.kind === 'text') {
@@ -327,14 +328,25 @@ function fillAll(
 const NO = ['', 'off', 'false', 'no', '0']
 
 export function fillByName(host: EngineHost, id: string, values: FieldValues): number {
+  const checkBoxes = fields(host, id).filter(({ field }) => field.type === FIELD.CHECKBOX)
+  const exportValues = new Map<string, Set<string>>()
+  for (const { field, exportValue = '' } of checkBoxes)
+    exportValues.set(field.name, (exportValues.get(field.name) ?? new Set()).add(exportValue))
   return fillAll(host, id, ({ field, exportValue = '' }) => {
     if (!Object.hasOwn(values, field.name)) return null
     const text = String(values[field.name] ?? '')
     switch (field.type) {
       case FIELD.TEXT:
         return [{ kind: 'text', text }]
-      case FIELD.CHECKBOX:
-        return [{ kind: 'checked', checked: !NO.includes(text.toLowerCase()) }]
+      case FIELD.CHECKBOX: {
+        const isYes = !NO.includes(text.toLowerCase())
+        const group = exportValues.get(field.name)!
+        if (group.size < 2) return [{ kind: 'checked', checked: isYes }]
+        // Boxes of one field with different export values exclude each other, like radio buttons.
+        if (group.has(text))
+          return exportValue === text ? [{ kind: 'checked', checked: true }] : null
+        return isYes ? null : [{ kind: 'checked', checked: false }]
+      }
       case FIELD.RADIO:
         return exportValue === text ? [{ kind: 'checked', checked: true }] : null
       case FIELD.COMBO:

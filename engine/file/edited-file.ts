@@ -4,6 +4,7 @@ import { IDENTITY, type Matrix } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
+import { fullSave } from './full-save'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
 
@@ -20,10 +21,16 @@ export class EditedFile {
 
   constructor(
     private readonly host: EngineHost,
-    readonly bytes: Uint8Array
+    bytes: Uint8Array,
+    password = ''
   ) {
-    this.file = openSaved(bytes)
-    this.size = this.next = Number(this.file.trailer.get('Size'))
+    this.file = openSaved(bytes, password)
+    this.size = this.next = this.file.size
+  }
+
+  /** The file without the pending changes, and without encryption. */
+  get bytes(): Uint8Array {
+    return this.trailer.has('Encrypt') ? fullSave(this.file, { decrypt: true }) : this.file.bytes
   }
 
   /** The first number that no object has. */

@@ -22,6 +22,11 @@ export function mapValue(value: PdfValue, change: (part: string | Ref) => PdfVal
   return dict
 }
 
+export function eachRef(value: PdfValue, visit: (ref: Ref) => unknown): void {
+  if (value instanceof Ref) visit(value)
+  else if (typeof value !== 'string') for (const item of value.values()) eachRef(item, visit)
+}
+
 /** Whether a value is a string, which is encrypted in encrypted files. */
 export function isStringToken(value: string): boolean {
   return /^[(<]/.test(value)
@@ -92,8 +97,8 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
     const items: PdfValue[] = []
     for (let token = next(); token !== end; token = next()) {
       if (token === 'R') {
-        const [num, gen] = items.splice(-2).map(Number)
-        items.push(new Ref(num, gen))
+        const gen = Number(items.pop())
+        items.push(new Ref(Number(items.pop()), gen))
       } else {
         const item = value(token)
         if (item === null) return null

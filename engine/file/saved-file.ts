@@ -1,22 +1,30 @@
 // A lazy parser of PDF file structure (ISO 32000-1, 7.5): cross-reference tables and streams, object
-// streams and trailers. It also appends incremental updates.
+// streams and trailers. It also appends incremental updates. In an encrypted file, objects are decrypted
+// as they are read and encrypted as they are written.
 import { unzlibSync } from 'fflate'
-import { type PdfDict, type PdfValue, Ref, readValue, toText, writeValue } from './pdf-syntax'
-import { xrefSection } from './xref-writer'
+import {
+  isStringToken,
+  mapValue,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  readValue,
+  toText
+} from './pdf-syntax'
+import { mapStrings, type SecurityHandler, securityHandler } from './security-handler'
+import { FileBuilder, type SavedObject } from './xref-writer'
 
-export interface SavedObject {
-  value: PdfValue
-  /** A stream's raw data, still encoded. */
-  data?: Uint8Array
-  /** The generation number. */
-  gen?: number
-}
+export type { SavedObject }
 
 /** Where an object is: at a byte offset, or at an index in an object stream. Null when it is free. */
 type XrefEntry = { at: number; gen: number } | { stream: number; index: number } | null
 
 /** A run of consecutive object numbers in a cross-reference section. */
 interface Subsection {
+  /** The byte offset of its section. */
+  start: number
+  /** The table of a hybrid-reference file lists as free what its /XRefStm has. */
+  isHybrid?: boolean
   first: number
   count: number
   entry(index: number): XrefEntry
@@ -29,6 +37,8 @@ const FIRST_READ = 512
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
+/** ISO 32000-1, annex C. */
+const MAX_OBJECTS = 2 ** 23
 
 export class SavedFile {
   /** The newest trailer. */
@@ -38,9 +48,20 @@ export class SavedFile {
   private readonly startxref: number
   private readonly objectStreams = new Map<number, ObjectStream>()
 
-  constructor(readonly bytes: Uint8Array) {
+  /** The first object number that isn't in use. */
+  readonly size: number
+  hasXrefStream = false
+  /** By object number: 1 + the index of the newest subsection that lists it. */
+  private owners?: Uint32Array
+  private handler?: SecurityHandler
+  private isReadingHandler = false
+
+  constructor(
+    readonly bytes: Uint8Array,
+    private readonly password = ''
+  ) {
     if (!this.text(0, 5).startsWith('%PDF-')) throw new Error(BROKEN)
-    const end = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(this.text(bytes.length - 1024, 1024))
+    const end = /^[\s\S]*startxref\s+(\d+)/.exec(this.text(bytes.length - 4096, 4096))
     this.startxref = end ? Number(end[1]) : Number.NaN
     const read = new Set<number>()
     const next = [this.startxref]
@@ -56,14 +77,27 @@ export class SavedFile {
         if (trailer.has(key)) next.push(Number(trailer.get(key)))
     }
     this.trailer = newest!
-    const root = this.resolve(this.trailer.get('Root'))
-    if (!(root instanceof Map && root.has('Pages'))) throw new Error(BROKEN)
+    this.size = this.subsections.reduce(
+      (size, { first, count }) => Math.max(size, first + count),
+      Number(this.trailer.get('Size')) || 0
+    )
+    if (!this.trailer.has('Root') || this.size > MAX_OBJECTS) throw new Error(BROKEN)
+  }
+
+  /** Whether the cross-reference sections lead to the catalog. Finding out needs no decryption. */
+  isSound(): boolean {
+    const root = this.trailer.get('Root')
+    const entry = root instanceof Ref && this.entryOf(root.num)
+    if (!entry || 'stream' in entry) return !!entry
+    const catalog = this.read(entry.at)?.value
+    return catalog instanceof Map && catalog.has('Pages')
   }
 
   private readXrefSection(start: number): PdfDict {
     const table = /^\s*xref\s+/.exec(this.text(start, 64))
     if (!table) return this.readXrefStream(start)
     let at = start + table[0].length
+    const own = this.subsections.length
     for (;;) {
       const head = /^(\d+)\s+(\d+)\s+/.exec(this.text(at, 40))
       if (!head) break
@@ -74,12 +108,13 @@ export class SavedFile {
         if (!row) throw new Error(BROKEN)
         return row[3] === 'n' ? { at: Number(row[1]), gen: Number(row[2]) } : null
       }
-      this.subsections.push({ first, count, entry })
+      this.subsections.push({ start, first, count, entry })
       at = entries + count * ENTRY
     }
     const trailer = /^\s*trailer/.exec(this.text(at, 32))
     const dict = trailer && readValue(this.text(at, TRAILER), trailer[0].length)?.value
     if (!(dict instanceof Map)) throw new Error(BROKEN)
+    for (const subsection of this.subsections.slice(own)) subsection.isHybrid = dict.has('XRefStm')
     return dict
   }
 
@@ -88,6 +123,7 @@ export class SavedFile {
     const rows = value && data && inflated(value, data)
     if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !rows) throw new Error(BROKEN)
     const numbers = (key: string) => (value.get(key) as PdfValue[] | undefined)?.map(Number)
+    this.hasXrefStream = true
     const widths = numbers('W')!
     const width = widths.reduce((sum, part) => sum + part, 0)
     const field = (row: number, part: number): number => {
@@ -106,7 +142,7 @@ export class SavedFile {
         const [a, b] = [field(begin + index, 1), field(begin + index, 2)]
         return kind === 1 ? { at: a, gen: b } : kind === 2 ? { stream: a, index: b } : null
       }
-      this.subsections.push({ first: ranges[i], count: ranges[i + 1], entry })
+      this.subsections.push({ start, first: ranges[i], count: ranges[i + 1], entry })
       row += ranges[i + 1]
     }
     return value
@@ -116,22 +152,114 @@ export class SavedFile {
     return toText(this.bytes.subarray(Math.max(0, from), from + length))
   }
 
-  private entryOf(num: number): XrefEntry {
-    const section = this.subsections.find(({ first, count }) => num >= first && num < first + count)
-    return section ? section.entry(num - section.first) : null
+  entryOf(num: number): XrefEntry {
+    const { subsections } = this
+    // While the sections are still being read, there is no index yet.
+    const newest = this.size ? (this.ownerIndex()[num] || Infinity) - 1 : 0
+    for (let i = newest; i < subsections.length; i++) {
+      const { first, count, entry, isHybrid } = subsections[i]
+      if (num < first || num >= first + count) continue
+      const found = entry(num - first)
+      if (found || !isHybrid) return found
+    }
+    return null
+  }
+
+  private ownerIndex(): Uint32Array {
+    if (this.owners) return this.owners
+    this.owners = new Uint32Array(this.size)
+    for (let i = this.subsections.length; i > 0; i--) {
+      const { first, count } = this.subsections[i - 1]
+      this.owners.fill(i, first, first + count)
+    }
+    return this.owners
+  }
+
+  has(num: number): boolean {
+    return this.entryOf(num) !== null
+  }
+
+  /** The object numbers in the cross-reference sections at or after this byte offset. */
+  numbersFrom(offset: number): number[] {
+    const numbers = new Set<number>()
+    for (const { start, first, count } of this.subsections)
+      if (start >= offset) for (let i = 0; i < count; i++) numbers.add(first + i)
+    return [...numbers]
   }
 
   /** The object of this number; null when the file has none. */
   object(num: number): SavedObject | null {
     const entry = this.entryOf(num)
     if (!entry) return null
-    if ('at' in entry) {
-      const read = this.read(entry.at)
-      // PDFium, too, treats an object as missing when its offset holds another one.
-      return read?.num === num ? { value: read.value, data: read.data, gen: entry.gen } : null
+    if ('stream' in entry) {
+      const value = this.objectStream(entry.stream).value(entry.index, num)
+      return value === null ? null : { value, gen: 0 }
     }
-    const value = this.objectStream(entry.stream).value(entry.index, num)
-    return value === null ? null : { value, gen: 0 }
+    const read = this.read(entry.at)
+    // PDFium, too, treats an object as missing when its offset holds another one.
+    if (read?.num !== num) return null
+    const { data } = read
+    const { gen } = entry
+    const handler = this.handlerFor(num, read.value)
+    if (!handler) return { value: read.value, gen, ...(data && { data }) }
+    const value = mapStrings(read.value, bytes => handler.strings.decrypt(bytes, num, gen))
+    if (!data) return { value, gen }
+    let plain: Uint8Array | undefined
+    return {
+      value,
+      gen,
+      // Most callers want only the dictionary of a stream.
+      get data() {
+        plain ??= handler.streams.decrypt(data, num, gen)
+        return plain
+      }
+    }
+  }
+
+  /** The object as this file has to store it. */
+  encrypted(num: number, object: SavedObject): SavedObject {
+    const { value, data, gen = 0 } = object
+    const handler = this.handlerFor(num, value)
+    if (!handler) return object
+    return {
+      value: mapStrings(value, bytes => handler.strings.encrypt(bytes, num, gen)),
+      data: data && handler.streams.encrypt(data, num, gen),
+      gen
+    }
+  }
+
+  /** Undefined for an object that is stored in the clear. */
+  private handlerFor(num: number, value: PdfValue): SecurityHandler | undefined {
+    const encrypt = this.trailer?.get('Encrypt')
+    if (!encrypt || this.isReadingHandler) return undefined
+    if (encrypt instanceof Ref && encrypt.num === num) return undefined
+    // Resolving a stream's /Length comes here too, and shouldn't derive a key.
+    if (typeof value === 'string' && !isStringToken(value)) return undefined
+    this.handler ??= this.readHandler(encrypt)
+    const isMetadata = value instanceof Map && value.get('Type') === '/Metadata'
+    return isMetadata && !this.handler.encryptsMetadata ? undefined : this.handler
+  }
+
+  private readHandler(encrypt: PdfValue): SecurityHandler {
+    const direct = (value: PdfValue, depth: number): PdfValue =>
+      mapValue(value, part =>
+        part instanceof Ref && depth < 5 ? direct(this.resolve(part) ?? 'null', depth + 1) : part
+      )
+    this.isReadingHandler = true
+    try {
+      const id = this.resolve(this.list(this.trailer.get('ID'))[0]) ?? '()'
+      return securityHandler(this.dict(direct(encrypt, 0)), String(id), this.password)
+    } finally {
+      this.isReadingHandler = false
+    }
+  }
+
+  /** The bytes of the object at this offset, up to but without "endobj". */
+  source(at: number): Uint8Array {
+    const { data, end } = this.read(at)!
+    if (!data) return this.bytes.subarray(at, end)
+    const last = data.byteOffset - this.bytes.byteOffset + data.length
+    return this.bytes.subarray(at, last + /^\s*endstream/.exec(this.text(last, 32))![0].length)
   }
 
   private objectStream(num: number): ObjectStream {
@@ -148,24 +276,24 @@ export class SavedFile {
     return objectStream
   }
 
-  private read(start: number): (SavedObject & { num: number }) | null {
-    const head = /^\s*(\d+)\s+\d+\s+obj\s*/.exec(this.text(start, 64))
-    if (!head) return null
+  private read(start: number): (SavedObject & { num: number; end: number }) | null {
     for (let length = FIRST_READ; ; length *= 8) {
-      const read = readValue(this.text(start, length), head[0].length)
-      // A value at the very end may go on.
-      if (read && read.end < length)
-        return {
-          num: Number(head[1]),
-          value: read.value,
-          data: this.data(read.value, start + read.end)
-        }
+      const text = this.text(start, length)
+      const head = /^\s*(\d+)\s+\d+\s*obj\s*/.exec(text)
+      if (!head) return null
+      const read = readValue(text, head[0].length)
+      // A value at the very end may go on, and the keyword of a stream follows it.
+      if (read && read.end + 64 < length) {
+        const after = text.slice(read.end, read.end + 64)
+        const data = this.data(read.value, after, start + read.end)
+        return { num: Number(head[1]), value: read.value, data, end: start + read.end }
+      }
       if (start + length > this.bytes.length) throw new Error(BROKEN)
     }
   }
 
-  private data(dict: PdfValue, at: number): Uint8Array | undefined {
-    const keyword = dict instanceof Map && /^\s*stream(\r?\n|\r)?/.exec(this.text(at, 64))
+  private data(dict: PdfValue, after: string, at: number): Uint8Array | undefined {
+    const keyword = dict instanceof Map && /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/.exec(after)
     if (!keyword) return undefined
     const from = at + keyword[0].length
     const stated = from + Number(this.resolve(dict.get('Length')))
@@ -188,24 +316,40 @@ export class SavedFile {
     return value instanceof Ref ? this.object(value.num)?.value : value
   }
 
-  /** The file followed by an incremental update that adds or replaces these objects. */
-  with(objects: Map<number, SavedObject>): Uint8Array<ArrayBuffer> {
-    const trailer: PdfDict = new Map()
-    for (const key of ['Type', 'Root', 'Info', 'ID', 'Encrypt'])
-      if (this.trailer.has(key)) trailer.set(key, this.trailer.get(key)!)
-    const size = Array.from(objects.keys()).reduce(
-      (most, num) => Math.max(most, num + 1),
-      Number(this.trailer.get('Size'))
-    )
-    trailer.set('Size', String(size))
-    trailer.set('Prev', String(this.startxref))
-    const numbered = new Map(
-      Array.from(objects, ([num, object]) => {
-        const entry = object.gen === undefined ? this.entryOf(num) : null
-        return [num, entry && 'at' in entry ? { ...object, gen: entry.gen } : object]
-      })
-    )
-    return writeObjects(this.bytes, numbered, trailer)
+  dict(value: PdfValue | undefined): PdfDict {
+    const found = this.resolve(value)
+    return found instanceof Map ? found : new Map()
+  }
+
+  list(value: PdfValue | undefined): PdfValue[] {
+    const found = this.resolve(value)
+    return Array.isArray(found) ? found : []
+  }
+
+  /** The entries of the trailer that describe the document rather than its cross-reference section. */
+  trailerToKeep(): PdfDict {
+    const keys = ['Root', 'Info', 'ID', 'Encrypt']
+    return new Map([...this.trailer].filter(([key]) => keys.includes(key)))
+  }
+
+  /** The file followed by an incremental update that adds or replaces these objects and trailer entries. */
+  with(objects: Map<number, SavedObject>, entries: PdfDict = new Map()): Uint8Array<ArrayBuffer> {
+    // Neither PDFium nor our callers keep generation numbers, and other readers insist on them.
+    const genOf = (num: number) => {
+      const entry = this.entryOf(num)
+      return entry && 'at' in entry ? entry.gen : 0
+    }
+    const withGens = (value: PdfValue) =>
+      mapValue(value, part => (part instanceof Ref ? new Ref(part.num, genOf(part.num)) : part))
+    const out = new FileBuilder(this.bytes)
+    let { size } = this
+    for (const [num, { value, data }] of objects) {
+      out.addObject(num, this.encrypted(num, { value: withGens(value), data, gen: genOf(num) }))
+      size = Math.max(size, num + 1)
+    }
+    const trailer = withGens(new Map([...this.trailerToKeep(), ...entries])) as PdfDict
+    trailer.set('Size', String(size)).set('Prev', String(this.startxref))
+    return out.finish(trailer, this.trailer.get('Type') === '/XRef')
   }
 }
 
@@ -221,8 +365,10 @@ class ObjectStream {
   }
 
   value(index: number, num: number): PdfValue | null {
-    if (this.header[index * 2] !== num) throw new Error(BROKEN)
-    return readValue(this.text, this.first + this.header[index * 2 + 1])?.value ?? null
+    // Some writers state a wrong index.
+    const isIt = (value: number, i: number) => value === num && i % 2 === 0
+    const at = this.header[index * 2] === num ? index * 2 : this.header.findIndex(isIt)
+    return at < 0 ? null : (readValue(this.text, this.first + this.header[at + 1])?.value ?? null)
   }
 }
 
@@ -275,48 +421,22 @@ function unpredicted(rows: Uint8Array, width: number, pixel: number): Uint8Array
   return out
 }
 
-/** Appends objects, their cross-reference section and the trailer to the beginning of a file. */
+/** A new file: the header, these objects, a cross-reference table and the trailer. */
 export function writeObjects(
-  beginning: Uint8Array,
+  header: Uint8Array,
   objects: Map<number, SavedObject>,
   trailer: PdfDict
 ): Uint8Array<ArrayBuffer> {
-  const parts: (string | Uint8Array)[] = [beginning]
-  let at = beginning.length
-  const add = (part: string | Uint8Array) => {
-    parts.push(part)
-    at += part.length
-  }
-  add('\n')
-  const numbers = [...objects.keys()].sort((a, b) => a - b)
-  const entries = numbers.map(num => {
-    const { value, data, gen = 0 } = objects.get(num)!
-    const entry = { num, gen, at }
-    add(`${num} ${gen} obj\n${writeValue(value)}\n`)
-    if (data) {
-      add('stream\n')
-      add(data)
-      add('\nendstream\n')
-    }
-    add('endobj\n')
-    return entry
-  })
-  add(xrefSection(entries, trailer, at))
-  const file = new Uint8Array(at)
-  at = 0
-  for (const part of parts) {
-    if (typeof part !== 'string') file.set(part, at)
-    else for (let i = 0; i < part.length; i++) file[at + i] = part.charCodeAt(i)
-    at += part.length
-  }
-  return file
+  const file = new FileBuilder(header)
+  for (const [num, object] of objects) file.addObject(num, object)
+  return file.finish(trailer, false)
 }
 
 const opened = new WeakMap<Uint8Array, SavedFile>()
 
 /** A file that several steps read: its cross-reference sections are parsed once. */
-export function openSaved(bytes: Uint8Array): SavedFile {
-  const file = opened.get(bytes) ?? new SavedFile(bytes)
+export function openSaved(bytes: Uint8Array, password = ''): SavedFile {
+  const file = opened.get(bytes) ?? new SavedFile(bytes, password)
   opened.set(bytes, file)
   return file
 }
@@ -324,7 +444,7 @@ export function openSaved(bytes: Uint8Array): SavedFile {
 /** Whether the file's cross-reference sections lead to its catalog. */
 export function isReadable(bytes: Uint8Array): boolean {
   try {
-    return !!openSaved(bytes)
+    return new SavedFile(bytes).isSound()
   } catch {
     return false
   }

@@ -1,42 +1,106 @@
-// Writing the cross-reference section of a file or an incremental update (ISO 32000-1, 7.5.4 and 7.5.8).
+// Writing objects and their cross-reference section, for a whole file or an incremental update
+// (ISO 32000-1, 7.5.4 and 7.5.8).
+import { zlibSync } from 'fflate'
 import { type PdfDict, type PdfValue, readValue, toBytes, toText, writeValue } from './pdf-syntax'
 
-export interface ObjectOffset {
-  num: number
+export interface SavedObject {
+  value: PdfValue
+  /** A stream's data: decrypted, but still encoded by its filters. */
+  data?: Uint8Array
   /** The generation number. */
-  gen: number
-  at: number
+  gen?: number
 }
 
-/**
- * The cross-reference section at offset `start`, up to %%EOF. It is a stream when the trailer is of /Type
- * /XRef, because some readers refuse a file that mixes cross-reference tables and streams.
- */
-export function xrefSection(offsets: ObjectOffset[], trailer: PdfDict, start: number): string {
-  const end = `startxref\n${start}\n%%EOF\n`
-  if (trailer.get('Type') === '/XRef') return xrefStream(offsets, trailer, start) + end
-  const rows = ({ gen, at }: ObjectOffset) =>
-    `${String(at).padStart(10, '0')} ${String(gen).padStart(5, '0')} n \n`
-  const runs = subsectionsOf(offsets).map(
-    run => `${run[0].num} ${run.length}\n${run.map(rows).join('')}`
-  )
-  const first = trailer.has('Prev') ? '' : '0 1\n0000000000 65535 f \n'
-  return `xref\n${first}${runs.join('')}trailer\n${writeValue(trailer)}\n${end}`
-}
+/** An object's number and the three fields of its entry in a cross-reference stream. */
+type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: number]
 
-function xrefStream(offsets: ObjectOffset[], trailer: PdfDict, start: number): string {
-  const own = { num: Number(trailer.get('Size')), gen: 0, at: start }
-  const all = [...offsets, own]
-  const rows = all.map(({ gen, at }) => `\x01${bytes(at, 4)}${bytes(gen, 2)}`).join('')
-  const dict = new Map(trailer)
-    .set('Size', String(own.num + 1))
-    .set('W', ['1', '4', '2'])
-    .set(
-      'Index',
-      subsectionsOf(all).flatMap(run => [String(run[0].num), String(run.length)])
+const [FREE, AT_OFFSET, COMPRESSED] = [0, 1, 2]
+
+/** Appends objects to the beginning of a file, and ends it. */
+export class FileBuilder {
+  private readonly parts: (string | Uint8Array)[] = []
+  private readonly rows: Row[] = []
+  private length = 0
+
+  constructor(beginning: Uint8Array) {
+    this.add(beginning, '\n')
+  }
+
+  private add(...parts: (string | Uint8Array)[]): void {
+    for (const part of parts) {
+      this.parts.push(part)
+      this.length += part.length
+    }
+  }
+
+  addObject(num: number, { value, data, gen = 0 }: SavedObject): void {
+    this.rows.push([num, AT_OFFSET, this.length, gen])
+    const head = `${num} ${gen} obj\n`
+    if (data && value instanceof Map) {
+      const dict = writeValue(new Map(value).set('Length', String(data.length)))
+      this.add(`${head}${dict}\nstream\n`, data, '\nendstream\nendobj\n')
+    } else this.add(`${head}${writeValue(value)}\nendobj\n`)
+  }
+
+  /** An object as another file spells it, up to but without "endobj". */
+  addSource(num: number, gen: number, source: Uint8Array): void {
+    this.rows.push([num, AT_OFFSET, this.length, gen])
+    this.add(source, '\nendobj\n')
+  }
+
+  addCompressed(num: number, { stream, index }: { stream: number; index: number }): void {
+    this.rows.push([num, COMPRESSED, stream, index])
+  }
+
+  /** An update ends in the same kind of section as its file: some readers refuse a mixture. */
+  finish(trailer: PdfDict, asStream: boolean): Uint8Array<ArrayBuffer> {
+    const start = this.length
+    if (!trailer.has('Prev')) this.rows.push([0, FREE, 0, 65_535])
+    this.rows.sort((a, b) => a[0] - b[0])
+    if (asStream) this.addXrefStream(trailer)
+    else this.addXrefTable(trailer)
+    this.add(`startxref\n${start}\n%%EOF\n`)
+    const file = new Uint8Array(this.length)
+    let at = 0
+    for (const part of this.parts) {
+      if (typeof part !== 'string') file.set(part, at)
+      else for (let i = 0; i < part.length; i++) file[at + i] = part.charCodeAt(i)
+      at += part.length
+    }
+    return file
+  }
+
+  private addXrefTable(trailer: PdfDict): void {
+    const line = ([, type, at, gen]: Row) =>
+      `${String(at).padStart(10, '0')} ${String(gen).padStart(5, '0')} ${type ? 'n' : 'f'} \n`
+    const runs = subsectionsOf(this.rows).map(
+      run => `${run[0][0]} ${run.length}\n${run.map(line).join('')}`
     )
-    .set('Length', String(rows.length))
-  return `${own.num} 0 obj\n${writeValue(dict)}\nstream\n${rows}\nendstream\nendobj\n`
+    this.add(`xref\n${runs.join('') || '0 0\n'}trailer\n${writeValue(trailer)}\n`)
+  }
+
+  private addXrefStream(trailer: PdfDict): void {
+    const num = Number(trailer.get('Size'))
+    const rows: Row[] = [...this.rows, [num, AT_OFFSET, this.length, 0]]
+    // Each row as its difference from the one above (the PNG predictor Up) compresses far better.
+    const data = new Uint8Array(rows.length * 8)
+    let above = new Array<number>(7).fill(0)
+    rows.forEach(([, type, a, b], i) => {
+      const row = [type, a >>> 24, a >>> 16, a >>> 8, a, b >>> 8, b]
+      data[i * 8] = 2
+      for (let k = 0; k < 7; k++) data[i * 8 + 1 + k] = row[k] - above[k]
+      above = row
+    })
+    const index = subsectionsOf(rows).flatMap(run => [String(run[0][0]), String(run.length)])
+    const value = new Map(trailer)
+      .set('Type', '/XRef')
+      .set('Size', String(num + 1))
+      .set('W', ['1', '4', '2'])
+      .set('Index', index)
+      .set('Filter', '/FlateDecode')
+      .set('DecodeParms', new Map().set('Predictor', '12').set('Columns', '7'))
+    this.addObject(num, { value, data: zlibSync(data) })
+  }
 }
 
 function bytes(value: number, count: number): string {
@@ -45,14 +109,12 @@ function bytes(value: number, count: number): string {
 }
 
 /** Groups objects with consecutive numbers into subsections. */
-function subsectionsOf(offsets: ObjectOffset[]): ObjectOffset[][] {
-  const runs: ObjectOffset[][] = []
-  let next = -1
-  for (const offset of offsets) {
-    if (offset.num === next) runs[runs.length - 1].push(offset)
-    else runs.push([offset])
-    next = offset.num + 1
-  }
+function subsectionsOf(rows: Row[]): Row[][] {
+  const runs: Row[][] = []
+  rows.forEach((row, i) => {
+    if (i && row[0] === rows[i - 1][0] + 1) runs[runs.length - 1].push(row)
+    else runs.push([row])
+  })
   return runs
 }
 

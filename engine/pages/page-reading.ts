@@ -19,15 +19,15 @@ const DEFAULT_BOX: PageBox = { left: 0, top: 792, right: 612, bottom: 0 }
 /** Room for a page label; longer ones are read again. */
 const LABEL_BYTES = 64
 
-/** Reads the pages that follow those of `reading`, up to `end`. */
+/** Reads the pages that follow those of `reading`, up to `end`; false when one is missing. */
 export function readPages(
   m: WrappedPdfiumModule,
   mem: EngineHeap,
   docPtr: number,
   reading: PageReading,
   end: number
-): void {
-  mem.with(LABEL_BYTES, ptr => {
+): boolean {
+  return mem.with(LABEL_BYTES, ptr => {
     const box = (index: number, kind: number): PageBox | undefined => {
       if (!m.EPDF_GetPageBoxByIndex(docPtr, index, kind, ptr)) return undefined
       const at = ptr >> 2
@@ -57,8 +57,7 @@ export function readPages(
       // PDFium has its own rules for pages with odd boxes. Asking for every page would cost a
       // long document most of its opening time.
       if (!mediaBox || !(w > 0 && h > 0)) {
-        if (!m.FPDF_GetPageSizeByIndexF(docPtr, index, ptr))
-          throw new Error('Vellumora could not open this file. FPDF_GetPageSizeByIndexF failed')
+        if (!m.FPDF_GetPageSizeByIndexF(docPtr, index, ptr)) return false
         w = mem.f32(ptr)
         h = mem.f32(ptr, 1)
       }
@@ -75,6 +74,7 @@ export function readPages(
         boxes: { media: mediaBox ?? shown, crop: shown }
       })
     }
+    return true
   })
 }
 

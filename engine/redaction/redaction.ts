@@ -45,7 +45,7 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
   try {
     putChanges(host, id, file)
     // A full rewrite drops unreferenced objects and earlier revisions.
-    host.reload(id, host.write(host.docPtr(id)), true)
+    host.compact(id)
     host.reading(() => verifyRedaction(host, id, redacted, redactor.oldContents))
   } catch (error) {
     host.reload(id, before, true)

@@ -31,13 +31,13 @@ interface SnapStep {
   saveMode: SaveMode
 }
 
-/** An added annotation has no `before`, a deleted one no `after`. */
+/** An added annotation has no `before`. */
 interface AnnotStep {
   type: 'annot'
   label: string
   page: number
   before: Annot | null
-  after: Annot | null
+  after: Annot
 }
 
 interface FieldStep {
@@ -60,7 +60,7 @@ interface OpStep {
 export type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
 
 /**
- * Comments that undo by replaying the opposite edit: notes, free text, lines, shapes, text markup,
+ * Comments whose making undoes by replaying the opposite edit: notes, free text, lines, shapes, text markup,
  * carets, ink and redaction marks. The others need a copy of the document.
  */
 export const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
@@ -94,6 +94,11 @@ export abstract class DocChanges {
 
   #lastTurn: Promise<unknown> = Promise.resolve()
   #turns = 0
+  /**
+   * The comments that were made from a record, which therefore says all about them. Those of other
+   * programs hold more (appearance stream, rich text, popup), and only a copy of the document has that.
+   */
+  readonly #madeFromRecord = new Set<string>()
 
   /**
    * Runs a task once nothing else changes, undoes or saves the document, so that two quick clicks
@@ -170,6 +175,7 @@ export abstract class DocChanges {
     await this.mustEdit('annotate')
     return this.inTurn(async () => {
       const after = await create()
+      this.#madeFromRecord.add(after.id)
       this.#recordAnnot({ type: 'annot', label, page, before: null, after })
       return after
     })
@@ -183,7 +189,7 @@ export abstract class DocChanges {
     label = 'Change comment'
   ): Promise<void> {
     const update = async () => this.engine.call('updateAnnot', this.id, page, await after)
-    if (!LIGHT_ANNOT_TYPES.has(before.type)) {
+    if (!this.#madeFromRecord.has(before.id)) {
       await this.change(label, update, [page], 'annotate')
       return
     }
@@ -197,18 +203,9 @@ export abstract class DocChanges {
   /** Their replies, review states and ticks go with them. */
   async deleteAnnots(page: number, chosen: Annot[], label = 'Delete comment'): Promise<void> {
     const annots = withThreads(await this.annots(page), chosen)
-    const [annot] = annots
-    if (!annot) return
-    if (annots.length > 1 || !LIGHT_ANNOT_TYPES.has(annot.type)) {
-      const remove = () => this.engine.call('removeAnnots', this.id, page, annots)
-      await this.change(label, remove, [page], 'annotate')
-      return
-    }
-    await this.mustEdit('annotate')
-    await this.inTurn(async () => {
-      await this.engine.call('removeAnnot', this.id, page, annot)
-      this.#recordAnnot({ type: 'annot', label, page, before: annot, after: null })
-    })
+    if (!annots.length) return
+    const remove = () => this.engine.call('removeAnnots', this.id, page, annots)
+    await this.change(label, remove, [page], 'annotate')
   }
 
   /** Records a form answer that is already in the engine; `before` is read from the widget if absent. */

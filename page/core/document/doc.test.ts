@@ -63,13 +63,13 @@ test('failed work leaves the document as it was', async () => {
   assert.deepEqual([doc.canUndo, doc.dirty], [false, false])
 })
 
-test('comments are undone one by one, without copies of the document', async () => {
+test('comments are undone one by one; making and moving them copies no document', async () => {
   const first = await doc.addAnnot(0, square(10))
   await doc.addAnnot(0, square(100))
   const moved = { ...first, rect: square(20).rect }
   await doc.updateAnnot(0, first, moved)
-  await doc.deleteAnnots(0, [moved])
   assert.ok(!asked().includes('snapshot'))
+  await doc.deleteAnnots(0, [moved])
 
   const seen = [await boxes()]
   while (doc.canUndo) {

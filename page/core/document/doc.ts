@@ -235,9 +235,9 @@ export class Doc extends DocChanges {
   }
 
   async readPages(): Promise<void> {
-    const { pages } = await this.engine.call('info', this.id)
+    const { pages, pageCount } = await this.engine.call('info', this.id)
     if (!this.unread) return
-    this.setInfo({ ...this.info!, pages })
+    this.setInfo({ ...this.info!, pages, pageCount })
     this.touch()
   }
 
@@ -352,7 +352,8 @@ export class Doc extends DocChanges {
   async compact(): Promise<void> {
     if (this.incremental) return
     await this.inTurn(async () => {
-      const bytes = await this.saveBytes()
+      if (this.xfa?.changed) await this.xfa.sync()
+      const bytes = await this.engine.call('save', this.id, { rewrite: true })
       const info = await this.engine.callT(
         'replace',
         [bytes.buffer as ArrayBuffer],

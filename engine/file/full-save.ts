@@ -1,0 +1,106 @@
+// Writing a file anew with only the objects that the trailer leads to. Objects keep their numbers and,
+// where possible, their very bytes, so that the file stays as small as its maker had it.
+import { zlibSync } from 'fflate'
+import { eachRef, type PdfDict, type Ref, toBytes, toText, writeValue } from './pdf-syntax'
+import type { SavedFile, SavedObject } from './saved-file'
+import { FileBuilder } from './xref-writer'
+
+/** Few enough that a reader needn't inflate much to get at one object. */
+const OBJECTS_PER_STREAM = 200
+
+export interface FullSaveOptions {
+  decrypt?: boolean
+  /** Whether to use object streams; as the file does, unless given. */
+  packed?: boolean
+}
+
+export function fullSave(
+  file: SavedFile,
+  { decrypt, packed = file.hasXrefStream }: FullSaveOptions = {}
+): Uint8Array<ArrayBuffer> {
+  const trailer = file.trailerToKeep()
+  const isDecrypted = !!decrypt && trailer.delete('Encrypt')
+  const live = reachable(file, trailer)
+  const out = new FileBuilder(header(file))
+  const write = (num: number, object: SavedObject) =>
+    out.addObject(num, isDecrypted ? object : file.encrypted(num, object))
+
+  const unpackable = new Set<number>()
+  eachRef([trailer.get('Root')!, trailer.get('Encrypt') ?? 'null'], ({ num }) =>
+    unpackable.add(num)
+  )
+  const members = new Map<number, number[]>()
+  const loose: number[] = []
+  for (const num of [...live.keys()].sort((a, b) => a - b)) {
+    const object = live.get(num)!
+    const entry = file.entryOf(num)!
+    // A signature is found by its byte offset, so it can't be compressed.
+    const isSignature = object.value instanceof Map && object.value.has('ByteRange')
+    if ('stream' in entry) {
+      if (!members.has(entry.stream)) members.set(entry.stream, [])
+      members.get(entry.stream)!.push(num)
+    } else if (packed && !('data' in object || object.gen || isSignature || unpackable.has(num)))
+      loose.push(num)
+    else if (isDecrypted) write(num, object)
+    else out.addSource(num, entry.gen, file.source(entry.at))
+  }
+
+  // An object stream is copied as it is only if it holds nothing that is deleted or out of date.
+  for (const [stream, numbers] of members) {
+    const object = file.object(stream)!
+    const dict = new Map(object.value as PdfDict)
+    dict.delete('Extends')
+    let hasRefs = false
+    eachRef(dict, () => (hasRefs = true))
+    if (hasRefs || numbers.length !== Number(dict.get('N'))) {
+      for (const num of numbers) loose.push(num)
+      continue
+    }
+    write(stream, { value: dict, data: object.data })
+    for (const num of numbers) out.addCompressed(num, file.entryOf(num) as InStream)
+  }
+
+  let size = file.size
+  for (let from = 0; from < loose.length; from += OBJECTS_PER_STREAM) {
+    const numbers = loose.slice(from, from + OBJECTS_PER_STREAM)
+    const stream = size++
+    write(stream, objectStream(numbers, live))
+    for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
+  }
+  return out.finish(trailer.set('Size', String(size)), packed || members.size > 0)
+}
+
+type InStream = { stream: number; index: number }
+
+function header({ bytes }: SavedFile): Uint8Array {
+  const version = /^%PDF-\d\.\d/.exec(toText(bytes.subarray(0, 8)))?.[0] ?? '%PDF-1.7'
+  return toBytes(`${version}\n%\xe2\xe3\xcf\xd3`)
+}
+
+function reachable(file: SavedFile, trailer: PdfDict): Map<number, SavedObject> {
+  const live = new Map<number, SavedObject>()
+  const visit = ({ num }: Ref) => {
+    const object = !live.has(num) && file.object(num)
+    if (object) live.set(num, object)
+  }
+  eachRef(trailer, visit)
+  // A map's iterator also visits what is added meanwhile.
+  for (const { value } of live.values()) eachRef(value, visit)
+  return live
+}
+
+/** ISO 32000-1, 7.5.7. */
+function objectStream(numbers: number[], objects: Map<number, SavedObject>): SavedObject {
+  let [index, body] = ['', '']
+  for (const num of numbers) {
+    index += `${num} ${body.length} `
+    body += `${writeValue(objects.get(num)!.value)}\n`
+  }
+  const value: PdfDict = new Map([
+    ['Type', '/ObjStm'],
+    ['N', String(numbers.length)],
+    ['First', String(index.length)],
+    ['Filter', '/FlateDecode']
+  ])
+  return { value, data: zlibSync(toBytes(index + body)) }
+}
