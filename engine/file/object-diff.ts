@@ -9,7 +9,7 @@ import type { SavedFile, SavedObject } from './saved-file'
 export type IsTouched = (num: number) => boolean
 
 /** The entries that PDFium writes into an annotation when it merely displays it. */
-const GENERATED = ['AP', 'AS', 'DA', 'Rect', 'PDFIUM_HasGeneratedAP']
+const GENERATED = ['AP', 'AS', 'DA', 'Rect', 'RO', 'PDFIUM_HasGeneratedAP']
 
 /**
  * `base` plus one incremental update with what `now` has changed among the objects with these numbers;
@@ -50,14 +50,20 @@ class ObjectDiff {
     const changed = new Map<number, SavedObject>()
     const displayed: PdfValue[] = []
     const touched: PdfValue[] = []
+    const pages = new Map<PdfDict, PdfDict>()
+    const encrypt = this.base.trailer.get('Encrypt')
     for (const num of numbers) {
+      if (encrypt instanceof Ref && encrypt.num === num) continue
       const old = this.base.object(num)
       const object = old && this.now.object(num)
       if (!old || !object) continue
       let { value } = object
+      if (old.value instanceof Map && value instanceof Map && value.get('Type') === '/Page')
+        pages.set(old.value, value)
       if (this.isTouched && isAnnotation(old.value) && value instanceof Map) {
         const isTouched = this.isTouched(num)
-        ;(isTouched ? touched : displayed).push(value.get('AP') ?? 'null')
+        const appearances = isTouched ? touched : displayed
+        appearances.push(old.value.get('AP') ?? 'null', value.get('AP') ?? 'null')
         if (!isTouched) value = this.withoutGenerated(old.value, value)
       }
       const result = this.changedObject(old, { value, data: object.data })
@@ -65,10 +71,21 @@ class ObjectDiff {
     }
     if (!this.isTouched || !changed.size) return changed
     // PDFium regenerates existing appearance streams in place.
-    const kept = this.appearanceObjects(touched)
+    const kept = this.appearanceObjects([...touched, ...this.editedResources(changed, pages)])
     for (const num of this.appearanceObjects(displayed)) if (!kept.has(num)) changed.delete(num)
-    this.restoreFormDefaults(changed, numbers)
+    this.restoreFormDefaults(changed, numbers, kept)
     return changed
+  }
+
+  /** The resources of the pages whose content has changed: appearance streams may share them. */
+  private editedResources(changed: Map<number, SavedObject>, pages: Map<PdfDict, PdfDict>) {
+    return [...pages].flatMap(([old, page]) => {
+      const contents = page.get('Contents') ?? 'null'
+      let isEdited =
+        page.has('Contents') && this.merge(old.get('Contents'), contents) !== old.get('Contents')
+      eachRef(contents, ({ num }) => (isEdited ||= changed.has(num)))
+      return isEdited ? [page.get('Resources') ?? 'null'] : []
+    })
   }
 
   private changedObject(old: SavedObject, { value, data }: SavedObject): SavedObject | null {
@@ -144,7 +161,11 @@ class ObjectDiff {
   }
 
   /** PDFium adds fonts to the form's default resources while displaying. Only a new /DA needs them. */
-  private restoreFormDefaults(changed: Map<number, SavedObject>, numbers: number[]): void {
+  private restoreFormDefaults(
+    changed: Map<number, SavedObject>,
+    numbers: number[],
+    kept: Set<number>
+  ): void {
     const { base, now } = this
     const root = base.trailer.get('Root') as Ref
     const catalog = base.resolve(root) as PdfDict
@@ -158,7 +179,8 @@ class ObjectDiff {
       return !(before instanceof Map) || before.get('DA') !== value.get('DA')
     }
     if (numbers.some(hasNewFont)) return
-    for (const num of this.appearanceObjects([old.get('DR') ?? 'null'])) changed.delete(num)
+    for (const num of this.appearanceObjects([old.get('DR') ?? 'null']))
+      if (!kept.has(num)) changed.delete(num)
     const holder = place instanceof Ref ? place : root
     const value = changed.get(holder.num)?.value
     const form = value instanceof Map && holder === root ? value.get('AcroForm') : value

@@ -76,7 +76,7 @@ export class SavedFile {
       for (const key of ['Prev', 'XRefStm'])
         if (trailer.has(key)) next.push(Number(trailer.get(key)))
     }
-    this.trailer = newest!
+    this.trailer = new Map([...newest!].filter(([, value]) => value !== 'null'))
     this.size = this.subsections.reduce(
       (size, { first, count }) => Math.max(size, first + count),
       Number(this.trailer.get('Size')) || 0
