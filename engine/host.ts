@@ -170,11 +170,13 @@ export class EngineHost {
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
   private repairPageTree({ id, loaded, pw, size, origin, snaps, snapBytes, nextSnap }: DocState) {
-    const file = this.load(loaded.read(withoutMissingPages), pw)
+    const result = loaded.read(withoutMissingPages)
+    const file = this.load(result, pw)
     if (file.read.pages.length < file.count) {
       this.discard(file)
       throw openingError(BAD_FORMAT, pw)
     }
+    if (origin.isUnchanged) origin.repair ??= { damaged: loaded.bytes(), result }
     return Object.assign(this.adopt(id, file), { size, origin, snaps, snapBytes, nextSnap })
   }
 

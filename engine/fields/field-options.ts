@@ -1,7 +1,7 @@
 // The /Opt array of choice fields. An option may have an export value besides its label.
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { textOfString, type PdfValue, Ref, textString } from '../file/pdf-syntax'
+import { type PdfValue, Ref, textOfString, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
 /** Gives a field these options; those that it has already keep their export values. */

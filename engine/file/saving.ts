@@ -20,6 +20,8 @@ export interface Origin {
   tail: Uint8Array
   /** It is the user's own file, not the result of a change that replaced the whole document. */
   isUnchanged: boolean
+  /** For a file whose page tree had to be mended. */
+  repair?: { damaged: Uint8Array<ArrayBuffer>; result: Uint8Array }
 }
 
 export function originOf(bytes: Uint8Array): Origin {
@@ -39,6 +41,9 @@ export function savedBytes(
   const bytes = host.written(id)
   const { origin, loaded, pw } = host.peek(id)
   if (removeSecurity || rewrite) return compacted(host, bytes, pw, removeSecurity)
+  // A repair that only served to open the file is no change.
+  const { repair } = origin
+  if (repair && sameBytes(bytes, repair.result)) return repair.damaged.slice()
   if (loaded.isDamaged) {
     if (loaded.isRebuilt(bytes) && origin.isUnchanged) return loaded.bytes()
     // Only PDFium can append to a file whose cross-reference sections it had to rebuild.

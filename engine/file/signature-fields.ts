@@ -2,14 +2,7 @@
 // PDFium looks only at the top level.
 import type { SignatureInfo } from '../types'
 import { decodeName } from './edited-file'
-import {
-  textOfString,
-  type PdfDict,
-  type PdfValue,
-  Ref,
-  stringBytes,
-  toBytes
-} from './pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, stringBytes, textOfString, toBytes } from './pdf-syntax'
 import type { SavedFile } from './saved-file'
 
 export interface SignatureFields {

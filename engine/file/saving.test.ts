@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { judge, judgeBytes, needs } from '../../tests/judges'
+import { makePdf } from '../../tests/pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { toBytes, toText, writeValue } from './pdf-syntax'
+import { SavedFile } from './saved-file'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+/** A file of these objects, numbered from 1. Those in `gens` have that generation. */
+function fileOf(objects: string[], gens: Record<number, number> = {}): Uint8Array {
+  let file = '%PDF-1.7\n'
+  const rows = objects.map((object, i) => {
+    const gen = gens[i + 1] ?? 0
+    const row = `${String(file.length).padStart(10, '0')} ${String(gen).padStart(5, '0')} n \n`
+    file += `${i + 1} ${gen} obj\n${object}\nendobj\n`
+    return row
+  })
+  const size = objects.length + 1
+  const table = `xref\n0 ${size}\n0000000000 65535 f \n${rows.join('')}`
+  const trailer = `trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF\n`
+  return toBytes(file + table + trailer)
+}
+
+const stream = (data: string, entries = '') =>
+  `<<${entries}/Length ${data.length}>>\nstream\n${data}\nendstream`
+const widget = (y: number, entries: string) =>
+  `<</Type/Annot/Subtype/Widget/F 4/Rect[10 ${y} 90 ${y + 20}]/P 3 1 R${entries}>>`
+const checkBox = (y: number, on: string) =>
+  widget(y, `/Parent 11 0 R/AS/Off/AP<</N<</${on} 15 0 R/Off 15 0 R>>>>`)
+
+const [PAGE, NAME, SQUARE] = [3, 5, 10]
+
+/** A signed form in which PDFium finds much to generate; no annotation has a name. */
+const FORM = fileOf(
+  [
+    '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 1 R 6 0 R 7 0 R 11 0 R]/NeedAppearances true/DA(/Helv 0 Tf 0 g)>>>>',
+    '<</Type/Pages/Count 1/Kids[3 1 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 300.123456789 300]/Contents 4 0 R/Annots[5 1 R 6 0 R 8 0 R 10 0 R
+      12 0 R 13 0 R 14 0 R <</Subtype/Circle/Rect[200 10 250 60]/C[0 0 1]>>]>>`,
+    stream('0 0 5 5 re f'),
+    widget(10, '/FT/Tx/T(name)'),
+    widget(40, '/FT/Btn/Ff 65536/T(button)/MK<</BG[.5]/CA(Go)>>'),
+    '<</T(form1)/Kids[8 0 R]>>',
+    widget(70, '/FT/Sig/T(s)/Parent 7 0 R/V 9 0 R'),
+    '<</Type/Sig/SubFilter/adbe.pkcs7.detached/ByteRange[0 1 2 3]/Contents<3001>>>',
+    '<</Type/Annot/Subtype/Square/Rect[100 100 150 150]/C[1 0 0]/Contents(Private)>>',
+    '<</FT/Btn/T(group)/Kids[12 0 R 13 0 R 14 0 R]>>',
+    checkBox(100, 'A'),
+    checkBox(130, 'B'),
+    checkBox(160, 'C'),
+    stream('', '/BBox[0 0 80 20]')
+  ],
+  { [PAGE]: 1, [NAME]: 1 }
+)
+
+const NOTE = { type: 1, rect: { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } } }
+const ids = () => OPS.annots(host, 'a', 0).map(({ id }) => id)
+
+function openAndLook(bytes: Uint8Array, password = '') {
+  const info = host.open('a', bytes, password)
+  ids()
+  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
+  OPS.renderAnnots(host, 'a', 0, 0.2)
+  return info
+}
+
+test('a document that was only looked at saves as the bytes it came with', () => {
+  const damaged = toBytes(toText(FORM).replace(/startxref\n\d+/, 'startxref\n1'))
+  for (const bytes of [FORM, damaged]) {
+    openAndLook(bytes)
+    // As a change would, that then changes nothing.
+    host.st('a')
+    assert.deepEqual(host.save('a'), bytes)
+    assert.deepEqual(host.save('a', { incremental: true }), bytes)
+  }
+})
+
+test('a signature in a nested field is found', () => {
+  const { signatureCount, signatureFields } = host.open('a', FORM)
+  assert.deepEqual([signatureCount, signatureFields], [1, 1])
+  assert.deepEqual(OPS.signatures(host, 'a')[0].byteRange, [0, 1, 2, 3])
+})
+
+const CHANGES: [string, () => unknown, touched: number[]][] = [
+  ['filling a field', () => OPS.fillByName(host, 'a', { name: 'Ann' }), [NAME]],
+  ['rotating the page', () => OPS.rotatePages(host, 'a', [0], 1), [PAGE]],
+  ['adding a note', () => OPS.createAnnot(host, 'a', 0, NOTE), [PAGE]],
+  ['setting the title', () => OPS.setMetadata(host, 'a', { title: 'New' }), []],
+  [
+    'changing a comment',
+    () => {
+      const square = OPS.annots(host, 'a', 0).find(({ contents }) => contents === 'Private')!
+      OPS.updateAnnot(host, 'a', 0, { ...square, strokeColor: '#00ff00' })
+    },
+    [SQUARE]
+  ]
+]
+
+for (const [name, change, touched] of CHANGES)
+  test(`the update for ${name} holds only what it touched`, () => {
+    openAndLook(FORM)
+    change()
+    const saved = host.save('a', { incremental: true })
+    assert.deepEqual(saved.subarray(0, FORM.length), FORM)
+    const file = new SavedFile(saved)
+    const rewritten = file.numbersFrom(FORM.length).filter(num => num <= 15)
+    assert.deepEqual(rewritten, touched)
+    const update = toText(saved.subarray(FORM.length))
+    assert.doesNotMatch(update, /\b[35] 0 (R|obj)/, 'generation numbers stay')
+    assert.match(writeValue(file.object(PAGE)!.value), /300\.123456789.+<<\/Subtype \/Circle/)
+  })
+
+test('what was typed and replaced is not in the update', () => {
+  openAndLook(FORM)
+  for (const title of ['Regretted', 'Final']) {
+    OPS.setMetadata(host, 'a', { title })
+    OPS.rotatePages(host, 'a', [0], 1)
+  }
+  const saved = toText(host.save('a', { incremental: true }))
+  assert.deepEqual([saved.includes('Regretted'), saved.includes('Final')], [false, true])
+})
+
+test('annotations without a name keep their ids through changes and undo', () => {
+  host.open('a', FORM)
+  const before = ids()
+  const snapshot = host.snapshot('a')
+  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
+  OPS.rotatePages(host, 'a', [0], 1)
+  assert.deepEqual(ids(), before)
+  OPS.removeAnnots(host, 'a', 0, [{ id: before[3] }])
+  OPS.setAnnotString(host, 'a', 0, before[7], 'Contents', 'Direct')
+  OPS.rotatePages(host, 'a', [0], 1)
+  assert.deepEqual(ids(), before.toSpliced(3, 1))
+  assert.equal(OPS.getAnnotString(host, 'a', 0, before[7], 'Contents'), 'Direct')
+  host.restore('a', snapshot)
+  assert.deepEqual(ids(), before)
+})
+
+test('a group of check boxes is filled by export value', () => {
+  host.open('a', FORM)
+  const states = (group: string) => {
+    OPS.fillByName(host, 'a', { group })
+    return ids()
+      .slice(4, 7)
+      .map(id => OPS.getAnnotString(host, 'a', 0, id, 'AS'))
+      .join()
+  }
+  assert.deepEqual(['A', 'B', 'Off'].map(states), ['A,Off,Off', 'Off,B,Off', 'Off,Off,Off'])
+})
+
+const KINDS: [string, string[], password: string][] = [
+  ['plain', [], ''],
+  ['RC4, 40 bits', ['--allow-weak-crypto', '--encrypt', 'u', 'o', '40', '--'], 'u'],
+  ['RC4, 128 bits', ['--allow-weak-crypto', '--encrypt', 'u', 'o', '128', '--'], 'o'],
+  ['AES-128', ['--encrypt', '', 'o', '128', '--use-aes=y', '--cleartext-metadata', '--'], ''],
+  ['AES-256', ['--encrypt', 'ü', 'o', '256', '--'], 'ü']
+]
+
+for (const [name, options, password] of KINDS)
+  test(`a full save stays small and drops what was deleted: ${name}`, needs('qpdf'), async () => {
+    const pages = Array.from({ length: 150 }, (_, i) => ({ text: [`Page ${i}`] }))
+    const source = await makePdf(pages, doc => doc.setTitle('Regretted'))
+    const packed = judgeBytes('qpdf', '--object-streams=generate', ...options, source, '-')
+    openAndLook(packed, password)
+    OPS.setMetadata(host, 'a', { title: 'Final' })
+    OPS.setBookmarks(host, 'a', [{ title: 'Chapter' }])
+    const saved = host.save('a')
+    assert.ok(saved.length < packed.length * 1.1, `${packed.length} became ${saved.length}`)
+    const flags = ['--qdf', '--decrypt', '--preserve-unreferenced', `--password=${password}`]
+    const all = judge('qpdf', ...flags, saved, '-')
+    assert.equal(all.match(/\/Title /g)?.length, 2)
+    assert.match(all, /\(Final\)/)
+    assert.match(all, /4368617074|\(Chapter\)/)
+    assert.equal(host.open('a', saved, password).encrypted, options.length > 0)
+  })
+
+const GAPS: [string, kids: string][] = [
+  ['a null kid', '3 0 R null 4 0 R'],
+  ['a missing object', '3 0 R 9 0 R 4 0 R'],
+  ['too high a count', '3 0 R 4 0 R']
+]
+
+for (const [name, kids] of GAPS)
+  test(`a page tree with ${name} opens with the pages that are there`, () => {
+    const page = (width: number) => `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} 100]>>`
+    const tree = `<</Type/Pages/Count 3/Kids[${kids}]>>`
+    const bytes = fileOf(['<</Type/Catalog/Pages 2 0 R>>', tree, page(100), page(200)])
+    for (const firstPages of [1, 10]) {
+      host.open('a', bytes, '', firstPages)
+      const { pageCount, pages } = host.info('a')
+      assert.deepEqual([pageCount, pages.map(({ w }) => w)], [2, [100, 200]])
+      assert.deepEqual(host.save('a'), bytes)
+    }
+  })
