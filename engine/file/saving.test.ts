@@ -111,7 +111,9 @@ for (const [name, change, touched] of CHANGES)
     assert.deepEqual(rewritten, touched)
     const update = toText(saved.subarray(FORM.length))
     assert.doesNotMatch(update, /\b[35] 0 (R|obj)/, 'generation numbers stay')
-    assert.match(writeValue(file.object(PAGE)!.value), /300\.123456789.+<<\/Subtype \/Circle/)
+    const page = writeValue(file.object(PAGE)!.value)
+    assert.match(page, /300\.123456789/, 'numbers keep their digits')
+    assert.match(page, /<<\/Subtype \/Circle/, 'direct annotations stay direct')
   })
 
 test('what was typed and replaced is not in the update', () => {
