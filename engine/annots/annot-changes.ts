@@ -20,7 +20,7 @@ import { drawPaperClip } from './file-attachment-annots'
 import { FADED } from './layer-drawings'
 
 /** Subtypes whose appearance is never generated anew: FileAttachment, Sound, Movie, Screen and the like. */
-const KEPT = new Set([17, 18, 19, 21, 22, 23, 25, 26])
+const KEPT = new Set([17, 18, 19, 21, 22, 23, 24, 25, 26])
 
 /** Properties that don't affect the appearance stream. */
 const DETAILS = new Set([

@@ -1,4 +1,4 @@
-// Stamps, notes and properties in the real window, which alone can draw and decode pictures.
+// Stamps, notes and the pen in the real window, which alone can draw and decode pictures.
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -130,4 +130,24 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   assert.equal((await comments())[1].contents, 'Why?')
   await run('undo')
   await lastStep('Add note')
+})
+
+test('a pen shows its stroke at once, without a tool being chosen', async () => {
+  const { x, y } = (await (await page.$('.page'))!.boundingBox())!
+  const session = await page.createCDPSession()
+  const pen = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', right: number) =>
+    session.send('Input.dispatchMouseEvent', {
+      type,
+      x: x + right,
+      y: y + 300,
+      button: 'left',
+      pointerType: 'pen'
+    })
+  await pen('mousePressed', 100)
+  await pen('mouseMoved', 200)
+  await page.waitForSelector('.sketch-stroke')
+  await pen('mouseReleased', 200)
+  await lastStep('Draw')
+  // The page's own picture has taken over.
+  await page.waitForFunction(`!document.querySelector('.sketch-stroke')`)
 })

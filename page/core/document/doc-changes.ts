@@ -1,6 +1,20 @@
 // How a document is changed: every change is one undo step, made between copies of the document that
 // the engine keeps, or by an edit small enough to be replayed backwards.
 
+import {
+  CARET,
+  CIRCLE,
+  FIELD,
+  FREE_TEXT,
+  INK,
+  LINE,
+  NOTE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  SQUARE,
+  TEXT_MARKUP
+} from '../../../common/annot-subtypes'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, FieldWidget, StampSource } from '../../../engine/types'
 import type { Engine, OpArgs } from './engine-client'
@@ -64,14 +78,11 @@ export type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
  * carets, ink and redaction marks. The others need a copy of the document.
  */
 export const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
-  1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 28
+  ...TEXT_MARKUP,
+  ...[NOTE, FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, CARET, INK, REDACTION]
 ])
 
 const MAX_STEPS = 200
-
-const CHECK_BOX = 2
-const RADIO_BUTTON = 3
-const TEXT_FIELD = 6
 
 export abstract class DocChanges {
   undoStack: UndoRecord[] = []
@@ -217,7 +228,7 @@ export abstract class DocChanges {
   ): void {
     const { field, exportValue = '' } = widget
     const step = { type: 'field', label: 'Fill in field', page, id: widget.id } as const
-    if (field.type === RADIO_BUTTON) {
+    if (field.type === FIELD.RADIO) {
       const value = typeof before === 'string' ? before : field.value
       this.pushUndo({
         ...step,
@@ -407,8 +418,8 @@ function fieldValue(
 ): FieldValue {
   const isOn = (value: string) => value !== '' && value !== 'Off'
   if (given != null && typeof given !== 'string') return given
-  if (field.type === CHECK_BOX) return { kind: 'checked', checked: isOn(given ?? field.value) }
-  if (field.type === TEXT_FIELD) return { kind: 'text', text: given ?? field.value ?? '' }
+  if (field.type === FIELD.CHECKBOX) return { kind: 'checked', checked: isOn(given ?? field.value) }
+  if (field.type === FIELD.TEXT) return { kind: 'text', text: given ?? field.value ?? '' }
   const selected = (field.options ?? []).findIndex(option => option.isSelected)
   return { kind: 'selection', index: Math.max(selected, 0), isSelected: selected >= 0 }
 }

@@ -1,4 +1,5 @@
 // Finding misspelt words in a document's comments and text fields, and correcting them.
+import { FIELD } from '../../../common/annot-subtypes'
 import type { Doc } from '../../core/document/doc'
 import { velm } from '../../core/velm'
 import { commitText } from '../../forms/fill'
@@ -22,7 +23,6 @@ const WORD_PATTERN = /\p{L}(?:[\p{L}\p{M}'’]*[\p{L}\p{M}])?/gu
 /** Short words in capitals are abbreviations. */
 const ABBREVIATION = /^\p{Lu}{1,5}$/u
 
-const TEXT_FIELD = 6
 const READ_ONLY = 1
 const PASSWORD = 8192
 
@@ -42,7 +42,7 @@ async function fieldTexts(doc: Doc): Promise<CheckedText[]> {
   const texts = new Map<string, CheckedText>()
   for (const { field, pageIndex: page } of await doc.engine.call('fields', doc.id)) {
     const { name, type, flag, value } = field
-    if (type !== TEXT_FIELD || !value || flag & (PASSWORD | READ_ONLY) || texts.has(name)) continue
+    if (type !== FIELD.TEXT || !value || flag & (PASSWORD | READ_ONLY) || texts.has(name)) continue
     const where = `Field “${name}” on page ${page + 1}`
     texts.set(name, { kind: 'field', page, key: name, where, text: value })
   }

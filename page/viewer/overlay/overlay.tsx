@@ -9,7 +9,7 @@ import { selRects } from '../../core/document/text-geometry'
 import type { ViewerCtl } from '../controller'
 import { handlesFor, rectsPath } from '../tools/comment-handles'
 import { rangeOnPage } from '../tools/text-selection'
-import { currentTool } from '../tools/tools'
+import { currentTool, getTool } from '../tools/tools'
 import { LAYERS } from './layers'
 import { followLink, linkTitle } from './links'
 import { SelectionMiniBar } from './mini-bar'
@@ -51,6 +51,8 @@ export function PageLayers({ doc, i, ppp, vc }: LayersProps) {
       <svg class="page-marks" aria-hidden="true">
         {selected.map(annot => handlesFor(annot, ppp))}
         {tool?.overlay?.(doc, i, ppp)}
+        {/* A pen draws while these tools are current. */}
+        {pointing && getTool('pencil')?.overlay?.(doc, i, ppp)}
         <Guides doc={doc} page={i} ppp={ppp} />
       </svg>
       {tool?.html?.(doc, i, ppp)}
