@@ -8,7 +8,7 @@ import { fileHooks } from '../page/core/files/hooks'
 // Documents open without a view, which is all that their tools need.
 Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
 
-type Spot = [x: number, y: number]
+export type Spot = [x: number, y: number]
 
 /** Waits until what a tool has started is stored: each step of it asks the engine before the next. */
 export async function settle(doc: Doc): Promise<void> {

@@ -117,7 +117,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
   },
   polygon: {
     type: 7,
-    rect: rect(50, 260, 60, 60),
+    rect: rect(48, 258, 64, 64),
     vertices: [at(50, 260), at(110, 260), at(80, 320)],
     strokeColor: '#aa0000',
     color: '#00aa00',
@@ -126,7 +126,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
   },
   polyline: {
     type: 8,
-    rect: rect(120, 260, 60, 60),
+    rect: rect(114, 254, 72, 72),
     vertices: [at(120, 260), at(180, 260), at(150, 320)],
     lineEndings: { start: 1, end: 2 },
     strokeColor: '#aa0000',

@@ -100,7 +100,7 @@ export function withRoomToDraw(annot: Annot): Annot {
   if (type === SQUARE || type === CIRCLE) {
     const { width: across, height: down } = annot.rect.size
     const inset = Math.min(curls, across / 3, down / 3)
-    if (!curls || (annot.rectangleDifferences?.left ?? 0) >= inset) return annot
+    if (!curls || annot.rectangleDifferences?.left) return annot
     const rectangleDifferences = { left: inset, top: inset, right: inset, bottom: inset }
     return { ...annot, rectangleDifferences }
   }

@@ -2,10 +2,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { Annot } from '../../../engine/types'
-import { click, drag, pressKey, settle } from '../../../tests/gestures'
+import { click, drag, pressKey, type Spot, settle } from '../../../tests/gestures'
 import { judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
-import { makePdf } from '../../../tests/pdf'
+import { makePdf, type TestPage } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -32,106 +32,87 @@ const PX_PER_POINT = 4
 const DPI = String(72 * PX_PER_POINT)
 type Box = [left: number, top: number, right: number, bottom: number]
 
-/** Each reader's picture of a page, as a PGM file. */
-function pictures(pdf: Uint8Array, page: number): Record<string, Buffer> {
-  const number = String(page + 1)
-  return {
-    mutool: judgeBytes('mutool', 'draw', '-q', '-r', DPI, '-F', 'pgm', '-o', '-', pdf, number),
-    poppler: judgeBytes('pdftoppm', '-cropbox', '-gray', '-r', DPI, '-f', number, '-l', number, pdf)
-  }
+interface Inked {
+  /** Around all that is drawn, in points. */
+  box: Box
+  darkest: number
 }
 
-/** The box around all that is drawn, in points, and its darkest grey. */
-function inked(pgm: Buffer): { box: Box; darkest: number } {
-  const [header, width] = /^P5\s(\d+)\s\d+\s255\s/.exec(pgm.toString('latin1', 0, 30))!
-  let [left, top, right, bottom, darkest] = [Infinity, Infinity, 0, 0, 255]
-  for (let at = 0; at < pgm.length - header.length; at++) {
-    const grey = pgm[header.length + at]
+/** What mutool and poppler each show on every page. */
+function inReaders(pdf: Uint8Array): Inked[][] {
+  return [
+    judgeBytes('mutool', 'draw', '-q', '-r', DPI, '-F', 'pgm', '-o', '-', pdf),
+    judgeBytes('pdftoppm', '-cropbox', '-gray', '-r', DPI, pdf)
+  ].map(inkedPages)
+}
+
+/** Reads PGM files that follow each other. */
+function inkedPages(files: Buffer): Inked[] {
+  if (!files.length) return []
+  const [header, ...size] = /^P5\s(\d+)\s(\d+)\s255\s/.exec(files.toString('latin1', 0, 30))!
+  const [width, height] = size.map(Number)
+  let [left, top, right, bottom, darkest] = [width, height, 0, 0, 255]
+  for (let at = 0; at < width * height; at++) {
+    const grey = files[header.length + at]
     if (grey > 245) continue
-    const [x, y] = [at % Number(width), Math.floor(at / Number(width))]
+    const [x, y] = [at % width, Math.floor(at / width)]
     left = Math.min(left, x)
     top = Math.min(top, y)
     right = Math.max(right, x + 1)
     bottom = Math.max(bottom, y + 1)
     darkest = Math.min(darkest, grey)
   }
-  return { box: [left, top, right, bottom].map(px => px / PX_PER_POINT) as Box, darkest }
+  const box = [left, top, right, bottom].map(px => px / PX_PER_POINT) as Box
+  return [{ box, darkest }, ...inkedPages(files.subarray(header.length + width * height))]
 }
 
-function assertShownIn(pdf: Uint8Array, expected: Box, what: string): void {
-  for (const [reader, pgm] of Object.entries(pictures(pdf, 0))) {
-    const { box } = inked(pgm)
-    const isNear = box.every((side, i) => Math.abs(side - expected[i]) <= 1)
-    assert.ok(isNear, `${what} is at ${box} in ${reader}, not at ${expected}`)
-  }
+function assertNear(box: Box, expected: Box, what: string): void {
+  const isNear = box.every((side, i) => Math.abs(side - expected[i]) <= 1)
+  assert.ok(isNear, `${what} is at ${box}, not at ${expected}`)
 }
 
-async function openPage(rotate: number): Promise<Doc> {
-  const pdf = await makePdf([{ size: [400, 400], crop: [30, 50, 260, 240], rotate }])
-  return (await app.openBytes(pdf, 'a.pdf'))!
+async function openPages(rotate: number, count = 1): Promise<Doc> {
+  const page: TestPage = { size: [400, 400], crop: [30, 50, 230, 224], rotate }
+  return (await app.openBytes(await makePdf(Array(count).fill(page)), 'a.pdf'))!
 }
 
-const dragged = (doc: Doc) =>
-  drag(doc, [
-    [40, 50],
-    [120, 90]
-  ])
-const level = (doc: Doc) =>
-  drag(doc, [
-    [40, 50],
-    [120, 50]
-  ])
-const clicked = (doc: Doc) => click(doc, [40, 50], [120, 50])
 const DRAGGED: Box = [40, 50, 120, 90]
 
-/** A tool, how it is used, and the box that its mark fills with the line's width and its endings. */
-const MARKS: [tool: string, use: (doc: Doc) => Promise<unknown>, box: Box][] = [
-  ['highlight', dragged, DRAGGED],
-  ['rect', dragged, DRAGGED],
-  ['ellipse', dragged, DRAGGED],
-  ['cloud', dragged, DRAGGED],
-  ['stamp', dragged, DRAGGED],
-  ['pencil', dragged, [39, 49, 121, 91]],
-  ['highlighter', level, [33, 43, 127, 57]],
-  ['arrow', level, [40, 40, 122, 60]],
-  ['distance', clicked, [39, 45.5, 121, 54.5]],
-  ['note', doc => click(doc, [40, 50]), [40, 50, 60, 70]],
-  ['attach', doc => click(doc, [40, 50]), [44.6, 51.6, 50.8, 68.7]],
-  ['textbox', doc => dragged(doc).then(() => finishFreeText(doc, 'Text')), DRAGGED],
-  [
-    'callout',
-    doc =>
-      drag(doc, [
-        [20, 100],
-        [70, 100]
-      ]).then(() => finishFreeText(doc, 'Text')),
-    [19, 84.4, 220, 115.6]
-  ],
-  [
-    'polyline',
-    async doc => {
-      await click(doc, [40, 50], [120, 50], [120, 90])
-      pressKey(doc, 'Enter')
-      await settle(doc)
-    },
-    [40, 49, 121, 90]
-  ]
+/** A tool, its drags or clicks, and the box that its mark fills with the line's width and endings. */
+// biome-ignore format: one mark a line
+const MARKS: [tool: string, gestures: Spot[][], box: Box][] = [
+  ['highlight', [[[40, 50], [120, 90]]], DRAGGED],
+  ['rect', [[[40, 50], [120, 90]]], DRAGGED],
+  ['ellipse', [[[40, 50], [120, 90]]], DRAGGED],
+  ['cloud', [[[40, 50], [120, 90]]], DRAGGED],
+  ['stamp', [[[40, 50], [120, 90]]], DRAGGED],
+  ['textbox', [[[40, 50], [120, 90]]], DRAGGED],
+  ['pencil', [[[40, 50], [120, 90]]], [39, 49, 121, 91]],
+  ['highlighter', [[[40, 50], [120, 50]]], [33, 43, 127, 57]],
+  ['arrow', [[[40, 50], [120, 50]]], [40, 40, 122, 60]],
+  ['callout', [[[20, 100], [70, 100]]], [19, 84.4, 220, 115.6]],
+  ['distance', [[[40, 50]], [[120, 50]]], [39, 45.5, 121, 54.5]],
+  ['polyline', [[[40, 50]], [[120, 50]], [[120, 90]]], [40, 49, 121, 90]],
+  ['note', [[[40, 50]]], [40, 50, 60, 70]],
+  ['attach', [[[40, 50]]], [44.6, 51.6, 50.8, 68.7]]
 ]
 
 const READERS = needs('mutool', 'pdftoppm')
 
 for (const rotate of [0, 90, 180, 270])
   test(
-    `every mark is where it was drawn on a cropped page turned by ${rotate}°`,
+    `marks are where they were drawn on cropped pages turned by ${rotate}°`,
     READERS,
     async () => {
-      const doc = await openPage(rotate)
-      for (const [tool, use, box] of MARKS) {
+      const doc = await openPages(rotate, MARKS.length)
+      for (const [page, [tool, gestures]] of MARKS.entries()) {
         await chooseTool(tool)
-        await use(doc)
-        assertShownIn(await doc.saveBytes(), box, tool)
-        while (doc.canUndo) await doc.undo()
+        for (const points of gestures) await drag(doc, points, { page })
+        if (pressKey(doc, 'Enter')) await settle(doc)
+        await finishFreeText(doc, 'Text')
       }
+      for (const pages of inReaders(await doc.saveBytes()))
+        for (const [page, [tool, , box]] of MARKS.entries()) assertNear(pages[page].box, box, tool)
     }
   )
 
@@ -142,24 +123,22 @@ async function change(doc: Doc, fields: Partial<Annot>): Promise<Annot> {
 }
 
 test('a stamp is resized and faded, and comes back as it was', READERS, async () => {
-  const doc = await openPage(90)
+  const doc = await openPages(90)
   await chooseTool('stamp')
-  await dragged(doc)
-  const greys = async () =>
-    Object.values(pictures(await doc.saveBytes(), 0)).map(pgm =>
-      Math.round(inked(pgm).darkest / 51)
-    )
+  await click(doc, [80, 70])
   await change(doc, { opacity: 0.8 })
   assert.equal((await change(doc, { opacity: 0.4 })).opacity, 0.4)
   await change(doc, { rect: toE({ x: 20, y: 30, w: 160, h: 80 }) })
-  assertShownIn(await doc.saveBytes(), [20, 30, 180, 110], 'the stamp')
-  assert.deepEqual(await greys(), [3, 3])
+  for (const [{ box, darkest }] of inReaders(await doc.saveBytes())) {
+    assertNear(box, [20, 30, 180, 110], 'the stamp')
+    assert.ok(Math.abs(darkest - 0.6 * 255) < 4)
+  }
   await change(doc, { opacity: 1 })
-  assert.deepEqual(await greys(), [0, 0])
+  for (const [{ darkest }] of inReaders(await doc.saveBytes())) assert.equal(darkest, 0)
 })
 
 test('an attachment takes new properties and keeps its file', READERS, async () => {
-  const doc = await openPage(0)
+  const doc = await openPages(0)
   await chooseTool('attach')
   await click(doc, [40, 50])
   await change(doc, { subject: 'Old' })
@@ -167,8 +146,7 @@ test('an attachment takes new properties and keeps its file', READERS, async () 
   const changed = await change(doc, { ...fields, subject: '' })
   assert.deepEqual({ ...changed, ...fields }, changed)
   assert.equal(changed.subject, undefined)
-  for (const pgm of Object.values(pictures(await doc.saveBytes(), 0)))
-    assert.equal(inked(pgm).darkest, 0)
+  for (const [{ darkest }] of inReaders(await doc.saveBytes())) assert.equal(darkest, 0)
   assert.equal((await doc.engine.call('fileAttachmentData', doc.id, 0, changed.id))?.name, 'a.txt')
 })
 
@@ -180,8 +158,8 @@ test('an underline follows text that has turned with its page', READERS, async (
     [132, 73],
     [132, 151]
   ])
-  const before = inked(pictures(pdf, 0).mutool).box
-  const [left, , right] = inked(pictures(await doc.saveBytes(), 0).mutool).box
+  const before = inReaders(pdf)[0][0].box
+  const [left, , right] = inReaders(await doc.saveBytes())[0][0].box
   // The letters' feet point left; a line across them would reach past their heads too.
   assert.deepEqual([left < before[0], right], [true, before[2]])
 })

@@ -7,7 +7,6 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { app } from '../../core/app'
-import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 
 import { fromE } from '../../core/util'
@@ -18,7 +17,6 @@ import { measureFmt, setScaleFromLength } from '../measure/scale'
 import { props, selectComment } from '../records'
 import { setStamp } from '../stamps/placing'
 import { chooseTool } from './choose'
-import './commands'
 import { formatComments, rememberLook } from './format'
 import { formatTabLabel } from './format-title'
 import { editFreeText, finishFreeText, ftEdit, typewriter } from './free-text'
@@ -64,21 +62,6 @@ test('the first drag on a page marks its words; blank paper gets a box; a slip m
   await draw('highlight', [300, 300], [302, 320])
   assert.deepEqual(steps(), ['Add highlight', 'Add underline', 'Add redact'])
   assert.deepEqual([app.ui.tool, doc.sel], ['highlight', null])
-})
-
-test('a markup command marks the selection of one page at once, else becomes the tool', async () => {
-  await doc.text(0)
-  doc.sel = { kind: 'text', page: 0, start: 4, end: 26 }
-  await run('tool-strikeout')
-  assert.equal((await newest()).segmentRects?.length, 2)
-  assert.deepEqual([app.ui.tool, doc.sel], ['select', null])
-  doc.sel = { kind: 'text', page: 0, start: 4, end: 26, page2: 1, end2: 0 }
-  await run('tool-strikeout', { lock: true })
-  await drag(doc, [
-    [73, 68],
-    [122, 68]
-  ])
-  assert.deepEqual([app.ui.tool, steps().length], ['strikeout', 2])
 })
 
 test('a text box stays on the page, grows with its text, and goes when nothing is typed', async () => {

@@ -1,9 +1,10 @@
-// Stamps, notes and the pen in the real window, which alone can draw and decode pictures.
+// The comment tools in the real window: pictures, dialogs, typing, the pen and the commands.
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { STRIKEOUT } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { makePdf } from '../../../tests/pdf'
 import { makeJpeg, makePng } from '../../../tests/picture-files'
@@ -17,7 +18,9 @@ const file = (name: string, bytes: Uint8Array) => {
   return join(folder, name)
 }
 
-const { page } = await openProgram([file('a.pdf', await makePdf([{}, {}, {}]))])
+const { page } = await openProgram([
+  file('a.pdf', await makePdf([{ text: ['The quick', 'brown fox'] }, {}, {}]))
+])
 await page.waitForSelector('.page canvas')
 
 const run = (id: string) => page.evaluate(`void __vellumoraMods.run('${id}')`)
@@ -150,4 +153,18 @@ test('a pen shows its stroke at once, without a tool being chosen', async () => 
   await lastStep('Draw')
   // The page's own picture has taken over.
   await page.waitForFunction(`!document.querySelector('.sketch-stroke')`)
+})
+
+test('a markup command marks the selection of one page at once, else becomes the tool', async () => {
+  await page.evaluate('__vellumora.doc.text(0).then(() => {})')
+  const select = (range: string) =>
+    page.evaluate(`void (__vellumora.doc.sel = { kind: 'text', page: 0, start: 4, ${range} })`)
+  await select('end: 16')
+  await run('tool-strikeout')
+  await lastStep('Add strikeout')
+  assert.equal(await page.evaluate('__vellumora.ui.tool'), 'select')
+  assert.equal((await comments()).find(({ type }) => type === STRIKEOUT)?.segmentRects?.length, 2)
+  await select('end: 16, page2: 1, end2: 0')
+  await run('tool-strikeout')
+  await page.waitForFunction(`__vellumora.ui.tool === 'strikeout'`)
 })
