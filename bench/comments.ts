@@ -46,7 +46,8 @@ async function openAndScroll() {
   const begun = performance.now()
   document.querySelector<HTMLElement>('.pane-rail [aria-label="Comments"]')!.click()
   while (!document.querySelector('.comment-row')) await frame()
-  await frame()
+  const firstMs = performance.now() - begun
+  while (!document.querySelector('.pane-header h2')!.textContent!.includes('(')) await frame()
   const openMs = performance.now() - begun
   const list = document.querySelector('.comments-list')!
   const framesMs: number[] = []
@@ -56,17 +57,21 @@ async function openAndScroll() {
     await frame()
     framesMs.push(performance.now() - before)
   }
-  return { openMs, framesMs }
+  return { firstMs, openMs, framesMs }
 }
 
 export async function comments(bench: Bench): Promise<Figure[]> {
   const file = join(bench.folder, 'reviewed.pdf')
   writeFileSync(file, await reviewedPdf())
-  const { openMs, framesMs } = await bench.withProgram(file, ({ page }) =>
+  const { firstMs, openMs, framesMs } = await bench.withProgram(file, ({ page }) =>
     page.evaluate(openAndScroll)
   )
   return [
-    { name: `Comments pane, ${PAGES * PER_PAGE} comments`, value: ms(openMs) },
+    {
+      name: `Comments pane, ${PAGES * PER_PAGE} comments`,
+      value: ms(openMs),
+      beside: `the first rows after ${ms(firstMs)}`
+    },
     {
       name: 'a frame while it scrolls',
       value: ms(median(framesMs)),

@@ -1,5 +1,5 @@
 // A document's comments for the pane, kept until they change.
-import { useLayoutEffect } from 'preact/hooks'
+import { useLayoutEffect, useState } from 'preact/hooks'
 import { LINK, POPUP, WIDGET } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -35,9 +35,17 @@ async function read(doc: Doc): Promise<CommentList> {
   return { versions, comments, threads: threadsOf(comments) }
 }
 
-/** Null until the first list has come. While a newer one is on its way, the former shows. */
-export function useThreads(doc: Doc): Thread[] | null {
+/** Enough to fill the pane while the other pages are read. */
+async function readFirstPages(doc: Doc): Promise<Thread[]> {
+  const pages = [...doc.pages.slice(0, FEW_PAGES).keys()]
+  const annots = await Promise.all(pages.map(page => doc.annots(page)))
+  return threadsOf(annots.flat().filter(isComment))
+}
+
+/** While a newer list is on its way, the former shows. */
+export function useThreads(doc: Doc): { threads: Thread[]; loading: boolean } {
   const redraw = useRedraw()
+  const [first, setFirst] = useState<Thread[]>([])
   // Versions only rise; the count tells of pages that went.
   const version = `${doc.count} ${doc.annVer.reduce((sum, each) => sum + each, 0)}`
   useLayoutEffect(() => {
@@ -47,6 +55,8 @@ export function useThreads(doc: Doc): Thread[] | null {
       lists.set(doc, list)
       redraw()
     }
+    // A failure here fails the whole reading too, which tells of it.
+    if (!lists.has(doc)) readFirstPages(doc).then(setFirst, () => {})
     read(doc).then(show, failure => {
       if (isWanted && !doc.closed) app.error(failure)
       show({ versions: [], comments: [], threads: [] })
@@ -55,5 +65,5 @@ export function useThreads(doc: Doc): Thread[] | null {
       isWanted = false
     }
   }, [doc, version])
-  return lists.get(doc)?.threads ?? null
+  return { threads: lists.get(doc)?.threads ?? first, loading: !lists.has(doc) }
 }

@@ -15,22 +15,22 @@ import './comments-pane.css'
 const NO_COMMENTS = 'No comments yet. Use the Comment tab to highlight, add notes, draw and stamp.'
 
 export function CommentsPane({ doc }: { doc: Doc }) {
-  const threads = useThreads(doc)
+  const { threads, loading } = useThreads(doc)
   const [search, setSearch] = useState('')
   const [sort, setSort] = useState<SortKey>('page')
   const [chosen, setFilter] = useState('all')
-  const filters = useMemo(() => filtersOf(threads ?? []), [threads])
+  const filters = useMemo(() => filtersOf(threads), [threads])
   // The last comment of that author or colour may have gone.
   const filter = filters.some(([key]) => key === chosen) ? chosen : 'all'
   const shown = useMemo(
-    () => listed(threads ?? [], filter, search, sort),
+    () => listed(threads, filter, search, sort),
     [threads, filter, search, sort]
   )
-  const note = !threads ? 'Loading…' : threads.length ? 'No comments match.' : NO_COMMENTS
+  const note = loading ? 'Loading…' : threads.length ? 'No comments match.' : NO_COMMENTS
 
   return (
     <div class="comments-pane">
-      <PaneHeader title={threads?.length ? `Comments (${threads.length})` : 'Comments'}>
+      <PaneHeader title={threads.length && !loading ? `Comments (${threads.length})` : 'Comments'}>
         <IconButton
           icon="list-checks"
           label="Summarize comments in a new PDF"
