@@ -21,7 +21,7 @@ import {
   UNKNOWN_CHAR
 } from './editing-types'
 import { writeLines } from './glyph-writing'
-import { type OldText, readOldText } from './old-text'
+import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
 import { reflow } from './reflow'
@@ -155,7 +155,7 @@ function suppliedGlyphs(page: PageGlyphs, geo: PageGeometry, first: number): Gly
 
 /** Gives a missing piece its supplied glyphs, as large and as wide as the text around it. */
 function fill(piece: Piece, glyphs: Glyph[], width: number, tracking?: number): void {
-  const { size, rise, k } = piece.missing!
+  const { size, rise } = piece.missing!
   const { like, line, look } = piece.owner
   const [a, , , d] = like.style.matrix
   const stretch = Math.abs(a / d)
@@ -170,7 +170,7 @@ function fill(piece: Piece, glyphs: Glyph[], width: number, tracking?: number): 
     },
     x: glyph.x * scale * stretch + i * spacing,
     y: glyph.y * scale + rise,
-    k,
+    k: objectOf(piece.owner),
     span: piece.span,
     color: piece.look.color === look.color ? undefined : piece.look.color
   }))

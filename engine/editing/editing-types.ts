@@ -50,8 +50,8 @@ export interface BlockSpacing {
 /** What a block is to become. Whatever is left out stays as it is. */
 export interface BlockChange extends BlockSpacing {
   runs: (Partial<TextLook> & { text: string })[]
-  /** All text gets another font, instead of the fonts of the PDF. */
-  replacesFont?: boolean
+  /** All text gets another font instead of the fonts of the PDF; its spaces are so many ems wide. */
+  replacesFont?: { space: number }
   align?: number
   /** A new wrap width. */
   width?: number

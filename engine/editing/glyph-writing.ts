@@ -24,12 +24,17 @@ export function writeLines(
 ): string | null {
   const { stream, host, handles } = page
   const { objects } = stream.content
-  const before = old.clusters.flatMap(cluster => cluster.glyphs)
-  const after = lines.flatMap(({ placed, baseline }) =>
-    placed.flatMap(({ piece, x }) =>
+  const before = old.lines.flatMap(({ clusters, trailing }) => [
+    ...clusters.flatMap(cluster => cluster.glyphs),
+    ...trailing
+  ])
+  const after = lines.flatMap(({ placed, baseline, repeats }) => [
+    ...placed.flatMap(({ piece, x }) =>
       piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
-    )
-  )
+    ),
+    ...(repeats?.trailing.map(glyph => ({ ...glyph, y: glyph.y + baseline - repeats.baseline })) ??
+      [])
+  ])
   const [had, has] = [before, after].map(glyphs => groupBy(glyphs, glyph => glyph.k))
   const changed = new Set([...had.keys()].filter(k => !sameGlyphs(had.get(k)!, has.get(k) ?? [])))
   const dropped = objects.map((_, k) => k).slice(dropFrom)

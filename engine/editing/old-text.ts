@@ -13,7 +13,7 @@ export interface Cluster {
   text: string
   /** None for a space that is only a gap, and for a line break. */
   glyphs: Glyph[]
-  /** The glyph that gives it its font and its place in the content stream. */
+  /** The glyph that gives it its font. */
   like: Glyph
   x: number
   /** Up to the next cluster. */
@@ -23,6 +23,9 @@ export interface Cluster {
   look: TextLook
   line: OldLine
 }
+
+/** The text object that shows what is typed after a cluster. */
+export const objectOf = ({ glyphs, like }: Cluster): number => (glyphs.at(-1) ?? like).k
 
 /** An underline or a strike-out. */
 export interface Bar {
@@ -46,6 +49,8 @@ export interface OldLine {
   /** The usual gap between two letters. */
   tracking: number
   bars: (Bar & { k: number })[]
+  /** The spaces that word processors leave at a paragraph's end. They are no part of its text. */
+  trailing: Glyph[]
 }
 
 export interface OldText {
@@ -80,6 +85,8 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     // A mirrored bracket's ToUnicode entry has the typed character already.
     const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
     line.clusters = logicalOrder(units, rtl).map(({ cluster }) => cluster)
+    while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
+      line.trailing.push(...line.clusters.pop()!.glyphs)
   }
   const all = lines.map(line => textOf(line.clusters)).join('\n')
   const clusters = lines.flatMap((line, i) => {
@@ -118,7 +125,8 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     left: 0,
     right: 0,
     tracking: 0,
-    bars: []
+    bars: [],
+    trailing: []
   }
   const looks = new Map<number, TextLook>()
   const clusters = gatherClusters(glyphs).map(({ text, glyphs, x, w }): Cluster => {
@@ -145,7 +153,19 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     if (isSpace)
       line.clusters.push({ ...cluster, text: ' ', glyphs: [], x, w: gap - cluster.kern, kern: 0 })
   })
+  line.clusters.forEach(adoptNeighbour)
   return line
+}
+
+/** What is typed at a space should look like the words beside it, not like a bullet or a footnote mark. */
+function adoptNeighbour(space: Cluster, i: number, clusters: Cluster[]): void {
+  if (space.text !== ' ') return
+  const word = [clusters[i - 1], clusters[i + 1]].find(
+    other => other && !other.look.script && /[\p{L}\p{N}]/u.test(other.text)
+  )
+  const { color, size } = space.look
+  if (word && (!space.glyphs.length || (word.look.color === color && word.look.size === size)))
+    Object.assign(space, { like: word.like, look: word.look })
 }
 
 type Gathered = Pick<Cluster, 'text' | 'glyphs' | 'x' | 'w'>

@@ -6,7 +6,7 @@ import { needsShaping } from '../../common/scripts'
 import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import { type Cluster, type OldText, readsFromRight } from './old-text'
+import { type Cluster, type OldText, objectOf, readsFromRight } from './old-text'
 import { plainText } from './page-font'
 import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
 import { matchText, tokensOf } from './text-matching'
@@ -34,6 +34,9 @@ export interface Piece {
 
 const SCRIPT_SIZE = 0.6
 const SCRIPT_RISE: Record<number, number> = { 1: 0.33, 0: 0, [-1]: -0.14 }
+
+/** Spaces, bullets, and glyphs that no other font could be asked for. */
+const SAME_IN_EVERY_FONT = /^[ •▪◦‣○●■□]$|[\p{Co}\ufffd]/u
 
 const sameFace = (a: Partial<TextLook>, b: TextLook) =>
   (a.bold ?? b.bold) === b.bold && (a.italic ?? b.italic) === b.italic
@@ -64,10 +67,8 @@ export function piecesOf(
     const end = at + cluster.text.length
     for (let i = at; i < end; i++) if (from[i] !== from[at] + i - at) return undefined
     const keepsFont = !change.replacesFont && sameFace(wanted[at], cluster.look)
-    const isUnknown = cluster.text.includes(UNKNOWN_CHAR)
-    return isUnknown || (keepsFont && !/^\p{M}/u.test(text.slice(end, end + 2)))
-      ? cluster
-      : undefined
+    const isSign = SAME_IN_EVERY_FONT.test(cluster.text)
+    return isSign || (keepsFont && !/^\p{M}/u.test(text.slice(end, end + 2))) ? cluster : undefined
   }
 
   for (const token of tokensOf(text)) {
@@ -164,7 +165,7 @@ class PieceMaker {
     const { scale, rise } = this.geometry(owner, look)
     const plain = plainText(text).normalize('NFC')
     const char = isMirrored ? mirrored(plain) : plain
-    if (isMirrored) piece.span = { text, k: like.k }
+    if (isMirrored) piece.span = { text, k: objectOf(owner) }
     for (const name of needsShaping(text) ? [] : this.fontsFor(owner, look)) {
       const font = this.page.font(name)!
       const code = font.codeFor(char)
@@ -176,7 +177,7 @@ class PieceMaker {
         x: 0,
         y: rise,
         advance: font.info(code).advance,
-        k: like.k,
+        k: objectOf(owner),
         span: piece.span,
         color: look.color === owner.look.color ? undefined : look.color
       }

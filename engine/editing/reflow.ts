@@ -3,14 +3,7 @@
 import { bidiLevels, visualOrder } from '../../common/bidi'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
-import {
-  type Cluster,
-  median,
-  type OldLine,
-  type OldText,
-  readsFromRight,
-  SOFT_HYPHEN
-} from './old-text'
+import { median, type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
 import type { Piece } from './pieces'
 
 export interface PlacedPiece {
@@ -86,7 +79,9 @@ class Reflow {
     this.levels = bidiLevels(text, this.rtl)
     this.breaks = breakOpportunities(text)
     this.align = change.align ?? (old.rtl && oldAlign === LEFT ? RIGHT : oldAlign)
-    this.resets = [change.align, change.width, change.indent].some(set => set !== undefined)
+    this.resets = [change.align, change.width, change.indent, change.replacesFont].some(
+      set => set !== undefined
+    )
     this.grows = !wrapped.length && change.width === undefined
     this.left = Math.min(...old.lines.map(line => line.left))
     const staysJustified = oldAlign === JUSTIFY && this.align === JUSTIFY
@@ -96,7 +91,12 @@ class Reflow {
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
     const usual = median(loose) ?? spacesOf(old.lines).sort((a, b) => a - b)[0]
-    this.space = usual && usual < 0.7 ? usual : DEFAULT_SPACE
+    this.space = change.replacesFont?.space ?? (usual && usual < 0.7 ? usual : DEFAULT_SPACE)
+  }
+
+  /** Whether the lines have started at a left edge, and still do. */
+  private get isFlushLeft(): boolean {
+    return [this.align, this.oldAlign].every(align => align === LEFT || align === JUSTIFY)
   }
 
   private isStretched(line: OldLine): boolean {
@@ -172,8 +172,7 @@ class Reflow {
   private leftOf(paragraph: Piece[], start: number): number {
     const { indent } = this.change
     if (indent !== undefined) return this.left + Math.max(0, start ? -indent : indent)
-    const isFlush = (align: number) => align === LEFT || align === JUSTIFY
-    if (!isFlush(this.align) || !isFlush(this.oldAlign) || this.old.rtl) return this.left
+    if (!this.isFlushLeft || this.old.rtl) return this.left
     const { lines } = this.old
     const [first] = paragraph
     const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
@@ -182,33 +181,30 @@ class Reflow {
     const flowing = own.soft ? own : lines[lines.indexOf(own) + 1]
     if (flowing?.soft) return flowing.left
     // The later lines of a list item start under its text.
-    const marker = LIST_MARKER.exec(
-      paragraph
-        .slice(0, 8)
-        .map(({ text }) => text)
-        .join('')
-    )?.[0]
-    const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, marker?.length ?? 0)
+    const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
     return opening.left + sum(hang)
   }
 
   /** The natural widths of the pieces, for a line that starts at `left`. */
   private widthsFrom(paragraph: Piece[], start: number, left: number): number[] {
+    const { tracking, replacesFont } = this.change
     const home = paragraph[start]?.owner.line
+    const hasStops = !!home && !this.old.rtl && this.isFlushLeft && this.change.indent === undefined
+    const markerEnd = start ? 0 : markerLength(paragraph)
     let x = left
-    return paragraph.slice(start).map(piece => {
-      const { owner, kept, intact, look, text } = piece
+    return paragraph.slice(start).map((piece, i) => {
+      const { owner, kept, look, text } = piece
       let w = text === SOFT_HYPHEN ? 0 : piece.w
       if (isSpace(piece)) {
         const usual =
-          this.space * look.size +
-          (this.change.tracking ?? owner.line.tracking) -
-          owner.line.tracking
+          this.space * look.size + (tracking ?? owner.line.tracking) - owner.line.tracking
+        // What follows a tab stays at its stop, and a new list item lines up with the one before.
+        const listTab = i + 1 === markerEnd && home.clusters[markerLength(home.clusters) - 1]
+        const tab = listTab || (isTab(piece) && owner.line === home && owner)
         const wasLast = owner === owner.line.clusters.at(-1)
-        // What follows a tab stays at its stop.
-        if (isTab(piece) && intact && owner.line === home && !this.resets && !this.old.rtl)
-          w = Math.max(usual, owner.x + owner.w - x)
-        else if (!kept || wasLast || (this.isStretched(owner.line) && !isTab(piece))) w = usual
+        const isStale = wasLast || replacesFont || this.isStretched(owner.line)
+        if (tab && hasStops) w = Math.max(Math.min(usual, tab.w), tab.x + tab.w - x)
+        else if (!kept || (isStale && !isTab(piece))) w = usual
       }
       x += w
       return w
@@ -270,6 +266,12 @@ class Reflow {
   }
 }
 
+/** How many clusters at the start of a line are a list marker, with the space after it. */
+function markerLength(clusters: { text: string }[]): number {
+  const head = clusters.slice(0, 8).map(({ text }) => text[0])
+  return LIST_MARKER.exec(head.join(''))?.[0].length ?? 0
+}
+
 function wasBreak({ kept, owner }: Piece, next: Piece): boolean {
   const { clusters, wraps } = owner.line
   const { line } = next.owner
@@ -287,12 +289,7 @@ function usualSpace({ clusters, size }: OldLine): number | undefined {
 function isTab({ kept, owner }: Piece): boolean {
   if (!kept) return false
   const { clusters, size } = owner.line
-  const head = (cluster: Cluster) => clusters.slice(0, clusters.indexOf(cluster) + 1)
-  const text = head(owner)
-    .map(cluster => cluster.text)
-    .join('')
+  if (owner === clusters[markerLength(clusters) - 1]) return true
   const usual = usualSpace(owner.line) ?? DEFAULT_SPACE
-  return (
-    LIST_MARKER.exec(text)?.[0] === text || owner.w > Math.max(0.9, Math.min(2 * usual, 1.5)) * size
-  )
+  return owner.w > Math.max(0.9, Math.min(2 * usual, 1.5)) * size
 }

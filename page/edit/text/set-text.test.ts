@@ -156,6 +156,16 @@ test('one word gets its own look, and the others keep theirs', async () => {
   )
 })
 
+test('a list keeps its tab stop in a new item and in another font', async () => {
+  await draw(text(`[(1.) -1166 (one two )] TJ T* [(2.) -1166 (three )] TJ`))
+  await change({ runs: [{ text: `${await read()}\n3. four` }] }, 'Times')
+  assert.equal(await read(), '1. one two\n2. three\n3. four')
+  for (const word of ['one', 'three', 'four']) {
+    const [{ rects }] = await doc.engine.call('search', doc.id, 0, word, 0)
+    assert.ok(Math.abs(rects[0].x - 40) < 0.6, `${word} at ${rects[0].x}`)
+  }
+})
+
 test('an underline moves with its word', async () => {
   await draw(`${text('(one two) Tj')} 39.5 248.5 15.5 0.5 re f`)
   await replace('one', 'number one')

@@ -53,6 +53,15 @@ async function chooseFont(
   }
 }
 
+/** In ems. */
+const SPACES: Record<string, number> = { Courier: 0.6, Times: 0.25, Helvetica: 0.278 }
+
+async function replacementFor(family: string): Promise<BlockChange['replacesFont']> {
+  if (family === OWN_FONTS) return undefined
+  const face = pickFace(await systemFonts(), family, false, false)
+  return { space: SPACES[STD_FAMS.includes(family) ? family : stdFamilyOf(face)] }
+}
+
 /**
  * Changes a text block; returns the words for which a similar font had to stand in. The keys of later
  * objects may shift, so change the blocks of one page with `changeBlocks`.
@@ -67,7 +76,7 @@ export async function changeBlock(
   const { engine, id } = doc
   const source = sourceOf(block)
   const room = block.fixed ? undefined : roomFor(doc, page, block)
-  const change = { ...wanted, room, replacesFont: family !== OWN_FONTS }
+  const change = { ...wanted, room, replacesFont: await replacementFor(family) }
   const { missing, grid } = await engine.call('missingText', id, page, source, change)
   if (!missing.length) {
     await engine.call('rewriteBlock', id, page, source, change)
