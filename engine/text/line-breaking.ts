@@ -1,5 +1,4 @@
 // Breaking runs of text into paragraphs, words and lines. Fonts are chosen and measured by the caller.
-import { LineBreaker } from 'linebreak'
 import type { TypesetRun } from '../content/content-types'
 import { composeText, plainSpacing } from './fonts'
 import { type Paragraph, paragraphOf } from './itemize'
@@ -40,8 +39,15 @@ const LIST_MARKER =
 const UNSPACED = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]{2,}/g
 let dictionary: Intl.Segmenter | undefined
 
+/**
+ * The library unpacks its tables when it is evaluated, which would delay every engine's first page. The
+ * bundler puts that off for `require`, and the path makes it bundle the library for Node as well.
+ */
+const linebreak = (): typeof import('linebreak') => require('../../node_modules/linebreak')
+
 /** The offsets before which a line may break (UAX #14). */
 export function breakOpportunities(text: string): Set<number> {
+  const { LineBreaker } = linebreak()
   const offsets = new Set(Array.from(new LineBreaker(text), ({ position }) => position))
   // As in a browser, and so in the editor, a path or a web address isn't broken at its slashes.
   for (const { index } of text.matchAll(/\/(?=\w)/g)) offsets.delete(index + 1)
