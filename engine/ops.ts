@@ -7,6 +7,7 @@ import { engineFormOps } from './form-ops'
 import type { EngineHost } from './host'
 import { engineHostOps } from './host-ops'
 import { enginePageOps } from './page-ops'
+import { engineScanOps } from './scan-ops'
 import type { PageCalls } from './table'
 
 const ALL = {
@@ -14,6 +15,7 @@ const ALL = {
   ...engineAnnotOps,
   ...engineCommentOps,
   ...enginePageOps,
+  ...engineScanOps,
   ...engineContentOps,
   ...engineFormOps,
   ...engineDocOps
@@ -50,6 +52,14 @@ const READING: (keyof typeof ALL)[] = [
   'contentBounds',
   'pageStats',
   'foldOf',
+  'hasWriting',
+  'fineTones',
+  'pageSkew',
+  'findScans',
+  'cleanScan',
+  'flateImages',
+  'imageAsG4',
+  'pictureFiles',
   'objects',
   'charStyles',
   'readBlock',

@@ -3,7 +3,7 @@
 
 import { lastFilterOf, pixelSizeOf } from '../content/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
-import type { EditedFile } from '../file/edited-file'
+import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
@@ -12,7 +12,9 @@ export interface ImageStream {
   w: number
   h: number
   colorSpace: '/DeviceRGB' | '/DeviceGray'
-  filter: '/DCTDecode' | '/FlateDecode'
+  filter: '/DCTDecode' | '/FlateDecode' | '/CCITTFaxDecode'
+  /** One bit a pixel instead of eight a component. */
+  bilevel?: boolean
   data: Uint8Array
 }
 
@@ -112,10 +114,10 @@ export function replaceImageStreams(
   })
 }
 
-function newImageStream(
+export function newImageStream(
   file: EditedFile,
   num: number,
-  { w, h, colorSpace, filter, data }: ImageStream
+  { w, h, colorSpace, filter, bilevel, data }: ImageStream
 ): [PdfDict, Uint8Array] {
   const dict = new Map(file.dict(new Ref(num)))
   for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
@@ -123,9 +125,13 @@ function newImageStream(
     .set('Width', String(w))
     .set('Height', String(h))
     .set('ColorSpace', colorSpace)
-    .set('BitsPerComponent', '8')
+    .set('BitsPerComponent', bilevel ? '1' : '8')
     .set('Filter', filter)
     .set('Length', String(data.length))
+  if (filter === '/CCITTFaxDecode') {
+    const group4 = { K: '-1', Columns: String(w), Rows: String(h), BlackIs1: 'false' }
+    dict.set('DecodeParms', dictionary(group4))
+  }
   return [dict, data]
 }
 

@@ -102,10 +102,12 @@ export function imageFile(
   page: number,
   k: number
 ): { jpeg: Uint8Array } | ImagePixels | null {
-  return withImage(host, id, page, k, (ctx, image) => {
-    const jpeg = hasTransparency(host, ctx, image) ? null : jpegOf(host, image)
-    return jpeg ? { jpeg } : readPixels(host, ctx, image)
-  })
+  return withImage(host, id, page, k, (ctx, image) => fileOfImage(host, ctx, image))
+}
+
+export function fileOfImage(host: EngineHost, page: LoadedPage, image: number) {
+  const jpeg = hasTransparency(host, page, image) ? null : jpegOf(host, image)
+  return jpeg ? { jpeg } : readPixels(host, page, image)
 }
 
 /** Runs `read` on an image object; null when object `k` is not an image. */

@@ -17,7 +17,7 @@ type BoxChange = Partial<
 }
 
 /** Sets the boxes and rotation that `change` computes from each page's current geometry. */
-function changeBoxes(
+export function changeBoxes(
   host: EngineHost,
   id: string,
   pages: number[],

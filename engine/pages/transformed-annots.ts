@@ -19,13 +19,10 @@ export function transformedAnnot(
   matrix: Matrix
 ): PdfDict {
   const dict = file.dict(annot)
-  const moved = new Map(dict)
+  const moved = movedGeometry(file, dict, matrix)
   const [scale] = matrix
-  const points = (value: PdfValue | undefined) => transformedPoints(file.numbers(value), matrix)
   const lengths = (value: PdfValue | undefined) =>
     file.numbers(value).map(length => decimal(length * scale))
-  for (const key of POINTS) if (dict.has(key)) moved.set(key, points(dict.get(key)))
-  for (const key of LISTS) if (dict.has(key)) moved.set(key, file.list(dict.get(key)).map(points))
   if (dict.get('Subtype') === '/Text' || Number(dict.get('F')) & NO_ZOOM) {
     const rect = file.box(dict.get('Rect'))
     const [left, top] = apply(matrix, rect.left, rect.top)
@@ -45,6 +42,15 @@ export function transformedAnnot(
     )
     moved.set('DA', readable === file ? scaled : file.add(scaled))
   }
+  return moved
+}
+
+/** The annotation with the matrix applied to all its coordinates. */
+export function movedGeometry(file: EditedFile, annot: PdfDict, matrix: Matrix): PdfDict {
+  const moved = new Map(annot)
+  const points = (value: PdfValue | undefined) => transformedPoints(file.numbers(value), matrix)
+  for (const key of POINTS) if (annot.has(key)) moved.set(key, points(annot.get(key)))
+  for (const key of LISTS) if (annot.has(key)) moved.set(key, file.list(annot.get(key)).map(points))
   return moved
 }
 

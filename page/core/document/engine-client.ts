@@ -62,6 +62,10 @@ const LIMITED: ReadonlySet<string> = new Set([
   'objects',
   'pageFields',
   'needsOcr',
+  'pageStats',
+  'hasWriting',
+  'fineTones',
+  'pageSkew',
   'structTree',
   'bookmarks'
 ])

@@ -1,0 +1,57 @@
+// The images of a page as JPEG and PNG files.
+import { OBJECT } from '../content/content-types'
+import { objectsOf } from '../content/loaded-page'
+import { pixelSizeOf } from '../content/object-reading'
+import { withPage } from '../content/page-edit'
+import type { EngineHost } from '../host'
+import { fileOfImage } from './images'
+
+export interface PictureFile {
+  /** The same for the same picture, wherever it is drawn. */
+  fingerprint: string
+  extension: 'jpg' | 'png'
+  data: Uint8Array
+}
+
+/** Each picture of the page once, without the small ones and those whose fingerprints are known. */
+export async function pictureFiles(
+  host: EngineHost,
+  id: string,
+  page: number,
+  leastSidePx: number,
+  known: Set<string>
+): Promise<PictureFile[]> {
+  const pictures = withPage(host, id, page, ctx =>
+    imagesAmong(host, objectsOf(host, ctx))
+      .filter(image => pixelSizeOf(host, image)?.every(side => side >= leastSidePx))
+      .flatMap(image => fileOfImage(host, ctx, image) ?? [])
+  )
+  const files = new Map<string, PictureFile>()
+  for (const picture of pictures) {
+    const isJpeg = 'jpeg' in picture
+    const fingerprint = isJpeg
+      ? await digestOf(picture.jpeg)
+      : `${picture.w} ${await digestOf(picture.data)}`
+    if (known.has(fingerprint) || files.has(fingerprint)) continue
+    const data = isJpeg ? picture.jpeg : await host.encodePicture(picture, 'image/png', 1)
+    files.set(fingerprint, { fingerprint, extension: isJpeg ? 'jpg' : 'png', data })
+  }
+  return [...files.values()]
+}
+
+/** Also those inside form XObjects. */
+function imagesAmong(host: EngineHost, objects: number[]): number[] {
+  const { m } = host
+  return objects.flatMap(object => {
+    const type = m.FPDFPageObj_GetType(object)
+    if (type !== OBJECT.form) return type === OBJECT.image ? [object] : []
+    const length = m.FPDFFormObj_CountObjects(object)
+    const inner = Array.from({ length }, (_, k) => m.FPDFFormObj_GetObject(object, k))
+    return imagesAmong(host, inner)
+  })
+}
+
+async function digestOf(bytes: Uint8Array): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)
+  return new Uint32Array(digest).join(' ')
+}

@@ -1,0 +1,25 @@
+// The operations on pages as pictures: scans, and pages that become pictures.
+import { pictureFiles } from './images/picture-files'
+import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
+import { cleanScan, findScans, putScans } from './scans/cleaning'
+import { fineTones, hasWriting } from './scans/close-look'
+import { replaceWithPictures } from './scans/rasterizing'
+import { pageSkew } from './scans/skew'
+import { levelAnnots, levelContent } from './scans/straightening'
+import type { OpTable } from './table'
+
+export const engineScanOps = {
+  hasWriting,
+  fineTones,
+  pageSkew,
+  levelContent,
+  levelAnnots,
+  findScans,
+  cleanScan,
+  putScans,
+  flateImages,
+  imageAsG4,
+  putG4Images,
+  replaceWithPictures,
+  pictureFiles
+} satisfies OpTable

@@ -1,0 +1,84 @@
+// Dark marks on paper: luma, maps of dark pixels, and their connected components.
+import { grayAt } from '../pages/page-measures'
+import type { PagePixels, Rect } from '../types'
+
+/** A connected component: its bounding box in pixels, and how many pixels it has. */
+export interface Mark extends Rect {
+  area: number
+}
+
+/** A byte for each pixel: its luma, rounded down. */
+export function lumaOf({ w, h, data }: PagePixels): Uint8Array {
+  const luma = new Uint8Array(w * h)
+  for (let i = 0; i < luma.length; i++) luma[i] = grayAt(data, i)
+  return luma
+}
+
+/** 1 for each pixel whose luma is below the limit, else 0. */
+export function darkerThan(luma: Uint8Array, limit: number): Uint8Array {
+  const dark = new Uint8Array(luma.length)
+  for (let i = 0; i < luma.length; i++) dark[i] = luma[i] < limit ? 1 : 0
+  return dark
+}
+
+export function histogramOf(luma: Uint8Array): Uint32Array {
+  const histogram = new Uint32Array(256)
+  for (let i = 0; i < luma.length; i++) histogram[luma[i]]++
+  return histogram
+}
+
+/** The lowest luma that this share of the pixels doesn't exceed. */
+export function quantile(histogram: Uint32Array, share: number): number {
+  let left = share * histogram.reduce((sum, count) => sum + count)
+  for (let value = 0; value < 255; value++) {
+    left -= histogram[value]
+    if (left <= 0) return value
+  }
+  return 255
+}
+
+export function whiten(data: Uint8Array, pixel: number): void {
+  data[4 * pixel] = data[4 * pixel + 1] = data[4 * pixel + 2] = 255
+}
+
+/**
+ * The 4-connected components of a map of dark pixels that come within `reach` pixels of its edge.
+ * They are erased from the map on the way.
+ */
+export function takeMarks(dark: Uint8Array, width: number, reach = width): Mark[] {
+  const height = dark.length / width
+  const marks: Mark[] = []
+  for (let y = 0; y < height; y++) {
+    const isEdgeRow = y < reach || y >= height - reach
+    for (let x = 0; x < width; x++)
+      if (dark[y * width + x] && (isEdgeRow || x < reach || x >= width - reach))
+        marks.push(floodFill(dark, width, y * width + x))
+  }
+  return marks
+}
+
+/** Fills span by span, so that a large dark area needs only a short stack. */
+function floodFill(dark: Uint8Array, width: number, seed: number): Mark {
+  let [left, right, top, bottom, area] = [width, 0, dark.length, 0, 0]
+  const stack = [seed]
+  for (let pixel = stack.pop(); pixel !== undefined; pixel = stack.pop()) {
+    if (!dark[pixel]) continue
+    const y = Math.floor(pixel / width)
+    const row = y * width
+    let [from, to] = [pixel, pixel + 1]
+    while (from > row && dark[from - 1]) from--
+    while (to < row + width && dark[to]) to++
+    dark.fill(0, from, to)
+    area += to - from
+    left = Math.min(left, from - row)
+    right = Math.max(right, to - row)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y + 1)
+    for (const step of [-width, width]) {
+      if (row + step < 0 || row + step >= dark.length) continue
+      for (let at = from + step; at < to + step; at++)
+        if (dark[at] && (at === from + step || !dark[at - 1])) stack.push(at)
+    }
+  }
+  return { x: left, y: top, w: right - left, h: bottom - top, area }
+}

@@ -1,0 +1,115 @@
+// Straightening and cleaning scanned pages. The pixels stay in the engine, which is asked page by page.
+import type { ImageStream } from '../../../engine/images/image-xobjects'
+import type { CleanedScan } from '../../../engine/scans/cleaning'
+import type { CleanScanOptions } from '../../../engine/scans/levels'
+import type { CrookedPage } from '../../../engine/scans/straightening'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { allPages, selectedPages } from '../../core/document/page-selection'
+import { runJob } from '../../core/job'
+import { plural } from '../../core/util'
+import type { Progress } from '../tools/page-sets'
+
+/** Degrees of skew that are worth turning a page for. */
+const LEAST_SKEW = 0.15
+const PAGES_NAMED = 4
+
+/** Straightens the selected pages, or asks which. */
+export async function askToStraighten(doc: Doc): Promise<void> {
+  let pages = selectedPages(doc)
+  if (!pages.length) {
+    const question = 'Which pages should Vellumora check and straighten?'
+    const choices = ['All pages', 'This page only', 'Cancel']
+    const answer = doc.count > 1 ? await app.ask('Straighten pages', question, choices) : 0
+    if (answer > 1) return
+    pages = answer ? [doc.view.page] : allPages(doc)
+  }
+  await straighten(doc, pages)
+}
+
+/** Answers how many pages were turned. */
+export async function straighten(doc: Doc, pages: number[]): Promise<number> {
+  const { engine, id } = doc
+  const crooked: CrookedPage[] = []
+  await runJob('Checking how straight the pages are', async job => {
+    for (const [i, page] of pages.entries()) {
+      job.step(i, pages.length)
+      const { angle, sure } = await engine.call('pageSkew', id, page)
+      if (sure && Math.abs(angle) >= LEAST_SKEW) crooked.push({ page, angle })
+    }
+    job.signal.throwIfAborted()
+  })
+  if (!crooked.length) {
+    const one = pages.length === 1
+    app.toast(one ? 'This page already looks straight.' : 'These pages already look straight.')
+    return 0
+  }
+  const turned: CrookedPage[] = []
+  await runJob('Straightening the pages', job => {
+    const turn = async () => {
+      for (const [i, page] of crooked.entries()) {
+        job.step(i, crooked.length)
+        if (await engine.call('levelContent', id, page)) turned.push(page)
+      }
+      await engine.call('levelAnnots', id, turned)
+      job.signal.throwIfAborted()
+    }
+    const scope = crooked.map(({ page }) => page)
+    return doc.change('Straighten pages', turn, scope)
+  })
+  const named = crooked
+    .slice(0, PAGES_NAMED)
+    .map(({ page, angle }) => `page ${page + 1}: ${Math.abs(angle).toFixed(1)}°`)
+  const more = crooked.length > PAGES_NAMED ? '…' : ''
+  app.toast(`Straightened ${plural(turned.length, 'page')} (${named.join(', ')}${more}).`, 'ok')
+  return turned.length
+}
+
+/** Answers how many pictures were cleaned. */
+export function cleanScans(doc: Doc, pages: number[], options: CleanScanOptions): Promise<number> {
+  const { engine, id } = doc
+  return runJob('Cleaning up the scans', async job => {
+    await doc.mustEdit('modify')
+    // Cleaned before the change begins, so that pages without scans leave no undo step.
+    const scans = await engine.call('findScans', id, pages)
+    const cleaned: CleanedScan[] = []
+    for (const [i, scan] of scans.entries()) {
+      job.step(i, scans.length)
+      const result = await engine.call('cleanScan', id, scan, options)
+      if (result) cleaned.push(result)
+    }
+    job.signal.throwIfAborted()
+    if (!cleaned.length) {
+      app.toast('No scanned pictures were found on those pages.')
+      return 0
+    }
+    const put = () => engine.call('putScans', id, cleaned)
+    const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)
+    await doc.compact()
+
+    const count = cleaned.flatMap(({ places }) => places).length
+    const holes = cleaned.reduce((sum, scan) => sum + scan.holes * scan.places.length, 0)
+    const done = [`Cleaned ${plural(count, 'scanned picture')}`]
+    if (holes) done.push(`took out ${plural(holes, 'punch hole')}`)
+    if (cropped) done.push(`cropped ${plural(cropped, 'page')} to the paper`)
+    app.toast(`${done.join(', ')}.`, 'ok')
+    return count
+  })
+}
+
+/**
+ * Stores pure black-and-white Flate images as CCITT Group 4 where that is smaller, and answers how many.
+ * Call it inside a `change`. Encryption and signed bytes stay.
+ */
+export async function bwToG4(doc: Doc, progress?: Progress): Promise<number> {
+  const { engine, id } = doc
+  const candidates = await engine.call('flateImages', id)
+  const images = new Map<number, ImageStream>()
+  for (const [i, num] of candidates.entries()) {
+    progress?.(i, candidates.length)
+    const image = await engine.call('imageAsG4', id, num)
+    if (image) images.set(num, image)
+  }
+  if (images.size) await engine.call('putG4Images', id, images)
+  return images.size
+}

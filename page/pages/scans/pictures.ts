@@ -1,0 +1,121 @@
+// Pages turned into pictures, and the pictures of a document saved as files.
+import { hasRightToLeft } from '../../../common/bidi'
+import type { OcrWord } from '../../../engine/content/content-types'
+import type { EncodedPage, PageInfo } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { writeNew } from '../../core/files/results'
+import { runJob } from '../../core/job'
+import { basename, plural, stripExt, unionRects } from '../../core/util'
+import { velm } from '../../core/velm'
+import { showFolder } from '../organize/splitting'
+import type { Progress } from '../tools/page-sets'
+
+export interface RasterizeOptions {
+  pages: number[]
+  dpi: number
+  /** JPEG quality, up to 1. */
+  quality: number
+  /** Lay the words over the picture as invisible text. */
+  keepText: boolean
+  gray: boolean
+}
+
+/** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
+const MOST_PIXELS = 100_000_000
+const LONGEST_PX = 16_000
+
+function scaleFor({ w, h }: PageInfo, dpi: number): number {
+  return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
+}
+
+export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<void> {
+  const { pages, dpi, quality, keepText, gray } = options
+  const { engine, id } = doc
+  await runJob('Turning pages into pictures', async job => {
+    const replace = async () => {
+      const pictures = new Map<number, EncodedPage>()
+      const words = new Map<number, OcrWord[]>()
+      for (const [i, page] of pages.entries()) {
+        job.step(i, pages.length)
+        if (keepText) words.set(page, await pageWords(doc, page))
+        const look = { scale: scaleFor(doc.pages[page]!, dpi), annots: true, forms: true, gray }
+        pictures.set(page, await engine.call('encodePage', id, page, look, 'image/jpeg', quality))
+      }
+      await engine.call('replaceWithPictures', id, pictures)
+      for (const [page, list] of words) {
+        job.signal.throwIfAborted()
+        if (list.length) await engine.call('addOcrText', id, page, list)
+      }
+      job.signal.throwIfAborted()
+    }
+    await doc.change('Turn pages into pictures', replace, pages)
+    await doc.compact()
+  })
+  const count = pages.length
+  app.toast(count === 1 ? '1 page is now a picture.' : `${count} pages are now pictures.`, 'ok')
+}
+
+/** The flag of a character that has a box. */
+const HAS_BOX = 4
+
+/** The page's text as the words of a text layer. */
+export async function pageWords(doc: Doc, page: number): Promise<OcrWord[]> {
+  const { chars, boxes, flags } = await doc.engine.call('pageText', doc.id, page)
+  const words: OcrWord[] = []
+  let word: OcrWord | null = null
+  for (const [i, text] of chars.entries()) {
+    if (!text.trim() || !(flags[i]! & HAS_BOX)) {
+      word = null
+      continue
+    }
+    const [x = 0, y = 0, w = 0, h = 0] = boxes.subarray(4 * i, 4 * i + 4)
+    const char = { text, x, y, w, h }
+    if (word && continues(word, char))
+      Object.assign(word, unionRects([word, char]), { text: word.text + text })
+    else {
+      word = char
+      words.push(word)
+    }
+  }
+  return words
+}
+
+function continues(word: OcrWord, { text, x, y, w, h }: OcrWord): boolean {
+  const gap = 0.6 * h
+  const isBack = hasRightToLeft(text) ? x + w < word.x - gap : x < word.x - 1
+  return Math.abs(y - word.y) <= gap && x <= word.x + word.w + gap && !isBack
+}
+
+/** Saves every picture once, and replaces no file. Answers how many it wrote. */
+export async function extractImages(
+  doc: Doc,
+  folder: string,
+  leastSidePx = 24,
+  progress?: Progress
+): Promise<number> {
+  mustAllow(doc, 'copy')
+  const saved = new Set<string>()
+  for (let page = 0; page < doc.count; page++) {
+    progress?.(page, doc.count)
+    const files = await doc.engine.call('pictureFiles', doc.id, page, leastSidePx, saved)
+    for (const [i, { fingerprint, extension, data }] of files.entries()) {
+      const name = `${stripExt(doc.name)} - page ${page + 1} picture ${i + 1}.${extension}`
+      await writeNew(folder, name, data)
+      saved.add(fingerprint)
+    }
+  }
+  return saved.size
+}
+
+export async function saveAllPictures(doc: Doc): Promise<void> {
+  const title = 'Choose a folder for the pictures'
+  const [folder] = await velm.openDialog({ title, folder: true })
+  if (!folder) return
+  const count = await runJob('Saving the pictures', job =>
+    extractImages(doc, folder, undefined, job.step)
+  )
+  if (!count) return app.toast('This PDF has no pictures to save.')
+  app.toast(`Saved ${plural(count, 'picture')} in ${basename(folder)}.`, 'ok', showFolder(folder))
+}

@@ -1,0 +1,68 @@
+// Pages cut into parts, folded into a booklet, or combined with the pages of another PDF.
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { openOtherPdf } from '../../core/files/other-pdf'
+import { openUnsaved } from '../../core/files/results'
+import { basename, fileBytes, PAPER, type PaperName, plural, stripExt } from '../../core/util'
+import { assemble, keepingPlace } from '../organize/page-ops'
+
+export async function splitTiles(
+  doc: Doc,
+  pages: number[],
+  columns: number,
+  rows: number,
+  rightFirst: boolean
+): Promise<void> {
+  const parts = columns * rows
+  const split = async () => {
+    await doc.engine.call('splitPages', doc.id, pages, columns, rows, rightFirst)
+    doc.sel = null
+  }
+  await keepingPlace(
+    doc,
+    () => app.working('Splitting the pages', () => assemble(doc, 'Split pages into parts', split)),
+    page => ({
+      page: page + (parts - 1) * pages.filter(other => other < page).length,
+      gone: pages.includes(page)
+    })
+  )
+  const made = plural(pages.length * parts, 'page')
+  app.toast(`Made ${made} from ${plural(pages.length, 'page')}.`, 'ok')
+}
+
+/** Opens the booklet as a new document; null when that fails. */
+export async function makeBooklet(doc: Doc, paper: PaperName, rightToLeft: boolean) {
+  mustAllow(doc, 'copy')
+  const [short, long] = PAPER[paper] ?? PAPER.Letter
+  const bytes = await app.working('Laying out the booklet', () =>
+    doc.engine.call('booklet', doc.id, long, short, rightToLeft)
+  )
+  return openUnsaved(bytes, `${stripExt(doc.name)} (booklet).pdf`, doc)
+}
+
+export interface OverlayOptions {
+  /** The other PDF. */
+  path: string
+  /** Its first page everywhere, page for page, or its pages over and over. */
+  pick: 'first' | 'match' | 'repeat'
+  behind: boolean
+  fit: 'fit' | 'stretch' | 'actual'
+  /** In ascending order. */
+  pages: number[]
+  opacity: number
+}
+
+/** Answers how many pages received a page of the other PDF. */
+export async function overlay(doc: Doc, { path, pages, ...look }: OverlayOptions): Promise<number> {
+  const name = basename(path)
+  const { bytes, password } = await openOtherPdf(doc.engine, await fileBytes(path), name)
+  const where = look.behind ? 'behind' : 'over'
+  const spec = { ...look, data: bytes, password, mark: { sub: 'Overlay' } }
+  const place = () => doc.engine.call('overlayPdf', doc.id, pages, spec)
+  const count = await app.working(`Adding ${name}`, () =>
+    doc.change(`Put a PDF ${where} the pages`, place, pages)
+  )
+  app.toast(`${name} is now ${where} ${plural(count, 'page')}.`, 'ok')
+  return count
+}
