@@ -37,7 +37,8 @@ export function bilevelStream(bits: Uint8Array, w: number, h: number): ImageStre
   const stride = Math.ceil(w / 8)
   const packed = new Uint8Array(stride * h)
   for (let y = 0; y < h; y++)
-    for (let x = 0; x < w; x++) if (!bits[y * w + x]) packed[y * stride + (x >> 3)] |= 128 >> (x & 7)
+    for (let x = 0; x < w; x++)
+      if (!bits[y * w + x]) packed[y * stride + (x >> 3)] |= 128 >> (x & 7)
   const data = zlibSync(packed)
   return data.length < g4.data.length ? { ...g4, filter: '/FlateDecode', data } : g4
 }
@@ -85,7 +86,8 @@ export function imageAsG4(host: EngineHost, id: string, num: number): ImageStrea
     if (!stream?.data || !channels) return null
     const [w, h] = ['Width', 'Height'].map(key => Number(file.resolve(file.dict(image).get(key))))
     const samples = file.decoded(stream)
-    const bits = w * h > 0 && samples.length >= w * h * channels && bilevelOf(samples, w * h, channels)
+    const bits =
+      w * h > 0 && samples.length >= w * h * channels && bilevelOf(samples, w * h, channels)
     return bits ? { w, h, bits, stored: stream.data.length } : null
   }
   const image = read(new Ref(num))

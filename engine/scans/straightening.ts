@@ -1,6 +1,6 @@
 // Turning a page's content level about the page's centre, and its annotations with it.
 import { apply, type Matrix, multiply } from '../../common/matrix'
-import { objectsOf, moveObject } from '../content/loaded-page'
+import { moveObject, objectsOf } from '../content/loaded-page'
 import { editPage } from '../content/page-edit'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -39,7 +39,9 @@ export function levelContent(host: EngineHost, id: string, { page, angle }: Croo
 /** Moves annotations as `levelContent` moved what they mark: a redaction mark must cover the same words. */
 export function levelAnnots(host: EngineHost, id: string, pages: CrookedPage[]): true {
   const numbers = pageNumbers(host, id)
-  const turns = pages.map(({ page, angle }) => [page, levelling(host.geo(id, page), angle)] as const)
+  const turns = pages.map(
+    ({ page, angle }) => [page, levelling(host.geo(id, page), angle)] as const
+  )
   const level = (file: EditedFile, readable: () => EditedFile) => {
     const refs = pageRefs(file, numbers)
     for (const [page, matrix] of turns) {

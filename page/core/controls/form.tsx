@@ -11,6 +11,8 @@ import './form.css'
 export interface FormDialogProps extends Omit<ModalProps, 'footer'> {
   /** The main button's label. */
   ok?: string
+  /** The other button's label. */
+  cancel?: string
   /** The main button, or Enter in a field. */
   onOk: () => unknown
   disabled?: boolean
@@ -21,7 +23,7 @@ export interface FormDialogProps extends Omit<ModalProps, 'footer'> {
 
 /** A dialog of rows, with Cancel and a main button. */
 export function FormDialog(props: FormDialogProps) {
-  const { ok = 'OK', onOk, disabled, danger, extra, children, ...modal } = props
+  const { ok = 'OK', cancel = 'Cancel', onOk, disabled, danger, extra, children, ...modal } = props
   // Enter commits a number field first, which draws the dialog anew.
   const latest = useRef(props)
   latest.current = props
@@ -37,7 +39,7 @@ export function FormDialog(props: FormDialogProps) {
       footer={
         <>
           {extra && <span class="form-extra">{extra}</span>}
-          <Button label="Cancel" onClick={modal.onClose} />
+          <Button label={cancel} onClick={modal.onClose} />
           <Button label={ok} kind={danger ? 'danger' : 'main'} disabled={disabled} onClick={onOk} />
         </>
       }
@@ -125,6 +127,8 @@ export function RadioGroup<Value extends string | number>(props: ChoiceProps<Val
 
 interface TextFieldProps extends FieldProps<string> {
   placeholder?: string
+  /** The tooltip. */
+  title?: string
   /** The text can't be used as it stands. */
   wrong?: boolean
   /** More than one makes it a text area. */
@@ -132,11 +136,12 @@ interface TextFieldProps extends FieldProps<string> {
 }
 
 export function TextField(props: TextFieldProps) {
-  const { value, onChange, label, disabled, placeholder, wrong, rows = 1 } = props
+  const { value, onChange, label, disabled, placeholder, title, wrong, rows = 1 } = props
   const shared = {
     class: 'text-field',
     value,
     placeholder,
+    title,
     disabled,
     'aria-label': label,
     'aria-invalid': wrong,

@@ -12,6 +12,7 @@ interface PageRangeFieldProps {
   onChange: (text: string) => void
   label?: string
   placeholder?: string
+  title?: string
   disabled?: boolean
 }
 

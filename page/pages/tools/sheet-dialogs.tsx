@@ -155,7 +155,9 @@ export function OverlayDialog({ doc, close }: ToolDialogProps) {
       </Hint>
       <Row label="PDF to add">
         <Button label="Choose…" focus onClick={() => attempt(choose)} />
-        <span title={path}>{path ? basename(path) : 'No file chosen'}</span>
+        <span class="form-file" title={path}>
+          {path ? basename(path) : 'No file chosen'}
+        </span>
       </Row>
       <Row label="Place it">
         <Segmented label="Place it" value={place} options={PLACES} onChange={setPlace} />

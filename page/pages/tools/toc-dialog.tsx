@@ -64,7 +64,14 @@ export function TocDialog({ doc, close }: ToolDialogProps) {
         />
       </Row>
       <Row label="Text size">
-        <NumberField label="Text size" min={8} max={16} suffix="pt" value={size} onChange={setSize} />
+        <NumberField
+          label="Text size"
+          min={8}
+          max={16}
+          suffix="pt"
+          value={size}
+          onChange={setSize}
+        />
       </Row>
       <Row>
         <CheckBox

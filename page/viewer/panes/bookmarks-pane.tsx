@@ -38,7 +38,8 @@ export function BookmarksPane({ doc }: { doc: Doc }) {
     return () => {
       shown = false
     }
-  }, [doc])
+    // A change may have made other bookmarks, or moved the pages that they lead to.
+  }, [doc, doc.undoStack.at(-1)])
   return (
     <>
       <PaneHeader title="Bookmarks" />

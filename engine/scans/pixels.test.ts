@@ -1,0 +1,89 @@
+// The steps of cleaning a scan, on pixels.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { PagePixels } from '../types'
+import { cleanPixels } from './levels'
+import { lumaOf } from './marks'
+import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
+import { skewOf } from './skew'
+
+type Shape = (x: number, y: number) => boolean
+
+function toned(w: number, h: number, tone: (x: number, y: number) => number): PagePixels {
+  const data = new Uint8Array(4 * w * h).fill(255)
+  for (let i = 0; i < w * h; i++) data.fill(tone(i % w, Math.floor(i / w)), 4 * i, 4 * i + 3)
+  return { w, h, data }
+}
+
+const inked = (w: number, h: number, ink: Shape) => toned(w, h, (x, y) => (ink(x, y) ? 0 : 255))
+const darkCount = (image: PagePixels) => lumaOf(image).filter(luma => luma < 128).length
+
+for (const degrees of [-7.3, 0.4, 2.5])
+  test(`lines at ${degrees}° are measured`, () => {
+    const slope = Math.tan((degrees * Math.PI) / 180)
+    const { angle, sure } = skewOf(inked(700, 500, (x, y) => (y + 200 - x * slope) % 20 < 5))
+    assert.ok(sure && Math.abs(angle - degrees) <= 0.06, `${angle}`)
+  })
+
+test('the skew of a level, a nearly empty or a mostly dark page is not sure', () => {
+  const pages: Shape[] = [(_, y) => y % 20 < 5, (x, y) => x === y, (x, y) => (y + x / 9) % 20 < 15]
+  for (const ink of pages) assert.equal(skewOf(inked(250, 250, ink)).sure, false)
+})
+
+const PPI = 100
+const radius = (mm: number) => (mm / 25.4 / 2) * PPI
+const disc =
+  (cx: number, mm: number): Shape =>
+  (x, y) =>
+    Math.hypot(x - cx, y - 300) <= radius(mm)
+
+const HOLES: [string, Shape, number][] = [
+  ['a disc of 6 mm near the edge', disc(40, 6), 1],
+  ['the same in the middle', disc(300, 6), 0],
+  ['a disc of 2 mm', disc(40, 2), 0],
+  ['a disc of 12 mm', disc(40, 12), 0],
+  ['a ring', (x, y) => disc(40, 6)(x, y) && !disc(40, 4)(x, y), 0],
+  ['a square', (x, y) => Math.abs(x - 40) < 12 && Math.abs(y - 300) < 12, 0]
+]
+
+for (const [what, shape, holes] of HOLES)
+  test(`${what} is ${holes ? 'a' : 'no'} punch hole`, () => {
+    const image = inked(600, 600, shape)
+    const before = darkCount(image)
+    assert.equal(removeHoles(image, PPI), holes)
+    assert.equal(darkCount(image), holes ? 0 : before)
+  })
+
+test('a dark band of 9% is cropped, one of 5% is not', () => {
+  const banded = (width: number) => paperBounds(inked(200, 100, x => x < width))
+  assert.deepEqual(banded(18), { x: 18, y: 0, w: 182, h: 100 })
+  assert.equal(banded(10), null)
+})
+
+test('dark edges go, and ink near them stays', () => {
+  const image = inked(100, 100, (x, y) => x < 5 || y > 96 || (x === 8 && y === 50))
+  assert.equal(whitenEdges(image), 5 * 100 + 3 * 95)
+  assert.equal(darkCount(image), 1)
+})
+
+for (const bw of [false, true])
+  test(`one or two pixels are a speck, three are not (${bw ? 'black and white' : 'gray'})`, () => {
+    const image = inked(20, 20, (x, y) => y % 5 === 0 && x >= 5 && x < 5 + y / 5)
+    assert.equal(cleanPixels(image, { specks: true, bw }), bw)
+    assert.equal(darkCount(image), 3)
+  })
+
+test('gray paper turns white and pale ink black', () => {
+  for (const options of [{ whiten: true, contrast: true }, { bw: true }]) {
+    const image = toned(20, 20, x => (x < 2 ? 60 : 200))
+    cleanPixels(image, options)
+    const luma = lumaOf(image)
+    assert.ok(luma[0] < 30 && luma[5] === 255, `${luma[0]} ${luma[5]}`)
+  }
+})
+
+test('the grain of an empty sheet does not turn black', () => {
+  const image = toned(40, 40, (x, y) => 230 + ((x * 7 + y * 13) % 12))
+  cleanPixels(image, { bw: true })
+  assert.equal(darkCount(image), 0)
+})

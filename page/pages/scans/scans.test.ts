@@ -1,0 +1,163 @@
+// Scans and pictures in open documents.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { degrees, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { LINK, REDACTION } from '../../../common/annot-subtypes'
+import { findFont } from '../../../engine/testing'
+import { setGlyphlessFont } from '../../../engine/text/text-layer'
+import { judge, judgeBytes, needs } from '../../../tests/judges'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { makeJpeg, makePng } from '../../../tests/picture-files'
+import { fakeCanvas, scannedPdf } from '../../../tests/scanned'
+import { app } from '../../core/app'
+import '../../core/files/files'
+import type { Doc } from '../../core/document/doc'
+import { toE } from '../../core/util'
+import { cleanScans, straighten } from './clean-up'
+import { extractImages, pageWords, rasterize } from './pictures'
+
+const host = startPage()
+fakeCanvas()
+setGlyphlessFont(findFont('GlyphLess.ttf')!)
+await app.init()
+
+const open = async (file: Uint8Array) => (await app.openBytes(new Uint8Array(file), 'a.pdf'))!
+const notice = () => app.toasts.at(-1)?.text
+const PROSE = Array(24).fill('The quick brown fox jumps over the lazy dog again')
+
+async function checked(doc: Doc): Promise<Uint8Array> {
+  const saved = await doc.saveBytes()
+  judge('qpdf', '--check', saved)
+  return saved
+}
+
+test('straightening levels the page and takes redaction marks along', needs('qpdf'), async () => {
+  const file = await PDFDocument.load(await scannedPdf([{ text: PROSE, tilt: 4 }, { text: PROSE }]))
+  file.getPage(0).drawText('Secret', { x: 300, y: 570, size: 10 })
+  file.getPage(0).drawText('Public', { x: 300, y: 556, size: 10 })
+  const doc = await open(await file.save())
+  const rect = toE((await pageWords(doc, 0))[0]!)
+  await doc.addAnnot(0, { type: REDACTION, rect, segmentRects: [rect] })
+
+  assert.equal(await straighten(doc, [0, 1]), 1)
+  assert.equal(notice(), 'Straightened 1 page (page 1: 4.0°).')
+  assert.equal(await straighten(doc, [0]), 0)
+  await checked(doc)
+  await doc.engine.call('applyRedactions', doc.id, [0])
+  const { chars } = await doc.engine.call('pageText', doc.id, 0)
+  assert.equal(chars.join('').trim(), 'Public')
+})
+
+const imagesOf = (file: Uint8Array) =>
+  Array.from(
+    judge('pdfimages', '-list', file).matchAll(/ (\d) +(ccitt|jpeg|image) +no/g),
+    m => m[2]
+  )
+
+test('bilevel stays bilevel, and photos stay as they are', needs('pdfimages', 'qpdf'), async () => {
+  const bilevel = (gray: number, x: number, y: number) =>
+    gray < 128 || Math.hypot(x - 40, y - 400) < 12 ? 0 : 255
+  const pages = [{ text: PROSE, scanner: bilevel }, { text: PROSE }, { text: PROSE, share: 0.6 }]
+  const doc = await open(await scannedPdf(pages))
+  assert.equal(await cleanScans(doc, [2], { whiten: true }), 0)
+  assert.equal(doc.canUndo, false)
+
+  await cleanScans(doc, [0, 1, 2], { whiten: true, holes: true })
+  assert.equal(notice(), 'Cleaned 2 scanned pictures, took out 1 punch hole.')
+  assert.deepEqual(imagesOf(await checked(doc)), ['ccitt', 'jpeg', 'image'])
+  await doc.undo()
+  await cleanScans(doc, [1], { bw: true })
+  assert.deepEqual(imagesOf(await checked(doc)), ['image', 'ccitt', 'image'])
+})
+
+test('a turned page is cropped to its paper', async () => {
+  const scanner = (gray: number, _: number, y: number) => (y < 100 ? 20 : gray)
+  const file = await PDFDocument.load(await scannedPdf([{ scanner }]))
+  file.getPage(0).setRotation(degrees(90))
+  const doc = await open(await file.save())
+  await cleanScans(doc, [0], { bw: true, crop: true })
+  assert.deepEqual(doc.pages[0]!.cropBox, { left: 0, bottom: 0, right: 396, top: 540 })
+})
+
+/** A tagged page with a link, a note, a field and a form XObject that the next page lists too. */
+function richPdf(): Promise<Uint8Array> {
+  return makePdf([{ text: ['Findable words, here.'] }, { text: ['Untouched'] }], pdf => {
+    const { context, catalog } = pdf
+    const [page, next] = pdf.getPages()
+    const Rect = [10, 10, 40, 40]
+    const secret = PDFString.of('SECRET')
+    page!.node.addAnnot(context.register(context.obj({ Subtype: 'Link', Rect })))
+    page!.node.addAnnot(context.register(context.obj({ Subtype: 'Text', Rect, Contents: secret })))
+    const field = pdf.getForm().createTextField('name')
+    field.addToPage(page!)
+    field.acroField.setValue(secret)
+    const form = context.register(context.stream('% SECRET', { Subtype: 'Form', BBox: Rect }))
+    for (const one of [page, next]) one!.node.newXObject('Form', form)
+    const root = context.nextRef()
+    const tag = context.register(
+      context.obj({ S: 'P', P: root, Pg: page!.ref, K: 0, ActualText: secret })
+    )
+    const ParentTree = { Nums: [0, [tag]] }
+    context.assign(root, context.obj({ Type: 'StructTreeRoot', K: [tag], ParentTree }))
+    catalog.set(PDFName.of('StructTreeRoot'), root)
+    page!.node.set(PDFName.of('StructParents'), context.obj(0))
+  })
+}
+
+const LOOK = { pages: [0], dpi: 110, quality: 0.6, gray: false }
+
+for (const isLocked of [false, true])
+  test(
+    `a page as a picture keeps only its links${isLocked ? ', and its encryption' : ''}`,
+    needs('pdftotext', 'qpdf'),
+    async () => {
+      const lock = isLocked ? ['--encrypt', '', 'owner', '256', '--'] : []
+      const doc = await open(judgeBytes('qpdf', '--warning-exit-0', await richPdf(), ...lock, '-'))
+      await rasterize(doc, { ...LOOK, keepText: false })
+      const saved = await checked(doc)
+      assert.equal(doc.info!.encrypted, isLocked)
+      assert.equal(judge('pdftotext', saved, '-').trim(), 'Untouched')
+      assert.doesNotMatch(judge('qpdf', '--qdf', '--decrypt', saved, '-'), /SECRET/)
+      assert.deepEqual(
+        (await doc.annots(0)).map(({ type }) => type),
+        [LINK]
+      )
+      await doc.undo()
+      await rasterize(doc, { ...LOOK, keepText: true })
+      assert.match(judge('pdftotext', await checked(doc), '-'), /^Findable words, here\./)
+    }
+  )
+
+test('Cancel leaves the pages as they were', async () => {
+  const doc = await open(await makePdf([{ text: ['One'] }, { text: ['Two'] }]))
+  const work = rasterize(doc, { ...LOOK, pages: [0, 1], keepText: false })
+  app.busy!.cancel!()
+  await assert.rejects(work)
+  assert.deepEqual([doc.canUndo, (await pageWords(doc, 0))[0]?.text], [false, 'One'])
+})
+
+test('every picture is saved once, from forms too, and replaces no file', async () => {
+  const dotted = (dot: number) => makePng(90, 90, (x, y) => [0, y * 90 + x === dot ? 9 : 0, 0, 255])
+  const inner = await makePdf([{}], async pdf =>
+    pdf.getPage(0).drawImage(await pdf.embedPng(dotted(2)))
+  )
+  const jpeg = makeJpeg(32, 32)
+  const file = await makePdf([{}, {}], async pdf => {
+    for (const page of pdf.getPages()) {
+      page.drawImage(await pdf.embedJpg(jpeg))
+      page.drawImage(await pdf.embedPng(dotted(1)))
+      page.drawImage(await pdf.embedJpg(makeJpeg(200, 16)))
+    }
+    pdf.getPage(1).drawPage((await pdf.embedPdf(inner))[0]!)
+  })
+  host.files.set('/out/a - page 1 picture 1.jpg', new Uint8Array([1]))
+  assert.equal(await extractImages(await open(file), '/out'), 3)
+  assert.deepEqual(
+    [...host.files.keys()].filter(path => path.startsWith('/out/')),
+    ['1 picture 1.jpg', '1 picture 1 (2).jpg', '1 picture 2.png', '2 picture 1.png'].map(
+      name => `/out/a - page ${name}`
+    )
+  )
+  assert.deepEqual(host.files.get('/out/a - page 1 picture 1 (2).jpg'), new Uint8Array(jpeg))
+})
