@@ -34,17 +34,16 @@ export function cleanPixels(image: PagePixels, options: CleanScanOptions): boole
     }
     return true
   }
-  const levels = levelsTable(
-    options.contrast ? Math.min(90, quantile(histogram, 0.02)) : 0,
-    options.whiten ? Math.max(150, quantile(histogram, 0.9)) : 255
-  )
-  for (let at = 0; at < data.length; at += 4) {
-    data[at] = levels[data[at]]
-    data[at + 1] = levels[data[at + 1]]
-    data[at + 2] = levels[data[at + 2]]
+  const blackPoint = options.contrast ? Math.min(90, quantile(histogram, 0.02)) : 0
+  const levelsFor = (tones: Uint32Array) =>
+    levelsTable(blackPoint, options.whiten ? Math.max(150, quantile(tones, 0.9)) : 255)
+  // Each channel has a white point of its own; with one for all, yellow paper would stay yellow.
+  for (const channel of [0, 1, 2]) {
+    const levels = levelsFor(histogramOf(data.subarray(channel), 4))
+    for (let at = channel; at < data.length; at += 4) data[at] = levels[data[at]]
   }
   if (options.specks) {
-    const limit = levels.findIndex(value => value >= SPECK_LUMA)
+    const limit = levelsFor(histogram).findIndex(value => value >= SPECK_LUMA)
     for (const pixel of specksOf(darkerThan(luma, limit), w)) whiten(data, pixel)
   }
   return false

@@ -1,5 +1,4 @@
 // Dark marks on paper: luma, maps of dark pixels, and their connected components.
-import { grayAt } from '../pages/page-measures'
 import type { PagePixels, Rect } from '../types'
 
 /** A connected component: its bounding box in pixels, and how many pixels it has. */
@@ -10,7 +9,8 @@ export interface Mark extends Rect {
 /** A byte for each pixel: its luma, rounded down. */
 export function lumaOf({ w, h, data }: PagePixels): Uint8Array {
   const luma = new Uint8Array(w * h)
-  for (let i = 0; i < luma.length; i++) luma[i] = grayAt(data, i)
+  for (let i = 0, at = 0; i < luma.length; i++, at += 4)
+    luma[i] = ((299 * data[at] + 587 * data[at + 1] + 114 * data[at + 2]) / 1000) | 0
   return luma
 }
 
@@ -21,13 +21,14 @@ export function darkerThan(luma: Uint8Array, limit: number): Uint8Array {
   return dark
 }
 
-export function histogramOf(luma: Uint8Array): Uint32Array {
+/** How often each value occurs among the samples that lie `step` apart. */
+export function histogramOf(samples: Uint8Array, step = 1): Uint32Array {
   const histogram = new Uint32Array(256)
-  for (let i = 0; i < luma.length; i++) histogram[luma[i]]++
+  for (let i = 0; i < samples.length; i += step) histogram[samples[i]]++
   return histogram
 }
 
-/** The lowest luma that this share of the pixels doesn't exceed. */
+/** The lowest value that this share of the pixels doesn't exceed. */
 export function quantile(histogram: Uint32Array, share: number): number {
   let left = share * histogram.reduce((sum, count) => sum + count)
   for (let value = 0; value < 255; value++) {

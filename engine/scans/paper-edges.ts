@@ -63,16 +63,31 @@ export function removeHoles(image: PagePixels, ppi: number): number {
   const { w, h } = image
   const dark = darkerThan(lumaOf(image), HOLE_LUMA)
   const marks = takeMarks(dark, w, Math.round(HOLE_ZONE * Math.min(w, h)))
-  const holes = marks.filter(mark => isHole(mark, ppi))
+  const holes = marks.filter(mark => hasHoleSize(mark, ppi) && isDisc(image, mark))
   for (const hole of holes) whitenDisc(image, hole, Math.max(2, ppi / 100))
   return holes.length
 }
 
 /** A disc fills 79% of its bounding box. */
-function isHole({ w, h, area }: Mark, ppi: number): boolean {
+function hasHoleSize({ w, h, area }: Mark, ppi: number): boolean {
   const [mm, aspect, fill] = [(w / ppi) * MM_PER_INCH, w / h, area / (w * h)]
   const isRound = aspect > 0.75 && aspect < 1.33 && fill > 0.6 && fill < 0.9
   return isRound && mm >= HOLE_MM.least && mm <= HOLE_MM.most
+}
+
+/** The least share of its inscribed ellipse that a hole fills. */
+const DISC_FILL = 0.92
+
+/** A bold "n" in a headline has the size and the weight of a hole, but is not solid. */
+function isDisc({ w, data }: PagePixels, box: Rect): boolean {
+  let [inside, dark] = [0, 0]
+  for (let y = 0; y < box.h; y++)
+    for (let x = 0; x < box.w; x++) {
+      if (Math.hypot((x + 0.5) / box.w - 0.5, (y + 0.5) / box.h - 0.5) > 0.47) continue
+      inside++
+      if (grayAt(data, (box.y + y) * w + box.x + x) < HOLE_LUMA) dark++
+    }
+  return dark >= DISC_FILL * inside
 }
 
 function whitenDisc({ w, h, data }: PagePixels, box: Rect, rimPx: number): void {

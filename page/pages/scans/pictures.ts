@@ -57,7 +57,8 @@ export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<vo
   app.toast(count === 1 ? '1 page is now a picture.' : `${count} pages are now pictures.`, 'ok')
 }
 
-/** The flag of a character that has a box. */
+/** Flags of a character: it is the hyphen at the end of a line; it has a box. */
+const HYPHEN = 2
 const HAS_BOX = 4
 
 /** The page's text as the words of a text layer. */
@@ -71,9 +72,9 @@ export async function pageWords(doc: Doc, page: number): Promise<OcrWord[]> {
       continue
     }
     const [x = 0, y = 0, w = 0, h = 0] = boxes.subarray(4 * i, 4 * i + 4)
-    const char = { text, x, y, w, h }
+    const char = { text: flags[i]! & HYPHEN ? '-' : text, x, y, w, h }
     if (word && continues(word, char))
-      Object.assign(word, unionRects([word, char]), { text: word.text + text })
+      Object.assign(word, unionRects([word, char]), { text: word.text + char.text })
     else {
       word = char
       words.push(word)

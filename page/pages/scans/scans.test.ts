@@ -1,9 +1,9 @@
 // Scans and pictures in open documents.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { degrees, PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { LINK, REDACTION } from '../../../common/annot-subtypes'
-import { findFont } from '../../../engine/testing'
 import { setGlyphlessFont } from '../../../engine/text/text-layer'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
@@ -11,7 +11,7 @@ import { makePdf } from '../../../tests/pdf'
 import { makeJpeg, makePng } from '../../../tests/picture-files'
 import { fakeCanvas, scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
-import '../../core/files/files'
+import '../../window/features'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
 import { cleanScans, straighten } from './clean-up'
@@ -19,7 +19,7 @@ import { extractImages, pageWords, rasterize } from './pictures'
 
 const host = startPage()
 fakeCanvas()
-setGlyphlessFont(findFont('GlyphLess.ttf')!)
+setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
 await app.init()
 
 const open = async (file: Uint8Array) => (await app.openBytes(new Uint8Array(file), 'a.pdf'))!

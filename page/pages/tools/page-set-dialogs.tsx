@@ -52,7 +52,6 @@ export function BlankPagesDialog({ doc, close }: ToolDialogProps) {
     <FormDialog
       title="Delete blank pages"
       icon="file-x"
-      size="mid"
       ok={blank.length ? `Delete ${plural(blank.length, 'page')}` : 'Delete'}
       disabled={!blank.length || blank.length === doc.count}
       {...endings(close, () => removeFoundPages(doc, blank, 'blank pages'))}

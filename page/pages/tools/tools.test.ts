@@ -6,7 +6,7 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { fakeCanvas, type ScannedPage, scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
-import '../../core/files/files'
+import '../../window/features'
 import { allPages } from '../../core/document/page-selection'
 import { bookmarksToText, textToBookmarks } from './bookmark-text'
 import { bookmarkEveryPages, bookmarksFromTextFile } from './bookmark-tools'
@@ -60,7 +60,7 @@ async function duplicatesIn(file: Promise<Uint8Array>) {
 
 test('scans that differ in one digit are no duplicates; a noisy copy is one', async () => {
   const invoice = (sum: string) => ({ text: ['Invoice for pears', `Total ${sum}`] })
-  const noisy: ScannedPage['scanner'] = (gray, x, y) => Math.max(0, gray - ((x + y) % 7 ? 0 : 3))
+  const noisy: ScannedPage['scanner'] = (gray, x, y) => (gray < 240 ? gray + ((x + y) % 7) : gray)
   const pages = ['4,000', '4,800', '4,800', '4.000'].map(invoice)
   const { alike, same } = await duplicatesIn(
     scannedPdf([...pages, { ...pages[0], scanner: noisy }])
