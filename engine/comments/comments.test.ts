@@ -167,6 +167,13 @@ test("another program's XFDF: replies first, no names, rich text, and elements t
   assert.equal(OPS.importComments(host, id, file).added, 0)
 })
 
+test('a highlight whose rectangle lies beside its words is drawn on the words', async () => {
+  const id = await open({})
+  const coords = '72,692,172,692,72,672,172,672'
+  OPS.importComments(host, id, xfdf(`<highlight rect="1,1,9,90" coords="${coords}"/>`))
+  assert.deepEqual(comments(id)[0].rect, box(72, 100, 100, 20))
+})
+
 test('an FDF file brings its comments and replies', async () => {
   const id = await open({})
   const fdf = `%FDF-1.2\n1 0 obj<</FDF<</Annots[2 0 R 3 0 R]>>>>endobj

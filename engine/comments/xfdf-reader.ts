@@ -9,6 +9,7 @@ import {
 } from '../../common/xml-reader'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, textString } from '../file/pdf-syntax'
+import { boundsOf } from '../polygons'
 import type { Incoming } from './comment-copies'
 import { decodeObject, nameToken } from './xfdf-objects'
 import * as Xfdf from './xfdf-tables'
@@ -91,6 +92,7 @@ function annotOf(file: EditedFile, element: XmlElement): PdfDict | null {
     const [left, bottom, right, top] = rect
     const whole = [left, top, right, top, left, bottom, right, bottom]
     entries.QuadPoints = groups(attributes.get('coords'), 8) ?? whole
+    entries.Rect = rectAround(entries.QuadPoints.map(Number), rect)
   }
   const [appearance] = elementsNamed(element, 'appearance')
   const streams = appearance && decodeObject(file, textIn(appearance))
@@ -101,6 +103,15 @@ function annotOf(file: EditedFile, element: XmlElement): PdfDict | null {
   if (subtype !== 'FreeText' && !entries.AP) entries.C ??= colorIn(DEFAULT_COLOR)
   if (NEEDED[subtype] && !entries[NEEDED[subtype]]) return null
   return defined(entries)
+}
+
+/** Some programs write a /Rect beside the marked words; an appearance would be squeezed into it. */
+function rectAround(quadPoints: number[], stated: string[]): string[] {
+  const box = boundsOf(quadPoints.flatMap((x, i) => (i % 2 ? [] : [[x, quadPoints[i + 1]]])))
+  const [left, bottom, right, top] = stated.map(Number)
+  const [x, y] = [(box.left + box.right) / 2, (box.bottom + box.top) / 2]
+  if (x >= left && x <= right && y >= bottom && y <= top) return stated
+  return [box.left, box.bottom, box.right, box.top].map(decimal)
 }
 
 function defined(entries: Entries): PdfDict {
