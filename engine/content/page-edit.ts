@@ -3,6 +3,7 @@
 
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
+import { withTempDoc } from '../temp-doc'
 import type { Placement } from './content-types'
 import { ContentWriter, waitingWriter } from './content-writer'
 import { type LoadedPage, resetTextPage, writeContent } from './loaded-page'
@@ -47,7 +48,10 @@ export function editPage<T>(
     const done = writer.edit(page, edit, shown)
     if (done) return done.result
     // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
-    host.reload(id, host.write(host.docPtr(id)))
+    host.reload(
+      id,
+      withTempDoc(host, host.written(id), host.peek(id).pw, ptr => host.write(ptr))
+    )
     return writerFor(host, id)!.edit(page, edit)!.result
   }
   return withPage(host, id, page, ctx => {

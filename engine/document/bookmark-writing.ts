@@ -152,15 +152,10 @@ class BookmarkWriter {
     const kept = [...LOOKS, ...(isSame ? TARGET : [])]
     const dict: PdfDict = new Map(kept.filter(key => old.has(key)).map(key => [key, old.get(key)!]))
     const isNamed = pair?.node.title === node.title && old.has('Title')
-    dict.set('Title', isNamed ? old.get('Title')! : this.text(textString(node.title ?? '')))
+    dict.set('Title', isNamed ? old.get('Title')! : textString(node.title ?? ''))
     if (isSame || !node.target) return dict
     const [key, value] = this.targetOf(node.target)
     return dict.set(key, value)
-  }
-
-  /** In an encrypted document, only strings in new objects get encrypted. */
-  private text(token: string): PdfValue {
-    return this.file.trailer.has('Encrypt') ? this.file.add(token) : token
   }
 
   private targetOf(target: LinkTarget): [string, PdfValue] {
@@ -173,7 +168,7 @@ class BookmarkWriter {
         'A',
         dictionary({
           S: '/URI',
-          URI: this.text(hexString(toText(new TextEncoder().encode(action.uri))))
+          URI: hexString(toText(new TextEncoder().encode(action.uri)))
         })
       ]
     if (action.type === 4) return ['A', dictionary({ S: '/Launch', F: this.fileAt(action.path) })]
@@ -182,7 +177,7 @@ class BookmarkWriter {
 
   /** A path that isn't ASCII needs a file specification dictionary with /UF. */
   private fileAt(path: string): PdfValue {
-    const name = this.text(textString(path))
+    const name = textString(path)
     return /^[ -~]*$/.test(path) ? name : dictionary({ Type: '/Filespec', F: name, UF: name })
   }
 

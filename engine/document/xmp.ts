@@ -20,11 +20,11 @@ const PROPERTIES: [keyof DocMetadata, name: string, list?: 'Alt' | 'Seq'][] = [
 
 /** Keeps the XMP packet in step with the document information dictionary. */
 export function updateXmp(host: EngineHost, id: string, values: Partial<DocMetadata>): void {
-  const update = (file: EditedFile, readable: () => EditedFile) => {
+  const update = (file: EditedFile) => {
     const ref = file.catalog.get('Metadata')
-    const stream = ref instanceof Ref && readable().stream(ref)
+    const stream = ref instanceof Ref && file.stream(ref)
     if (!stream) return
-    const packet = new TextDecoder().decode(readable().decoded(stream))
+    const packet = new TextDecoder().decode(file.decoded(stream))
     const changed = changedXmp(packet, values)
     if (changed === packet) return
     const data = new TextEncoder().encode(changed)

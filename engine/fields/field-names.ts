@@ -24,12 +24,7 @@ export function renameField(
   setName(name.slice(name.lastIndexOf('.') + 1))
   if (isNamed()) return true
   const { fieldObjectId } = findWidget(host, id, page, widget).field
-  editDocument(
-    host,
-    id,
-    (file, readable) => detachFromParent(file, readable(), fieldObjectId!),
-    true
-  )
+  editDocument(host, id, file => detachFromParent(file, fieldObjectId!), true)
   setName(name)
   return true
 }
@@ -37,15 +32,14 @@ export function renameField(
 /** The entries that a field may inherit from its parent. */
 const INHERITED = ['FT', 'Ff', 'V', 'DV', 'DA', 'Q', 'MaxLen', 'Opt', 'TI', 'I']
 
-function detachFromParent(file: EditedFile, readable: EditedFile, num: number): void {
+function detachFromParent(file: EditedFile, num: number): void {
   const field = file.dict(new Ref(num))
   const parent = field.get('Parent')
   const own: PdfDict = new Map(field)
   own.delete('Parent')
   for (const key of INHERITED) {
-    const value = own.has(key) ? undefined : readable.inherited(readable.dict(parent), key)
-    // A string is encrypted for the object that holds it, so a copy has to be a new object.
-    if (value !== undefined) own.set(key, readable === file ? value : file.add(value))
+    const value = own.has(key) ? undefined : file.inherited(file.dict(parent), key)
+    if (value !== undefined) own.set(key, value)
   }
   file.set(num, own)
   const isLeft = (item: PdfValue) => !(item instanceof Ref && item.num === num)

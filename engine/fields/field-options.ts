@@ -6,12 +6,12 @@ import type { EngineHost } from '../host'
 
 /** Gives a field these options; those that it has already keep their export values. */
 export function setOptions(host: EngineHost, id: string, field: number, labels: string[]): void {
-  const change = (file: EditedFile, readable: () => EditedFile) => {
+  const change = (file: EditedFile) => {
     const dict = file.dict(new Ref(field))
     const known = new Map<string, PdfValue>()
-    for (const option of readable().list(readable().inherited(dict, 'Opt'))) {
-      const value = readable().resolve(option) ?? '()'
-      const label = Array.isArray(value) ? (readable().resolve(value[1]) ?? '()') : value
+    for (const option of file.list(file.inherited(dict, 'Opt'))) {
+      const value = file.resolve(option) ?? '()'
+      const label = Array.isArray(value) ? (file.resolve(value[1]) ?? '()') : value
       known.set(textOfString(String(label)), value)
     }
     const options = file.add(labels.map(label => known.get(label) ?? textString(label)))

@@ -179,11 +179,12 @@ export class SavedFile {
     return this.entryOf(num) !== null
   }
 
-  /** The object numbers in the cross-reference sections at or after this byte offset. */
-  numbersFrom(offset: number): number[] {
+  /** The object numbers in the cross-reference sections at or after this byte offset, newest first. */
+  numbersFrom(offset: number, most = Infinity): number[] {
     const numbers = new Set<number>()
     for (const { start, first, count } of this.subsections)
-      if (start >= offset) for (let i = 0; i < count; i++) numbers.add(first + i)
+      if (start >= offset)
+        for (let i = 0; i < count && numbers.size < most; i++) numbers.add(first + i)
     return [...numbers]
   }
 

@@ -4,7 +4,7 @@ import { judge, judgeBytes, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
-import { toBytes, toText, writeValue } from './pdf-syntax'
+import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 
 const host = await openHost()
@@ -83,6 +83,13 @@ test('a signature in a nested field is found', () => {
   const { signatureCount, signatureFields } = host.open('a', FORM)
   assert.deepEqual([signatureCount, signatureFields], [1, 1])
   assert.deepEqual(OPS.signatures(host, 'a')[0].byteRange, [0, 1, 2, 3])
+})
+
+test('a signature that its signer left out of the field tree is found', () => {
+  const file = new SavedFile(FORM)
+  const field = new Map(file.dict(new Ref(7))).set('Kids', [])
+  const signed = file.with(new Map([[7, { value: field }]]))
+  assert.equal(host.open('a', signed).signatureCount, 1)
 })
 
 const CHANGES: [string, () => unknown, touched: number[]][] = [

@@ -28,13 +28,31 @@ export function readSignatureFields(file: SavedFile): SignatureFields {
       return
     }
     found.count++
+    for (const kid of kids) if (kid instanceof Ref) seen.add(kid.num)
     const holder = [field, ...kids.map(kid => file.dict(kid))].find(dict => dict.has('V'))
     const signature = readSignature(file, file.dict(holder?.get('V')))
     if (signature.contents.length) found.signatures.push(signature)
   }
   const form = file.dict(file.dict(file.trailer.get('Root')).get('AcroForm'))
   for (const field of file.list(form.get('Fields'))) visit(field, undefined)
+  for (const widget of appendedWidgets(file)) visit(widget, undefined)
   return found
+}
+
+/** Enough for the updates of several signers, without making a long document slow to open. */
+const MAX_APPENDED = 500
+
+/** Some signers put their widget on its page but not into the field tree; other readers still count it. */
+function appendedWidgets(file: SavedFile): Ref[] {
+  if (!file.trailer.has('Prev')) return []
+  const isOnItsPage = ({ num }: Ref, widget: PdfDict) =>
+    file
+      .list(file.dict(widget.get('P')).get('Annots'))
+      .some(annot => annot instanceof Ref && annot.num === num)
+  return file
+    .numbersFrom(0, MAX_APPENDED)
+    .map(num => new Ref(num))
+    .filter(ref => file.dict(ref).get('FT') === '/Sig' && isOnItsPage(ref, file.dict(ref)))
 }
 
 function readSignature(file: SavedFile, signature: PdfDict): SignatureInfo {
