@@ -38,6 +38,11 @@ export class EditedFile {
     return this.next
   }
 
+  /** New objects get no lower number than this from now on. */
+  skipTo(num: number): void {
+    this.next = Math.max(this.next, num)
+  }
+
   get trailer(): PdfDict {
     return this.file.trailer
   }

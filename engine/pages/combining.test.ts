@@ -1,9 +1,10 @@
 // Combining files, and what must not go along with pages that leave a document.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import { PDFName, PDFRef, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
+import { EditedFile } from '../file/edited-file'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { BookmarkNode } from '../types'
@@ -103,6 +104,18 @@ test('nothing of a page that was left out is in the file', needs('qpdf'), () => 
   assert.doesNotMatch(combined, /mark-[AB][23]/)
   host.open('a', A)
   assert.deepEqual(everything(OPS.extractPages(host, 'a', [1])).match(/text-\w+/g), ['text-A2'])
+})
+
+test('a reference to a missing object does not lead into the next file', async () => {
+  const dangling = await makePdf([{}], pdf => {
+    const beyond = Array.from({ length: 30 }, (_, i) => PDFRef.of(20 + i))
+    pdf.getPage(0).node.set(PDFName.of('Extra'), pdf.context.obj(beyond))
+  })
+  const bytes = combine(true, [dangling, null], [B, null])
+  const file = new EditedFile(host, bytes)
+  const [first] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
+  const targets = file.list(file.dict(first).get('Extra')).map(ref => file.resolve(ref))
+  assert.deepEqual(targets, Array(30).fill('null'))
 })
 
 test('a signed first file leaves no broken signature behind', async () => {

@@ -23,6 +23,9 @@ interface Combination {
   parts: { title: string; pages: Ref[]; outline: OutlineItem[] }[]
 }
 
+/** A reference to a missing object must not come to mean a new one. Writing renumbers them all. */
+const BEYOND_ALL_NUMBERS = 2 ** 23
+
 const combinations = new WeakMap<EngineHost, Combination>()
 
 /** Appends pages of a PDF, all unless some are listed, to the engine's combination. */
@@ -45,6 +48,7 @@ export function combineAdd(
 
 function start(host: EngineHost, source: Source, order: number[], title: string): Combination {
   const { file } = source
+  file.skipTo(BEYOND_ALL_NUMBERS)
   const info = file.trailer.get('Info')
   if (isSigned(source)) {
     // Its signatures would show as broken. Copied, they become plain stamps as those of later files do.

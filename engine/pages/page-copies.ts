@@ -121,14 +121,11 @@ export function replacePages(
   if (!pages.length || !listed.length || !listed.every(page => page))
     throw new Error('Vellumora could not copy pages from that PDF.')
   const replaced = new Set(pages)
-  editPages(host, id, (all, file, readable) => {
+  editPages(host, id, (all, file) => {
     const gone = all.filter((_, page) => replaced.has(page))
-    const decrypted = readable()
     // First, so that new fields may have the names of those that they replace.
-    for (const copy of new Set([file, decrypted])) discardPages(copy, gone)
-    // In an encrypted file only new objects may hold new strings.
-    const vacant = decrypted === file ? gone : []
-    const copies = copyPages(source.file, file, listed, { fields: fieldNames(decrypted), vacant })
+    discardPages(file, gone)
+    const copies = copyPages(source.file, file, listed, { fields: fieldNames(file), vacant: gone })
     const first = all.indexOf(gone[0])
     return all.filter((_, page) => !replaced.has(page)).toSpliced(first, 0, ...copies)
   })

@@ -4,7 +4,7 @@ import { type Engine, EngineError, withEngine } from '../../core/document/engine
 import { Refusal } from '../../core/errors'
 import { openUnsaved } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
-import { parseRanges, stripExt } from '../../core/util'
+import { fileBytes, parseRanges, stripExt } from '../../core/util'
 import { openSourceFile } from '../organize/source-file'
 import { insertToc } from '../tools/toc'
 
@@ -34,6 +34,9 @@ export interface Combined {
   unprotected: string[]
 }
 
+/** Files that are being read while the engine works on an earlier one. */
+const READ_AHEAD = 3
+
 type CombinedFile = Pick<CombineEntry, 'path' | 'name' | 'range'>
 
 export function combineToBytes(entries: CombinedFile[], options: CombineOptions, job?: Job) {
@@ -41,9 +44,17 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
     job?.signal.addEventListener('abort', () => engine.terminate())
     const leftOut: string[] = []
     const unprotected: string[] = []
+    const unread = entries.map(({ path }) => path)
+    const readings: Promise<Uint8Array>[] = []
     for (const [done, { path, name, range }] of entries.entries()) {
       job?.step(done, entries.length)
-      const file = await openSourceFile(engine, path)
+      for (const next of unread.splice(0, READ_AHEAD + 1 - readings.length)) {
+        const reading = fileBytes(next)
+        // Its failure is told when its turn comes.
+        reading.catch(() => {})
+        readings.push(reading)
+      }
+      const file = await openSourceFile(engine, path, '', readings.shift())
       if (!file) {
         leftOut.push(name)
         continue

@@ -16,10 +16,11 @@ export function isPdfName(path: string): boolean {
 export async function openSourceFile(
   engine: Engine,
   path: string,
-  password = ''
+  password = '',
+  reading = fileBytes(path)
 ): Promise<OtherPdf | null> {
   const name = basename(path)
-  const file = await fileBytes(path).catch(failure => {
+  const file = await reading.catch(failure => {
     throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
   })
   const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path)

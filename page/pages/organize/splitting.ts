@@ -21,8 +21,9 @@ export interface Part {
   name?: string
 }
 
-/** Pages a request: enough to keep the engine busy while files are written, few enough to cancel. */
+/** Pages a request: enough to be worth the trip, few enough to cancel at once. */
 const BATCH_PAGES = 32
+const BATCHES_AT_ONCE = 3
 
 const span = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i)
 
@@ -54,23 +55,30 @@ export function showFolder(folder: string): ToastAction {
 
 /** Writes each part as a PDF of its name, or a free one like it. */
 export async function writeParts(doc: Doc, parts: Required<Part>[], folder: string, job: Job) {
-  let writing: Promise<unknown> | undefined
-  try {
-    for (let next = 0; next < parts.length; ) {
-      job.step(next, parts.length)
+  let next = 0
+  let done = 0
+  const writeBatches = async () => {
+    while (next < parts.length) {
+      job.step(done, parts.length)
       const batch: Required<Part>[] = []
       for (let pages = 0; next < parts.length && pages < BATCH_PAGES; next++) {
         batch.push(parts[next]!)
         pages += parts[next]!.pages.length
       }
       const lists = batch.map(({ pages }) => pages)
-      // The engine makes the next batch while the host writes the last.
-      const [made] = await Promise.all([doc.engine.call('extractParts', doc.id, lists), writing])
-      const files = batch.map(({ name }, i) => ({ name: safeName(name), size: made.sizes[i]! }))
-      writing = velm.writeNewFiles(folder, files, made.bytes)
+      const { sizes, bytes } = await doc.engine.call('extractParts', doc.id, lists)
+      const files = batch.map(({ name }, i) => ({ name: safeName(name), size: sizes[i]! }))
+      await velm.writeNewFiles(folder, files, bytes)
+      done += batch.length
     }
+  }
+  // The engine makes a batch while the host writes others.
+  const lanes = Array.from({ length: BATCHES_AT_ONCE }, writeBatches)
+  try {
+    await Promise.all(lanes)
   } finally {
-    await writing
+    next = parts.length
+    await Promise.allSettled(lanes)
   }
 }
 
