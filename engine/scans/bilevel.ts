@@ -2,7 +2,7 @@
 import { zlibSync } from 'fflate'
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import { mapValue, type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type ImageStream, newImageStream } from '../images/image-xobjects'
 import { encodeG4 } from './g4'
@@ -43,7 +43,7 @@ export function bilevelStream(bits: Uint8Array, w: number, h: number): ImageStre
   return data.length < g4.data.length ? { ...g4, filter: '/FlateDecode', data } : g4
 }
 
-/** The images are asked for one by one, and decrypting a file means writing all of it. */
+/** The images are asked for one by one, so the file is parsed once for all of them. */
 const readable = new WeakMap<Uint8Array, EditedFile>()
 
 function fileOf(host: EngineHost, id: string): EditedFile {
@@ -100,31 +100,12 @@ export function imageAsG4(host: EngineHost, id: string, num: number): ImageStrea
 /** Gives opaque images, by their object numbers, these streams wherever they are used. */
 export function putG4Images(host: EngineHost, id: string, images: Map<number, ImageStream>): true {
   const put = (file: EditedFile) => {
-    const renumbered = new Map<number, Ref>()
     for (const [num, image] of images) {
       const [dict, data] = newImageStream(file, num, image)
       dict.delete('SMask')
-      // Only the streams of new objects get encrypted.
-      if (file.trailer.has('Encrypt')) renumbered.set(num, file.add(dict, data))
-      else file.set(num, dict, data)
+      file.set(num, dict, data)
     }
-    if (renumbered.size) redirect(file, renumbered)
   }
   editDocument(host, id, put, true)
   return true
-}
-
-/** Points every reference to one of these objects at its successor. */
-function redirect(file: EditedFile, successors: Map<number, Ref>): void {
-  for (let num = 1; num < file.size; num++) {
-    const object = file.object(num)
-    if (!object) continue
-    let isChanged = false
-    const value = mapValue(object.value, part => {
-      const successor = part instanceof Ref && successors.get(part.num)
-      if (successor) isChanged = true
-      return successor || part
-    })
-    if (isChanged) file.set(num, value, object.data)
-  }
 }

@@ -42,13 +42,13 @@ export function levelAnnots(host: EngineHost, id: string, pages: CrookedPage[]):
   const turns = pages.map(
     ({ page, angle }) => [page, levelling(host.geo(id, page), angle)] as const
   )
-  const level = (file: EditedFile, readable: () => EditedFile) => {
+  const level = (file: EditedFile) => {
     const refs = pageRefs(file, numbers)
     for (const [page, matrix] of turns) {
       const dict = file.dict(refs[page])
       const annots = file.list(dict.get('Annots')).map(annot => {
         if (!file.dict(annot).has('Rect')) return annot
-        const turned = turnedAnnot(file, readable, file.dict(annot), matrix)
+        const turned = turnedAnnot(file, file.dict(annot), matrix)
         if (!(annot instanceof Ref)) return turned
         file.set(annot.num, turned)
         return annot
@@ -64,12 +64,7 @@ export function levelAnnots(host: EngineHost, id: string, pages: CrookedPage[]):
 const TRACING =
   /^\/(Highlight|Underline|Squiggly|StrikeOut|Redact|Ink|Line|Polygon|PolyLine|Square|Circle)$/
 
-function turnedAnnot(
-  file: EditedFile,
-  readable: () => EditedFile,
-  annot: PdfDict,
-  matrix: Matrix
-): PdfDict {
+function turnedAnnot(file: EditedFile, annot: PdfDict, matrix: Matrix): PdfDict {
   const rect = file.box(annot.get('Rect'))
   const { left, bottom, right, top } = rect
   const subtype = String(annot.get('Subtype'))
@@ -88,7 +83,7 @@ function turnedAnnot(
   }
   const appearances = Array.from(file.dict(annot.get('AP')), ([key, form]): [string, PdfValue] => [
     key,
-    turnedAppearance(file, readable(), form, rect, matrix)
+    turnedAppearance(file, form, rect, matrix)
   ])
   return appearances.length ? turned.set('AP', new Map(appearances)) : turned
 }
@@ -96,15 +91,14 @@ function turnedAnnot(
 /** A copy of an appearance stream that is turned inside the new Rect (ISO 32000-1, 12.5.5). */
 function turnedAppearance(
   file: EditedFile,
-  readable: EditedFile,
   form: PdfValue,
   rect: Bounds,
   matrix: Matrix
 ): PdfValue {
-  const data = readable.stream(form)?.data
-  const dict = new Map(readable.dict(form))
-  const own = readable.matrix(dict.get('Matrix'))
-  const box = transformedBounds(readable.box(dict.get('BBox')), own)
+  const data = file.stream(form)?.data
+  const dict = new Map(file.dict(form))
+  const own = file.matrix(dict.get('Matrix'))
+  const box = transformedBounds(file.box(dict.get('BBox')), own)
   const sx = (rect.right - rect.left) / (box.right - box.left)
   const sy = (rect.top - rect.bottom) / (box.top - box.bottom)
   if (!data || !Number.isFinite(sx * sy)) return form

@@ -14,7 +14,7 @@ import { app } from '../../core/app'
 import '../../window/features'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
-import { cleanScans, straighten } from './clean-up'
+import { bwToG4, cleanScans, straighten } from './clean-up'
 import { extractImages, pageWords, rasterize } from './pictures'
 
 const host = startPage()
@@ -69,6 +69,8 @@ test('bilevel stays bilevel, and photos stay as they are', needs('pdfimages', 'q
   await doc.undo()
   await cleanScans(doc, [1], { bw: true })
   assert.deepEqual(imagesOf(await checked(doc)), ['image', 'ccitt', 'image'])
+  assert.equal(await doc.change('Reduce size', () => bwToG4(doc)), 1)
+  assert.deepEqual(imagesOf(await checked(doc)), ['ccitt', 'ccitt', 'image'])
 })
 
 test('a turned page is cropped to its paper', async () => {
