@@ -65,6 +65,8 @@ export interface BusyState {
   cancel?: () => void
   done?: number
   total?: number
+  /** The dialogs that were open when the task began; any other is a question that it waits for. */
+  behind: DialogEntry[]
 }
 
 export interface DialogEntry {
@@ -255,7 +257,7 @@ export class AppStore {
     task: (progress: (done: number, total: number) => void) => Promise<Result> | Result,
     cancel?: () => void
   ): Promise<Result> {
-    const busy: BusyState = { label, cancel }
+    const busy: BusyState = { label, cancel, behind: this.dialogs }
     this.#tasks.push(busy)
     this.busy = busy
     this.now()

@@ -49,7 +49,10 @@ export function Notices() {
 }
 
 export function BusyBox() {
-  return app.busy && <Busy {...app.busy} />
+  const { busy, dialogs } = app
+  // The box would cover the task's own question, and both would wait for ever.
+  const isAsking = dialogs.some(dialog => !busy?.behind.includes(dialog))
+  return busy && !isAsking ? <Busy {...busy} /> : null
 }
 
 function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) {
