@@ -1,10 +1,11 @@
 // Pages turned into pictures, and the pictures of a document saved as files.
+import { FIELD } from '../../../common/annot-subtypes'
 import { hasRightToLeft } from '../../../common/bidi'
 import type { OcrWord } from '../../../engine/content/content-types'
 import type { EncodedPage, PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { mustAllow } from '../../core/document/permissions'
+import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { writeNew } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { basename, plural, stripExt, unionRects } from '../../core/util'
@@ -30,9 +31,19 @@ function scaleFor({ w, h }: PageInfo, dpi: number): number {
   return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
 }
 
+/** A signature goes with its field when its page becomes a picture. */
+async function holdSignature(doc: Doc, pages: number[]): Promise<boolean> {
+  if (!doc.info?.signatureCount) return false
+  const widgets = await doc.engine.call('fields', doc.id)
+  return widgets.some(
+    ({ field, pageIndex }) => field.type === FIELD.SIGNATURE && pages.includes(pageIndex)
+  )
+}
+
 export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<void> {
   const { pages, dpi, quality, keepText, gray } = options
   const { engine, id } = doc
+  if ((await holdSignature(doc, pages)) && !(await mayBreakSignatures(doc))) return
   await runJob('Turning pages into pictures', async job => {
     const replace = async () => {
       const pictures = new Map<number, EncodedPage>()
@@ -66,15 +77,16 @@ export async function pageWords(doc: Doc, page: number): Promise<OcrWord[]> {
   const { chars, boxes, flags } = await doc.engine.call('pageText', doc.id, page)
   const words: OcrWord[] = []
   let word: OcrWord | null = null
-  for (const [i, text] of chars.entries()) {
+  for (const [i, read] of chars.entries()) {
+    const text = flags[i]! & HYPHEN ? '-' : read
     if (!text.trim() || !(flags[i]! & HAS_BOX)) {
       word = null
       continue
     }
     const [x = 0, y = 0, w = 0, h = 0] = boxes.subarray(4 * i, 4 * i + 4)
-    const char = { text: flags[i]! & HYPHEN ? '-' : text, x, y, w, h }
+    const char = { text, x, y, w, h }
     if (word && continues(word, char))
-      Object.assign(word, unionRects([word, char]), { text: word.text + char.text })
+      Object.assign(word, unionRects([word, char]), { text: word.text + text })
     else {
       word = char
       words.push(word)
