@@ -17,6 +17,7 @@ import { textToOutlines } from './content/text-outlines'
 import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'
+import { adjustImage, cropImage, imageLie, imagePng } from './images/image-edits'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images/images'
 import { addPdfPage, overlayPdf } from './images/placed-pages'
 import { addRect } from './images/rectangles'
@@ -58,6 +59,10 @@ export const engineContentOps = {
   addPdfPage,
   overlayPdf,
   replaceImage,
+  adjustImage,
+  cropImage,
+  imageLie,
+  imagePng,
   imagePixels,
   imageFile,
   imageList,

@@ -22,7 +22,7 @@ import {
   sourcePageCount
 } from './pages/page-copies'
 import { contentBounds, pageStats } from './pages/page-measures'
-import { deletePages, insertBlank, movePages, reorderPages } from './pages/page-order'
+import { deletePages, insertBlank, movePages, pageNumbers, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
 import type { OpTable } from './table'
@@ -32,6 +32,7 @@ export const enginePageOps = {
   deletePages,
   movePages,
   reorderPages,
+  pageNumbers,
   insertBlank,
   importPages,
   replacePages,

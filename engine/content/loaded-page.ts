@@ -16,7 +16,7 @@ export type LoadedPage = Pick<
 export interface PageEdits {
   moved: Map<number, { matrix: Matrix; wasClipped: boolean }>
   /**
-   * Text and paths that need new operators, mapped to the object whose graphics state they take
+   * Objects that need new operators, mapped to the object whose graphics state they take
    * over.
    */
   redrawn: Map<number, number>

@@ -12,7 +12,6 @@ import {
   drawModeOf,
   fillOf,
   matrixOf,
-  pixelSizeOf,
   type Rgba,
   strokeOf,
   strokeWidthOf
@@ -27,8 +26,6 @@ interface ObjectSnapshot {
   width: number
   mode: DrawMode | null
   marks: number[]
-  /** Pixel size and stream length: enough to notice that an image was replaced. */
-  image: string
 }
 
 function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
@@ -41,11 +38,7 @@ function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
     stroke: strokeOf(host, object),
     width: strokeWidthOf(host, object),
     mode: type === OBJECT.path ? drawModeOf(host, object) : null,
-    marks: marksOf(host, object),
-    image:
-      type === OBJECT.image
-        ? `${pixelSizeOf(host, object)} ${host.m.FPDFImageObj_GetImageDataRaw(object, 0, 0)}`
-        : ''
+    marks: marksOf(host, object)
   }
 }
 
@@ -109,7 +102,8 @@ export function watchObjects(
       }
       result.order.push(k)
       const now = snapshotOf(host, object)
-      const isOther = page.edits?.redrawn.has(object) || now.image !== before[k].image
+      // PDFium gives new pixels to every use of an image XObject; only the edited use is written anew.
+      const isOther = page.edits?.redrawn.has(object)
       const takesPlace = original !== object
       if (isOther) result.redrawn.set(object, { k, takesPlace })
       if (takesPlace) continue

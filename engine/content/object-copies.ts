@@ -1,13 +1,13 @@
 // Copies page objects, to the same page or another, by repeating the operators of the originals.
 
-import type { Matrix } from '../../common/matrix'
-import { pageToPdf } from '../geometry'
+import { invert, type Matrix, multiply } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import { ContentRewriter, UNCHANGED } from './content-rewriting'
 import { OBJECT } from './content-types'
 import { transform } from './graphics-state'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
 import { matches } from './object-changes'
+import { pageMatrix } from './object-edits'
 import { matrixOf } from './object-reading'
 import { addToPage, withPage, writerFor } from './page-edit'
 import type { PageStream } from './page-stream'
@@ -22,10 +22,9 @@ export function duplicateObjects(
   dx: number,
   dy: number
 ): { made: number[]; skipped: number } {
-  const geo = host.geo(id, target)
-  const [ox, oy] = pageToPdf(geo, 0, 0)
-  const [px, py] = pageToPdf(geo, dx, dy)
-  const matrix: Matrix = [1, 0, 0, 1, px - ox, py - oy]
+  // Through page space, as the two pages may differ in size, crop box and rotation.
+  const shifted = multiply(invert(pageMatrix(host.geo(id, source))), [1, 0, 0, 1, dx, dy])
+  const matrix = multiply(shifted, pageMatrix(host.geo(id, target)))
   const first = withPage(host, id, target, page => objectsOf(host, page).length)
   return withPage(host, id, source, from => {
     const objects = objectsOf(host, from)

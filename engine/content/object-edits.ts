@@ -51,7 +51,7 @@ export function transformObjects(
 }
 
 /** The matrix from page space to PDF space. */
-function pageMatrix(geo: PageGeometry): Matrix {
+export function pageMatrix(geo: PageGeometry): Matrix {
   const [e, f] = pageToPdf(geo, 0, 0)
   const [ax, ay] = pageToPdf(geo, 1, 0)
   const [cx, cy] = pageToPdf(geo, 0, 1)

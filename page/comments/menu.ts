@@ -11,6 +11,7 @@ import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import type { ToolEvent } from '../viewer/controller'
 import { annotsAt, isLocked } from '../viewer/tools/comment-picking'
+import { selectHooks } from '../viewer/tools/select-tool'
 import { miniBar, selectedText } from '../viewer/tools/text-selection'
 import { paste } from './clipboard'
 import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
@@ -142,7 +143,7 @@ function textMenu(doc: Doc): MenuItem[] {
     command('Replace text…', 'replace', 'replace-text'),
     item('Add note to text', 'message-square-text', () => addNoteToText(doc)),
     item('Mark for redaction', 'ban', () => mark(doc, 'redact')),
-    command('Add link', 'link-2', 'edit-link'),
+    item('Add link', 'link-2', () => selectHooks.linkText?.(doc)),
     ...(addBookmark ? [item('Add bookmark here', 'bookmark-plus', () => addBookmark(doc))] : []),
     SEPARATOR,
     ...(assistant.length

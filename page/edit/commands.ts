@@ -1,43 +1,12 @@
 // Commands that change what is on the pages.
 import { later } from '../core/commands'
 import './tool/commands'
+import './add/commands'
+import './links/commands'
+import './objects/commands'
 import './spelling/commands'
 
 later([
-  {
-    id: 'edit-whiteout',
-    label: 'Whiteout',
-    icon: 'rectangle-horizontal',
-    tab: 'Edit',
-    tip: 'Cover part of a page with white.'
-  },
-  {
-    id: 'edit-link',
-    label: 'Links',
-    icon: 'link-2',
-    tab: 'Edit',
-    tip: 'Make an area a link to a web page or another page, or change, move and delete the links already there.'
-  },
-  {
-    id: 'edit-add-image',
-    label: 'Add picture',
-    icon: 'image-plus',
-    tab: 'Edit',
-    tip: 'Put a picture on the page.'
-  },
-  {
-    id: 'edit-links-detect',
-    label: 'Link web addresses',
-    icon: 'globe',
-    tab: 'Edit',
-    tip: 'Turn every web address written in the text into a clickable link.'
-  },
-  {
-    id: 'edit-links-remove',
-    label: 'Remove all links',
-    icon: 'ban',
-    tab: 'Edit'
-  },
   {
     id: 'hf-add',
     label: 'Add header & footer',
@@ -96,101 +65,5 @@ later([
     label: 'Remove Bates numbers',
     icon: 'x',
     tab: 'Edit'
-  },
-  {
-    id: 'edit-size',
-    label: 'Size and position',
-    icon: 'move',
-    tab: 'Edit',
-    tip: 'Type the exact place, size and angle of what is selected.',
-    kw: 'exact coordinates dimensions width height rotate angle'
-  },
-  {
-    id: 'edit-opacity',
-    label: 'See-through',
-    icon: 'blend',
-    tab: 'Edit',
-    tip: 'Make the selected text, shapes or pictures see-through.',
-    kw: 'opacity transparency transparent alpha'
-  },
-  {
-    id: 'edit-many-pages',
-    label: 'Put on many pages',
-    icon: 'copy-plus',
-    tab: 'Edit',
-    tip: 'Copy what is selected (page content or comments) to other pages, at the same place.',
-    kw: 'repeat duplicate every page'
-  },
-  {
-    id: 'picture-adjust',
-    label: 'Brightness and contrast',
-    icon: 'sun',
-    tab: 'Edit',
-    tip: 'Make the selected picture lighter, darker or crisper.',
-    kw: 'image photo lighten darken'
-  },
-  {
-    id: 'picture-crop',
-    label: 'Crop picture',
-    icon: 'crop',
-    tab: 'Edit',
-    tip: 'Cut away the edges of the selected picture.',
-    kw: 'image photo trim'
-  },
-  {
-    id: 'picture-elsewhere',
-    label: 'Edit in another program',
-    icon: 'external-link',
-    tab: 'Edit',
-    tip: 'Open the selected picture in your picture program, then bring the changes back.',
-    kw: 'image photo paint photoshop gimp'
-  },
-  {
-    id: 'draw-rect',
-    label: 'Rectangle',
-    icon: 'square',
-    tab: 'Edit',
-    tip: 'Draw a rectangle that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
-  },
-  {
-    id: 'draw-ellipse',
-    label: 'Ellipse',
-    icon: 'circle',
-    tab: 'Edit',
-    tip: 'Draw a ellipse that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
-  },
-  {
-    id: 'draw-line',
-    label: 'Line',
-    icon: 'minus',
-    tab: 'Edit',
-    tip: 'Draw a line that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
-  },
-  {
-    id: 'draw-arrow',
-    label: 'Arrow',
-    icon: 'move-up-right',
-    tab: 'Edit',
-    tip: 'Draw a arrow that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
-  },
-  {
-    id: 'draw-polygon',
-    label: 'Polygon',
-    icon: 'pentagon',
-    tab: 'Edit',
-    tip: 'Draw a polygon that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
-  },
-  {
-    id: 'draw-pencil',
-    label: 'Freehand',
-    icon: 'pencil',
-    tab: 'Edit',
-    tip: 'Draw a freehand that becomes part of the page (not a comment).',
-    kw: 'shape page content draw vector'
   }
 ])

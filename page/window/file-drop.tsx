@@ -3,7 +3,6 @@ import { useEffect, useState } from 'preact/hooks'
 import { app } from '../core/app'
 import { isTextField } from '../core/commands'
 import { velm } from '../core/velm'
-import { dropImageAt } from '../edit/drop-image'
 import { ctl } from '../viewer/controller'
 import './file-drop.css'
 
@@ -62,8 +61,10 @@ async function takeFiles(files: File[], clientX: number, clientY: number) {
   const place = doc && hit && paths.every(path => PICTURE.test(path))
   for (const [at, path] of paths.entries()) {
     try {
-      if (place) await dropImageAt(doc, hit.i, { x: hit.x + at * STEP, y: hit.y + at * STEP }, path)
-      else await app.openPath(path)
+      if (place) {
+        const { dropImageAt } = await import('../edit/add/add-picture')
+        await dropImageAt(doc, hit.i, { x: hit.x + at * STEP, y: hit.y + at * STEP }, path)
+      } else await app.openPath(path)
     } catch (error) {
       app.error(error)
     }

@@ -175,6 +175,8 @@ export function Slider({ value, onChange, label, suffix = '', ...range }: Slider
 
 interface LengthFieldProps extends FieldProps<number> {
   unit: LengthUnit
+  /** How many are shown; 2 unless given. */
+  decimals?: number
   /** In the unit. */
   step?: number
   min?: number
@@ -184,9 +186,10 @@ interface LengthFieldProps extends FieldProps<number> {
 const LENGTH_STEPS: Record<LengthUnit, number> = { in: 0.05, mm: 1, cm: 0.1, pt: 1 }
 
 /** A length that is typed in the user's unit; its value and limits are in points. */
-export function LengthField({ value, onChange, unit, min, max, step, ...field }: LengthFieldProps) {
+export function LengthField(props: LengthFieldProps) {
+  const { value, onChange, unit, min, max, step, decimals = 2, ...field } = props
   // Sixteenths of an inch need four decimals.
-  const precision = unit === 'in' && step && !Number.isInteger(step * 100) ? 10_000 : 100
+  const precision = unit === 'in' && step && !Number.isInteger(step * 100) ? 10_000 : 10 ** decimals
   const inUnit = (points: number) => Math.round((points / UNIT_PT[unit]) * precision) / precision
   return (
     <NumberField

@@ -1,6 +1,7 @@
 // The icons in use, by name. Add a line for each one you use; the build leaves the others out.
 import {
   Accessibility,
+  AlignHorizontalJustifyCenter,
   AppWindow,
   Archive,
   ArrowDown,
@@ -134,12 +135,14 @@ import {
   NotebookText,
   Package,
   PaintBucket,
+  Paintbrush,
   Palette,
   PanelLeft,
   Paperclip,
   Pencil,
   PencilRuler,
   PenLine,
+  PenTool,
   Pentagon,
   Phone,
   PieChart,
@@ -228,6 +231,7 @@ import {
 
 export const ICONS = {
   accessibility: Accessibility,
+  'align-horizontal-justify-center': AlignHorizontalJustifyCenter,
   'app-window': AppWindow,
   archive: Archive,
   'arrow-down': ArrowDown,
@@ -361,10 +365,12 @@ export const ICONS = {
   'notebook-text': NotebookText,
   package: Package,
   'paint-bucket': PaintBucket,
+  paintbrush: Paintbrush,
   palette: Palette,
   'panel-left': PanelLeft,
   paperclip: Paperclip,
   'pen-line': PenLine,
+  'pen-tool': PenTool,
   pencil: Pencil,
   'pencil-ruler': PencilRuler,
   pentagon: Pentagon,

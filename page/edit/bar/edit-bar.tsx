@@ -21,7 +21,7 @@ import { commitEdit } from '../text/editing'
 import { applyStyle, type RichKind, richCmd, toggleList } from '../text/formatting'
 import { refocus } from '../text/surface'
 import { OWN_FONTS, type TextStyle } from '../text/text-edit'
-import { deleteSel, shapeStyle } from '../tool/selection'
+import { deleteSel, shapeStyle, THICKNESSES } from '../tool/selection'
 import { editState, isStraightText } from '../tool/state'
 import { spacingMenu } from './spacing-menu'
 import './edit-bar.css'
@@ -38,7 +38,6 @@ const ALIGNMENTS: [IconName, string][] = [
   ['text-align-end', 'Right'],
   ['text-align-justify', 'Justified (both edges straight)']
 ]
-const THICKNESSES = [0.25, 0.5, 1, 1.5, 2, 3, 4, 6]
 const [MIN_SIZE, MAX_SIZE] = [4, 400]
 
 export function EditBar({ doc }: { doc: Doc }) {

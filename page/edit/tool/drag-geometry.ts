@@ -3,9 +3,14 @@ import type { Point, Rect } from '../../../engine/types'
 import type { ContentBlock } from '../blocks/grouping'
 import type { SnapGuide } from './state'
 
-/** The corners of a picture or shape, clockwise from the top left; the width handle of a paragraph. */
-export function handlesOf({ kind, fixed }: ContentBlock, { x, y, w, h }: Rect): Point[] {
-  if (kind === 'text') return fixed ? [] : [{ x: x + w, y: y + h / 2 }]
+/** The corners of a picture or shape; the width handle of a paragraph. */
+export function handlesOf({ kind, fixed }: ContentBlock, box: Rect): Point[] {
+  if (kind !== 'text') return cornersOf(box)
+  return fixed ? [] : [{ x: box.x + box.w, y: box.y + box.h / 2 }]
+}
+
+/** Clockwise from the top left. */
+export function cornersOf({ x, y, w, h }: Rect): Point[] {
   return [
     { x, y },
     { x: x + w, y },

@@ -1,9 +1,12 @@
 // The tool "Edit text & pictures": its row, its keys and its context menu.
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
+import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
+import { canPaste, pasteClip } from '../objects/copies'
 import { commitEdit, openText } from '../text/editing'
 import { editorOn } from '../text/text-edit-box'
 import { drag, hover, press, release, selectOnly } from './gestures'
@@ -50,11 +53,16 @@ async function openTextAt({ doc, i, x, y, e }: ToolEvent): Promise<void> {
   if (block?.kind === 'text') await openText(doc, i, block, { x: e.clientX, y: e.clientY })
 }
 
-function context({ doc, i, x, y }: ToolEvent): void {
+function context({ doc, i, x, y, e }: ToolEvent): void {
+  if (editState.editing) return
   const block = blockAt(doc, i, x, y)
-  if (!block) return
+  if (!block) {
+    if (canPaste()) app.openMenu(e.clientX, e.clientY, pasteMenu(doc, i, { x, y }))
+    return
+  }
   if (editState.page !== i || !editState.sels.includes(block)) selectOnly(i, block)
   redraw(doc)
+  app.openMenu(e.clientX, e.clientY, blockMenu(doc, i, e.clientX, e.clientY))
 }
 
 const ARROWS: Record<string, [dx: number, dy: number]> = {
@@ -80,11 +88,14 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
   const { key, shiftKey, repeat } = event
   const ctrl = event.ctrlKey || event.metaKey
   const { sels } = editState
+  const shortcut = ctrl && shortcutFor(doc, event)
   // The ribbon and the panes have their own use for these keys.
   const isOnPages = event.target === document.body || !!(event.target as Element).closest('.viewer')
   if (ctrl && key.toLowerCase() === 'a') {
     editState.page = doc.view.page
     editState.sels = cachedBlocks(doc, doc.view.page)?.blocks ?? []
+  } else if (ctrl && key.toLowerCase() === 'v' && canPaste()) {
+    void attempt(() => pasteClip(doc, doc.view.page))
   } else if (ARROWS[key] && !ctrl && isOnPages && (sels.length || nudges.waiting)) {
     const [dx, dy] = ARROWS[key].map(step => step * (shiftKey ? 10 : 1))
     // A held key mustn't queue moves that go on after its release.
@@ -93,6 +104,7 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
     if (sels.length) clear()
     else setTool('select')
   } else if (!sels.length) return false
+  else if (shortcut) void attempt(shortcut)
   else if (key === 'Delete' || key === 'Backspace') void attempt(() => deleteSel(doc))
   else if (key === 'Enter' && isOnPages && sels.length === 1 && sels[0].kind === 'text')
     void attempt(() => openText(doc, editState.page, sels[0]))

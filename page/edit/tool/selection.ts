@@ -109,9 +109,15 @@ export async function deleteSel(doc: Doc): Promise<void> {
   await deleting
 }
 
+/** Graphics and shadings have no fill or line of their own. */
+export const isShape = ({ what }: ContentBlock): boolean => what === 'line' || what === 'shape'
+
+/** The line widths on offer. */
+export const THICKNESSES = [0.25, 0.5, 1, 1.5, 2, 3, 4, 6]
+
 /** Changes the fill and line of the selected shapes. */
 export async function shapeStyle(doc: Doc, style: PathStyle, label = 'Shape style'): Promise<void> {
-  const ks = keysOf(editState.sels.filter(block => block.kind === 'path'))
+  const ks = keysOf(editState.sels.filter(isShape))
   if (ks.length)
     await changeSel(doc, label, page => doc.engine.call('setPathStyle', doc.id, page, ks, style))
 }

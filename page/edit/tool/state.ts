@@ -75,6 +75,12 @@ export const editState = new EditState()
 export const isStraightText = (block?: ContentBlock | null): block is ContentBlock =>
   block?.kind === 'text' && !block.fixed
 
+/** The selected block, when that is one picture. */
+export function onePicture(): ContentBlock | undefined {
+  const { sels } = editState
+  return sels.length === 1 && sels[0].kind === 'image' ? sels[0] : undefined
+}
+
 /** Makes a text block's look the current style. */
 export function takeLook({ kind, fixed, bold, italic, size, color, align }: ContentBlock): void {
   if (kind !== 'text') return

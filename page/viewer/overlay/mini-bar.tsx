@@ -52,7 +52,7 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
       {command('strikethrough', 'Strikethrough', 'tool-strikeout')}
       <hr />
       {command('copy', 'Copy', 'copy')}
-      {button('link-2', 'Add link', null)}
+      {button('link-2', 'Add link', () => selectHooks.linkText?.(doc))}
       {button('eraser', 'Mark for redaction', () => selectHooks.redactText?.(doc))}
       {button('search', 'Find in this document', () => findSelected(doc))}
     </div>

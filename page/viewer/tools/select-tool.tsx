@@ -26,6 +26,8 @@ export const selectHooks: {
   reshaped?: (annot: Annot) => Annot | Promise<Annot>
   /** The small toolbar's "Mark for redaction". */
   redactText?: (doc: Doc) => unknown
+  /** Its "Add link". */
+  linkText?: (doc: Doc) => unknown
   contextMenu?: (event: ToolEvent) => unknown
 } = {}
 

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Matrix } from '../../common/matrix'
+import { judge, needs } from '../../tests/judges'
+import { makePdf } from '../../tests/pdf'
+import { makeJpeg, makePng } from '../../tests/picture-files'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+
+const host = await openHost()
+/** Node has no canvas: PNG is written here, and any JPEG of the size will do. */
+host.encodePicture = async ({ w, h, data }, type) =>
+  type === 'image/jpeg'
+    ? makeJpeg(w, h)
+    : makePng(w, h, (x, y) => [...data.subarray((y * w + x) * 4).slice(0, 4)] as [0, 0, 0, 0])
+
+/** Every pixel tells where it was. */
+const GRID = makePng(10, 10, (x, y) => [x * 20, y * 20, 100, 255])
+let opened = 0
+
+async function withPicture(data = GRID, mime = 'image/png', rotate = 0): Promise<string> {
+  const id = `doc${opened++}`
+  OPS.open(host, id, await makePdf([{ size: [300, 300], rotate }]))
+  OPS.addImage(host, id, 0, { data, mime, rect: { x: 100, y: 100, w: 100, h: 100 } })
+  return id
+}
+
+const LIES: [name: string, Matrix, rotate: number][] = [
+  ['upright', [1, 0, 0, 1, 0, 0], 0],
+  ['mirrored', [-1, 0, 0, 1, 300, 0], 0],
+  ['turned right', [0, 1, -1, 0, 300, 0], 0],
+  ['turned left on a rotated page', [0, -1, 1, 0, 0, 300], 90]
+]
+
+for (const [name, matrix, rotate] of LIES)
+  test(`cropping a picture that is ${name} leaves the rest where it was`, async () => {
+    const id = await withPicture(GRID, 'image/png', rotate)
+    OPS.transformObjects(host, id, 0, [0], matrix)
+    const shown = () => {
+      const { w, data } = OPS.render(host, id, 0, { scale: 1 })
+      return [...data.subarray((145 * w + 165) * 4).slice(0, 3)]
+    }
+    const before = shown()
+    await OPS.cropImage(host, id, 0, 0, { l: 0.3, t: 0.1, r: 0, b: 0.2 })
+    const [{ box, px, filter }] = OPS.objects(host, id, 0)
+    assert.deepEqual(Object.values(box).map(Math.round), [130, 110, 70, 70])
+    assert.deepEqual([px, filter], [[7, 7], 'FlateDecode'])
+    assert.deepEqual(shown(), before)
+  })
+
+test('cut-away pixels leave the file, but not another copy', needs('pdfimages'), async () => {
+  const id = await withPicture(makeJpeg(40, 20), 'image/jpeg')
+  OPS.duplicateObjects(host, id, 0, [0], 0, 0, 0)
+  const crop = (k: number) => OPS.cropImage(host, id, 0, k, { l: 0.25, t: 0, r: 0, b: 0 })
+  await crop(0)
+  assert.deepEqual(
+    OPS.objects(host, id, 0).map(({ px, filter }) => `${px} ${filter}`),
+    ['30,20 DCTDecode', '40,20 DCTDecode']
+  )
+  await crop(1)
+  const saved = OPS.save(host, id)
+  assert.match(judge('pdfimages', '-list', saved), /image +30 +20/)
+  assert.doesNotMatch(Buffer.from(saved).toString('latin1'), /\/Width 40/)
+})
+
+test('a crop that leaves one pixel is refused', async () => {
+  const cut = { l: 0.45, t: 0, r: 0.45, b: 0 }
+  await assert.rejects(OPS.cropImage(host, await withPicture(), 0, 0, cut), /leave nothing/)
+})
+
+test('brightness and contrast change the colours and keep the alpha', async () => {
+  const id = await withPicture(makePng(2, 2, x => [100, 128, 250, x ? 0 : 255]))
+  await OPS.adjustImage(host, id, 0, 0, 20, 50)
+  const { data } = OPS.imagePixels(host, id, 0, 0)!
+  assert.deepEqual([...data.subarray(0, 4), data[7]], [137, 179, 255, 255, 0])
+})

@@ -1,0 +1,90 @@
+// The dialogs "Size and position" and "See-through".
+import { useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { CheckBox, NumberField } from '../../core/controls'
+import { FormDialog, Hint, LengthField, Row, Slider } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import { UNIT_PT } from '../../core/util'
+import { selectionBox, setBox, setOpacity } from './actions'
+
+export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
+  const [first] = useState(selectionBox)
+  const [box, setTyped] = useState(first)
+  const [keepsShape, setKeepsShape] = useState(true)
+  const [angle, setAngle] = useState(0)
+  const unit = app.settings.units
+
+  const change = (part: keyof typeof box, value: number) => {
+    const scale = keepsShape && first[part] >= 0.01 && value / first[part]
+    const isSide = part === 'w' || part === 'h'
+    const size = isSide && scale ? { w: first.w * scale, h: first.h * scale } : {}
+    setTyped({ ...box, ...size, [part]: value })
+  }
+  const length = (label: string, part: keyof typeof box, min?: number) => (
+    <Row label={label}>
+      <LengthField
+        label={label}
+        unit={unit}
+        decimals={3}
+        min={min}
+        value={box[part]}
+        onChange={value => change(part, value)}
+      />
+    </Row>
+  )
+  // A hairline is thinner than the least that can be typed, and stays so.
+  const least = (side: number) => Math.min(side, 0.01 * UNIT_PT[unit])
+  return (
+    <FormDialog
+      title="Size and position"
+      icon="move"
+      onClose={close}
+      onOk={() => {
+        close()
+        return attempt(() => setBox(doc, box, angle))
+      }}
+    >
+      {length('From the left', 'x')}
+      {length('From the top', 'y')}
+      {length('Width', 'w', least(first.w))}
+      {length('Height', 'h', least(first.h))}
+      <Row>
+        <CheckBox label="Keep the same shape" value={keepsShape} onChange={setKeepsShape} />
+      </Row>
+      <Row label="Turn by">
+        <NumberField
+          label="Turn by"
+          min={-360}
+          max={360}
+          width={76}
+          suffix="°"
+          value={angle}
+          onChange={setAngle}
+        />
+      </Row>
+      <Hint>Measured on the page from its top left corner. A positive angle turns clockwise.</Hint>
+    </FormDialog>
+  )
+}
+
+export function OpacityDialog({ doc, close }: DialogProps & { doc: Doc }) {
+  const [solid, setSolid] = useState(60)
+  return (
+    <FormDialog
+      title="See-through"
+      icon="blend"
+      onClose={close}
+      onOk={() => {
+        close()
+        return attempt(() => setOpacity(doc, solid / 100))
+      }}
+    >
+      <Row label="How solid">
+        <Slider label="How solid" min={0} max={100} suffix="%" value={solid} onChange={setSolid} />
+      </Row>
+      <Hint>100% is solid; lower lets what is behind show through.</Hint>
+    </FormDialog>
+  )
+}
