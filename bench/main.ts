@@ -13,6 +13,7 @@ const GROUPS: Record<string, Group> = {
   reading: async bench => (await import('./drawing')).reading(bench),
   editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
+  marks: async bench => (await import('./marks')).marks(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 

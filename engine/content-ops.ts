@@ -21,6 +21,8 @@ import { adjustImage, cropImage, imageLie, imagePng } from './images/image-edits
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images/images'
 import { addPdfPage, overlayPdf } from './images/placed-pages'
 import { addRect } from './images/rectangles'
+import { addPageMarks } from './marks/page-marks'
+import { stopWork } from './pacing'
 import type { OpTable } from './table'
 import { missingCharacters } from './text/font-choice'
 import { addText, measureText } from './text/text'
@@ -51,7 +53,9 @@ export const engineContentOps = {
   typeset,
   missingCharacters,
   measureText,
+  addPageMarks,
   removeArtifacts,
+  stopWork,
   artifactSpec,
   artifactKinds,
   addImage,

@@ -70,6 +70,7 @@ const READING: (keyof typeof ALL)[] = [
   'setObjectsActive',
   'measureText',
   'missingCharacters',
+  'stopWork',
   'artifactSpec',
   'artifactKinds',
   'imagePixels',

@@ -36,8 +36,8 @@ test('pagination artifacts are found with their settings, and go without anythin
   assert.equal(OPS.artifactSpec(host, 'doc', ['Footer', 'Header']), SPEC)
   assert.equal(OPS.artifactSpec(host, 'doc', ['Watermark']), null)
 
-  assert.equal(OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 2)
-  assert.equal(OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 0)
+  assert.equal(await OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 2)
+  assert.equal(await OPS.removeArtifacts(host, 'doc', [0, 1, 2], ['Header', 'Footer']), 0)
   host.open('doc', host.save('doc'))
   assert.deepEqual(
     [texts(0), texts(1)],
@@ -56,6 +56,31 @@ test('marks of other programs are pagination artifacts too, layout artifacts are
     mark('/Type /Layout')
   ].join(' ')
   host.open('doc', await drawnPdf({ content }))
-  assert.equal(OPS.removeArtifacts(host, 'doc', [0], ['Header']), 2)
+  assert.equal(await OPS.removeArtifacts(host, 'doc', [0], ['Header']), 2)
   assert.equal(OPS.objects(host, 'doc', 0).length, 1)
+})
+
+test('what follows an artifact keeps the state that was set inside it', async () => {
+  const content =
+    '/Artifact <</Subtype /Header>> BDC 1 0 0 1 100 0 cm q 0 0 9 9 re f Q EMC 0 0 9 9 re f'
+  host.open('doc', await drawnPdf({ content }))
+  assert.equal(await OPS.removeArtifacts(host, 'doc', [0], ['Header']), 1)
+  assert.deepEqual(
+    OPS.objects(host, 'doc', 0).map(({ box }) => box.x),
+    [100]
+  )
+})
+
+test('marking stops when it is called off, and leaves no trace', async t => {
+  host.open('doc', await makePdf([{}, {}]))
+  let nowMs = 0
+  t.mock.method(performance, 'now', () => (nowMs += 1000))
+  const items = [{ mark: { sub: 'Background' }, rect: { x: 0, y: 0, w: 9, h: 9 } }]
+  const pages = new Map([0, 1].map(page => [page, items]))
+  host.onProgress = ({ done }) => done === 1 && OPS.stopWork(host, 'doc')
+  await assert.rejects(
+    OPS.addPageMarks(host, 'doc', { pages, font: '', color: '#000' }, 1),
+    /Cancelled/
+  )
+  assert.deepEqual(texts(0), [])
 })

@@ -1,7 +1,11 @@
 // Pagination artifacts (headers, footers, watermarks): finding and removing them. ISO 32000-1,
 // 14.8.2.2.
 
+import { putChanges, readableFile } from '../file/document-edit'
+import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { ArtifactCutter } from '../marks/artifact-cutting'
+import { pacer } from '../pacing'
 import type { ObjectMark } from './content-types'
 import { objectsOf, removeObject } from './loaded-page'
 import { MarkNames } from './mark-names'
@@ -13,19 +17,33 @@ const PAGES_FOR_SPEC = 60
 const PAGES_FOR_KINDS = 30
 
 /** Removes the artifacts with these subtypes and returns how many objects were removed. */
-export function removeArtifacts(
+export async function removeArtifacts(
   host: EngineHost,
   id: string,
   pages: number[],
-  subtypes: string[]
-): number {
-  let removed = 0
-  const names = new MarkNames(host, id)
+  subtypes: string[],
+  progress?: number
+): Promise<number> {
+  const pace = pacer(host, id, progress)
+  const file = readableFile(host, id)
+  const cutter = new ArtifactCutter(file, subtypes)
+  const entangled: number[] = []
+  let [removed, done] = [0, 0]
   for (const page of new Set(pages)) {
+    await pace(done, pages.length)
+    const count = cutter.cutFrom(new Ref(host.page(id, page).objectNumber!))
+    if (count === null) entangled.push(page)
+    else done++
+    removed += count ?? 0
+  }
+  if (file.changed.size) putChanges(host, id, file)
+  // Where the rest of a page depends on an artifact's operators, its objects go one by one.
+  const names = new MarkNames(host, id)
+  for (const page of entangled) {
+    await pace(done++, pages.length)
     const marked = artifactsOn(host, id, page, names).flatMap((marks, k) =>
       marks.some(({ sub }) => sub !== undefined && subtypes.includes(sub)) ? [k] : []
     )
-    // Pages without such marks keep their content as it was written.
     if (!marked.length) continue
     editPage(host, id, page, ctx => {
       const all = objectsOf(host, ctx)

@@ -65,23 +65,28 @@ interface TextLook {
   sx?: number
 }
 
-/** Colours a text object and stands it on the baseline that starts at the point. */
-export function placeText(
-  { m, mem }: EngineHost,
-  geo: PageGeometry,
-  object: number,
-  { x, y }: Point,
-  { color, alpha = 255, mode = 0, angle = 0, sx = 1 }: TextLook
-): void {
+/** The text matrix of a baseline that starts at the point, turned by degrees as displayed. */
+export function textMatrix(geo: PageGeometry, { x, y }: Point, angle: number, sx = 1): Matrix {
   const [rightX, rightY, upX, upY] = textAxes(geo)
   const [sin, cos] = sinCos(angle)
-  const matrix = [
+  return [
     (cos * rightX + sin * upX) * sx,
     (cos * rightY + sin * upY) * sx,
     cos * upX - sin * rightX,
     cos * upY - sin * rightY,
     ...pageToPdf(geo, x, y)
   ]
+}
+
+/** Colours a text object and stands it on the baseline that starts at the point. */
+export function placeText(
+  { m, mem }: EngineHost,
+  geo: PageGeometry,
+  object: number,
+  origin: Point,
+  { color, alpha = 255, mode = 0, angle = 0, sx = 1 }: TextLook
+): void {
+  const matrix = textMatrix(geo, origin, angle, sx)
   m.FPDFPageObj_SetFillColor(object, ...parseHexColor(color), alpha)
   if (mode) m.FPDFTextObj_SetTextRenderMode(object, mode)
   mem.withF32(matrix, ptr => m.FPDFPageObj_SetMatrix(object, ptr))

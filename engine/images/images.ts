@@ -35,7 +35,12 @@ export function setOpacity({ m }: EngineHost, object: number, opacity: number | 
     m.FPDFPageObj_SetFillColor(object, 0, 0, 0, alphaOf(opacity))
 }
 
-function newImageObject(host: EngineHost, docPtr: number, data: Bytes, mime: string): number {
+export function newImageObject(
+  host: EngineHost,
+  docPtr: number,
+  data: Bytes,
+  mime: string
+): number {
   const image = host.m.FPDFPageObj_NewImageObj(docPtr)
   // PDFium takes any bytes without complaint; an image that it couldn't read has no size.
   if (setImageData(host, image, data, mime) && pixelSizeOf(host, image)?.every(side => side > 0))

@@ -11,7 +11,7 @@ type Size = [w: number, h: number]
 
 const US_LETTER: Size = [612, 792]
 
-function sizeOf({ m, mem }: EngineHost, docPtr: number, page: number): Size {
+export function sizeOf({ m, mem }: EngineHost, docPtr: number, page: number): Size {
   return mem.with(8, ptr =>
     m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr) ? [mem.f32(ptr), mem.f32(ptr, 1)] : US_LETTER
   )

@@ -28,11 +28,17 @@ export function splitPages(
   })
 }
 
-/** Cuts scanned spreads at their folds; answers where those are, in page order. */
-export function splitAtFold(host: EngineHost, id: string, pages: number[], swap = false): number[] {
+/** Cuts scanned spreads at their folds, found now unless `known`; answers them in page order. */
+export function splitAtFold(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  swap = false,
+  known?: Map<number, number>
+): number[] {
   const folds: number[] = []
   split(host, id, pages, page => {
-    const fold = Math.round(foldOf(host, id, page))
+    const fold = Math.round(known?.get(page) ?? foldOf(host, id, page))
     const { w, h } = host.geo(id, page)
     const halves = [
       { x: 0, y: 0, w: fold, h },

@@ -17,7 +17,7 @@ interface Stretch {
 }
 
 /** Runs `use` with a function that lays a line out from left to right; an unknown font gives nothing. */
-function withFonts<T>(
+export function withFonts<T>(
   host: EngineHost,
   docPtr: number,
   options: TextFonts,

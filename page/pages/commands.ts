@@ -4,6 +4,10 @@ import { later } from '../core/commands'
 import './organize/commands'
 import './combine/commands'
 import './geometry/commands'
+import './marks/commands'
+import './extras/commands'
+import './codes/commands'
+import './templates/commands'
 import './tools/commands'
 import './scans/commands'
 
@@ -31,14 +35,6 @@ later([
     tab: 'Edit',
     tip: 'Put the pages of another PDF over these pages as a layer that can be shown or hidden, such as a markup over a drawing.',
     kw: 'overlay optional content ocg'
-  },
-  {
-    id: 'pages-split-fold',
-    label: 'Split spreads at the fold',
-    icon: 'book-open',
-    tab: 'Pages',
-    tip: 'Cut scans of two facing pages into single pages, at the fold of each one.',
-    kw: 'scan book spread gutter two pages split automatically'
   },
   {
     id: 'bookmarks-auto',
@@ -113,29 +109,12 @@ later([
     kw: 'auto rotate orientation sideways upside down scan'
   },
   {
-    id: 'create-template',
-    label: 'From a template',
-    icon: 'layout-template',
-    tab: 'Convert',
-    tip: 'Lined, graph and music paper, planners, calendars, sign-in sheets, invoices and more.',
-    kw: 'new blank paper graph lined calendar invoice form template',
-    needsDoc: false
-  },
-  {
     id: 'tool-table',
     label: 'Select a table',
     icon: 'table',
     tab: 'Convert',
     tip: 'Drag around a table to copy it or save it for Excel.',
     kw: 'table extract copy cells spreadsheet'
-  },
-  {
-    id: 'barcode-add',
-    label: 'QR code or barcode',
-    icon: 'qr-code',
-    tab: 'Edit',
-    tip: 'Put a QR code (web address, text, contact card or form answers) or a barcode on the page.',
-    kw: 'qr code128 code39 ean upc barcode vcard'
   },
   {
     id: 'tool-ocr-area',

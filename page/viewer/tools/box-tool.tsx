@@ -27,7 +27,8 @@ interface DragTool extends ToolRow {
   done: (drag: Drag, e: ToolEvent) => unknown
 }
 
-export const dragRect = ({ from, to }: Drag): Rect => normRect(from.x, from.y, to.x, to.y)
+export const dragRect = ({ from, to }: Pick<Drag, 'from' | 'to'>): Rect =>
+  normRect(from.x, from.y, to.x, to.y)
 
 /** A tool that follows a drag on the page where it was pressed. Leaving the tool calls the drag off. */
 export function dragTool({ constrain, draw, done, ...tool }: DragTool): Tool {

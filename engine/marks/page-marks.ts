@@ -1,0 +1,187 @@
+// Writes pagination artifacts (ISO 32000-1, 14.8.2.2) on many pages at once. Each page gets one more
+// content stream; its own streams stay byte for byte.
+import { multiply } from '../../common/matrix'
+import type { ArtifactMark } from '../content/content-types'
+import { transform } from '../content/graphics-state'
+import { ObjectImport } from '../content/object-import'
+import { frameMatrix, textMatrix, turn } from '../content/placing'
+import { isolateState } from '../content/state-isolation'
+import { putChanges, readableFile } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import {
+  decimal,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  textString,
+  writeValue
+} from '../file/pdf-syntax'
+import { parseHexColor } from '../geometry'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import type { PageGeometry } from '../types'
+import {
+  type EncodedLine,
+  encodeLines,
+  type ImportedPicture,
+  importPicture
+} from './mark-resources'
+import type { MarkItem, MarkLine, PageMarks } from './mark-types'
+import { type ResourceChanges, resourceChanger } from './shared-resources'
+
+/** The document changes only at the very end, so stopping half way leaves no trace. */
+export async function addPageMarks(
+  host: EngineHost,
+  id: string,
+  marks: PageMarks,
+  progress?: number
+): Promise<void> {
+  const pace = pacer(host, id, progress)
+  const file = readableFile(host, id)
+  const pages = [...marks.pages]
+    .filter(([, items]) => items.length)
+    .map(([page, items]) => ({ page, items, ref: new Ref(host.page(id, page).objectNumber!) }))
+  if (!pages.length) return
+  const painter = new MarkPainter(
+    host,
+    file,
+    marks,
+    pages.map(({ ref }) => file.dict(file.inherited(file.dict(ref), 'Resources')))
+  )
+  const resourcesOf = resourceChanger(file, painter.resources)
+  for (const [done, { page, items, ref }] of pages.entries()) {
+    await pace(done, pages.length)
+    const dict = new Map(file.dict(ref))
+    const stream = painter.streamOf(items, host.geo(id, page))
+    const own = file.items(dict.get('Contents')).filter(part => file.stream(part))
+    dict.set(
+      'Contents',
+      marks.behind
+        ? own.toSpliced(backgroundCount(file, own), 0, stream)
+        : [...isolated(file, own), stream]
+    )
+    file.set(ref.num, dict.set('Resources', resourcesOf(dict)))
+  }
+  putChanges(host, id, file)
+}
+
+/** Our own backgrounds are shorter, in bytes; the page's real content needn't be decoded. */
+const SHORT_STREAM = 400
+
+/** How many of the first streams are backgrounds, under which a new mark would not be seen. */
+function backgroundCount(file: EditedFile, streams: PdfValue[]): number {
+  let count = 0
+  for (const [i, stream] of streams.entries()) {
+    const text = file.stream(stream)!.data!.length < SHORT_STREAM ? file.joined(stream) : ''
+    if (text.startsWith(beginArtifact({ sub: 'Background' })) && text.endsWith('EMC\n'))
+      count = i + 1
+    else if (!/^(q\n)+$/.test(text)) break
+  }
+  return count
+}
+
+/** These content streams, leaving the graphics state as they found it. */
+function isolated(file: EditedFile, streams: PdfValue[]): PdfValue[] {
+  if (!streams.length) return []
+  const { before, after } = isolateState(file.joined(streams))
+  return [file.addShared(before), ...streams, file.addShared(after)]
+}
+
+class MarkPainter {
+  /** What the streams need, under the same names on every page. */
+  readonly resources: ResourceChanges = new Map()
+  private readonly names = new Map<PdfValue, string>()
+  private readonly streams = new Map<MarkItem[], Map<string, Ref>>()
+  private readonly lines: Map<string, EncodedLine>
+  private readonly picture?: ImportedPicture
+  /** Sets the colour and the opacity. */
+  private readonly paint: string
+
+  /** `existing` are the resource dictionaries of the pages. */
+  constructor(
+    host: EngineHost,
+    private readonly file: EditedFile,
+    private readonly marks: PageMarks,
+    private readonly existing: PdfDict[]
+  ) {
+    const imports = new ObjectImport(host, file)
+    imports.reuseFonts(file.dict(existing[0].get('Font')))
+    const texts = [...new Set(marks.pages.values())]
+      .flat()
+      .flatMap(item => ('lines' in item ? item.lines.map(({ text }) => text) : []))
+    this.lines = encodeLines(host, imports, new Set(texts), marks)
+    for (const { runs } of this.lines.values()) for (const { font } of runs) this.name('Font', font)
+    if (marks.picture) {
+      this.picture = importPicture(host, file, imports, marks.picture)
+      this.name('XObject', this.picture.xobject)
+    }
+    // A placed page takes the fill colour for what it draws without setting one.
+    const rgb = parseHexColor(marks.picture ? null : marks.color)
+    this.paint = `${rgb.map(part => decimal(part / 255)).join(' ')} rg`
+    const { opacity = 1 } = marks
+    if (opacity < 1) {
+      const state = file.add(dictionary({ ca: decimal(opacity), CA: decimal(opacity) }))
+      this.paint += ` ${this.name('ExtGState', state)} gs`
+    }
+  }
+
+  /** A resource's name operand, which none of the pages uses yet. */
+  private name(kind: string, resource: PdfValue): string {
+    const known = this.names.get(resource)
+    if (known) return known
+    const entries = this.resources.get(kind) ?? new Map()
+    const isTaken = (name: string) =>
+      entries.has(name) || this.existing.some(all => this.file.dict(all.get(kind)).has(name))
+    let number = 0
+    while (isTaken(`VelmMark${number}`)) number++
+    this.resources.set(kind, entries.set(`VelmMark${number}`, resource))
+    this.names.set(resource, `/VelmMark${number}`)
+    return `/VelmMark${number}`
+  }
+
+  streamOf(items: MarkItem[], geo: PageGeometry): Ref {
+    const byGeometry = this.streams.get(items) ?? new Map<string, Ref>()
+    this.streams.set(items, byGeometry)
+    const key = String([geo.w, geo.h, geo.ox, geo.oy, geo.rot])
+    if (!byGeometry.has(key)) {
+      const artifacts = items.map(
+        item => `${beginArtifact(item.mark)}\nq ${this.paint}\n${this.draw(item, geo)}\nQ\nEMC\n`
+      )
+      byGeometry.set(key, this.file.addCompressed(new Map(), artifacts.join('')))
+    }
+    return byGeometry.get(key)!
+  }
+
+  private draw(item: MarkItem, geo: PageGeometry): string {
+    if ('lines' in item) return item.lines.map(line => this.text(line, item.size, geo)).join('\n')
+    const { picture, marks } = this
+    if (!picture) return `${transform(frameMatrix(geo, item.rect))} 0 0 1 1 re f`
+    const matrix = multiply(picture.matrix, frameMatrix(geo, item.rect, marks.angle))
+    return `${transform(matrix)} ${this.name('XObject', picture.xobject)} Do`
+  }
+
+  private text(line: MarkLine, size: number, geo: PageGeometry): string {
+    const { angle = 0 } = this.marks
+    const { width, runs } = this.lines.get(line.text)!
+    const origin = turn({ x: line.x - line.align * width * size, y: line.y }, line, angle)
+    const shown = runs.map(
+      ({ font, show }) => `${this.name('Font', font)} ${decimal(size)} Tf ${show}`
+    )
+    return `BT ${textMatrix(geo, origin, angle).map(decimal).join(' ')} Tm ${shown.join(' ')} ET`
+  }
+}
+
+function beginArtifact({ sub, tag = sub, spec }: ArtifactMark): string {
+  const properties = dictionary({
+    Type: '(Pagination)',
+    Subtype: literal(sub),
+    TCVellumora: literal(tag)
+  })
+  if (spec) properties.set('TCSpec', literal(spec))
+  return `/Artifact ${writeValue(properties)} BDC`
+}
+
+/** A text string; ASCII stays readable, and half as long as in hexadecimal. */
+function literal(text: string): string {
+  return /^[ -~]*$/.test(text) ? `(${text.replace(/[()\\]/g, '\\$&')})` : textString(text)
+}

@@ -1,0 +1,20 @@
+// The command that cuts scanned spreads apart.
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+
+defs([
+  {
+    id: 'pages-split-fold',
+    label: 'Split spreads at the fold',
+    icon: 'book-open',
+    tab: 'Pages',
+    tip: 'Cut scans of two facing pages into single pages, at the fold of each one.',
+    kw: 'scan book spread gutter two pages split automatically',
+    act: 'modify',
+    async run() {
+      const doc = app.doc!
+      const pages = doc.sel?.kind === 'pages' ? [...doc.sel.pages] : undefined
+      await (await import('./spreads')).splitSpreads(doc, pages)
+    }
+  }
+])

@@ -1,0 +1,321 @@
+// The dialog for headers and footers, page numbers and Bates numbers.
+import { useEffect, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { CheckBox, ColorButton, NumberField } from '../../core/controls'
+import { FormDialog, Hint, LengthField, Row, Select, TextField } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import { plural } from '../../core/util'
+import { batesNumber, fillTokens } from './fill-ins'
+import { PageSubsetField, SavedSettings, takeOver, useWork } from './mark-fields'
+import { pagesOf, SLOTS, STAMP_FONTS, type StampKind } from './mark-specs'
+import { applyTextStamp } from './page-marks'
+import { batesOf, firstForm, formOfStored, type StampChoices, specOf } from './stamp-choices'
+
+const RUNNING_TEXT = {
+  subtypes: ['Header', 'Footer'],
+  found: 'Change the headers and footers already on the pages (they are replaced)',
+  removal: 'Remove header & footer'
+}
+
+const KINDS = {
+  header: { ...RUNNING_TEXT, name: 'header & footer', icon: 'heading-1' as const },
+  numbers: { ...RUNNING_TEXT, name: 'page numbers', icon: 'list-ordered' as const },
+  bates: {
+    subtypes: ['BatesN'],
+    found: 'Change the Bates numbers already on the pages (they are replaced)',
+    removal: 'Remove Bates numbers',
+    name: 'Bates numbering',
+    icon: 'hash' as const
+  }
+}
+
+const POSITIONS = [
+  ['tl', 'Top left'],
+  ['tc', 'Top center'],
+  ['tr', 'Top right'],
+  ['bl', 'Bottom left'],
+  ['bc', 'Bottom center'],
+  ['br', 'Bottom right']
+] as const
+
+type Props = DialogProps<true> & { doc: Doc; kind: StampKind }
+
+export function StampTextDialog({ doc, kind, close }: Props) {
+  const { subtypes, found, removal, name, icon } = KINDS[kind]
+  const [form, setForm] = useState(() => firstForm(kind))
+  /** Null while the pages have no such marks. */
+  const [replace, setReplace] = useState<boolean | null>(null)
+  const [busy, run] = useWork('Vellumora could not add that.')
+  const { choices, start, pages } = form
+  const set = (changed: Partial<StampChoices>) =>
+    setForm(old => ({ ...old, choices: { ...old.choices, ...changed } }))
+
+  useEffect(() => {
+    const readBack = async () => {
+      const json = await doc.engine.call('artifactSpec', doc.id, subtypes)
+      const stored = json && formOfStored(kind, json, form)
+      if (!stored) return
+      setForm(stored)
+      setReplace(true)
+    }
+    // Marks whose settings can't be read are left alone; new ones can still be added.
+    readBack().catch(() => {})
+  }, [])
+
+  const verb = replace ? 'Change' : 'Add'
+  const title = `${verb} ${name}`
+  const add = async () => {
+    const spec = specOf(kind, form)
+    const count = await applyTextStamp(doc, spec, title, replace ? subtypes : [])
+    const { bates } = spec
+    const span = bates && `${batesNumber(bates)} to ${batesNumber(bates, count - 1)}`
+    const done = plural(count, 'page')
+    app.toast(bates ? `Numbered ${done} (${span}).` : `Added to ${done}.`, 'ok')
+    close(true)
+    const bstart = choices.bstart + (bates ? count : 0)
+    await app.setToolProps(`stamp-${kind}`, { ...choices, bstart })
+  }
+
+  const hasText = kind !== 'header' || SLOTS.some(slot => choices.slots[slot].trim())
+  return (
+    <FormDialog
+      title={title}
+      icon={icon}
+      size="wide"
+      ok={busy ? 'Working…' : verb}
+      disabled={busy || !pagesOf(doc, pages) || !(hasText || replace)}
+      extra={`Remove these later with ${removal}.`}
+      onOk={() => run(add)}
+      onClose={close}
+    >
+      {replace !== null && (
+        <div class="mark-found">
+          <CheckBox label={found} value={replace} onChange={setReplace} />
+        </div>
+      )}
+      <SavedSettings
+        id={`stamp-${kind}-named`}
+        current={() => choices}
+        apply={saved => set(takeOver(choices, saved))}
+      />
+      {kind === 'header' && <SlotRows choices={choices} set={set} />}
+      {kind === 'numbers' && <FormatRow doc={doc} choices={choices} set={set} />}
+      {kind === 'bates' && <BatesRows choices={choices} set={set} />}
+      {kind !== 'header' && (
+        <Row label="Position">
+          <Select
+            label="Position"
+            value={choices.pos}
+            options={POSITIONS}
+            onChange={pos => set({ pos })}
+          />
+        </Row>
+      )}
+      <LookRows choices={choices} set={set} />
+      <PageSubsetField doc={doc} value={pages} onChange={pages => setForm({ ...form, pages })} />
+      {kind !== 'bates' && (
+        <Row label="Start numbering at">
+          <NumberField
+            label="Start numbering at"
+            value={start}
+            min={0}
+            max={100_000}
+            width={76}
+            whole
+            onChange={start => setForm({ ...form, start })}
+          />
+        </Row>
+      )}
+      {kind === 'header' && (
+        <Row>
+          <CheckBox
+            label="Mirror left and right on even pages (for printed books)"
+            value={choices.mirror}
+            onChange={mirror => set({ mirror })}
+          />
+        </Row>
+      )}
+    </FormDialog>
+  )
+}
+
+interface RowProps {
+  choices: StampChoices
+  set: (changed: Partial<StampChoices>) => void
+}
+
+const COLUMNS = ['Left', 'Center', 'Right']
+const FILL_INS = [
+  ['{page}', ' page number'],
+  ['{pages}', ' page count'],
+  ['{roman}', ' i, ii, iii'],
+  ['{date}'],
+  ['{longdate}'],
+  ['{time}'],
+  ['{title}'],
+  ['{author}'],
+  ['{file}']
+]
+
+function SlotRows({ choices: { slots }, set }: RowProps) {
+  return (
+    <>
+      {['Header', 'Footer'].map((label, row) => (
+        <Row key={label} label={label}>
+          <div class="mark-slots">
+            {SLOTS.slice(3 * row, 3 * row + 3).map((slot, column) => (
+              <TextField
+                key={slot}
+                label={COLUMNS[column]!}
+                placeholder={COLUMNS[column]}
+                rows={2}
+                value={slots[slot]}
+                onChange={text => set({ slots: { ...slots, [slot]: text } })}
+              />
+            ))}
+          </div>
+        </Row>
+      ))}
+      <Row>
+        <Hint>
+          Fill-ins:{' '}
+          {FILL_INS.map(([token, meaning], i) => (
+            <span key={token}>
+              {i > 0 && ' · '}
+              <span class="mark-token">{token}</span>
+              {meaning}
+            </span>
+          ))}
+        </Hint>
+      </Row>
+    </>
+  )
+}
+
+const FORMATS = [
+  '{page}',
+  'Page {page}',
+  'Page {page} of {pages}',
+  '{page} of {pages}',
+  '{page} / {pages}',
+  '- {page} -',
+  '{roman}',
+  '{ROMAN}'
+]
+
+function FormatRow({ doc, choices: { fmt }, set }: RowProps & { doc: Doc }) {
+  const values = { page: 1, pages: doc.count, doc, now: new Date() }
+  const options = [...new Set([...FORMATS, fmt])].map(
+    one => [one, fillTokens(one, values)] as const
+  )
+  return (
+    <Row label="Format">
+      <Select label="Format" value={fmt} options={options} onChange={fmt => set({ fmt })} />
+    </Row>
+  )
+}
+
+function BatesRows({ choices, set }: RowProps) {
+  return (
+    <>
+      <Row label="Number">
+        <span class="mark-field">
+          <TextField
+            label="Prefix"
+            placeholder="Prefix"
+            value={choices.prefix}
+            onChange={prefix => set({ prefix })}
+          />
+        </span>
+        <span class="mark-pair">
+          Start
+          <NumberField
+            label="Start"
+            value={choices.bstart}
+            min={0}
+            max={1_000_000_000}
+            width={90}
+            whole
+            onChange={bstart => set({ bstart })}
+          />
+        </span>
+        <span class="mark-pair">
+          Digits
+          <NumberField
+            label="Digits"
+            value={choices.digits}
+            min={1}
+            max={15}
+            width={50}
+            whole
+            onChange={digits => set({ digits })}
+          />
+        </span>
+        <span class="mark-field">
+          <TextField
+            label="Suffix"
+            placeholder="Suffix"
+            value={choices.suffix}
+            onChange={suffix => set({ suffix })}
+          />
+        </span>
+      </Row>
+      <Row>
+        <Hint>
+          First page will read <b>{batesNumber(batesOf(choices))}</b>. Bates numbers continue across
+          documents: the next start number is remembered.
+        </Hint>
+      </Row>
+    </>
+  )
+}
+
+const SIDES = [
+  ['t', 'Top'],
+  ['b', 'Bottom'],
+  ['l', 'Left'],
+  ['r', 'Right']
+] as const
+/** Twenty inches, in whichever unit they are typed. */
+const MAX_MARGIN = 1440
+
+function LookRows({ choices: { font, size, color, margins }, set }: RowProps) {
+  const { units } = app.settings
+  return (
+    <>
+      <Row label="Font">
+        <Select label="Font" value={font} options={STAMP_FONTS} onChange={font => set({ font })} />
+        <NumberField
+          label="Font size"
+          value={size}
+          min={4}
+          max={72}
+          step={0.5}
+          suffix="pt"
+          onChange={size => set({ size })}
+        />
+        <ColorButton
+          label="Color"
+          value={color}
+          onPick={color => set({ color: color ?? '#000000' })}
+        />
+      </Row>
+      <Row label={`Margins (${units})`}>
+        {SIDES.map(([side, label]) => (
+          <span key={side} class="mark-pair mark-margin">
+            {label}
+            <LengthField
+              label={`${label} margin`}
+              unit={units}
+              value={margins[side]}
+              min={0}
+              max={MAX_MARGIN}
+              onChange={points => set({ margins: { ...margins, [side]: points } })}
+            />
+          </span>
+        ))}
+      </Row>
+    </>
+  )
+}
