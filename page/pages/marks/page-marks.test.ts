@@ -209,6 +209,14 @@ test(
   }
 )
 
+test('a watermark behind the content is not hidden by the background', async () => {
+  const doc = await open([{ text: ['Body'] }])
+  await applyMark(doc, { ...DRAFT, kind: 'background', source: 'color' })
+  await applyTextStamp(doc, stamp('bates'), 'Add')
+  await applyMark(doc, { ...DRAFT, behind: true })
+  assert.deepEqual(await textsOf(doc), ['|DRAFT|Body|ABC000001'])
+})
+
 test('a failure names its reason and changes nothing', async () => {
   const doc = await open(blank(2))
   const file = { data: new Uint8Array(9), mime: 'image/png', name: 'a.png', w: 6, h: 3 }

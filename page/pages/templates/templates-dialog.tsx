@@ -41,7 +41,7 @@ export function TemplatesDialog({ close }: DialogProps) {
               onChange={() => choose(template)}
             />
             <Icon name={template[2]} size={24} />
-            {template[1]}
+            {template[1].replace(/ (?=inch|mm)/, '\u00a0')}
           </label>
         ))}
       </div>
