@@ -26,6 +26,9 @@ export const REDACTION = 28
 
 export const TEXT_MARKUP: ReadonlySet<number> = new Set([HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT])
 
+/** The subtypes that carry clips. */
+export const MEDIA_TYPES: ReadonlySet<number> = new Set([MOVIE, SCREEN, RICH_MEDIA])
+
 /** An annotation's `strokeStyle`. */
 export const BORDER = { SOLID: 1, DASHED: 2, CLOUDY: 6 }
 

@@ -6,6 +6,7 @@ import { engineDocOps } from './doc-ops'
 import { engineFormOps } from './form-ops'
 import type { EngineHost } from './host'
 import { engineHostOps } from './host-ops'
+import { engineMediaOps } from './media-ops'
 import { enginePageOps } from './page-ops'
 import { engineScanOps } from './scan-ops'
 import type { PageCalls } from './table'
@@ -14,6 +15,7 @@ const ALL = {
   ...engineHostOps,
   ...engineAnnotOps,
   ...engineCommentOps,
+  ...engineMediaOps,
   ...enginePageOps,
   ...engineScanOps,
   ...engineContentOps,
@@ -44,6 +46,8 @@ const READING: (keyof typeof ALL)[] = [
   'exportXfdf',
   'annots',
   'fileAttachmentData',
+  'clipOf',
+  'soundOf',
   'getAnnotString',
   'extractPages',
   'extractParts',

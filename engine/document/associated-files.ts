@@ -1,6 +1,7 @@
 // Associated files: embedded files that the catalog or a page also lists in /AF.
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import { nameTreeEntries } from '../file/name-tree'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
@@ -8,17 +9,8 @@ import { pageNumbers } from '../pages/page-order'
 /** The file specifications of the /EmbeddedFiles name tree, in order. */
 export function embeddedFiles(host: EngineHost, id: string): PdfValue[] {
   const file = readableFile(host, id)
-  const seen = new Set<number>()
-  const visit = (node: PdfValue | undefined): PdfValue[] => {
-    if (node instanceof Ref) {
-      if (seen.has(node.num)) return []
-      seen.add(node.num)
-    }
-    const dict = file.dict(node)
-    const own = file.list(dict.get('Names')).filter((_, i) => i % 2)
-    return [...own, ...file.list(dict.get('Kids')).flatMap(visit)]
-  }
-  return visit(file.dict(file.catalog.get('Names')).get('EmbeddedFiles'))
+  const tree = file.dict(file.catalog.get('Names')).get('EmbeddedFiles')
+  return nameTreeEntries(file, tree).map(([, specification]) => specification)
 }
 
 /** Removes these files from every /AF array, which would keep them in the document. */

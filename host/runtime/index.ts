@@ -97,15 +97,13 @@ async function giveKey(steer: Session, key: string): Promise<void> {
   const cookie = { name: 'key', value: key, url: ORIGIN, httpOnly: true }
   await Promise.all([
     steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
-    // Pasting in the program needs no permission of the user's. Where the browser sees that otherwise,
-    // it asks.
-    steer
-      .send('Browser.setPermission', {
-        origin: ORIGIN,
-        permission: { name: 'clipboard-read' },
-        setting: 'granted'
-      })
-      .catch(() => {})
+    // Pasting, and recording after a press on "Record", need no further permission of the user's. Where
+    // the browser sees that otherwise, it asks.
+    ...['clipboard-read', 'microphone'].map(name =>
+      steer
+        .send('Browser.setPermission', { origin: ORIGIN, permission: { name }, setting: 'granted' })
+        .catch(() => {})
+    )
   ])
 }
 

@@ -1,10 +1,9 @@
 // What comments add to the viewer: their layers over the pages, and what the select tool does with them.
-import { FILE_ATTACHMENT, FREE_TEXT, SOUND } from '../../common/annot-subtypes'
+import { FILE_ATTACHMENT, FREE_TEXT, MEDIA_TYPES, SOUND } from '../../common/annot-subtypes'
 import { attempt } from '../core/job'
 import { lazy } from '../core/lazy'
 import { registerLayer } from '../viewer/overlay/layers'
 import { selectHooks } from '../viewer/tools/select-tool'
-import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
@@ -44,11 +43,13 @@ selectHooks.redactText = async doc => (await import('./tools/markup')).markSelec
 selectHooks.reshaped = async annot =>
   annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
 
-selectHooks.open = (doc, page, annot) => {
+selectHooks.open = async (doc, page, annot) => {
   if (annot.type === FREE_TEXT) return editFreeText(doc, page, annot)
-  if (annot.type === FILE_ATTACHMENT) return openAttachmentAnnot(doc, page, annot)
-  if (annot.type === SOUND) return playSound(doc, page, annot)
-  if (MEDIA_TYPES.has(annot.type)) return playMedia(doc, page, annot)
+  if (annot.type === FILE_ATTACHMENT)
+    return (await import('./attachments/attached-files')).openAttachmentAnnot(doc, page, annot)
+  if (annot.type === SOUND) return (await import('./media/sound')).playSound(doc, page, annot)
+  if (MEDIA_TYPES.has(annot.type))
+    return (await import('./media/media')).playMedia(doc, page, annot)
   openNotes.add(`${doc.id}:${annot.id}`)
   return doc.touch()
 }

@@ -13,8 +13,10 @@ import type { ToolEvent } from '../viewer/controller'
 import { annotsAt, isLocked } from '../viewer/tools/comment-picking'
 import { selectHooks } from '../viewer/tools/select-tool'
 import { miniBar, selectedText } from '../viewer/tools/text-selection'
+import { openAttachmentAnnot } from './attachments/attached-files'
 import { paste } from './clipboard'
-import { MEDIA_TYPES, openAttachmentAnnot, playMedia, playSound } from './media/media'
+import { playMedia, saveClip } from './media/media'
+import { playSound } from './media/sound'
 import { menuHooks } from './menu-hooks'
 import { selectComment } from './records'
 import { flatten } from './review/managing'
@@ -109,7 +111,11 @@ function ownItems(doc: Doc, page: number, comment: Annot): MenuItem[] {
   if (type === Subtype.FILE_ATTACHMENT)
     return [item('Open attached file', 'paperclip', () => openAttachmentAnnot(doc, page, comment))]
   if (type === Subtype.SOUND) return [item('Play', 'play', () => playSound(doc, page, comment))]
-  if (MEDIA_TYPES.has(type)) return [item('Play', 'play', () => playMedia(doc, page, comment))]
+  if (Subtype.MEDIA_TYPES.has(type))
+    return [
+      item('Play', 'play', () => playMedia(doc, page, comment)),
+      item('Save the clip as a file…', 'file-down', () => saveClip(doc, page, comment))
+    ]
   return []
 }
 

@@ -265,6 +265,7 @@ defs([
   paneCommand('thumbs', 'Page thumbnails', 'layout-grid'),
   paneCommand('bookmarks', 'Bookmarks', 'bookmark'),
   paneCommand('comments', 'Comments list', 'message-square'),
+  paneCommand('attachments', 'Attachments', 'paperclip'),
   {
     id: 'pane-search',
     label: 'Search pane',
@@ -427,7 +428,6 @@ defs([
 
 // Panes that aren't built yet; each becomes a `paneCommand`.
 later([
-  { id: 'pane-attachments', label: 'Attachments', icon: 'paperclip', tab: 'View' },
   { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
   { id: 'pane-signatures', label: 'Signatures', icon: 'badge-check', tab: 'View' },
   {

@@ -1,23 +1,26 @@
 // The player of a sound or video clip, over its place on the page.
 import { useEffect, useRef } from 'preact/hooks'
+import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
+import type { Doc } from '../../core/document/doc'
 import { place } from '../../viewer/overlay/place'
-import { type PlayingClip, stopMedia } from './media'
+import { giveUpPlaying, type PlayingClip, playing, stopMedia } from './media'
 import './media.css'
-
-declare global {
-  interface Window {
-    /** Set by an automation driver that must not be heard. */
-    __vellumoraNoSound?: boolean
-  }
-}
 
 const BAR_PX = 54
 const NARROWEST_BAR_PX = 260
 const NARROWEST_VIDEO_PX = 120
 
-export function MediaBox({ clip, ppp }: { clip: PlayingClip; ppp: number }) {
+interface MediaBoxProps {
+  doc: Doc
+  clip: PlayingClip
+  /** The comment's box. */
+  rect: Rect
+  ppp: number
+}
+
+export function MediaBox({ doc, clip, rect, ppp }: MediaBoxProps) {
   const player = useRef<HTMLVideoElement & HTMLAudioElement>(null)
   useEffect(() => {
     player.current?.focus({ preventScroll: true })
@@ -27,10 +30,14 @@ export function MediaBox({ clip, ppp }: { clip: PlayingClip; ppp: number }) {
       stopMedia()
     }
     addEventListener('keydown', stop, true)
-    return () => removeEventListener('keydown', stop, true)
+    return () => {
+      removeEventListener('keydown', stop, true)
+      // Its page has left the screen: the clip must not start again when the page comes back.
+      if (playing === clip) stopMedia()
+    }
   }, [clip])
 
-  const { x, y, w, h } = clip.rect
+  const { x, y, w, h } = rect
   const sound = clip.kind === 'sound'
   const width = Math.max(sound ? NARROWEST_BAR_PX : NARROWEST_VIDEO_PX, w * ppp)
   const left = (x + w / 2) * ppp - width / 2
@@ -42,6 +49,10 @@ export function MediaBox({ clip, ppp }: { clip: PlayingClip; ppp: number }) {
     src: clip.url,
     controls: true,
     autoplay: true,
+    controlslist: 'nodownload',
+    onError: () => giveUpPlaying(doc, clip),
+    onLoadedMetadata: () =>
+      clip.hasPicture && !player.current?.videoWidth && giveUpPlaying(doc, clip),
     muted: !!window.__vellumoraNoSound,
     'aria-label': clip.name || (sound ? 'Sound' : 'Video')
   }

@@ -1,12 +1,14 @@
 // Clips on a page: a play button over each, and the player over the one that plays.
+import { MEDIA_TYPES } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { Icon } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
 import { annotRect } from '../../viewer/controller'
 import type { LayerProps } from '../../viewer/overlay/layers'
 import { place } from '../../viewer/overlay/place'
 import { isShown } from '../../viewer/tools/comment-picking'
-import { MEDIA_TYPES, playing, playMedia } from './media'
+import { playing, playMedia } from './media'
 import { MediaBox } from './media-box'
 
 const SMALLEST_PLAY_PX = 26
@@ -14,11 +16,14 @@ const SMALLEST_PLAY_PX = 26
 export function MediaLayer({ doc, page, ppp, annots, pointing }: LayerProps) {
   const clip = playing?.doc === doc.id && playing.page === page ? playing : null
   const waiting = annots.filter(a => MEDIA_TYPES.has(a.type) && a.id !== clip?.id && isShown(a))
+  const played = annots.find(a => a.id === clip?.id)
   return (
     <>
       {pointing &&
         waiting.map(a => <PlayButton key={a.id} doc={doc} page={page} annot={a} ppp={ppp} />)}
-      {clip && <MediaBox clip={clip} ppp={ppp} />}
+      {clip && played && (
+        <MediaBox key={clip.url} doc={doc} clip={clip} rect={annotRect(played)} ppp={ppp} />
+      )}
     </>
   )
 }
@@ -34,7 +39,7 @@ function PlayButton(props: { doc: Doc; page: number; annot: Annot; ppp: number }
       aria-label="Play"
       data-tip={annot.contents ? `Play: ${annot.contents}` : 'Play the clip'}
       style={place((x + w / 2) * ppp - side / 2, (y + h / 2) * ppp - side / 2, side, side)}
-      onClick={() => playMedia(doc, page, annot)}
+      onClick={() => attempt(() => playMedia(doc, page, annot))}
     >
       <Icon name="play" />
     </button>

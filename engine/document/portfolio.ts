@@ -1,0 +1,40 @@
+// Turning a new document of cover pages into a portfolio: one that opens with its attached files shown.
+import { pdfDate } from '../annots/file-attachment-annots'
+import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { embedFile } from '../file/file-specification'
+import { textString } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+
+export interface BundledFile {
+  name: string
+  mime: string
+  data: Uint8Array
+  modified: Date
+}
+
+export function bundleFiles(
+  host: EngineHost,
+  id: string,
+  title: string,
+  files: BundledFile[]
+): true {
+  const bundle = (file: EditedFile) => {
+    const names = files.flatMap((bundled, i) => [
+      // A name tree is sorted by its keys; numbers keep the files in the order of the cover page.
+      textString(String(i + 1).padStart(String(files.length).length, '0')),
+      embedFile(
+        file,
+        { ...bundled, description: bundled.name, modified: pdfDate(bundled.modified) },
+        true
+      )
+    ])
+    changeCatalog(file, ['Names'], trees =>
+      trees.set('EmbeddedFiles', dictionary({ Names: names }))
+    )
+    changeCatalog(file, [], catalog => catalog.set('PageMode', '/UseAttachments'))
+    changeDict(file, file.trailer.get('Info'), [], info => info.set('Title', textString(title)))
+  }
+  editDocument(host, id, bundle, true)
+  return true
+}
