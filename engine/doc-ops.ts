@@ -16,6 +16,7 @@ import { decrypt, encrypt, unlockOwner } from './document/protection'
 import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'
 import { structTree } from './document/structure'
+import { keptSignatures } from './file/saving'
 import { applyRedactions } from './redaction/redaction'
 import type { OpTable } from './table'
 
@@ -32,6 +33,7 @@ export const engineDocOps = {
   decrypt,
   unlockOwner,
   signatures,
+  keptSignatures,
   applyRedactions,
   removeAllComments,
   removeLinks,

@@ -88,6 +88,7 @@ const READING: (keyof typeof ALL)[] = [
   'attachments',
   'attachmentData',
   'signatures',
+  'keptSignatures',
   'javascript',
   'structTree',
   'namedDests'

@@ -1,6 +1,7 @@
 // Embedded files of the document's /EmbeddedFiles name tree.
 import { pdfDateToDate } from '@embedpdf/models'
 import { embeddedFile } from '../annots/file-attachment-annots'
+import { readableFile } from '../file/document-edit'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import type { AttachmentInfo } from '../types'
@@ -88,7 +89,11 @@ export function attachmentData(host: EngineHost, id: string, file: { index: numb
   const ptr = host.m.FPDFDoc_GetAttachment(host.docPtr(id), checked(host, id, file))
   const content = ptr && embeddedFile(host, ptr)
   if (!content) throw layerError('CantReadAttachmentContent', 'can not read attachment content')
-  return content.data
+  if (!host.peek(id).obj.isEncrypted) return content.data
+  // Where only the attachments are encrypted, PDFium hands out their ciphertext.
+  const objects = readableFile(host, id)
+  const streams = objects.dict(objects.dict(embeddedFiles(host, id)[file.index]).get('EF'))
+  return objects.underCryptFilter(streams.get('UF') ?? streams.get('F'))?.slice() ?? content.data
 }
 
 /** Answers how many there were. */

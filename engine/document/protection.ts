@@ -5,6 +5,9 @@ import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 
+/** Other readers cut a password off here (ISO 32000-2, 7.6.4.3.3) and PDFium doesn't: they'd be locked out. */
+const MAX_PASSWORD_BYTES = 127
+
 /** Replaces whatever protection the document has. Without an owner's password, nobody is the owner. */
 export function encrypt(
   host: EngineHost,
@@ -19,6 +22,8 @@ export function encrypt(
   const owner = stated || (user && crypto.randomUUID())
   const failure = 'Vellumora could not protect the document with that password.'
   if (!owner) throw new Error(failure)
+  if ([user, owner].some(text => new TextEncoder().encode(text).length > MAX_PASSWORD_BYTES))
+    throw new Error('That password is too long for a PDF. Choose a shorter one.')
   const file = openSaved(host.written(id), host.peek(id).pw)
   const encrypted = withTempDoc(
     host,

@@ -113,6 +113,12 @@ export class EditedFile {
     return object?.data ? object : null
   }
 
+  /** The decoded data of a stream that names a crypt filter of its own; null for any other. */
+  underCryptFilter(value: PdfValue | undefined): Uint8Array | null {
+    const stream = value instanceof Ref && this.file.withoutCryptFilter(value.num)
+    return stream ? this.decoded(stream) : null
+  }
+
   /** An inheritable entry of a page or field, looked up along its /Parent chain. */
   inherited(page: PdfDict, key: string): PdfValue | undefined {
     let owner = page

@@ -1,7 +1,15 @@
 // Writing a file anew with only the objects that the trailer leads to. Objects keep their numbers and,
 // where possible, their very bytes, so that the file stays as small as its maker had it.
 import { zlibSync } from 'fflate'
-import { eachRef, type PdfDict, type Ref, toBytes, toText, writeValue } from './pdf-syntax'
+import {
+  eachRef,
+  type PdfDict,
+  type PdfValue,
+  type Ref,
+  toBytes,
+  toText,
+  writeValue
+} from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 import { FileBuilder } from './xref-writer'
 
@@ -23,12 +31,15 @@ export function fullSave(
   const live = reachable(file, trailer)
   const out = new FileBuilder(header(file))
   const write = (num: number, object: SavedObject) =>
-    out.addObject(num, isDecrypted ? object : file.encrypted(num, object))
+    out.addObject(
+      num,
+      isDecrypted ? (file.withoutCryptFilter(num) ?? object) : file.encrypted(num, object)
+    )
 
-  const unpackable = new Set<number>()
-  eachRef([trailer.get('Root')!, trailer.get('Encrypt') ?? 'null'], ({ num }) =>
-    unpackable.add(num)
-  )
+  // What decrypting needs can't lie in an object stream, which is encrypted itself.
+  const forDecrypting = ['Encrypt', 'ID'].map(key => trailer.get(key) ?? 'null')
+  const unpackable = new Set(reachable(file, forDecrypting).keys())
+  eachRef(trailer.get('Root')!, ({ num }) => unpackable.add(num))
   const members = new Map<number, number[]>()
   const loose: number[] = []
   for (const num of [...live.keys()].sort((a, b) => a - b)) {
@@ -77,13 +88,13 @@ function header({ bytes }: SavedFile): Uint8Array {
   return toBytes(`${version}\n%\xe2\xe3\xcf\xd3`)
 }
 
-function reachable(file: SavedFile, trailer: PdfDict): Map<number, SavedObject> {
+function reachable(file: SavedFile, from: PdfValue): Map<number, SavedObject> {
   const live = new Map<number, SavedObject>()
   const visit = ({ num }: Ref) => {
-    const object = !live.has(num) && file.object(num)
+    const object = !live.has(num) && (file.object(num) ?? file.misplaced(num))
     if (object) live.set(num, object)
   }
-  eachRef(trailer, visit)
+  eachRef(from, visit)
   // A map's iterator also visits what is added meanwhile.
   for (const { value } of live.values()) eachRef(value, visit)
   return live

@@ -96,6 +96,11 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
   const list = (end: string): PdfValue[] | null => {
     const items: PdfValue[] = []
     for (let token = next(); token !== end; token = next()) {
+      // What was never closed ends with its object, as it does for PDFium.
+      if (token === 'endobj') {
+        at -= token.length
+        break
+      }
       if (token === 'R') {
         const gen = Number(items.pop())
         items.push(new Ref(Number(items.pop()), gen))
@@ -113,7 +118,11 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
     const items = list('>>')
     if (!items) return null
     const dict: PdfDict = new Map()
-    for (let i = 0; i + 1 < items.length; i += 2) dict.set(String(items[i]).slice(1), items[i + 1])
+    for (let i = 0; i + 1 < items.length; i++) {
+      const key = items[i]
+      // A stray token must not make keys of all the values after it.
+      if (typeof key === 'string' && key[0] === '/') dict.set(key.slice(1), items[++i])
+    }
     return dict
   }
   const result = value(next())

@@ -53,6 +53,9 @@ export class SavedFile {
   hasXrefStream = false
   /** By object number: 1 + the index of the newest subsection that lists it. */
   private owners?: Uint32Array
+  private readonly relocated = new Map<number, XrefEntry>()
+  /** Where a search of the whole file found each object last. */
+  private scanned?: Map<number, XrefEntry>
   private handler?: SecurityHandler
   private isReadingHandler = false
 
@@ -86,11 +89,24 @@ export class SavedFile {
 
   /** Whether the cross-reference sections lead to the catalog. Finding out needs no decryption. */
   isSound(): boolean {
+    if (!this.canDecodeObjectStreams()) return false
     const root = this.trailer.get('Root')
     const entry = root instanceof Ref && this.entryOf(root.num)
     if (!entry || 'stream' in entry) return !!entry
     const catalog = this.read(entry.at)?.value
     return catalog instanceof Map && catalog.has('Pages')
+  }
+
+  /** The first one tells: a writer gives them all the same filter. */
+  private canDecodeObjectStreams(): boolean {
+    for (let num = 1; this.hasXrefStream && num < this.size; num++) {
+      const entry = this.entryOf(num)
+      if (!entry || !('stream' in entry)) continue
+      const place = this.entryOf(entry.stream)
+      const dict = place && 'at' in place ? this.read(place.at)?.value : undefined
+      return dict instanceof Map && ['', '/FlateDecode'].includes(String(dict.get('Filter') ?? ''))
+    }
+    return true
   }
 
   private readXrefSection(start: number): PdfDict {
@@ -153,6 +169,8 @@ export class SavedFile {
   }
 
   entryOf(num: number): XrefEntry {
+    const relocated = this.relocated.get(num)
+    if (relocated) return relocated
     const { subsections } = this
     // While the sections are still being read, there is no index yet.
     const newest = this.size ? (this.ownerIndex()[num] || Infinity) - 1 : 0
@@ -215,6 +233,45 @@ export class SavedFile {
         return plain
       }
     }
+  }
+
+  /** An object that isn't at its stated offset. Other readers search for it, so a save must keep it. */
+  misplaced(num: number): SavedObject | null {
+    const entry = this.entryOf(num)
+    // Some writers list the numbers that they don't use at offset 0.
+    if (!entry || !('at' in entry) || !entry.at) return null
+    this.scanned ??= this.scanForObjects()
+    this.relocated.set(num, this.scanned.get(num) ?? null)
+    return this.object(num)
+  }
+
+  private scanForObjects(): Map<number, XrefEntry> {
+    const found = new Map<number, XrefEntry>()
+    const step = 2 ** 20
+    for (let from = 0; from < this.bytes.length; from += step)
+      for (const head of this.text(from, step + 32).matchAll(/\s(\d+) (\d+) obj/g))
+        found.set(Number(head[1]), { at: from + head.index + 1, gen: Number(head[2]) })
+    return found
+  }
+
+  /**
+   * A stream that names a crypt filter of its own (ISO 32000-1, 7.4.10), decrypted by that one and
+   * without it; null for any other object. `object` ignores such filters, because PDFium does.
+   */
+  withoutCryptFilter(num: number): SavedObject | null {
+    const entry = this.trailer.has('Encrypt') && this.entryOf(num)
+    if (!entry || !('at' in entry)) return null
+    const dict = new Map(this.dict(new Ref(num)))
+    const [[filter, ...filters], [params, ...otherParams]] = ['Filter', 'DecodeParms'].map(key =>
+      [this.resolve(dict.get(key)) ?? []].flat()
+    )
+    const data = filter === '/Crypt' && this.read(entry.at)?.data
+    if (!data) return null
+    dict.set('Filter', filters).set('DecodeParms', otherParams)
+    if (!filters.length) dict.delete('Filter')
+    if (!otherParams.length) dict.delete('DecodeParms')
+    const own = this.handler?.named(String(this.dict(params).get('Name') ?? '/Identity'))
+    return { value: dict, gen: entry.gen, data: own?.decrypt(data, num, entry.gen) ?? data }
   }
 
   /** The object as this file has to store it. */
@@ -286,8 +343,15 @@ export class SavedFile {
       // A value at the very end may go on, and the keyword of a stream follows it.
       if (read && read.end + 64 < length) {
         const after = text.slice(read.end, read.end + 64)
-        const data = this.data(read.value, after, start + read.end)
-        return { num: Number(head[1]), value: read.value, data, end: start + read.end }
+        const [num, end] = [Number(head[1]), start + read.end]
+        const ref = /^\s+(\d+)\s+R\b/.exec(after)
+        if (ref)
+          return {
+            num,
+            value: new Ref(Number(read.value), Number(ref[1])),
+            end: end + ref[0].length
+          }
+        return { num, value: read.value, data: this.data(read.value, after, end), end }
       }
       if (start + length > this.bytes.length) throw new Error(BROKEN)
     }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
@@ -10,23 +11,6 @@ import { SavedFile } from './saved-file'
 const host = await openHost()
 after(() => host.closeAll())
 
-/** A file of these objects, numbered from 1. Those in `gens` have that generation. */
-function fileOf(objects: string[], gens: Record<number, number> = {}): Uint8Array {
-  let file = '%PDF-1.7\n'
-  const rows = objects.map((object, i) => {
-    const gen = gens[i + 1] ?? 0
-    const row = `${String(file.length).padStart(10, '0')} ${String(gen).padStart(5, '0')} n \n`
-    file += `${i + 1} ${gen} obj\n${object}\nendobj\n`
-    return row
-  })
-  const size = objects.length + 1
-  const table = `xref\n0 ${size}\n0000000000 65535 f \n${rows.join('')}`
-  const trailer = `trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF\n`
-  return toBytes(file + table + trailer)
-}
-
-const stream = (data: string, entries = '') =>
-  `<<${entries}/Length ${data.length}>>\nstream\n${data}\nendstream`
 const widget = (y: number, entries: string) =>
   `<</Type/Annot/Subtype/Widget/F 4/Rect[10 ${y} 90 ${y + 20}]/P 3 1 R${entries}>>`
 const checkBox = (y: number, on: string) =>

@@ -32,6 +32,12 @@ function startsWith(bytes: Uint8Array, { length, tail }: Origin): boolean {
   return sameBytes(bytes.subarray(length - tail.length, length), tail)
 }
 
+/** How many signatures are still there, with the bytes that they cover. */
+export function keptSignatures(host: EngineHost, id: string): number {
+  const isAppended = startsWith(host.written(id), host.peek(id).origin)
+  return isAppended ? host.signatureFields(id).signatures.length : 0
+}
+
 /** Always a buffer of its own, because it moves to the page. */
 export function savedBytes(
   host: EngineHost,

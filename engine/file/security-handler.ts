@@ -25,6 +25,8 @@ export interface CryptFilter {
 export interface SecurityHandler {
   strings: CryptFilter
   streams: CryptFilter
+  /** The crypt filter of this name, such as "/StdCF". */
+  named(name: string): CryptFilter
   encryptsMetadata: boolean
 }
 
@@ -40,23 +42,26 @@ export function securityHandler(encrypt: PdfDict, id: string, password: string):
   const of = `${writeValue(encrypt)} ${id} ${password}`
   if (last?.of === of) return last.handler
   const version = Number(encrypt.get('V'))
-  const key = fileKey(encrypt, toBytes(stringBytes(id)), password)
-  const filter = (entry: string): CryptFilter => {
-    const method = version < 4 ? '/V2' : cryptFilterOf(encrypt, entry).get('CFM')
-    if (method === '/AESV3') return aesFilter(() => key)
-    if (method === '/AESV2') return aesFilter((num, gen) => objectKey(key, num, gen, 'sAlT'))
+  // A file in which only the attachments are encrypted opens, and can be changed, without a password.
+  let derived: Uint8Array | undefined
+  const key = () => (derived ??= fileKey(encrypt, toBytes(stringBytes(id)), password))
+  const named = (name: string): CryptFilter => {
+    const method = version < 4 ? '/V2' : cryptFilterOf(encrypt, name).get('CFM')
+    if (method === '/AESV3') return aesFilter(key)
+    if (method === '/AESV2') return aesFilter((num, gen) => objectKey(key(), num, gen, 'sAlT'))
     if (method !== '/V2') return IDENTITY
-    const both: Transform = (data, num, gen) => rc4(objectKey(key, num, gen, ''), data)
+    const both: Transform = (data, num, gen) => rc4(objectKey(key(), num, gen, ''), data)
     return { encrypt: both, decrypt: both }
   }
   const encryptsMetadata = encrypt.get('EncryptMetadata') !== 'false'
-  last = { of, handler: { strings: filter('StrF'), streams: filter('StmF'), encryptsMetadata } }
+  const [strings, streams] = ['StrF', 'StmF'].map(entry => named(String(encrypt.get(entry))))
+  last = { of, handler: { strings, streams, named, encryptsMetadata } }
   return last.handler
 }
 
-function cryptFilterOf(encrypt: PdfDict, entry: string): PdfDict {
+function cryptFilterOf(encrypt: PdfDict, name: string): PdfDict {
   const dict = (value: PdfValue | undefined): PdfDict => (value instanceof Map ? value : new Map())
-  return dict(dict(encrypt.get('CF')).get(String(encrypt.get(entry)).slice(1)))
+  return dict(dict(encrypt.get('CF')).get(name.slice(1)))
 }
 
 const bytesOf = (encrypt: PdfDict, key: string) =>
@@ -71,7 +76,11 @@ function fileKey(encrypt: PdfDict, id: Uint8Array, password: string): Uint8Array
       Number(encrypt.get('R')) >= 5 ? aes256Key(encrypt, bytes) : md5Key(encrypt, id, bytes)
     if (key) return key
   }
-  throw new Error('Vellumora cannot change a file with this kind of protection.')
+  throw new Error(
+    password
+      ? 'Vellumora cannot change a file with this kind of protection.'
+      : 'This part of the PDF is protected by a password. Use "Remove security" on the Protect tab to enter it.'
+  )
 }
 
 function keyLength(encrypt: PdfDict): number {

@@ -71,6 +71,10 @@ export class FileBuilder {
   }
 
   private addXrefTable(trailer: PdfDict): void {
+    // /Size is one more than the highest number listed, even when that object was dropped.
+    const highest = Number(trailer.get('Size')) - 1
+    if (!trailer.has('Prev') && this.rows.at(-1)![0] < highest)
+      this.rows.push([highest, FREE, 0, 65_535])
     const line = ([, type, at, gen]: Row) =>
       `${String(at).padStart(10, '0')} ${String(gen).padStart(5, '0')} ${type ? 'n' : 'f'} \n`
     const runs = subsectionsOf(this.rows).map(

@@ -102,6 +102,8 @@ export abstract class DocChanges {
   abstract structureChanged(info?: DocInfo): Promise<void>
   /** Fails when the file forbids the change, or the user wants it to stay read-only or certified. */
   abstract mustEdit(act: ChangeAct): Promise<void>
+  /** Fails when what was done costs a signature that the user wants to keep. */
+  protected abstract mustKeepSignatures(): Promise<void>
 
   #lastTurn: Promise<unknown> = Promise.resolve()
   #turns = 0
@@ -145,6 +147,7 @@ export abstract class DocChanges {
       let result: Result
       try {
         result = await work()
+        await this.mustKeepSignatures()
       } catch (failure) {
         await this.#takeBack(step)
         throw failure

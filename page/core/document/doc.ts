@@ -15,7 +15,7 @@ import { basename, clamp, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
 import { RenderQueue, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
-import { type ChangeAct, mayChangeCertified, mustAllow } from './permissions'
+import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
 
 export type PageMode = 'continuous' | 'single' | 'two-continuous' | 'two'
 export type PageFit = 'width' | 'page' | 'height'
@@ -389,7 +389,12 @@ export class Doc extends DocChanges {
     mustAllow(this, act)
     if (!(await mayChangeCertified(this, act)))
       throw cancelled('Not changed: the file is certified.')
+    await this.mustKeepSignatures()
     if (!(await this.guard())) throw cancelled('Not changed: the file is read-only.')
+  }
+
+  protected async mustKeepSignatures(): Promise<void> {
+    if (!(await mayLoseSignatures(this))) throw cancelled('Not changed: the file is signed.')
   }
 
   #dropPictures(): void {

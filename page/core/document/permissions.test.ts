@@ -76,3 +76,33 @@ for (const [level, act, asks] of ASKED)
     const changed = await doc.change('Change', async () => true, 'all', act).catch(() => false)
     assert.deepEqual([changed, doc.dirty], [!asks, !asks])
   })
+
+/** Two pages, of which the first shows a signature. */
+function signed(): Promise<Uint8Array> {
+  return makePdf([{}, {}], pdf => {
+    const { context, catalog } = pdf
+    const V = { Type: 'Sig', Contents: PDFHexString.of('3000'), ByteRange: [0, 1, 2, 3] }
+    const widget = { Subtype: 'Widget', Rect: [0, 0, 9, 9], FT: 'Sig', T: PDFString.of('s'), V }
+    const field = context.register(context.obj(widget))
+    pdf.getPage(0).node.addAnnot(field)
+    catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field] }))
+  })
+}
+
+const damaged = (bytes: Uint8Array) =>
+  Buffer.concat([bytes, Buffer.from('\nstartxref\n1\n%%EOF\n')])
+
+const LOSSES: [string, page: number, isDamaged: boolean, asks: boolean][] = [
+  ['the page of a signature', 0, false, true],
+  ['another page of a signed file', 1, false, false],
+  ['a page of a signed file that has to be repaired', 1, true, true]
+]
+for (const [what, page, isDamaged, asks] of LOSSES)
+  test(`deleting ${what} ${asks ? 'asks' : 'goes through'}`, async () => {
+    const bytes = await signed()
+    const doc = await opened(isDamaged ? new Uint8Array(damaged(bytes)) : bytes)
+    app.confirm = async () => false
+    const remove = () => doc.engine.call('deletePages', doc.id, [page])
+    await doc.change('Delete', remove, 'structure', 'assemble').catch(() => {})
+    assert.deepEqual([doc.count, doc.dirty, doc.info!.signatureCount], [asks ? 2 : 1, !asks, 1])
+  })

@@ -58,7 +58,7 @@ const CERTIFIED_FOR = [
   'only commenting, filling in its form and signing'
 ]
 
-/** Documents whose certification the user has agreed to give up. */
+/** Documents whose signatures or certification the user has agreed to give up. */
 const givenUp = new WeakSet<Doc>()
 
 /** Asks before a change that the document's certification forbids. False: the user declined. */
@@ -78,16 +78,26 @@ export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<bool
   return agreed
 }
 
+/**
+ * Asks when a save would no longer hold all the signatures that the document had: their page was deleted,
+ * or the file had to be written anew, as a damaged one always has. False: the user declined.
+ */
+export async function mayLoseSignatures(doc: Doc): Promise<boolean> {
+  const had = doc.info?.signatureCount
+  if (!had || !doc.incremental || givenUp.has(doc)) return true
+  if ((await doc.engine.call('keptSignatures', doc.id)) >= had) return true
+  return mayGiveUp(doc, 'After this change, not all of them will be valid any more.')
+}
+
 /** Asks before a change that writes the whole file anew. False: the user declined. */
 export async function mayBreakSignatures(doc: Doc): Promise<boolean> {
   if (!doc.info?.signatureCount) return true
-  const agreed = await app.confirm(
-    'Break signatures?',
-    'This PDF has certificate signatures. This change rewrites the file, so the signatures will no longer be valid.',
-    'Continue',
-    'Cancel',
-    true
-  )
+  return mayGiveUp(doc, 'This change rewrites the file, so the signatures will no longer be valid.')
+}
+
+async function mayGiveUp(doc: Doc, consequence: string): Promise<boolean> {
+  const text = `This PDF has certificate signatures. ${consequence}`
+  const agreed = await app.confirm('Break signatures?', text, 'Continue', 'Cancel', true)
   if (agreed) givenUp.add(doc)
   return agreed
 }

@@ -1,0 +1,123 @@
+// Files that are odd or slightly damaged: saving a change keeps what other readers find in them.
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { judge, judgeBytes, needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { fullSave } from './full-save'
+import { type PdfDict, type PdfValue, Ref, toBytes, toText, writeValue } from './pdf-syntax'
+import { SavedFile } from './saved-file'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+/** One page with the word "Kept"; further objects are numbered from 5. */
+const pageFile = (catalog: string, pageEnd = '>>', ...others: string[]) =>
+  fileOf([
+    `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R
+      /Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>${pageEnd}`,
+    stream('BT /F 9 Tf 9 9 Td (Kept) Tj ET'),
+    ...others
+  ])
+
+function changedAndSaved(bytes: Uint8Array, password = ''): Uint8Array {
+  host.open('a', bytes, password)
+  OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
+  OPS.setMetadata(host, 'a', { title: 'New' })
+  OPS.rotatePages(host, 'a', [0], 1)
+  return host.save('a')
+}
+
+const PAGE_ENDS: [string, string][] = [
+  ['is never closed', ''],
+  ['has a stray token', '/A 1 2/UserUnit 1/B[1]>>'],
+  ['has an array that is never closed', '/A[1 2']
+]
+
+for (const [name, end] of PAGE_ENDS)
+  test(`a page whose dictionary ${name} can be changed`, needs('qpdf', 'pdftotext'), () => {
+    const saved = changedAndSaved(pageFile('', end))
+    judge('qpdf', '--check', saved)
+    assert.match(judge('pdftotext', saved, '-'), /Kept/)
+    assert.equal(new SavedFile(saved).dict(new Ref(3)).get('Rotate'), '90')
+  })
+
+test('an object that is only a reference keeps its target', () => {
+  const saved = new SavedFile(changedAndSaved(pageFile('/Lang 5 0 R', '>>', '6 0 R', '(en)')))
+  assert.equal(saved.resolve(saved.resolve(new Ref(5))), '(en)')
+})
+
+test('an object whose offset is wrong is not dropped', () => {
+  const text = toText(pageFile('/Lang 5 0 R', '>>', '(en)'))
+  const offset = String(text.indexOf('5 0 obj')).padStart(10, '0')
+  const saved = changedAndSaved(toBytes(text.replace(offset, '0000000020')))
+  assert.equal(new SavedFile(saved).resolve(new Ref(5)), '(en)')
+})
+
+test('the cross-reference table reaches up to /Size', needs('qpdf'), () => {
+  judge('qpdf', '--check', fullSave(new SavedFile(pageFile('', '>>', '(Unused)'))))
+})
+
+test('an object stream with a filter other than Flate does not prevent saving', () => {
+  const file = new SavedFile(fullSave(new SavedFile(pageFile('')), { packed: true }))
+  const page = `3 0 ${writeValue(file.dict(new Ref(3)))} `
+  const tree = `2 ${page.length - 4} `
+  const body = `3 0 ${tree}${page.slice(4)}${writeValue(file.dict(new Ref(2)))}`
+  const value: PdfDict = new Map(file.dict(new Ref(5)))
+    .set('First', String(4 + tree.length))
+    .set('Filter', '/ASCIIHexDecode')
+  const data = toBytes(Buffer.from(body).toString('hex'))
+  const saved = changedAndSaved(file.with(new Map([[5, { value, data }]])))
+  assert.equal(new SavedFile(saved).dict(new Ref(3)).get('Rotate'), '90')
+})
+
+const encrypted = (bytes: Uint8Array, ...options: string[]) =>
+  new SavedFile(judgeBytes('qpdf', ...options, '--encrypt', 'u', 'o', '256', '--', bytes, '-'), 'o')
+
+test('the parts of the encryption dictionary stay out of object streams', needs('qpdf'), () => {
+  const file = encrypted(pageFile(''), '--object-streams=generate')
+  const encrypt = file.trailer.get('Encrypt') as Ref
+  const dict = file.dict(encrypt)
+  const objects = new Map<number, { value: PdfValue }>([
+    [encrypt.num, { value: new Map(dict).set('CF', new Ref(file.size)) }],
+    [file.size, { value: dict.get('CF')! }]
+  ])
+  judge('qpdf', '--check', '--password=u', changedAndSaved(file.with(objects), 'o'))
+})
+
+test('a stream with a crypt filter of its own survives decrypting', needs('qpdf'), () => {
+  const names = '/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 5 0 R>>>>]>>>>'
+  const attached = stream('Attached', '/Type/EmbeddedFile')
+  const file = encrypted(pageFile(names, '>>', attached), '--compress-streams=n')
+  const num = file.numbersFrom(0).find(n => file.dict(new Ref(n)).get('Type') === '/EmbeddedFile')!
+  const { value, data } = file.object(num)!
+  const own = new Map(value as PdfDict)
+    .set('Filter', ['/Crypt'])
+    .set('DecodeParms', [new Map([['Name', '/StdCF']])])
+  const encrypt = file.trailer.get('Encrypt') as Ref
+  const onlyAttachments = new Map(file.dict(encrypt))
+    .set('StmF', '/Identity')
+    .set('StrF', '/Identity')
+  const objects = new Map([
+    [num, { value: own, data }],
+    [encrypt.num, { value: onlyAttachments }]
+  ])
+  host.open('a', changedAndSaved(file.with(objects)))
+  const attachment = () => toText(OPS.attachmentData(host, 'a', { index: 0 }))
+  assert.throws(attachment, /protected by a password/)
+  assert.ok(OPS.unlockOwner(host, 'a', 'o'))
+  assert.equal(attachment(), 'Attached')
+  OPS.decrypt(host, 'a')
+  assert.equal(attachment(), 'Attached')
+  assert.doesNotMatch(toText(host.save('a')), /Crypt/)
+})
+
+test('a password is one that other readers take, or is refused', needs('qpdf'), () => {
+  host.open('a', pageFile(''))
+  assert.throws(() => OPS.encrypt(host, 'a', 'x'.repeat(128), 'owner', -4), /too long/)
+  OPS.encrypt(host, 'a', '密码 🔑', 'owner', -4)
+  judge('qpdf', '--check', '--password=密码 🔑', changedAndSaved(host.save('a'), '密码 🔑'))
+})
