@@ -5,6 +5,7 @@ import { withTempDoc } from '../temp-doc'
 import { FULL, INCREMENTAL, NO_SECURITY } from './file-writer'
 import { fullSave } from './full-save'
 import { withDifferences } from './object-diff'
+import { encodeName, type PdfDict, Ref, textString } from './pdf-syntax'
 import { isReadable, SavedFile } from './saved-file'
 
 export class LoadedFile {
@@ -51,7 +52,17 @@ export class LoadedFile {
 
   /** From a copy of its own: the open document has been displayed. */
   private rebuild(): Uint8Array<ArrayBuffer> {
-    return withTempDoc(this.host, this.bytes(), this.password, docPtr => this.host.write(docPtr))
+    return withTempDoc(this.host, this.bytes(), this.password, docPtr => this.rewrite(docPtr))
+  }
+
+  /** After rebuilding a cross-reference table, PDFium leaves out the document information dictionary. */
+  private rewrite(docPtr: number): Uint8Array<ArrayBuffer> {
+    const bytes = this.host.write(docPtr)
+    const file = new SavedFile(bytes, this.password)
+    const ref = file.trailer.get('Info')
+    if (!(ref instanceof Ref) || file.has(ref.num)) return bytes
+    const value = infoEntries(this.host, docPtr)
+    return value.size ? file.with(new Map([[ref.num, { value }]])) : bytes
   }
 
   /** Reads the file's objects without copying it. `use` must neither call PDFium nor keep the file. */
@@ -69,7 +80,7 @@ export class LoadedFile {
   withChanges(): Uint8Array<ArrayBuffer> {
     const { host, docPtr, password, isDamaged } = this
     if (!this.mayBeChanged) return this.rebuilt ?? this.bytes()
-    const written = host.write(docPtr, isDamaged ? FULL : INCREMENTAL)
+    const written = isDamaged ? this.rewrite(docPtr) : host.write(docPtr, INCREMENTAL)
     const base = new SavedFile(this.rebuilt ?? written.subarray(0, this.size), password)
     const now = new SavedFile(written, password)
     const numbers = now.numbersFrom(isDamaged ? 0 : this.size)
@@ -78,6 +89,17 @@ export class LoadedFile {
       ? (this.rebuilt ?? result.slice())
       : (result as Uint8Array<ArrayBuffer>)
   }
+}
+
+function infoEntries({ m, mem }: EngineHost, docPtr: number): PdfDict {
+  const entries: PdfDict = new Map()
+  for (let i = 0; i < m.EPDF_GetMetaKeyCount(docPtr, false); i++) {
+    const key = mem.readUtf8((ptr, size) => m.EPDF_GetMetaKeyName(docPtr, i, false, ptr, size))
+    const text = mem.readUtf16((ptr, size) => m.FPDF_GetMetaText(docPtr, key, ptr, size))
+    if (text)
+      entries.set(encodeName(key), key === 'Trapped' ? `/${encodeName(text)}` : textString(text))
+  }
+  return entries
 }
 
 /** A file without what is deleted or superseded. Objects too damaged for our parser are left to PDFium. */

@@ -57,6 +57,16 @@ test('an object whose offset is wrong is not dropped', () => {
   assert.equal(new SavedFile(saved).resolve(new Ref(5)), '(en)')
 })
 
+test('a file that had to be repaired keeps its author, and takes a new title', () => {
+  const text = toText(pageFile('', '>>', '<</Author(Ann)/Title(Old)/Own#20key(Value)>>'))
+  const damaged = text
+    .replace('/Root', '/Info 5 0 R/Root')
+    .replace(/startxref\n\d+/, 'startxref\n1')
+  const { metadata } = host.open('a', changedAndSaved(toBytes(damaged)))
+  const { author, title, custom } = metadata
+  assert.deepEqual([author, title, custom], ['Ann', 'New', { 'Own key': 'Value' }])
+})
+
 test('the cross-reference table reaches up to /Size', needs('qpdf'), () => {
   judge('qpdf', '--check', fullSave(new SavedFile(pageFile('', '>>', '(Unused)'))))
 })

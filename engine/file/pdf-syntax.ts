@@ -164,6 +164,12 @@ export function hexString(bytes: string): string {
   return `<${hex.join('')}>`
 }
 
+/** A text as a name without its slash: UTF-8, with #xx escapes (ISO 32000-1, 7.3.5). */
+export function encodeName(text: string): string {
+  const bytes = toText(new TextEncoder().encode(text))
+  return bytes.replace(/[^\w.+-]/g, char => `#${hexString(char).slice(1, -1)}`)
+}
+
 /** A real number token; PDF allows no exponent. */
 export function decimal(value: number): string {
   return Math.abs(value) < 1e-6 ? '0' : String(Number(value.toPrecision(9)))
