@@ -49,7 +49,6 @@ export function setOpacity(
       }
       const own = annots[index]
       if (own instanceof Ref) return file.set(own.num, annot)
-      // A direct object stays where it is: its strings are encrypted with that object's number.
       annots[index] = annot
       const list = file.dict(pageRef).get('Annots')
       if (list instanceof Ref) file.set(list.num, annots)

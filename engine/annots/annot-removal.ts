@@ -99,25 +99,22 @@ interface AnnotatedPage {
   annots: PdfValue[]
 }
 
-/**
- * Removes for good the annotations that `choose` returns for each of these pages. In encrypted documents,
- * `readable` has their streams decrypted.
- */
+/** Removes for good the annotations that `choose` returns for each of these pages. */
 export function removeFromPages(
   host: EngineHost,
   id: string,
   pages: Iterable<number>,
-  choose: (file: EditedFile, page: AnnotatedPage, readable: () => EditedFile) => PdfValue[]
+  choose: (file: EditedFile, page: AnnotatedPage) => PdfValue[]
 ): void {
   const numbers = pageNumbers(host, id)
-  const change = (file: EditedFile, readable: () => EditedFile) => {
+  const change = (file: EditedFile) => {
     const refs = pageRefs(file, numbers)
     const gone = new Set<PdfValue>()
     const repliedTo = new Set<number>()
     for (const index of pages) {
       const ref = refs[index]
       const annots = file.list(file.dict(ref).get('Annots'))
-      const chosen = choose(file, { index, ref, annots }, readable)
+      const chosen = choose(file, { index, ref, annots })
       if (!chosen.length) continue
       const nums = new Set(chosen.map(numberOf))
       const popups = annots.filter(annot => {

@@ -65,17 +65,16 @@ function rotatedAbout(matrix: Matrix, turns: number, [x, y]: Spot): Matrix {
   return multiply(matrix, multiply(about, [1, 0, 0, 1, x, y]))
 }
 
-/** Appends the appearances to a page's content. `readable` has that content decrypted. */
+/** Appends the appearances to a page's content. */
 export function paintAppearances(
   file: EditedFile,
-  readable: EditedFile,
   page: Ref,
   appearances: PlacedAppearance[]
 ): void {
   if (!appearances.length) return
   const dict = file.dict(page)
   const contents = dict.get('Contents')
-  const { before, after } = isolateState(readable.joined(contents))
+  const { before, after } = isolateState(file.joined(contents))
   const lines = appearances.map(
     ({ form, matrix }) => `q ${transform(matrix)} /VelmAnnot${form.num} Do Q`
   )

@@ -44,13 +44,13 @@ export function flattenFields(host: EngineHost, id: string): true {
 export function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): void {
   for (const [page, indices] of chosen) generateMissing(host, id, page, new Set(indices))
   if (!chosen.size) return
-  removeFromPages(host, id, chosen.keys(), (file, { index, ref, annots }, readable) => {
+  removeFromPages(host, id, chosen.keys(), (file, { index, ref, annots }) => {
     const turns = host.page(id, index).rotation
     const flattened = chosen.get(index)!.map(at => annots[at])
     const appearances = flattened.flatMap(
       annot => visibleAppearanceOf(file, file.dict(annot), turns) ?? []
     )
-    paintAppearances(file, readable(), ref, appearances)
+    paintAppearances(file, ref, appearances)
     return flattened
   })
 }

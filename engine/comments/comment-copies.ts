@@ -51,10 +51,10 @@ export function addComments(
   incoming: Incoming[]
 ): AddedComment[] {
   const numbers = pageNumbers(host, id)
-  const add = (file: EditedFile, readable: () => EditedFile) => {
+  const add = (file: EditedFile) => {
     const pages = pageRefs(file, numbers)
-    const known = new KnownComments(readable(), pages)
-    const lists = new AnnotLists(file, readable(), pages)
+    const known = new KnownComments(file, pages)
+    const lists = new AnnotLists(file, pages)
     const copier = new ObjectCopier(from, file)
     const byKey = new Map<string, Present>()
     const added: AddedComment[] = []
@@ -175,7 +175,6 @@ class AnnotLists {
 
   constructor(
     private readonly file: EditedFile,
-    private readonly readable: EditedFile,
     private readonly pages: Ref[]
   ) {}
 
@@ -195,7 +194,7 @@ class AnnotLists {
       if (!dict.has('Type')) this.file.set(annot.num, new Map(dict).set('Type', '/Annot'))
       return annot
     }
-    const at = this.readable.list(this.readable.dict(this.pages[page]).get('Annots')).indexOf(annot)
+    const at = this.file.list(this.file.dict(this.pages[page]).get('Annots')).indexOf(annot)
     const list = this.of(page)
     if (!(list[at] instanceof Ref)) list[at] = this.file.add(annot)
     return list[at]
@@ -206,7 +205,6 @@ class AnnotLists {
     for (const [page, list] of this.lists) {
       const dict = file.dict(this.pages[page])
       const array = dict.get('Annots')
-      // Strings in the array are encrypted with the key of the object that holds it.
       if (array instanceof Ref && list.some(annot => annot instanceof Map))
         file.set(array.num, list)
       else file.set(this.pages[page].num, new Map(dict).set('Annots', list))

@@ -1,6 +1,6 @@
 // Marked content on PDFium page objects: tags and their property lists (ISO 32000-1, 14.6).
 
-import { hexString, toBytes, toText, utf16Bytes } from '../file/pdf-syntax'
+import { encodeName, hexString, toBytes, toText, utf16Bytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { ArtifactMark, ObjectMark } from './content-types'
 
@@ -42,11 +42,7 @@ export function markOperation(host: EngineHost, mark: number): string {
   return params.length ? `${name} <<${params.join(' ')}>> BDC` : `${name} BMC`
 }
 
-/** A name object, with #-escapes. */
-function nameToken(name: string): string {
-  const code = (char: string) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`
-  return `/${toText(new TextEncoder().encode(name)).replace(/[^!-~]|[#()<>[\]{}/%]/g, code)}`
-}
+const nameToken = (name: string) => `/${encodeName(name)}`
 
 function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array {
   return mem.with(4, needed => {

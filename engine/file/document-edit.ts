@@ -7,17 +7,17 @@ import { mapValue, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 /**
  * Lets `change` edit the document's objects, appends them as an incremental update and reloads the
  * document; nothing happens when it fails. Strings and streams are in the clear, also in an encrypted
- * document, so `readable` gives the same file. With `samePages` the caller promises that page sizes,
- * rotations and labels stay, so they aren't read again.
+ * document. With `samePages` the caller promises that page sizes, rotations and labels stay, so they
+ * aren't read again.
  */
 export function editDocument<T>(
   host: EngineHost,
   id: string,
-  change: (file: EditedFile, readable: () => EditedFile) => T,
+  change: (file: EditedFile) => T,
   samePages = false
 ): T {
   const file = readableFile(host, id)
-  const result = change(file, () => file)
+  const result = change(file)
   if (file.changed.size) host.reload(id, file.finish(), samePages)
   return result
 }

@@ -167,7 +167,7 @@ export function hexString(bytes: string): string {
 /** A text as a name without its slash: UTF-8, with #xx escapes (ISO 32000-1, 7.3.5). */
 export function encodeName(text: string): string {
   const bytes = toText(new TextEncoder().encode(text))
-  return bytes.replace(/[^\w.+-]/g, char => `#${hexString(char).slice(1, -1)}`)
+  return bytes.replace(/[^!-~]|[#()<>[\]{}/%]/g, char => `#${hexString(char).slice(1, -1)}`)
 }
 
 /** A real number token; PDF allows no exponent. */

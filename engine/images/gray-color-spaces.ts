@@ -58,26 +58,22 @@ export function grayOf(numbers: number[]): string {
 
 /**
  * A grey colour space with the same components; null when none is needed or possible. New objects
- * go to `file`; everything is read from `readable`.
+ * go to `file`.
  */
-export function grayColorSpace(
-  file: EditedFile,
-  readable: EditedFile,
-  space: PdfValue | undefined
-): PdfValue | null {
-  const family = familyOf(readable, space)
+export function grayColorSpace(file: EditedFile, space: PdfValue | undefined): PdfValue | null {
+  const family = familyOf(file, space)
   if (family === LAB) return null
   if (family) return grayDeviceN(file, family)
-  const found = readable.resolve(space)
+  const found = file.resolve(space)
   if (!Array.isArray(found)) return null
   const [kind, second, third, tintTransform, ...rest] = found
   if (kind === '/Indexed' || kind === '/Pattern') {
-    const base = grayColorSpace(file, readable, second)
+    const base = grayColorSpace(file, second)
     return base && [kind, base, ...found.slice(2)]
   }
   if (kind !== '/Separation' && kind !== '/DeviceN') return null
-  const alternate = familyOf(readable, third)
-  const gray = alternate && grayFunction(file, readable, tintTransform, alternate)
+  const alternate = familyOf(file, third)
+  const gray = alternate && grayFunction(file, tintTransform, alternate)
   return gray && [kind, second, '/DeviceGray', gray, ...rest]
 }
 
@@ -102,24 +98,19 @@ function grayDeviceN(file: EditedFile, family: ColorFamily): PdfValue {
 }
 
 /** The function with one grey output in place of its colour outputs; null for unsupported ones. */
-function grayFunction(
-  file: EditedFile,
-  readable: EditedFile,
-  value: PdfValue,
-  family: ColorFamily
-): PdfValue | null {
-  const dict = new Map(readable.dict(value))
+function grayFunction(file: EditedFile, value: PdfValue, family: ColorFamily): PdfValue | null {
+  const dict = new Map(file.dict(value))
   const numbers = (key: string, otherwise: number[]) =>
-    dict.has(key) ? readable.numbers(dict.get(key)) : otherwise
+    dict.has(key) ? file.numbers(dict.get(key)) : otherwise
   const result = (list: number[]): PdfValue => [String(family.toGray(list))]
   if (dict.has('Range')) dict.set('Range', ['0', '1'])
-  const stream = readable.stream(value)
-  switch (readable.resolve(dict.get('FunctionType'))) {
+  const stream = file.stream(value)
+  switch (file.resolve(dict.get('FunctionType'))) {
     case '0': {
-      const range = readable.numbers(readable.dict(value).get('Range'))
+      const range = file.numbers(file.dict(value).get('Range'))
       const limits = numbers('Decode', range)
       if (!stream || dict.get('BitsPerSample') !== '8') return null
-      const samples = readable.decoded(stream)
+      const samples = file.decoded(stream)
       const gray = Uint8Array.from({ length: samples.length / family.count }, (_, i) => {
         const color = Array.from({ length: family.count }, (_, part) => {
           const [low, high] = limits.slice(part * 2)
@@ -134,13 +125,11 @@ function grayFunction(
       dict.set('C0', result(numbers('C0', [0]))).set('C1', result(numbers('C1', [1])))
       return dict
     case '3': {
-      const parts = readable
-        .list(dict.get('Functions'))
-        .map(part => grayFunction(file, readable, part, family))
+      const parts = file.list(dict.get('Functions')).map(part => grayFunction(file, part, family))
       return parts.includes(null) ? null : dict.set('Functions', parts as PdfValue[])
     }
     case '4': {
-      const body = stream && toText(readable.decoded(stream)).replace(/\}\s*$/, '')
+      const body = stream && toText(file.decoded(stream)).replace(/\}\s*$/, '')
       return body ? file.addCompressed(dict, `${body} ${family.postScript} }`) : null
     }
   }

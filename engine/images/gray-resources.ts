@@ -17,8 +17,8 @@ const DEVICE_SPACES: Record<string, string> = { '/DeviceRGB': 'VelmRGB', '/Devic
 
 /** Returns how many resources had colour. */
 export function turnResourcesGray(host: EngineHost, id: string, pages: Iterable<number>): number {
-  return editDocument(host, id, (file, readable) => {
-    const converter = new GrayResources(file, readable())
+  return editDocument(host, id, file => {
+    const converter = new GrayResources(file)
     for (const page of pages) {
       const num = host.page(id, page).objectNumber!
       const pageDict = file.dict(new Ref(num))
@@ -34,15 +34,11 @@ class GrayResources {
   private readonly copies = new Map<number, PdfValue>()
   count = 0
 
-  /** Strings and streams are read from `readable`, which is decrypted. */
-  constructor(
-    private readonly file: EditedFile,
-    private readonly readable: EditedFile
-  ) {}
+  constructor(private readonly file: EditedFile) {}
 
   /** The resources of a page. Its images and its own content stream are converted by the caller. */
   ofPage(resources: PdfDict): PdfDict {
-    const isImage = (value: PdfValue) => this.readable.dict(value).get('Subtype') === '/Image'
+    const isImage = (value: PdfValue) => this.file.dict(value).get('Subtype') === '/Image'
     return this.changed(resources, PAINTED_KINDS, value =>
       isImage(value) ? value : this.resource(value)
     )
@@ -53,13 +49,13 @@ class GrayResources {
     const gray = this.changed(
       resources,
       ['ColorSpace'],
-      value => grayColorSpace(this.file, this.readable, value) ?? value
+      value => grayColorSpace(this.file, value) ?? value
     )
     const own = this.changed(gray, PAINTED_KINDS, value => this.resource(value))
     if (!spaces.size) return own
     return new Map(own).set(
       'ColorSpace',
-      new Map([...this.readable.dict(own.get('ColorSpace')), ...spaces])
+      new Map([...this.file.dict(own.get('ColorSpace')), ...spaces])
     )
   }
 
@@ -67,7 +63,7 @@ class GrayResources {
   private changed(dict: PdfDict, kinds: string[], change: (value: PdfValue) => PdfValue): PdfDict {
     const result = new Map(dict)
     for (const kind of kinds) {
-      const entries = this.readable.dict(dict.get(kind))
+      const entries = this.file.dict(dict.get(kind))
       const gray = new Map(Array.from(entries, ([name, value]) => [name, change(value)]))
       if ([...entries].some(([name, value]) => gray.get(name) !== value)) result.set(kind, gray)
     }
@@ -87,12 +83,12 @@ class GrayResources {
   }
 
   private copy(ref: Ref): PdfValue {
-    const { readable, file } = this
-    const dict = readable.dict(ref)
-    const stream = readable.stream(ref)
+    const { file } = this
+    const dict = file.dict(ref)
+    const stream = file.stream(ref)
     if (dict.get('Subtype') === '/Type3') return this.font(ref, dict)
     if (dict.get('Subtype') === '/Form' || dict.get('PatternType') === '1') {
-      const resources = readable.dict(dict.get('Resources'))
+      const resources = file.dict(dict.get('Resources'))
       const gray = this.content(ref, resources)
       const own = this.ofStream(resources, gray?.spaces)
       if (!gray || (own === resources && gray.isSame)) return ref
@@ -104,21 +100,18 @@ class GrayResources {
 
   /** A Type 3 font, whose glyph procedures may set colours, as emoji do. */
   private font(ref: Ref, dict: PdfDict): PdfValue {
-    const { readable, file } = this
-    const resources = readable.dict(dict.get('Resources'))
+    const { file } = this
+    const resources = file.dict(dict.get('Resources'))
     const spaces: PdfDict = new Map()
     const charProcs = new Map<string, PdfValue>()
-    for (const [name, charProc] of readable.dict(dict.get('CharProcs'))) {
+    for (const [name, charProc] of file.dict(dict.get('CharProcs'))) {
       const gray = this.content(charProc, resources)
       for (const space of gray?.spaces ?? []) spaces.set(...space)
       const isSame = !gray || gray.isSame
-      charProcs.set(
-        name,
-        isSame ? charProc : file.addCompressed(readable.dict(charProc), gray.content)
-      )
+      charProcs.set(name, isSame ? charProc : file.addCompressed(file.dict(charProc), gray.content))
     }
     const own = this.ofStream(resources, spaces)
-    const isSame = [...readable.dict(dict.get('CharProcs'))].every(
+    const isSame = [...file.dict(dict.get('CharProcs'))].every(
       ([name, charProc]) => charProcs.get(name) === charProc
     )
     if (own === resources && isSame) return ref
@@ -131,15 +124,15 @@ class GrayResources {
       const shading = this.resource(dict.get('Shading')!)
       return shading === dict.get('Shading') ? dict : new Map(dict).set('Shading', shading)
     }
-    const space = grayColorSpace(this.file, this.readable, dict.get('ColorSpace'))
+    const space = grayColorSpace(this.file, dict.get('ColorSpace'))
     return space ? new Map(dict).set('ColorSpace', space) : dict
   }
 
   /** A content stream with grey colour operators, and the colour spaces that these name. */
   private content(ref: PdfValue, resources: PdfDict) {
-    const stream = this.readable.stream(ref)
+    const stream = this.file.stream(ref)
     if (!stream) return null
-    const text = toText(this.readable.decoded(stream))
+    const text = toText(this.file.decoded(stream))
     const spaces: PdfDict = new Map()
     const scanner = new ContentScanner(text)
     let content = ''
@@ -156,8 +149,7 @@ class GrayResources {
         const deviceSpace = scanner.operand()
         const name = DEVICE_SPACES[deviceSpace]
         // A form XObject without resources uses those of the page.
-        const space =
-          name && resources.size ? grayColorSpace(this.file, this.readable, deviceSpace) : null
+        const space = name && resources.size ? grayColorSpace(this.file, deviceSpace) : null
         if (!space) continue
         spaces.set(name, space)
         put(`/${name} ${op}`)

@@ -73,7 +73,6 @@ export class CopiedLayers {
       const list = this.from.resolve(item)
       if (typeof list === 'string') return /^[(<]/.test(list) ? [list] : []
       const group = Array.isArray(list) ? this.copyOrder(list) : []
-      // An indirect object, so that its strings are encrypted when the file is written.
       return group.some(part => typeof part !== 'string') ? [this.to.add(group)] : []
     })
   }

@@ -17,12 +17,12 @@ export function pageNumbers(host: EngineHost, id: string): number[] {
 export function editPages(
   host: EngineHost,
   id: string,
-  change: (pages: Ref[], file: EditedFile, readable: () => EditedFile) => Ref[]
+  change: (pages: Ref[], file: EditedFile) => Ref[]
 ): void {
   const numbers = pageNumbers(host, id)
-  editDocument(host, id, (file, readable) => {
+  editDocument(host, id, file => {
     const before = pagesOf(file, numbers)
-    const after = change(before, file, readable)
+    const after = change(before, file)
     setPages(file, after)
     moveLabelRanges(file, before, after)
   })

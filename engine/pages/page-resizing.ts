@@ -25,9 +25,9 @@ export function resizePages(
   for (const page of pages) host.page(id, page)
   const { geo } = host.peek(id)
   const numbers = pageNumbers(host, id)
-  editDocument(host, id, (file, readable) => {
+  editDocument(host, id, file => {
     const refs = pageRefs(file, numbers)
-    const resizer = new PageResizer(file, readable())
+    const resizer = new PageResizer(file)
     const matrices = new Map<number, Matrix>()
     for (const page of new Set(pages))
       matrices.set(refs[page].num, resizer.resize(refs[page], geo[page], width, height, fit))
@@ -39,10 +39,7 @@ export function resizePages(
 class PageResizer {
   private readonly inherited: (page: PdfDict) => PdfDict
 
-  constructor(
-    private readonly file: EditedFile,
-    private readonly readable: EditedFile
-  ) {
+  constructor(private readonly file: EditedFile) {
     this.inherited = inheritance(file)
   }
 
@@ -74,14 +71,11 @@ class PageResizer {
     this.movePatterns(own, matrix)
     const annots = file.list(own.get('Annots'))
     for (const annot of annots)
-      if (annot instanceof Ref)
-        file.set(annot.num, transformedAnnot(file, this.readable, annot, matrix))
+      if (annot instanceof Ref) file.set(annot.num, transformedAnnot(file, annot, matrix))
     if (annots.some(annot => !(annot instanceof Ref)))
       own.set(
         'Annots',
-        annots.map(annot =>
-          annot instanceof Ref ? annot : transformedAnnot(file, this.readable, annot, matrix)
-        )
+        annots.map(annot => (annot instanceof Ref ? annot : transformedAnnot(file, annot, matrix)))
       )
     file.set(page.num, own)
     return matrix
@@ -89,23 +83,23 @@ class PageResizer {
 
   /** The page's content streams inside q and Q, after the operators of `prologue`. */
   private wrappedContents(page: Ref, prologue: string): PdfValue[] {
-    const { file, readable } = this
+    const { file } = this
     const contents = file.dict(page).get('Contents')
     const own = file.items(contents).filter(part => part instanceof Ref)
-    const { before, after } = isolateState(readable.joined(contents))
+    const { before, after } = isolateState(file.joined(contents))
     return [file.addShared(`q ${prologue}\n${before}`), ...own, file.addShared(`${after}Q`)]
   }
 
   /** A pattern matrix maps to default user space and ignores the CTM, so it needs the transform too. */
   private movePatterns(page: PdfDict, matrix: Matrix): void {
-    const { file, readable } = this
+    const { file } = this
     const resources = file.dict(page.get('Resources'))
     const patterns = file.dict(resources.get('Pattern'))
     if (!patterns.size) return
     const moved = Array.from(patterns, ([name, value]): [string, PdfValue] => {
-      const data = readable.stream(value)?.data
-      const pattern = new Map(readable.dict(value))
-      const placed = multiply(readable.matrix(pattern.get('Matrix')), matrix)
+      const data = file.stream(value)?.data
+      const pattern = new Map(file.dict(value))
+      const placed = multiply(file.matrix(pattern.get('Matrix')), matrix)
       pattern.set('Matrix', placed.map(decimal))
       if (data) pattern.set('Length', String(data.length))
       return [name, file.add(pattern, data)]

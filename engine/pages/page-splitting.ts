@@ -74,7 +74,7 @@ function split(
   const cuts = new Map(listed.map(page => [page, cut(page)]))
   const { geo } = host.peek(id)
   let count = 0
-  editPages(host, id, (all, file, readable) => {
+  editPages(host, id, (all, file) => {
     const lists = all.map((page, index) => {
       const rects = cuts.get(index)
       if (!rects) return [page]
@@ -85,7 +85,7 @@ function split(
         page: i ? file.add(shared) : page,
         box: pageRectToPdf(geo[index], rect)
       }))
-      const annots = splitAnnots(file, readable(), file.list(dict.get('Annots')), parts)
+      const annots = splitAnnots(file, file.list(dict.get('Annots')), parts)
       parts.forEach((part, i) => {
         const own = new Map(i ? shared : dict).set('CropBox', boxEntry(part.box))
         if (dict.has('Annots')) own.set('Annots', annots[i])

@@ -9,18 +9,10 @@ interface PagePart {
   box: PageBox
 }
 
-/**
- * The annotations of each part. A widget goes to one part; others are copied to all they overlap.
- * `readable` has the decrypted strings of an encrypted document.
- */
-export function splitAnnots(
-  file: EditedFile,
-  readable: EditedFile,
-  annots: PdfValue[],
-  parts: PagePart[]
-): PdfValue[][] {
+/** The annotations of each part. A widget goes to one part; others are copied to all they overlap. */
+export function splitAnnots(file: EditedFile, annots: PdfValue[], parts: PagePart[]): PdfValue[][] {
   const lists = parts.map((): PdfValue[] => [])
-  const copier = new ObjectCopier(readable, file, true)
+  const copier = new ObjectCopier(file, file, true)
   const partsOf = (annot: PdfValue): number[] => {
     const dict = file.dict(annot)
     const owner = dict.get('Subtype') === '/Popup' && dict.get('Parent')
@@ -42,7 +34,7 @@ export function splitAnnots(
     lists[own].push(annot instanceof Ref ? annot : moved)
     for (const part of others) {
       copier.startRun()
-      const copy = new Map(readable.dict(annot))
+      const copy = new Map(file.dict(annot))
       for (const key of ['P', 'Popup']) copy.delete(key)
       lists[part].push(file.add(copier.copy(copy)))
       copier.finishRun()

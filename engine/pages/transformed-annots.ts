@@ -11,13 +11,7 @@ const LISTS = ['InkList', 'Path']
 /** The NoZoom flag. Such annotations, and all Text annotations, keep their size. */
 const NO_ZOOM = 8
 
-/** `readable` has the decrypted strings of an encrypted document; otherwise it is `file`. */
-export function transformedAnnot(
-  file: EditedFile,
-  readable: EditedFile,
-  annot: PdfValue,
-  matrix: Matrix
-): PdfDict {
+export function transformedAnnot(file: EditedFile, annot: PdfValue, matrix: Matrix): PdfDict {
   const dict = file.dict(annot)
   const moved = movedGeometry(file, dict, matrix)
   const [scale] = matrix
@@ -35,12 +29,12 @@ export function transformedAnnot(
   if (style.has('W')) moved.set('BS', new Map(style).set('W', lengths([style.get('W')!])[0]))
   const border = file.list(dict.get('Border'))
   if (border.length) moved.set('Border', [...lengths(border.slice(0, 3)), ...border.slice(3)])
-  const appearance = defaultAppearance(readable, annot)
+  const appearance = defaultAppearance(file, annot)
   if (appearance !== undefined) {
     const scaled = hexString(
       appearance.replace(/([\d.]+)(\s+Tf)/, (_, size, tf) => decimal(Number(size) * scale) + tf)
     )
-    moved.set('DA', readable === file ? scaled : file.add(scaled))
+    moved.set('DA', scaled)
   }
   return moved
 }
