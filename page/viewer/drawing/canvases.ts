@@ -3,6 +3,7 @@
 // being drawn, and given back soon after the last one.
 import type { RenderOptions } from '../../../engine/types'
 import type { Doc, PageCanvas } from '../../core/document/doc'
+import { freeBytes } from '../../core/util'
 
 /** One for each picture that can be on its way: the queue's two, and a detail tile. */
 const SPARE_BUFFERS = 3
@@ -62,8 +63,7 @@ export function freeCanvas(canvas: HTMLCanvasElement): void {
 }
 
 function trimSpares(buffers: number, canvases: number): void {
-  // A buffer that is transferred to an empty one ends at once.
-  while (spareBuffers.length > buffers) spareBuffers.shift()!.transfer(0)
+  while (spareBuffers.length > buffers) freeBytes(new Uint8Array(spareBuffers.shift()!))
   while (spareCanvases.length > canvases) freeCanvas(spareCanvases.shift()!)
   clearTimeout(idle)
   if (spareBuffers.length || spareCanvases.length) idle = setTimeout(trimSpares, IDLE_MS, 0, 0)
