@@ -64,6 +64,10 @@ export interface OldText {
 export const readsFromRight = (old: OldText, text: string): boolean =>
   old.rtl ? hasRightToLeft(text) : isRightToLeft(text)
 
+/** A line breaks without a space after dashes, and in Thai, Lao, Burmese, Khmer, Chinese and Japanese. */
+const ENDS_WITHOUT_SPACE =
+  /[ \-–—\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\u9fff\uff00-\uffef]$/
+
 /** A gap of more ems than this is a space. */
 const WORD_GAP = 0.15
 
@@ -100,7 +104,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
     const hyphenates = source.align === JUSTIFY || !hasSpaceGlyphs
     if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
-    else if (!/[ \-–—\u2e80-\u9fff\uff00-\uffef]$/.test(before)) line.clusters.push(joint(' '))
+    else if (!ENDS_WITHOUT_SPACE.test(before)) line.clusters.push(joint(' '))
     return line.clusters
   })
   return { lines, clusters, rtl }

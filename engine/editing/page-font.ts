@@ -1,7 +1,6 @@
 // A font of the page, by character code: what a code reads as, how far it advances, and which code shows a
 // character. PDFium knows every encoding and font format, but has no call that takes a code, so it is shown
 // the codes on a scratch page and asked about the objects.
-import { hasRightToLeft } from '../../common/bidi'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { hexString, type PdfValue, toBytes, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -152,8 +151,7 @@ export class PageFont {
 function readable(text: string | undefined, isBlank: boolean, advance: number): string {
   if (isBlank && advance > 0 && !/\p{L}/u.test(text ?? '')) return ' '
   if (text === undefined || /\p{Cc}/u.test(text)) return isBlank ? '' : UNKNOWN_CHAR
-  // The characters of one right-to-left glyph are stored in visual order, like all the others.
-  return plainText(hasRightToLeft(text) ? Array.from(text).reverse().join('') : text)
+  return plainText(text)
 }
 
 /** Text as people would type it: no ligatures, presentation forms or special spaces. */

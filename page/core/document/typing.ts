@@ -24,31 +24,46 @@ export function typingEnded(): void {
   typing = null
 }
 
-export const isTyping = (doc: Doc): boolean => typing?.doc === doc
+/** An editor that can be open without the focus, and whose text is no comment's. */
+interface PageEditor {
+  /** When it fails, so does what ended the typing. */
+  commit(): Promise<void>
+  hasTyping(doc: Doc): boolean
+  /** The document's file with the typing in it. The document itself stays as it is. */
+  addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array>
+  /** The document was reopened from its latest recovery copy. */
+  recovered(doc: Doc): void
+}
 
-/** Runs a task on the document as if the field had been left now. Nothing else may change it meanwhile. */
-export async function withTyped<Result>(doc: Doc, task: () => Promise<Result>): Promise<Result> {
-  if (typing?.doc !== doc) return task()
+let editor: PageEditor | undefined
+
+export function setPageEditor(own: PageEditor): void {
+  editor = own
+}
+
+export const isTyping = (doc: Doc): boolean => typing?.doc === doc || !!editor?.hasTyping(doc)
+
+export const typingRecovered = (doc: Doc): void => editor?.recovered(doc)
+
+/** The document's file as if the field had been left now. Nothing else may change it meanwhile. */
+export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
+  if (typing?.doc !== doc) {
+    const file = await doc.saveBytes()
+    return editor?.hasTyping(doc) ? editor.addTyping(doc, file) : file
+  }
   const { page, annot, text } = typing
   const put = (as: Annot) => doc.engine.call('updateAnnot', doc.id, page, as)
   await put({ ...annot, contents: text })
   try {
-    return await task()
+    return await doc.saveBytes()
   } finally {
     await put(annot)
   }
 }
 
-const enders: (() => Promise<void>)[] = []
-
-/** For an editor that can be open without the focus. When it fails, so does what ended the typing. */
-export function onEndTyping(commit: () => Promise<void>): void {
-  enders.push(commit)
-}
-
 /** Leaves the field on a page that has the focus, so that its text is in what follows. */
 export async function endTyping(): Promise<void> {
-  for (const commit of enders) await commit()
+  await editor?.commit()
   const field = document.activeElement?.closest<HTMLElement>(
     ':is(.viewer, .comment-row) :is(textarea, input, [contenteditable])'
   )

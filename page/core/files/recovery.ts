@@ -5,7 +5,7 @@ import type { FileStat } from '../../../host/contract'
 import { type AppStore, app } from '../app'
 import type { Doc } from '../document/doc'
 import { Engine } from '../document/engine-client'
-import { isTyping, withTyped } from '../document/typing'
+import { bytesWithTyping, isTyping, typingRecovered } from '../document/typing'
 import { errorText } from '../errors'
 import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
@@ -130,7 +130,7 @@ async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
   const { edits, bytes } = await doc.inTurn(async () => {
-    return { edits: doc.edits, bytes: await withTyped(doc, () => doc.saveBytes()) }
+    return { edits: doc.edits, bytes: await bytesWithTyping(doc) }
   })
   // A file that only some people may read stays so.
   const copy = doc.certLock ? await fileHooks.lockForCerts(bytes, doc.certLock) : bytes
@@ -307,6 +307,7 @@ async function reopen(doc: Doc): Promise<void> {
     if (found.copyTime) {
       doc.bytes = kept
       doc.dirty = true
+      typingRecovered(doc)
     }
     doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
     await doc.reload(info)

@@ -1,5 +1,5 @@
 // The strip over the pages while content is edited: the look of text, the style of shapes, and a hint.
-import { useEffect } from 'preact/hooks'
+import { useEffect, useRef } from 'preact/hooks'
 import { friendlyFont } from '../../../common/font-names'
 import { app } from '../../core/app'
 import {
@@ -12,6 +12,7 @@ import {
 import { Icon } from '../../core/controls/icon'
 import type { IconName } from '../../core/controls/icons'
 import { marks } from '../../core/controls/marks'
+import { StripEnds } from '../../core/controls/strip'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { setTool } from '../../viewer/tools/tools'
@@ -46,6 +47,7 @@ export function EditBar({ doc }: { doc: Doc }) {
   const isShapes = !editing && sels.length > 0 && sels.every(({ kind }) => kind === 'path')
   const isText = !!editing || !sels.length || sels.some(({ kind }) => kind === 'text')
   const hint = hintText()
+  const strip = useRef<HTMLDivElement>(null)
   return (
     <div
       class="edit-bar"
@@ -56,17 +58,20 @@ export function EditBar({ doc }: { doc: Doc }) {
         if (!(event.target as Element).closest('select, input')) event.preventDefault()
       }}
     >
-      <div class="edit-bar-controls" onWheel={scrollAcross}>
-        {isText && <TextControls doc={doc} />}
-        {isShapes && <ShapeControls doc={doc} />}
-        {!editing && sels.length > 0 && (
-          <IconButton
-            icon="trash"
-            label="Delete (Del)"
-            onClick={() => attempt(() => deleteSel(doc))}
-          />
-        )}
-        <hr />
+      <div class="edit-bar-strip">
+        <div ref={strip} class="edit-bar-controls" onWheel={scrollAcross}>
+          {isText && <TextControls doc={doc} />}
+          {isShapes && <ShapeControls doc={doc} />}
+          {!editing && sels.length > 0 && (
+            <IconButton
+              icon="trash"
+              label="Delete (Del)"
+              onClick={() => attempt(() => deleteSel(doc))}
+            />
+          )}
+          <hr />
+        </div>
+        <StripEnds strip={strip} drawn={hint} />
       </div>
       <span class="edit-bar-hint" role="status" title={hint}>
         {hint}

@@ -53,6 +53,16 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['a', 'b', 'c', 'line', 'line']
   ],
   [
+    'the lines of an address do not flow on',
+    lines(0, 9, 'Ann Smith', '12 High Street', 'Springfield'),
+    ['Ann Smith\n12 High Street\nSpringfield']
+  ],
+  [
+    'the low underline of typewriter text is its own',
+    [text('link', 0, 9), path(0, 11.4, 20, 0.5)],
+    ['link']
+  ],
+  [
     'an indent starts a paragraph',
     [...lines(0, 9, FULL, 'end.'), text(FULL.slice(2), 10, 33), text('z', 0, 45)],
     [`${FULL} end.`, `${FULL.slice(2)} z`]

@@ -69,7 +69,7 @@ export function groupBlocks(
   ]
 }
 
-function isEditableText(object: PageObject): object is TextObject {
+export function isEditableText(object: PageObject): object is TextObject {
   const { type, active, mode, base, size = 0 } = object
   return type === TEXT && active && mode !== INVISIBLE && !!base && size > 0.5
 }

@@ -159,7 +159,7 @@ function lineOf(objects: TextObject[]): BlockLine {
 /** Whether a path is drawn as an underline or a strike-out of words of the line. */
 export function isBarOf({ base, size, box, right }: BlockLine, path: Rect): boolean {
   const drop = (path.y + path.h / 2 - base[1]) / size
-  const isAtHeight = (drop > 0.02 && drop < 0.25) || (drop > -0.38 && drop < -0.18)
+  const isAtHeight = (drop > 0.02 && drop < 0.3) || (drop > -0.38 && drop < -0.18)
   const isWithin = path.x > box.x - 0.25 * size && path.x + path.w < right + 0.45 * size
   return isAtHeight && isWithin && path.h < 0.22 * size && path.w > 0.3 * size
 }

@@ -74,6 +74,22 @@ function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
 
 const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
 
+/** In ems. */
+const MAX_STACK_WIDTH = 20
+const MAX_STACK_WORDS = 5
+
+/** Whether short lines each start anew, like those of an address, even the one after the longest. */
+function isStack(lines: BlockLine[], width: number): boolean {
+  const startsAnew = ({ text }: BlockLine, i: number) =>
+    /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text) && !lines[i].text.endsWith('-')
+  const isShort = ({ text }: BlockLine) => text.trim().split(/\s+/).length <= MAX_STACK_WORDS
+  return (
+    width < MAX_STACK_WIDTH * lines[0].size &&
+    lines.every(isShort) &&
+    lines.slice(1).every(startsAnew)
+  )
+}
+
 /** Whether the first word of `line` would have fitted at the end of the line before it. */
 function fitsAfter(before: BlockLine, line: BlockLine, right: number, left?: number): boolean {
   const text = line.text.trim()
@@ -104,7 +120,7 @@ export function finishParagraph(lines: BlockLine[]): {
   const right = Math.max(...lines.map(line => line.right))
   const left = Math.min(...lines.map(line => line.box.x))
   let align = alignmentOf(lines)
-  const hasOnlyBreaks = lines.slice(0, -1).every(endsSentence)
+  const hasOnlyBreaks = lines.slice(0, -1).every(endsSentence) || isStack(lines, right - left)
   const parts: TextPart[] = []
   let text = ''
   lines.forEach((line, i) => {

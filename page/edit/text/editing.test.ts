@@ -1,6 +1,6 @@
 // The edit tool and its editor in the real window.
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -13,7 +13,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vellumora-editing-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 const file = join(folder, 'a.pdf')
 writeFileSync(file, await makePdf([{ text: ['Hello world'], size: [400, 200] }]))
-const { page } = await openProgram([file])
+const { page, userData } = await openProgram([file])
 await page.waitForSelector('.page:not([data-blank])')
 
 const EDITOR = '.text-edit-box'
@@ -75,6 +75,43 @@ test(
     assert.deepEqual(await steps(), ['Edit text'])
   }
 )
+
+test(
+  'a recovery copy has the typing of the open editor, until Escape',
+  needs('pdftotext'),
+  async () => {
+    const recovery = join(userData, 'recovery')
+    await openEditor()
+    await page.keyboard.type(' and on')
+    await page.evaluate('window.__vellumoraMods.recovery.keepWork()')
+    const copy = join(recovery, readdirSync(recovery).find(name => name.endsWith('.pdf'))!)
+    assert.equal(judge('pdftotext', readFileSync(copy), '-').trim(), 'Hello world again and on')
+    assert.deepEqual(await shown(), [])
+    await press('Escape')
+    await page.waitForFunction(() => window.__vellumora.doc!.recoverVer === undefined)
+    assert.deepEqual(await shown(), ['Hello world again'])
+  }
+)
+
+test('a file that forbids changes says so before anything is typed', async () => {
+  const protect = (encrypted: boolean) =>
+    page.evaluate(encrypted => {
+      Object.assign(window.__vellumora.doc!.info!, {
+        encrypted,
+        ownerUnlocked: false,
+        permissions: 0
+      })
+    }, encrypted)
+  await protect(true)
+  await page.waitForSelector('.edit-outlines .block')
+  await click(90, 68, 2)
+  await page.waitForFunction(() =>
+    window.__vellumora.toasts.some(({ text }) => text.includes('do not allow changing it'))
+  )
+  assert.equal(await page.$(EDITOR), null)
+  await protect(false)
+  await press('Escape')
+})
 
 test('quick arrow keys all move the selection, and after an undo it names nothing', async () => {
   await page.waitForSelector('.edit-outlines .block')

@@ -1,15 +1,16 @@
 // Opening page text for editing, and ending the edit: committed as one undo step, or cancelled.
-import type { PageObject } from '../../../engine/content/content-types'
 import { app } from '../../core/app'
-import type { Doc } from '../../core/document/doc'
-import { onEndTyping } from '../../core/document/typing'
+import { Doc } from '../../core/document/doc'
+import { setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
+import { clearRecovery } from '../../core/files/recovery'
 import { setTool, TOOLS } from '../../viewer/tools/tools'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { ALIGN } from '../blocks/paragraphs'
 import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
+import { noteOverrun } from './overrun'
 import { runText, sameLook } from './rich-runs'
 import {
   blockRuns,
@@ -23,10 +24,34 @@ import {
 import { refocus, syncRich } from './surface'
 import { DEFAULT_LEAD, editFromBlock, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
-/** The page's objects when the open block edit began. */
-let objectsAtStart: PageObject[] = []
+setPageEditor({
+  commit: commitEdit,
+  hasTyping: doc => editState.editing?.doc === doc && hasChanged(editState.editing),
+  addTyping,
+  recovered(doc) {
+    // The page has its text now; finishing the edit would set it a second time.
+    if (editState.editing?.doc === doc && editState.editing.copied) editState.editing = null
+  }
+})
 
-onEndTyping(commitEdit)
+/** Sets the open edit's text in a scratch copy of the document, for a recovery copy. */
+async function addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array> {
+  const edit = editState.editing!
+  const scratch = new Doc()
+  try {
+    await scratch.open(file, doc.password)
+    await writeEdit(scratch, { ...edit })
+    const typed = await scratch.saveBytes()
+    edit.copied = true
+    return typed
+  } catch {
+    // Text that can't be set mustn't cost the other changes their copy.
+    edit.copied = false
+    return file
+  } finally {
+    scratch.dispose()
+  }
+}
 
 /** Opens a text block: straight text in the editor, with the caret near `caret`; turned text in a prompt. */
 export function openText(
@@ -48,10 +73,11 @@ export async function beginEdit(
     pageBlocks(doc, page),
     blockRuns(doc, page, block)
   ])
+  // Before anything is typed in vain.
+  await doc.mustEdit()
   if (editState.editing || doc !== app.doc || ver !== doc.pageVer[page] || app.ui.tool !== 'edit')
     return
-  const edit = { ...editFromBlock(doc, page, block, runs), caret }
-  objectsAtStart = objs
+  const edit = { ...editFromBlock(doc, page, block, runs), caret, objects: objs }
   editState.editing = edit
   editState.page = page
   editState.hot = ''
@@ -67,7 +93,14 @@ async function showBlock({ doc, page, block }: TextEdit, shown: boolean): Promis
   doc.invalidate([page])
 }
 
-export function startNewText(doc: Doc, page: number, x: number, y: number, width = 0): void {
+export async function startNewText(
+  doc: Doc,
+  page: number,
+  x: number,
+  y: number,
+  width = 0
+): Promise<void> {
+  await doc.mustEdit()
   const { family, align, size } = editState.style
   editState.editing = {
     ...editState.style,
@@ -94,6 +127,10 @@ export async function cancelEdit(): Promise<void> {
   if (!edit || edit.ending) return
   editState.editing = null
   await showBlock(edit, true)
+  if (!edit.copied) return
+  // The recovery copy has what was just thrown away.
+  edit.doc.edits++
+  if (!edit.doc.dirty) await clearRecovery(edit.doc)
 }
 
 /** Sets the text on the page. When that fails, the edit stays open with everything that was typed. */
@@ -117,25 +154,29 @@ function hasChanged(edit: TextEdit): boolean {
   return Array.from(edit.text).some((char, i) => char !== '\n' && !sameLook(now[i], before[i]))
 }
 
-async function finish(edit: TextEdit): Promise<void> {
-  const { doc, page, block } = edit
+/** Returns the words for which a similar font had to stand in. */
+async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
+  const { page, block } = edit
   const { engine, id } = doc
-  const isBlank = !edit.text.trim()
-  const write = async (): Promise<string[]> => {
-    if (!block) {
-      await engine.call('typeset', id, page, await specFromEdit(doc, edit))
-      return []
-    }
-    await engine.call('setObjectsActive', id, page, block.ks, true)
-    // An undo, or another tool, may have changed the page while the editor was open.
-    const current = findAgain(block, objectsAtStart, await engine.call('objects', id, page))
-    if (!isBlank) return changeBlock(doc, page, current, changeFromEdit(edit), edit.family)
-    await engine.call('deleteObjects', id, page, current.ks)
+  if (!block) {
+    await engine.call('typeset', id, page, await specFromEdit(doc, edit))
     return []
   }
+  await engine.call('setObjectsActive', id, page, block.ks, true)
+  // An undo, or another tool, may have changed the page while the editor was open.
+  const current = findAgain(block, edit.objects!, await engine.call('objects', id, page))
+  if (edit.text.trim()) return changeBlock(doc, page, current, changeFromEdit(edit), edit.family)
+  await engine.call('deleteObjects', id, page, current.ks)
+  return []
+}
+
+async function finish(edit: TextEdit): Promise<void> {
+  const { doc, page, block } = edit
+  let before = edit.objects
   try {
-    const label = !block ? 'Add text' : isBlank ? 'Delete text' : 'Edit text'
-    noteSubstitution(await doc.change(label, write, [page]))
+    before ??= (await pageBlocks(doc, page)).objs
+    const label = !block ? 'Add text' : edit.text.trim() ? 'Edit text' : 'Delete text'
+    noteSubstitution(await doc.change(label, () => writeEdit(doc, edit), [page]))
     editState.editing = null
     editState.sel = null
     redraw(doc)
@@ -144,6 +185,7 @@ async function finish(edit: TextEdit): Promise<void> {
     await reopen(edit)
     throw failure
   }
+  await noteOverrun(doc, page, before, edit.isNew)
 }
 
 async function reopen(edit: TextEdit): Promise<void> {

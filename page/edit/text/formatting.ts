@@ -1,9 +1,10 @@
 // Looks, spacing and lists: for the words in the open editor, or else for the selected text blocks.
 import type { BlockChange, BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
-import type { ContentBlock } from '../blocks/blocks'
+import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { changeSel, keysOf } from '../tool/selection'
 import { editState, isStraightText, redraw } from '../tool/state'
+import { noteOverrun } from './overrun'
 import {
   BULLET,
   lineStartsIn,
@@ -102,6 +103,7 @@ export async function applySpacing(doc: Doc, spacing: BlockSpacing): Promise<voi
   if (edit) {
     Object.assign(edit, spacing)
     for (const key of Object.keys(spacing) as (keyof BlockSpacing)[]) edit.touched[key] = true
+    doc.edits++
     // After the menu has given the focus back to its button.
     setTimeout(() => refocus(edit))
   } else await resetSelected(doc, 'Change spacing', spacing)
@@ -131,7 +133,10 @@ async function resetSelected(
     }
     noteSubstitution(await changeBlocks(doc, page, changes, family))
   }
+  const { page } = editState
+  const before = pageBlocks(doc, page)
   await changeSel(doc, label, write, null)
+  await noteOverrun(doc, page, (await before).objs)
 }
 
 const lineAt = (text: string, start: number) => text.slice(start).split('\n', 1)[0]

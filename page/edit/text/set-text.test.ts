@@ -13,6 +13,7 @@ import '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
 import '../fonts/prepare'
+import { overrunOf } from './overrun'
 import { runText } from './rich-runs'
 import { blockRuns, changeBlock, changeBlocks } from './set-text'
 
@@ -269,4 +270,44 @@ test('what cannot be set faithfully says so', async () => {
   await draw(text('(one) Tj'))
   await assert.rejects(replace('one', 'one \u{10ff00}'), { code: 'no-glyph' })
   assert.equal(await read(), 'one')
+})
+
+const OVERRUNS: [string, string, string | undefined][] = [
+  ['one gyp', 'fits', undefined],
+  ['one\ngyp', 'stands close above the next', undefined],
+  ['one\ntwo\nthree', 'runs into the next', 'text'],
+  [`one${'\n'.repeat(25)}two`, 'runs off the page', 'edge']
+]
+
+for (const [words, name, expected] of OVERRUNS)
+  test(`text that ${name} is ${expected ? '' : 'not '}reported`, async () => {
+    await draw(`${text('(one) Tj')} BT /F1 13 Tf 20 226 Td (Heading) Tj ET`)
+    const before = await objects()
+    await replace('one', words)
+    assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
+  })
+
+/** One page that shows `content` in Helvetica, as /F1. */
+function handwritten(content: string, toUnicode: string): Uint8Array {
+  const stream = (data: string) => `<</Length ${data.length}>>stream\n${data}\nendstream`
+  const font = '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 5 0 R>>'
+  const all = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 300]/Contents 4 0 R/Resources<</Font<</F1${font}>>>>>>`,
+    stream(content),
+    stream(toUnicode)
+  ]
+  const body = all.map((object, i) => `${i + 1} 0 obj\n${object}\nendobj\n`).join('')
+  return new TextEncoder().encode(`%PDF-1.7\n${body}trailer<</Root 1 0 R>>\n%%EOF`)
+}
+
+test('the letters of an Arabic ligature read in their order', async () => {
+  await open(handwritten(text('(ab) Tj'), '2 beginbfchar <61> <0645> <62> <06440627> endbfchar'))
+  assert.equal(await read(), 'لام')
+})
+
+test('Thai lines join without a space', async () => {
+  await open(handwritten(text("(aaaaaa) Tj (aa)'"), '1 beginbfchar <61> <0E01> endbfchar'))
+  assert.equal(await read(), 'ก'.repeat(8))
 })

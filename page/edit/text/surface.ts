@@ -9,6 +9,8 @@ export const surface: { element: HTMLElement | null; ppp: number } = { element: 
 /** Reads the editor's content into the edit. */
 export function syncRich(edit: TextEdit): void {
   if (surface.element) keepRuns(edit, readRichRuns(surface.element, baseLook(edit)))
+  // The next recovery copy is due.
+  edit.doc.edits++
 }
 
 /** The selection to act on: the editor's own while it has the focus, else the last known one. */
@@ -39,14 +41,19 @@ export function refill(edit: TextEdit, runs: RichRun[]): void {
   const selection = selectionOf(edit)
   renderRichRuns(surface.element, runs, baseLook(edit), surface.ppp)
   keepRuns(edit, runs)
+  edit.doc.edits++
   select(edit, ...selection)
 }
 
 /** Types over the selection. The browser's own commands keep its undo history whole. */
 export function type(text: string): void {
   if (!text) document.execCommand('delete')
-  text.split(/\r\n?|\n/).forEach((line, i) => {
-    if (i) document.execCommand('insertLineBreak')
-    if (line) document.execCommand('insertText', false, line)
-  })
+  // A tab would show wide here, but is set as a space.
+  text
+    .replaceAll('\t', ' ')
+    .split(/\r\n?|[\n\v\f\u2028\u2029]/)
+    .forEach((line, i) => {
+      if (i) document.execCommand('insertLineBreak')
+      if (line) document.execCommand('insertText', false, line)
+    })
 }

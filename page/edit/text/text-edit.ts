@@ -1,5 +1,6 @@
 // The record of a text that is being edited in place or added, and the font that shows it on screen.
 import { friendlyFont } from '../../../common/font-names'
+import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
@@ -49,6 +50,10 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   rich?: RichRun[]
   /** The runs that the block had. */
   original: RichRun[]
+  /** The objects that the block's page had. */
+  objects?: PageObject[]
+  /** Whether the document's recovery copy has the typing in it. */
+  copied?: boolean
   /** The last known selection. */
   sel?: [start: number, end: number]
   /** Where in the window the caret is to start. */
