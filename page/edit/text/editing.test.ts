@@ -126,6 +126,16 @@ test('quick arrow keys all move the selection, and after an undo it names nothin
   assert.deepEqual(await shown(), ['Hello world again'])
 })
 
+test('the Undo button takes back the typing, not the change before it', async () => {
+  await openEditor()
+  await page.keyboard.type('!')
+  const before = await steps()
+  await page.click('button[aria-label^="Undo"]')
+  await closed()
+  await page.waitForFunction(() => window.__vellumora.doc!.redoLabel === 'Edit text')
+  assert.deepEqual([await steps(), await shown()], [before, ['Hello world again']])
+})
+
 test('new text takes lists and looks, and the bar does not end the edit', async () => {
   await page.evaluate("window.__vellumoraCmds.run('edit-add-text')")
   await click(200, 15)

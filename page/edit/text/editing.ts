@@ -172,11 +172,14 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
 
 async function finish(edit: TextEdit): Promise<void> {
   const { doc, page, block } = edit
-  let before = edit.objects
+  let before = edit.objects ?? []
+  const write = async () => {
+    if (!block) before = (await pageBlocks(doc, page)).objs
+    return writeEdit(doc, edit)
+  }
   try {
-    before ??= (await pageBlocks(doc, page)).objs
     const label = !block ? 'Add text' : edit.text.trim() ? 'Edit text' : 'Delete text'
-    noteSubstitution(await doc.change(label, () => writeEdit(doc, edit), [page]))
+    noteSubstitution(await doc.change(label, write, [page]))
     editState.editing = null
     editState.sel = null
     redraw(doc)

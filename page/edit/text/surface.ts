@@ -48,12 +48,10 @@ export function refill(edit: TextEdit, runs: RichRun[]): void {
 /** Types over the selection. The browser's own commands keep its undo history whole. */
 export function type(text: string): void {
   if (!text) document.execCommand('delete')
-  // A tab would show wide here, but is set as a space.
-  text
-    .replaceAll('\t', ' ')
-    .split(/\r\n?|[\n\v\f\u2028\u2029]/)
-    .forEach((line, i) => {
-      if (i) document.execCommand('insertLineBreak')
-      if (line) document.execCommand('insertText', false, line)
-    })
+  text.split(/\r\n?|[\n\v\f\u2028\u2029]/).forEach((line, i) => {
+    // A tab would show wide here, but is set as a space; other control characters have no glyph.
+    const shown = line.replaceAll('\t', ' ').replace(/\p{Cc}/gu, '')
+    if (i) document.execCommand('insertLineBreak')
+    if (shown) document.execCommand('insertText', false, shown)
+  })
 }

@@ -39,6 +39,11 @@ export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const fit = () => {
     ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`
   }
+  const isPasting = useRef(false)
+  const read = () => {
+    syncRich(edit)
+    fit()
+  }
   useLayoutEffect(() => {
     surface.ppp = ppp
     rescaleRichSizes(ref.current!, ppp, edit.size)
@@ -90,13 +95,17 @@ export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         if (edit.ending) event.preventDefault()
       }}
       onInput={() => {
-        syncRich(edit)
-        fit()
+        if (!isPasting.current) read()
       }}
       onPaste={event => {
         event.preventDefault()
         const text = event.clipboardData?.getData('text/plain')
-        if (text) type(text)
+        if (!text) return
+        // Every pasted line is an input of its own; the text is read once, after the last.
+        isPasting.current = true
+        type(text)
+        isPasting.current = false
+        read()
       }}
       onDrop={event => event.preventDefault()}
       onKeyDown={event => {
@@ -131,6 +140,11 @@ function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
     refocus(edit)
     document.addEventListener('focusout', () => setTimeout(commitIfLeft), { signal })
   })
+  // The ribbon leaves the focus here, but its commands may undo the block or renumber its page.
+  const commitIfOutside = ({ target }: PointerEvent) => {
+    if (!(target as Element).closest(`${COMPANIONS}, .viewer`)) void attempt(commitEdit)
+  }
+  document.addEventListener('pointerdown', commitIfOutside, { signal, capture: true })
   document.addEventListener('selectionchange', () => selectionOf(edit), { signal })
   return () => {
     clearTimeout(settling)
