@@ -60,6 +60,8 @@ interface LayerInside {
   getAnnotationByName(page: number, name: string): number | undefined
   removeAnnotationByName(page: number, name: string): boolean
   getAnnotString(annot: number, key: string): string | undefined
+  getAnnotationDate(annot: number, key: string): Date | undefined
+  setAnnotationDate(annot: number, key: string, date: Date): boolean
   setAnnotString(annot: number, key: string, text: string): boolean
   setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean
   /** Takes the action if there is one, else the destination. */

@@ -3,10 +3,12 @@
 
 import {
   CARET,
+  CIRCLE,
   FILE_ATTACHMENT,
   FREE_TEXT,
   LINK,
   NOTE,
+  SQUARE,
   STAMP,
   WIDGET
 } from '../../common/annot-subtypes'
@@ -14,6 +16,8 @@ import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, FieldWidget } from '../types'
+import { changeAnnotDict } from './annot-dictionary'
+import { GEOMETRY, moveAnnot, offsetBetween } from './annot-moving'
 import { setOpacity } from './annot-opacity'
 import { checkColors, isWritable, placeAnnot, withAnnot, withUnicodeText } from './annotations'
 import { drawPaperClip } from './file-attachment-annots'
@@ -60,9 +64,13 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   // Unchanged values aren't written back: the engine would lose time zones and remote destinations.
   for (const key of ['created', 'modified', 'target'] as const)
     if (current && same(current[key], annot[key])) delete wanted[key]
+  const offset = current && offsetBetween(current, annot)
   if (current && (isKept || keepsAppearance(current, annot)))
     changeDetails(host, id, page, current, wanted)
-  else
+  else if (current && !isOwn(host, id, page, annot.id) && keepsLook(current, annot) && offset) {
+    changeDetails(host, id, page, current, { ...wanted, ...placeOf(current) })
+    moveAnnot(host, id, page, annot.id, offset)
+  } else
     withUnicodeText(host, id, page, wanted, drawn =>
       settled(host.e.updatePageAnnotation(doc, record, drawn))
     )
@@ -71,7 +79,32 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   if (isRecolored) withAnnot(host, id, page, annot.id, ptr => drawPaperClip(host, ptr, color))
   if (FADED.has(annot.type) && (opacity !== current?.opacity || (isRecolored && opacity < 1)))
     setOpacity(host, id, page, annot.id, opacity)
+  if (current) dropRichText(host, id, page, current, annot)
   return true
+}
+
+const placeOf = ({ rect, unrotatedRect }: Annot) => ({ rect, unrotatedRect })
+
+/** Made since the document was last loaded, so drawing it again loses nothing and is quicker. */
+function isOwn(host: EngineHost, id: string, page: number, name: string): boolean {
+  const num = withAnnot(host, id, page, name, ptr => host.m.EPDFAnnot_GetObjectNumber(ptr))
+  return !!num && !host.inUse?.isStored(num)
+}
+
+const TEXT_STYLE = ['fontFamily', 'fontSize', 'fontColor', 'textAlign'] as const
+
+/** Other programs prefer rich text (/RC) and its style (/DS): they would go on showing what was before. */
+function dropRichText(host: EngineHost, id: string, page: number, was: Annot, now: Annot): void {
+  const isRestyled = TEXT_STYLE.some(key => was[key] !== now[key])
+  const isReworded = (was.contents ?? '') !== (now.contents ?? '')
+  const stale = (isRestyled ? ['RC', 'DS'] : isReworded ? ['RC'] : []).filter(key =>
+    withAnnot(host, id, page, now.id, ptr => host.m.FPDFAnnot_HasKey(ptr, key))
+  )
+  if (!stale.length) return
+  changeAnnotDict(host, id, page, now.id, dict => {
+    for (const key of stale) dict.delete(key)
+    return dict
+  })
 }
 
 /** Writes the details and the rectangle of an annotation. */
@@ -94,17 +127,24 @@ function changeDetails(
     throw layerError('CantSetAnnotContent', 'failed to update annotation')
 }
 
-function keepsAppearance(current: Annot, wanted: Annot): boolean {
+/** Whether it looks as before, apart from its geometry. */
+function keepsLook(current: Annot, wanted: Annot): boolean {
   if (!current.appearanceModes && wanted.type !== LINK) return false
-  if (current.type !== wanted.type) return false
   if (current.type === FREE_TEXT && current.contents !== wanted.contents) return false
-  const keys = new Set([...Object.keys(current), ...Object.keys(wanted)]) as Set<keyof Annot>
-  for (const key of keys) {
-    if (DETAILS.has(key) || same(current[key], wanted[key])) continue
-    if (key === 'opacity' && FADED.has(current.type)) continue
-    if (key !== 'rect' || !isMoved(current, wanted)) return false
-  }
-  return true
+  const keys = Object.keys({ ...current, ...wanted }) as (keyof Annot)[]
+  return keys.every(
+    key =>
+      DETAILS.has(key) ||
+      GEOMETRY.has(key) ||
+      same(current[key], wanted[key]) ||
+      (key === 'opacity' && FADED.has(current.type))
+  )
+}
+
+function keepsAppearance(current: Annot, wanted: Annot): boolean {
+  const stays = (key: keyof Annot) =>
+    same(current[key], wanted[key]) || (key === 'rect' && isMoved(current, wanted))
+  return keepsLook(current, wanted) && [...GEOMETRY].every(stays)
 }
 
 /**
@@ -113,7 +153,7 @@ function keepsAppearance(current: Annot, wanted: Annot): boolean {
  */
 function isMoved(current: Annot, { rect }: Annot): boolean {
   if (current.type === LINK || (current.type === STAMP && !current.rotation)) return true
-  const whole = [NOTE, FREE_TEXT, STAMP, CARET].includes(current.type)
+  const whole = [NOTE, FREE_TEXT, STAMP, CARET, SQUARE, CIRCLE].includes(current.type)
   return whole && !current.calloutLine && !current.rotation && same(current.rect.size, rect.size)
 }
 

@@ -1,5 +1,5 @@
-// An annotation's id is its /NM. One without a name gets an id that is made up from its object number
-// and never written, so that reading annotations doesn't change the document.
+// An annotation's id is its /NM. One without a name of its own gets an id that is made up from its
+// object number and never written, so that reading annotations doesn't change the document.
 import type { EngineHost } from '../host'
 
 /** Makes the layer, which knows annotations only by /NM, see the made-up ids as names. */
@@ -9,6 +9,8 @@ export function nameAnnotations(host: EngineHost): void {
   // Ids travel to other documents with copied and exported comments, and must not clash there.
   const prefix = crypto.randomUUID().slice(0, 18)
   const isStored = (annot: number) => host.inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))
+  const isNamesake = (annot: number) =>
+    !!host.inUse?.namesakes.size && host.inUse.namesakes.has(m.EPDFAnnot_GetObjectNumber(annot))
 
   const madeUpId = (annot: number): string => {
     if (isStored(annot)) return `${prefix}-${m.EPDFAnnot_GetObjectNumber(annot)}`
@@ -35,7 +37,7 @@ export function nameAnnotations(host: EngineHost): void {
 
   e.getAnnotString = (annot, key) => {
     const text = getAnnotString.call(e, annot, key)
-    return key === 'NM' ? text || madeUpId(annot) : text
+    return key === 'NM' && (!text || isNamesake(annot)) ? madeUpId(annot) : text
   }
 
   e.getAnnotationByName = (pagePtr, id) => {

@@ -1,5 +1,5 @@
 // Annotations: reading, finding, creating and placing them.
-// An annotation is found by its name (/NM); reading gives a name to each that has none.
+// An annotation is found by its name (/NM); annot-ids.ts stands in for missing and repeated names.
 
 import {
   FIELD,
@@ -32,17 +32,25 @@ export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageInde
 
 /** Runs `use` with each annotation of a page, without loading the page. */
 export function eachAnnot(
-  { m }: EngineHost,
+  { m, e, inUse }: EngineHost,
   docPtr: number,
   page: number,
   use: (annot: number, subtype: number, index: number) => void
 ): void {
   const count = m.EPDFPage_GetAnnotCountRaw(docPtr, page)
+  const names = new Map<string | undefined, number>()
   for (let i = 0; i < count; i++) {
     const annot = m.EPDFPage_GetAnnotRaw(docPtr, page, i)
     if (!annot) continue
     try {
-      use(annot, m.FPDFAnnot_GetSubtype(annot), i)
+      const subtype = m.FPDFAnnot_GetSubtype(annot)
+      if (count > 1 && subtype !== WIDGET && inUse?.docPtr === docPtr) {
+        // Some programs copy a comment with its name; changing the copy would change the original.
+        const [name, num] = [e.getAnnotString(annot, 'NM'), m.EPDFAnnot_GetObjectNumber(annot)]
+        if (!names.has(name)) names.set(name, num)
+        else if (names.get(name) !== num && inUse.isStored(num)) inUse.namesakes.add(num)
+      }
+      use(annot, subtype, i)
     } finally {
       m.FPDFPage_CloseAnnot(annot)
     }

@@ -12,6 +12,8 @@ import { boundsOf, mapped, rectangle, type Spot } from '../polygons'
 export interface PlacedAppearance {
   form: Ref
   matrix: Matrix
+  /** The optional content that the annotation belongs to. */
+  layer?: PdfValue
 }
 
 /** The annotation flags Invisible, Hidden and NoView. */
@@ -50,7 +52,7 @@ export function appearanceOf(
   const fitted: Matrix = [x, 0, 0, y, to.left - x * from.left, to.bottom - y * from.bottom]
   const matrix =
     flagsOf(file, annot) & NO_ROTATE ? rotatedAbout(fitted, turns, [to.left, to.top]) : fitted
-  return matrix.every(Number.isFinite) ? { form, matrix } : null
+  return matrix.every(Number.isFinite) ? { form, matrix, layer: annot.get('OC') } : null
 }
 
 /** Rotates about a point so that the result is upright on a page rotated by `turns` quarters. */
@@ -75,9 +77,10 @@ export function paintAppearances(
   const dict = file.dict(page)
   const contents = dict.get('Contents')
   const { before, after } = isolateState(file.joined(contents))
-  const lines = appearances.map(
-    ({ form, matrix }) => `q ${transform(matrix)} /VelmAnnot${form.num} Do Q`
-  )
+  const lines = appearances.map(({ form, matrix, layer }) => {
+    const painted = `q ${transform(matrix)} /VelmAnnot${form.num} Do Q`
+    return layer instanceof Ref ? `/OC /VelmLayer${layer.num} BDC ${painted} EMC` : painted
+  })
   const changed = [
     file.addShared(before),
     ...file.items(contents),
@@ -90,7 +93,13 @@ export function paintAppearances(
   const lacksThem = (node: PdfValue) => !file.dict(node).has('Resources')
   for (let steps = 0; owner instanceof Ref && lacksThem(owner) && steps < 100; steps++)
     owner = file.dict(owner).get('Parent')
-  changeDict(file, owner instanceof Ref ? owner : page, ['Resources', 'XObject'], names => {
+  const holder = owner instanceof Ref ? owner : page
+  changeDict(file, holder, ['Resources', 'XObject'], names => {
     for (const { form } of appearances) names.set(`VelmAnnot${form.num}`, form)
   })
+  for (const { layer } of appearances)
+    if (layer instanceof Ref)
+      changeDict(file, holder, ['Resources', 'Properties'], names => {
+        names.set(`VelmLayer${layer.num}`, layer)
+      })
 }

@@ -6,12 +6,14 @@ import { FREE_TEXT, INK, LINE, NO_ROTATE, TEXT_MARKUP, WIDGET } from '../../comm
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
 import { correctDrawings, withRoomToDraw } from './layer-drawings'
+import { correctTexts } from './layer-texts'
 import { aroundWriting, withLayerAnnot } from './layer-writing'
 
 /** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
 const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
 
 export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule): void {
+  correctTexts(layer, own)
   correctDrawings(layer, own)
   correctRects(layer)
   correctIcons(layer)

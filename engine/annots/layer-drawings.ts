@@ -5,6 +5,7 @@ import * as Subtype from '../../common/annot-subtypes'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect, Point } from '../types'
 import { aroundWriting, withLayerAnnot } from './layer-writing'
+import { textBoxStyle } from './text-box-style'
 
 const { CIRCLE, FILE_ATTACHMENT, INK, LINE, POLYGON, POLYLINE, SQUARE } = Subtype
 
@@ -76,6 +77,10 @@ function completeEntries(layer: EngineLayer, own: WrappedPdfiumModule): void {
     if (FADED.has(annot.type)) annot.opacity = layer.getAnnotationOpacity(ptr)
     const color = annot.type === FILE_ATTACHMENT && layer.getAnnotationColor(ptr)
     if (color) annot.color = color
+    if (annot.type === Subtype.FREE_TEXT)
+      Object.assign(annot, textBoxStyle(own, ptr, layer.getAnnotString(ptr, 'DA')))
+    if (isBorderless(layer, annot, ptr)) annot.strokeWidth = 0
+    if (annot.intent === MISSPELT_TYPEWRITER) annot.intent = 'FreeTextTypeWriter'
     return annot
   }
   layer.applyBaseAnnotationProperties = (doc, page, pagePtr, ptr, annot) => {
@@ -87,6 +92,15 @@ function completeEntries(layer: EngineLayer, own: WrappedPdfiumModule): void {
       layer.setAnnotationColor(ptr, fontColor, TEXT_COLOR)
     return write.call(layer, doc, page, pagePtr, ptr, annot)
   }
+}
+
+/** As many programs write the intent. */
+const MISSPELT_TYPEWRITER = 'FreeTextTypewriter'
+
+/** The layer makes up a border for these, which would show once they are drawn again. */
+function isBorderless(layer: EngineLayer, { type, intent, color }: Annot, ptr: number): boolean {
+  const isFilled = [SQUARE, CIRCLE, POLYGON].includes(type) && !!color && color !== 'transparent'
+  return intent === MISSPELT_TYPEWRITER || (isFilled && !layer.getAnnotationColor(ptr))
 }
 
 /** Subtypes with an appearance of their own, which is made translucent as a whole. */

@@ -9,6 +9,7 @@ import type { EngineHost } from '../host'
 import { emptyFile } from '../pages/new-pdf'
 import { type AddedComment, addComments, type Incoming } from './comment-copies'
 import { isComment } from './comment-entries'
+import { isDrawable } from './comment-limits'
 import { incomingOf } from './comment-merging'
 import { readXfdf } from './xfdf-reader'
 
@@ -24,7 +25,9 @@ export function importComments(host: EngineHost, id: string, bytes: Uint8Array):
   const found = isFdf ? readFdf(file, bytes) : readXfdf(file, bytes)
   if (!found.length) throw new Error('That file has no comments in it.')
   const { pages } = host.peek(id)
-  const incoming = found.flatMap(comment => (comment && pages[comment.page] ? [comment] : []))
+  const incoming = found
+    .filter(comment => comment !== null)
+    .filter(({ annot, page }) => pages[page] && isDrawable(file, file.dict(annot)))
   const added = addComments(host, id, file, incoming)
   drawBare(host, id, added)
   return { added: added.length, skipped: found.length - incoming.length }

@@ -11,6 +11,8 @@ import { isReadable, SavedFile } from './saved-file'
 export class LoadedFile {
   /** The object numbers of the annotations that changes have touched; 0 for any direct one. */
   readonly touched = new Set<number>()
+  /** The numbers of annotations whose /NM an earlier one on their page has too. */
+  readonly namesakes = new Set<number>()
   /** False for as long as the document has only been read. */
   mayBeChanged = false
   /** PDFium's rewrite of a damaged file; null for a sound one. */
@@ -21,7 +23,7 @@ export class LoadedFile {
     private readonly host: EngineHost,
     private readonly filePtr: number,
     private readonly size: number,
-    private readonly docPtr: number,
+    readonly docPtr: number,
     private readonly password: string
   ) {}
 

@@ -33,7 +33,16 @@ export function withDifferences(
   }
   eachRef(entries, include)
   for (const { value } of changed.values()) eachRef(value, include)
+  completeForm(now, changed)
   return changed.size || entries.size ? base.with(changed, entries) : base.bytes
+}
+
+/** For a text box's font PDFium makes an interactive form, but without the required /Fields. */
+function completeForm(now: SavedFile, changed: Map<number, SavedObject>): void {
+  const form = now.dict(now.trailer.get('Root')).get('AcroForm')
+  const dict = form instanceof Ref && changed.get(form.num)?.value
+  if (dict instanceof Map && !dict.has('Fields'))
+    changed.set((form as Ref).num, { value: new Map(dict).set('Fields', []) })
 }
 
 const isAnnotation = (value: PdfValue | undefined): value is PdfDict =>

@@ -3,6 +3,7 @@ import { FILE_ATTACHMENT, FREE_TEXT, MEDIA_TYPES, SOUND } from '../../common/ann
 import { attempt } from '../core/job'
 import { lazy } from '../core/lazy'
 import { registerLayer } from '../viewer/overlay/layers'
+import { isTextLocked } from '../viewer/tools/comment-picking'
 import { selectHooks } from '../viewer/tools/select-tool'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNotes } from './tools/notes'
@@ -44,7 +45,7 @@ selectHooks.reshaped = async annot =>
   annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
 
 selectHooks.open = async (doc, page, annot) => {
-  if (annot.type === FREE_TEXT) return editFreeText(doc, page, annot)
+  if (annot.type === FREE_TEXT && !isTextLocked(annot)) return editFreeText(doc, page, annot)
   if (annot.type === FILE_ATTACHMENT)
     return (await import('./attachments/attached-files')).openAttachmentAnnot(doc, page, annot)
   if (annot.type === SOUND) return (await import('./media/sound')).playSound(doc, page, annot)

@@ -6,7 +6,5 @@ import type { Doc } from '../core/document/doc'
 export const menuHooks: {
   /** The assistant's rows for the selected text. */
   aiMenu?: (doc: Doc) => MenuItem[]
-  /** Adds a bookmark for the selected text's place. */
-  addBookmark?: (doc: Doc) => unknown
   repeatRedaction?: (doc: Doc, page: number, mark: Annot) => unknown
 } = {}

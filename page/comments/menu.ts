@@ -10,7 +10,7 @@ import { mustAllow } from '../core/document/permissions'
 import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import type { ToolEvent } from '../viewer/controller'
-import { annotsAt, isLocked } from '../viewer/tools/comment-picking'
+import { annotsAt, isLocked, isTextLocked } from '../viewer/tools/comment-picking'
 import { selectHooks } from '../viewer/tools/select-tool'
 import { miniBar, selectedText } from '../viewer/tools/text-selection'
 import { openAttachmentAnnot } from './attachments/attached-files'
@@ -107,7 +107,11 @@ function ownItems(doc: Doc, page: number, comment: Annot): MenuItem[] {
   if (type === Subtype.REDACTION && repeatRedaction)
     return [item('Repeat on other pages…', 'copy', () => repeatRedaction(doc, page, comment))]
   if (type === Subtype.FREE_TEXT)
-    return [item('Edit text', 'type', () => editFreeText(doc, page, comment), { disabled })]
+    return [
+      item('Edit text', 'type', () => editFreeText(doc, page, comment), {
+        disabled: isTextLocked(comment)
+      })
+    ]
   if (type === Subtype.FILE_ATTACHMENT)
     return [item('Open attached file', 'paperclip', () => openAttachmentAnnot(doc, page, comment))]
   if (type === Subtype.SOUND) return [item('Play', 'play', () => playSound(doc, page, comment))]
@@ -138,8 +142,7 @@ async function searchTheWeb(doc: Doc): Promise<void> {
 }
 
 function textMenu(doc: Doc): MenuItem[] {
-  const { aiMenu, addBookmark } = menuHooks
-  const assistant = aiMenu?.(doc) ?? []
+  const assistant = menuHooks.aiMenu?.(doc) ?? []
   return [
     command('Copy', 'copy', 'copy', true),
     SEPARATOR,
@@ -150,7 +153,9 @@ function textMenu(doc: Doc): MenuItem[] {
     item('Add note to text', 'message-square-text', () => addNoteToText(doc)),
     item('Mark for redaction', 'ban', () => mark(doc, 'redact')),
     item('Add link', 'link-2', () => selectHooks.linkText?.(doc)),
-    ...(addBookmark ? [item('Add bookmark here', 'bookmark-plus', () => addBookmark(doc))] : []),
+    item('Add bookmark here', 'bookmark-plus', async () =>
+      (await import('../pages/tools/bookmark-tools')).addBookmarkFromSelection(doc)
+    ),
     SEPARATOR,
     ...(assistant.length
       ? [{ label: 'AI helper', icon: 'sparkles', sub: assistant } as const]

@@ -10,14 +10,17 @@ import { type Job, runJob } from '../../core/job'
 import { basename, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 
+const STAYING = 'attached files, sounds, clips and redaction marks stay in the PDF.'
+
 export async function exportComments(doc: Doc): Promise<void> {
   const { xfdf, written, skipped } = await doc.engine.call('exportXfdf', doc.id, doc.name)
-  if (!written && !skipped) return app.toast('This document has no comments.')
+  if (!written)
+    return app.toast(
+      skipped ? `There is nothing to export: ${STAYING}` : 'This document has no comments.'
+    )
   const filters = [{ name: 'XFDF comments', extensions: ['xfdf'] }]
   if (!(await writeOut(doc, `${stripExt(doc.name)} comments.xfdf`, xfdf, filters))) return
-  const left = skipped
-    ? ` Left out ${skipped}: attached files, sounds, clips and redaction marks stay in the PDF.`
-    : ''
+  const left = skipped ? ` Left out ${skipped}: ${STAYING}` : ''
   app.toast(`Exported ${plural(written, 'comment')}.${left}${unprotectedNote(doc)}`, 'ok')
 }
 

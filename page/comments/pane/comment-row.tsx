@@ -6,12 +6,12 @@ import { run } from '../../core/commands'
 import { Button, Icon, type MenuItem } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
-import { typed, typingEnded } from '../../core/document/typing'
+import { editableText, typed, typingEnded } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { fmtDate } from '../../core/util'
 import { velm } from '../../core/velm'
 import { ctl } from '../../viewer/controller'
-import { isLocked } from '../../viewer/tools/comment-picking'
+import { isLocked, isTextLocked } from '../../viewer/tools/comment-picking'
 import { kindOf, selectComment } from '../records'
 import * as Review from '../review/threads'
 import { openNotes } from '../tools/notes'
@@ -57,7 +57,7 @@ export function CommentRow(props: RowProps) {
   const quote = Review.quoteOf(comment)
   const color = Review.paintOf(comment, '#888888')
   const locked = isLocked(comment)
-  const textLocked = locked || comment.flags?.includes('lockedContents')
+  const textLocked = isTextLocked(comment)
   const date = fmtDate(comment.modified ?? comment.created)
 
   const edit = () =>
@@ -144,14 +144,14 @@ export function CommentRow(props: RowProps) {
       {editing ? (
         <TextEditor doc={doc} comment={comment} done={() => setEditing(false)} />
       ) : (
-        contents && <Words text={contents} />
+        contents && <p dir="auto">{editableText(comment)}</p>
       )}
       {replies.map(answer => (
         <div class="comment-reply" key={answer.id}>
           <small>
             <b>{answer.author || 'Reply'}</b> · {fmtDate(answer.modified ?? answer.created)}
           </small>
-          <Words text={answer.contents ?? ''} />
+          <p dir="auto">{editableText(answer)}</p>
         </div>
       ))}
       {selected && (
@@ -176,11 +176,6 @@ export function CommentRow(props: RowProps) {
   )
 }
 
-function Words({ text }: { text: string }) {
-  // Files end their lines with a lone carriage return as well.
-  return <p dir="auto">{text.replace(/\r\n?/g, '\n')}</p>
-}
-
 function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: () => void }) {
   const field = useRef<HTMLTextAreaElement>(null)
   const draft = useRef<string | null>(null)
@@ -193,7 +188,7 @@ function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: ()
     done()
     if (contents === null) return
     typingEnded()
-    if (contents === (before.contents ?? '') || doc.closed) return
+    if (contents === editableText(before) || doc.closed) return
     const changed = { ...before, contents, modified: new Date() }
     void attempt(() => doc.updateAnnot(before.pageIndex, before, changed, 'Edit comment text'))
   }

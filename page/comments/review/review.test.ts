@@ -8,7 +8,9 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
+import { box } from '../../core/document/text-geometry'
 import { fromE, toE } from '../../core/util'
+import { addBookmarkFromSelection } from '../../pages/tools/bookmark-tools'
 import { copyComments, paste } from '../clipboard'
 import { exportCommentTable, measurementRows } from '../exchange/comment-tables'
 import { filtersOf, listed, type SortKey } from '../pane/listing'
@@ -189,3 +191,20 @@ for (const [filter, search, sort, ids] of LISTS)
       ids
     )
   })
+
+test('a state that answers an earlier state is the present one', async () => {
+  const note = await addNote('Why?')
+  await setStatus(doc, 0, note, 'Rejected')
+  const [{ records }] = await readThreads(doc)
+  await setStatus(doc, 0, records[0], 'Completed')
+  assert.equal((await readThreads(doc))[0].status, 'Completed')
+})
+
+test('selected words become a bookmark at their height', async () => {
+  doc.sel = { kind: 'text', page: 0, start: 19, end: 4 }
+  await addBookmarkFromSelection(doc)
+  const [{ title, target }] = await doc.engine.call('bookmarks', doc.id)
+  const top = doc.pages[0].h - box(await doc.text(0), 4).y
+  assert.equal(title, 'first line and')
+  assert.ok(target?.type === 'destination' && Math.abs(target.destination.view[1] - top) < 0.1)
+})

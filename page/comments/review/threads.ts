@@ -60,13 +60,17 @@ export function threadsOf(comments: Annot[]): Thread[] {
       const records = (answers.get(comment.id) ?? []).filter(
         record => !isGrouped(record) || (record.contents && record.contents !== comment.contents)
       )
-      const states = records.filter(({ state }) => state)
+      const states = new Set(records.filter(({ state }) => state))
+      // The standard has a reviewer's later state answer their earlier one.
+      for (const { id } of states)
+        for (const later of answers.get(id) ?? []) if (later.state) states.add(later)
       return {
         comment,
         records,
         replies: records.filter(({ state }) => !state),
-        status: newestState(states.filter(({ stateModel }) => stateModel !== 'Marked')),
-        ticked: newestState(states.filter(({ stateModel }) => stateModel === 'Marked')) === 'Marked'
+        status: newestState([...states].filter(({ stateModel }) => stateModel !== 'Marked')),
+        ticked:
+          newestState([...states].filter(({ stateModel }) => stateModel === 'Marked')) === 'Marked'
       }
     })
 }

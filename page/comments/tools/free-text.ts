@@ -1,6 +1,7 @@
 // Editing a text box in place: which one, and storing what was typed.
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { editableText } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { fittedToText } from './text-box-layout'
 
@@ -43,11 +44,11 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
 export async function finishFreeText(doc: Doc, contents: string): Promise<void> {
   const edited = ftEdit
   ftEdit = null
-  if (!edited) return
+  if (!edited || doc.closed) return
   const { page, a, isNew } = edited
   await attempt(async () => {
     if (isNew && !contents.trim()) await doc.deleteAnnots(page, [a], 'Remove empty text box')
-    else if (contents !== (a.contents ?? '')) {
+    else if (contents !== editableText(a)) {
       const typed = { ...a, contents, modified: new Date() }
       // Text that can't be measured is stored all the same.
       const after = fittedToText(doc, page, typed).catch(() => typed)

@@ -1,12 +1,13 @@
 // Note popups: which are open, and how one looks.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
-import { typed, typingEnded } from '../../core/document/typing'
+import { editableText, typed, typingEnded } from '../../core/document/typing'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
+import { isTextLocked } from '../../viewer/tools/comment-picking'
 import './notes.css'
 
 /** One text for each open popup: document id, colon, comment id. */
@@ -27,20 +28,33 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
   const [dragged, setDragged] = useState({ x: 0, y: 0 })
   const grip = useRef<{ x: number; y: number } | null>(null)
 
-  useEffect(() => {
-    if (!annot.contents) text.current?.focus()
-  }, [])
+  /** What was typed and is not in the document yet. */
+  const draft = useRef<string | null>(null)
+  const newest = useRef(annot)
+  newest.current = annot
 
+  const showStored = () => {
+    if (text.current && draft.current === null) text.current.value = editableText(newest.current)
+  }
   const save = () => {
+    const [before, contents] = [newest.current, draft.current]
+    if (contents === null) return
+    draft.current = null
     typingEnded()
-    const contents = text.current?.value ?? ''
-    if (contents === (annot.contents ?? '')) return
-    const changed = { ...annot, contents, modified: new Date() }
-    doc.updateAnnot(page, annot, changed, 'Edit comment text').catch(error => {
-      if (text.current) text.current.value = annot.contents ?? ''
+    if (contents === editableText(before) || doc.closed) return
+    const changed = { ...before, contents, modified: new Date() }
+    doc.updateAnnot(page, before, changed, 'Edit comment text').catch(error => {
+      showStored()
       app.error(error)
     })
   }
+  // The pane, the properties and Undo change the text too.
+  useLayoutEffect(showStored, [annot.contents])
+  useEffect(() => {
+    if (!annot.contents) text.current?.focus()
+    // A page that is scrolled away takes its popups along without their losing the focus first.
+    return save
+  }, [])
 
   const { x, y, w } = fromE(annot.rect)
   const left = Math.min((x + w + GAP_PX) * ppp, doc.pages[page]!.w * ppp - WIDTH_PX - GAP_PX)
@@ -74,11 +88,15 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
       </header>
       <textarea
         ref={text}
-        defaultValue={annot.contents ?? ''}
-        placeholder="Type your comment"
+        readOnly={isTextLocked(annot)}
+        dir="auto"
+        placeholder={isTextLocked(annot) ? 'This comment is locked.' : 'Type your comment'}
         aria-label="Comment"
         rows={5}
-        onInput={e => typed(doc, page, annot, e.currentTarget.value)}
+        onInput={({ currentTarget: { value } }) => {
+          draft.current = value
+          typed(doc, page, annot, value)
+        }}
         onBlur={save}
         onKeyDown={e => e.stopPropagation()}
       />

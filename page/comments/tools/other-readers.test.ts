@@ -9,7 +9,6 @@ import { makePdf, type TestPage } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-
 import { toE } from '../../core/util'
 import { setStamp } from '../stamps/placing'
 import { chooseTool } from './choose'
@@ -28,7 +27,7 @@ after(async () => {
   }
 })
 
-const PX_PER_POINT = 4
+const PX_PER_POINT = 2
 const DPI = String(72 * PX_PER_POINT)
 type Box = [left: number, top: number, right: number, bottom: number]
 

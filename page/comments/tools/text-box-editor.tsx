@@ -2,10 +2,10 @@
 import { useEffect, useRef } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { typed, typingEnded } from '../../core/document/typing'
+import { editableText, typed, typingEnded } from '../../core/document/typing'
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
-import { finishFreeText, fontOf } from './free-text'
+import { finishFreeText, fontOf, ftEdit } from './free-text'
 import { textArea, textInset, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
@@ -18,15 +18,18 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
 
   useEffect(() => {
     const el = box.current!
-    el.textContent = annot.contents ?? ''
+    el.textContent = editableText(annot)
     el.focus()
     getSelection()?.selectAllChildren(el)
     getSelection()?.collapseToEnd()
+    // A page that is scrolled away takes the editor along without its losing the focus first.
+    return () => commit(el)
   }, [])
 
-  const commit = () => {
+  const commit = (el: HTMLElement) => {
+    if (ftEdit?.a.id !== annot.id) return
     typingEnded()
-    void finishFreeText(doc, (box.current!.textContent ?? '').replace(/\n$/, ''))
+    void finishFreeText(doc, (el.textContent ?? '').replace(/\n$/, ''))
   }
 
   const font = fontOf(annot.fontFamily ?? HELVETICA)
@@ -58,7 +61,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
         textAlign: ALIGNMENTS[Number(annot.textAlign ?? 0)] ?? 'left'
       }}
       onInput={e => typed(doc, annot.pageIndex, annot, e.currentTarget.textContent ?? '')}
-      onBlur={commit}
+      onBlur={e => commit(e.currentTarget)}
       onKeyDown={e => {
         e.stopPropagation()
         const ends = e.key === 'Escape' || (e.key === 'Enter' && (e.ctrlKey || e.metaKey))

@@ -135,6 +135,21 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   await lastStep('Add note')
 })
 
+test('an open note follows Undo, and leaving it stores nothing', async () => {
+  await run('tool-note')
+  await clickPage('note', 100, 200)
+  await page.waitForSelector('.note-popup textarea:focus')
+  await page.keyboard.type('Taken back')
+  await page.keyboard.press('Tab')
+  await lastStep('Edit comment text')
+  await run('undo')
+  await page.waitForFunction(`document.querySelector('.note-popup textarea').value === ''`)
+  await page.click('.note-popup textarea')
+  await page.locator('.note-popup button').click()
+  await page.waitForSelector('.note-popup', { hidden: true })
+  await lastStep('Add note')
+})
+
 test('a pen shows its stroke at once, without a tool being chosen', async () => {
   const { x, y } = (await (await page.$('.page'))!.boundingBox())!
   const session = await page.createCDPSession()

@@ -13,6 +13,9 @@ interface Typing {
 
 let typing: Typing | null = null
 
+/** A comment's text as a field holds it: files end their lines with a carriage return as well. */
+export const editableText = ({ contents = '' }: Annot): string => contents.replace(/\r\n?/g, '\n')
+
 /** Called with every key: the comment's text so far. */
 export function typed(doc: Doc, page: number, annot: Annot, text: string): void {
   typing = { doc, page, annot, text }

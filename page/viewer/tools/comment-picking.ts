@@ -30,6 +30,10 @@ export function isLocked({ flags }: Annot): boolean {
   return !!flags?.includes('locked')
 }
 
+export function isTextLocked(annot: Annot): boolean {
+  return isLocked(annot) || !!annot.flags?.includes('lockedContents')
+}
+
 /** The selected comments of a page, in the order they were selected. */
 export function selectedAnnots(doc: Doc, page: number): Annot[] {
   const { sel } = doc

@@ -1,4 +1,5 @@
 // The tool that selects text and comments, and moves, resizes, opens and deletes comments.
+import { isGrouped, withThreads } from '../../../common/threads'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, LinedText } from '../../core/document/doc'
@@ -164,8 +165,13 @@ function moved(annot: Annot, dx: number, dy: number): Annot {
 /** Stores moved comments one after the other; a refusal leaves the rest where they are. */
 async function moveComments(doc: Doc, page: number, annots: Annot[], dx: number, dy: number) {
   try {
-    for (const annot of annots)
-      await doc.updateAnnot(page, annot, moved(annot, dx, dy), 'Move comment')
+    // The caret of a replacement goes along with its strike-out.
+    const grouped = (doc.cachedAnnots(page) ?? []).filter(isGrouped)
+    for (const chosen of annots)
+      for (const annot of withThreads(grouped, [chosen])) {
+        await doc.updateAnnot(page, annot, moved(annot, dx, dy), 'Move comment')
+        if (annot !== chosen) doc.mergeLastSteps()
+      }
   } catch (error) {
     app.error(error)
   }

@@ -1,0 +1,29 @@
+// Changing entries of an annotation's dictionary that PDFium has no call for.
+
+import { changeDict, editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { annotIndices } from './annot-removal'
+
+/** `change` gets a copy of the dictionary, and answers the one that takes its place. */
+export function changeAnnotDict(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string,
+  change: (dict: PdfDict, file: EditedFile) => PdfDict
+): void {
+  const [index] = annotIndices(host, id, page, [{ id: name }])
+  const pageRef = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), page))
+  const write = (file: EditedFile) => {
+    const list = file.dict(pageRef).get('Annots')
+    const own = file.list(list)[index]
+    const changed = change(new Map(file.dict(own)), file)
+    if (own instanceof Ref) return file.set(own.num, changed)
+    const annots = file.list(list).with(index, changed)
+    if (list instanceof Ref) file.set(list.num, annots)
+    else changeDict(file, pageRef, [], dict => dict.set('Annots', annots))
+  }
+  editDocument(host, id, write, true)
+}

@@ -1,0 +1,175 @@
+// Comments that other programs made lose nothing that the user didn't change.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { makePdf } from '../../tests/pdf'
+import { commentsOn } from '../comments/comment-entries'
+import { OPS } from '../ops'
+import { openDocument } from '../pages/page-copies'
+import { openHost } from '../testing'
+import type { Annot, Point } from '../types'
+
+const host = await openHost()
+let opened = 0
+
+/** Each annotation's appearance is a blue square, which the engine would never draw for it. */
+async function open(annots: (doc: PDFDocument) => object[], rotate = 0): Promise<string> {
+  const pdf = await makePdf([{ size: [200, 200], rotate }], doc => {
+    const { context } = doc
+    const form = { Subtype: 'Form', BBox: [0, 0, 1, 1] }
+    const AP = { N: context.register(context.stream('0 0 1 rg 0 0 1 1 re f', form)) }
+    for (const entries of annots(doc)) {
+      const annot = { Type: 'Annot', Rect: [20, 20, 60, 60], AP, ...entries }
+      doc.getPage(0).node.addAnnot(context.register(context.obj(annot)))
+    }
+  })
+  return host.open(`doc${opened++}`, pdf, '').id
+}
+
+const comments = (id: string) => OPS.allComments(host, id)
+
+function change(id: string, at: number, fields: Partial<Annot>): void {
+  OPS.updateAnnot(host, id, 0, { ...comments(id)[at], ...fields })
+}
+
+function stored(id: string) {
+  const { file, pages } = openDocument(host, id)
+  return { file, dict: file.dict(commentsOn(file, pages[0])[0]) }
+}
+
+function colorAt(id: string, { x, y }: Point): number[] {
+  const { data } = OPS.render(host, id, 0, { scale: 1, annots: true })
+  const at = 4 * (Math.round(y) * 200 + Math.round(x))
+  return [...data.subarray(at, at + 3)]
+}
+
+const WHITE = [255, 255, 255]
+const SLANTED = [20, 40, 40, 60, 40, 20, 60, 40]
+
+for (const [rotate, dx, dy] of [
+  [0, 10, 0],
+  [90, 0, 10]
+])
+  test(`a moved comment keeps its appearance and its points on a page turned by ${rotate}°`, async () => {
+    const id = await open(() => [{ Subtype: 'Underline', QuadPoints: SLANTED }], rotate)
+    const [{ rect, segmentRects }] = comments(id)
+    const moved = ({ origin, size }: typeof rect) => ({
+      origin: { x: origin.x + 10, y: origin.y },
+      size
+    })
+    change(id, 0, { rect: moved(rect), segmentRects: segmentRects!.map(moved) })
+    const { file, dict } = stored(id)
+    const expected = SLANTED.map((number, i) => number + (i % 2 ? dy : dx))
+    assert.deepEqual(file.numbers(dict.get('QuadPoints')), expected)
+    const { x, y } = rect.origin
+    assert.deepEqual(colorAt(id, { x: x + 45, y: y + 5 }), [0, 0, 255])
+    assert.deepEqual(colorAt(id, { x: x + 5, y: y + 5 }), WHITE)
+  })
+
+const RICH = {
+  Contents: PDFString.of('Old'),
+  RC: PDFString.of('<body><p>Old</p></body>'),
+  DS: PDFString.of('color:#000000')
+}
+const RICH_CHANGES: [subtype: string, change: Partial<Annot>, left: string[]][] = [
+  ['Text', { author: 'Zoë' }, ['RC', 'DS']],
+  ['Text', { contents: 'New' }, ['DS']],
+  ['FreeText', { fontColor: '#ff0000' }, []]
+]
+
+for (const [Subtype, fields, left] of RICH_CHANGES)
+  test(`rich text of ${Subtype} goes only if it contradicts ${Object.keys(fields)}`, async () => {
+    const id = await open(() => [{ Subtype, ...RICH }])
+    change(id, 0, fields)
+    assert.deepEqual(
+      ['RC', 'DS'].filter(key => stored(id).dict.has(key)),
+      left
+    )
+  })
+
+test('of two comments with one name, only the chosen one is changed or deleted', async () => {
+  const note = (text: string) => ({
+    Subtype: 'Text',
+    NM: PDFString.of('same'),
+    Contents: PDFString.of(text)
+  })
+  const id = await open(() => ['a', 'b', 'c'].map(note))
+  const texts = () => comments(id).map(({ contents }) => contents)
+  change(id, 1, { contents: 'B' })
+  assert.deepEqual(texts(), ['a', 'B', 'c'])
+  OPS.removeAnnots(host, id, 0, [comments(id)[2]])
+  assert.deepEqual(texts(), ['a', 'B'])
+})
+
+test('a comment without a border gets none by being drawn again', async () => {
+  const id = await open(() => [
+    { Subtype: 'FreeText', IT: 'FreeTextTypewriter', DA: PDFString.of('/Helv 12 Tf 0 g') },
+    { Subtype: 'Square', IC: [0, 0, 1], Rect: [100, 20, 140, 60] }
+  ])
+  change(id, 0, { fontSize: 14 })
+  change(id, 1, { color: '#00ff00' })
+  assert.deepEqual(colorAt(id, { x: 20, y: 160 }), WHITE)
+  assert.deepEqual(colorAt(id, { x: 100, y: 160 }), [0, 255, 0])
+})
+
+test('an edited text box keeps the style that it showed, whatever its /DA says', async () => {
+  const id = await open(({ context }) => {
+    const Font = { F: { Type: 'Font', Subtype: 'Type1', BaseFont: 'Times-Bold' } }
+    const form = { Subtype: 'Form', BBox: [0, 0, 40, 40], Resources: { Font } }
+    const shown = context.stream('0 0 1 rg BT /F 1 Tf 18 0 0 18 2 9 Tm (Old) Tj ET', form)
+    const DA = PDFString.of('/Cour 12 Tf 0 g')
+    return [{ Subtype: 'FreeText', DA, AP: { N: context.register(shown) } }]
+  })
+  change(id, 0, { contents: 'New' })
+  const [{ fontFamily, fontSize, fontColor }] = comments(id)
+  assert.deepEqual([fontFamily, fontSize, fontColor?.toLowerCase()], [9, 18, '#0000ff'])
+})
+
+test('dates are read with their time zone, and written with one', async () => {
+  const dates = {
+    "D:20240305140709-07'30'": '2024-03-05T21:37:09.000Z',
+    'D:20240305140709+01': '2024-03-05T13:07:09.000Z',
+    "D:20240305140709Z00'00'": '2024-03-05T14:07:09.000Z',
+    'D:20240305': '2024-03-05T00:00:00.000Z',
+    'last Tuesday': undefined
+  }
+  const id = await open(() =>
+    Object.keys(dates).map(M => ({ Subtype: 'Text', M: PDFString.of(M) }))
+  )
+  assert.deepEqual(
+    comments(id).map(({ modified }) => modified?.toISOString()),
+    Object.values(dates)
+  )
+  change(id, 0, { modified: new Date('2025-01-02T03:04:05Z'), contents: 'Long. '.repeat(200) })
+  assert.equal(stored(id).dict.get('M'), '(D:20250102030405Z)')
+  assert.equal(comments(id)[0].contents?.length, 1200)
+})
+
+test('a comment on a hidden layer stays hidden when it is flattened', async () => {
+  const id = await open(({ context, catalog }) => {
+    const OC = context.register(context.obj({ Type: 'OCG', Name: PDFString.of('Draft') }))
+    catalog.set(PDFName.of('OCProperties'), context.obj({ OCGs: [OC], D: { OFF: [OC] } }))
+    return [{ Subtype: 'Square', OC }]
+  })
+  OPS.flattenComments(host, id)
+  assert.deepEqual([comments(id), colorAt(id, { x: 40, y: 160 })], [[], WHITE])
+})
+
+test('a text box leaves no form without a list of fields behind', async () => {
+  const id = await open(() => [{ Subtype: 'FreeText' }])
+  change(id, 0, { contents: 'New' })
+  const { file } = stored(id)
+  assert.deepEqual(file.dict(file.catalog.get('AcroForm')).get('Fields'), [])
+})
+
+test('imported comments that would take for ever to draw are skipped', async () => {
+  const elements = [
+    '<square rect="0,0,9e8,9e8" style="cloudy"/>',
+    '<square rect="0,0,900,900" style="cloudy" intensity="0.00001" width="0"/>',
+    '<squiggly rect="0,0,9e7,10"/>',
+    '<line rect="0,0,99,99" start="0,0" end="99,99" dashes="0.001,0.001"/>',
+    '<square rect="0,0,14400,14400" style="cloudy"/>'
+  ]
+  const xfdf = new TextEncoder().encode(`<xfdf><annots>${elements.join('')}</annots></xfdf>`)
+  assert.deepEqual(OPS.importComments(host, await open(() => []), xfdf), { added: 1, skipped: 4 })
+})

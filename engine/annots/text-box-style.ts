@@ -1,0 +1,72 @@
+// A text box's font, size and colour, which it must keep when it is edited and so drawn again.
+
+import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { Annot } from '../types'
+
+const [TEXT_OBJECT, FORM_OBJECT] = [1, 5]
+const DEEPEST = 4
+const SCRATCH_BYTES = 128
+
+type TextStyle = Pick<Annot, 'fontFamily' | 'fontSize' | 'fontColor'>
+
+/** The number of the most similar standard font: four styles each of Courier, Helvetica and Times. */
+function standardFont(name: string): number {
+  const family = /cour|mono/i.test(name) ? 0 : /times|(?<!sans.?)serif/i.test(name) ? 8 : 4
+  const [bold, italic] = [/bold/i.test(name), /italic|oblique/i.test(name)]
+  return family + (bold ? (italic ? 2 : 1) : italic ? 3 : 0)
+}
+
+/** An entry that every text box drawn by the engine has. */
+const OWN_TEXT_BOX = 'EPDF:VerticalAlignment'
+
+/** What is to be put right in the style that PDFium reads from the default appearance string. */
+export function textBoxStyle(m: WrappedPdfiumModule, annot: number, da = ''): TextStyle | null {
+  // The /DA of other programs often names another style than their appearance stream shows.
+  const shown = !m.FPDFAnnot_HasKey(annot, OWN_TEXT_BOX) && shownTextStyle(m, annot)
+  // PDFium doesn't know the resource names again that it gives to the standard fonts.
+  const font = /\/FXF_(\S+)/.exec(da)?.[1]
+  return shown || (font ? { fontFamily: standardFont(font) } : null)
+}
+
+/** That of the first text in the appearance stream; null when it has none. */
+function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null {
+  const { pdfium } = m
+  const ptr = pdfium.wasmExports.malloc(SCRATCH_BYTES)
+  const float = (at: number) => pdfium.HEAPF32[(ptr >> 2) + at]
+
+  const styleOf = (text: number, scale: number): TextStyle | null => {
+    const fontSize = m.FPDFTextObj_GetFontSize(text, ptr) ? float(0) * scale : 0
+    const hasColor = m.FPDFPageObj_GetFillColor(text, ptr, ptr + 4, ptr + 8, ptr + 12)
+    if (!hasColor || !(fontSize >= 1)) return null
+    const rgb = [0, 4, 8].map(at => pdfium.HEAPU8[ptr + at].toString(16).padStart(2, '0'))
+    const length = m.FPDFFont_GetBaseFontName(m.FPDFTextObj_GetFont(text), ptr, SCRATCH_BYTES)
+    return {
+      fontFamily: standardFont(length && length <= SCRATCH_BYTES ? pdfium.UTF8ToString(ptr) : ''),
+      fontSize: Number(fontSize.toFixed(2)),
+      fontColor: `#${rgb.join('')}`
+    }
+  }
+
+  const find = (objects: number[], outerScale: number, depth: number): TextStyle | null => {
+    for (const object of objects) {
+      const type = m.FPDFPageObj_GetType(object)
+      if (!m.FPDFPageObj_GetMatrix(object, ptr)) continue
+      const scale = outerScale * Math.hypot(float(2), float(3))
+      if (type === TEXT_OBJECT) return styleOf(object, scale)
+      if (type !== FORM_OBJECT || depth === DEEPEST) continue
+      const length = m.FPDFFormObj_CountObjects(object)
+      const inner = Array.from({ length }, (_, at) => m.FPDFFormObj_GetObject(object, at))
+      const style = find(inner, scale, depth + 1)
+      if (style) return style
+    }
+    return null
+  }
+
+  try {
+    const length = m.FPDFAnnot_GetObjectCount(annot)
+    const objects = Array.from({ length }, (_, at) => m.FPDFAnnot_GetObject(annot, at))
+    return find(objects, 1, 0)
+  } finally {
+    pdfium.wasmExports.free(ptr)
+  }
+}
