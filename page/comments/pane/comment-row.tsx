@@ -14,6 +14,7 @@ import { ctl } from '../../viewer/controller'
 import { isLocked, isTextLocked } from '../../viewer/tools/comment-picking'
 import { kindOf, selectComment } from '../records'
 import * as Review from '../review/threads'
+import { storeText } from '../tools/free-text'
 import { openNotes } from '../tools/notes'
 import { labelOf } from './listing'
 
@@ -63,6 +64,8 @@ export function CommentRow(props: RowProps) {
   const edit = () =>
     attempt(async () => {
       await doc.mustEdit('annotate')
+      // What was typed into its note a moment ago is the text to go on from.
+      await doc.inTurn(() => doc.annots(page))
       setEditing(true)
     })
   const reply = () => attempt(() => Review.reply(doc, page, comment))
@@ -142,7 +145,11 @@ export function CommentRow(props: RowProps) {
         </blockquote>
       )}
       {editing ? (
-        <TextEditor doc={doc} comment={comment} done={() => setEditing(false)} />
+        <TextEditor
+          doc={doc}
+          comment={doc.cachedAnnots(page)?.find(annot => annot.id === id) ?? comment}
+          done={() => setEditing(false)}
+        />
       ) : (
         contents && <p dir="auto">{editableText(comment)}</p>
       )}
@@ -189,8 +196,7 @@ function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: ()
     if (contents === null) return
     typingEnded()
     if (contents === editableText(before) || doc.closed) return
-    const changed = { ...before, contents, modified: new Date() }
-    void attempt(() => doc.updateAnnot(before.pageIndex, before, changed, 'Edit comment text'))
+    void attempt(() => storeText(doc, before, contents))
   }
   useLayoutEffect(() => {
     const area = field.current!

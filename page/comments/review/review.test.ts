@@ -3,7 +3,14 @@ import { beforeEach, test } from 'node:test'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import '../../window/features'
-import { CARET, HIGHLIGHT, NOTE, REDACTION, STRIKEOUT } from '../../../common/annot-subtypes'
+import {
+  CARET,
+  FREE_TEXT,
+  HIGHLIGHT,
+  NOTE,
+  REDACTION,
+  STRIKEOUT
+} from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
@@ -15,6 +22,7 @@ import { copyComments, paste } from '../clipboard'
 import { exportCommentTable, measurementRows } from '../exchange/comment-tables'
 import { filtersOf, listed, type SortKey } from '../pane/listing'
 import { annotBase, selectComment } from '../records'
+import { storeText } from '../tools/free-text'
 import { readThreads, reply, setMarked, setStatus, threadsOf } from './threads'
 
 const { files, bridge } = startPage()
@@ -198,6 +206,13 @@ test('a state that answers an earlier state is the present one', async () => {
   const [{ records }] = await readThreads(doc)
   await setStatus(doc, 0, records[0], 'Completed')
   assert.equal((await readThreads(doc))[0].status, 'Completed')
+})
+
+test('a text box grows for text that is typed in the pane or in its note', async () => {
+  const look = { fontFamily: 4, fontSize: 12, fontColor: '#000000', textAlign: 0, verticalAlign: 0 }
+  const textBox = await doc.addAnnot(0, annotBase(FREE_TEXT, { x: 9, y: 9, w: 90, h: 20 }, look))
+  await storeText(doc, textBox, 'One\nTwo\nThree\nFour')
+  assert.ok((await doc.annots(0))[0].rect.size.height > 4 * 12)
 })
 
 test('selected words become a bookmark at their height', async () => {

@@ -1,4 +1,5 @@
 // Editing a text box in place: which one, and storing what was typed.
+import { FREE_TEXT } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { editableText } from '../../core/document/typing'
@@ -40,7 +41,21 @@ export function editFreeText(doc: Doc, page: number, annot: Annot, isNew = false
   doc.touch()
 }
 
-/** Ends the editing and stores the text, for which the box grows if it must. */
+/** Gives any comment this text, for which a text box grows if it must. */
+export function storeText(
+  doc: Doc,
+  comment: Annot,
+  contents: string,
+  label = 'Edit comment text'
+): Promise<void> {
+  const { type, pageIndex: page } = comment
+  const typed = { ...comment, contents, modified: new Date() }
+  // Text that can't be measured is stored all the same.
+  const after = type === FREE_TEXT ? fittedToText(doc, page, typed).catch(() => typed) : typed
+  return doc.updateAnnot(page, comment, after, label)
+}
+
+/** Ends the editing and stores the text. */
 export async function finishFreeText(doc: Doc, contents: string): Promise<void> {
   const edited = ftEdit
   ftEdit = null
@@ -48,12 +63,8 @@ export async function finishFreeText(doc: Doc, contents: string): Promise<void> 
   const { page, a, isNew } = edited
   await attempt(async () => {
     if (isNew && !contents.trim()) await doc.deleteAnnots(page, [a], 'Remove empty text box')
-    else if (contents !== editableText(a)) {
-      const typed = { ...a, contents, modified: new Date() }
-      // Text that can't be measured is stored all the same.
-      const after = fittedToText(doc, page, typed).catch(() => typed)
-      await doc.updateAnnot(page, a, after, 'Edit text box')
-    }
+    else if (contents !== editableText(a))
+      await storeText(doc, { ...a, pageIndex: page }, contents, 'Edit text box')
   })
   doc.touch()
 }

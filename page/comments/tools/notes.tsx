@@ -8,6 +8,7 @@ import { editableText, typed, typingEnded } from '../../core/document/typing'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
 import { isTextLocked } from '../../viewer/tools/comment-picking'
+import { storeText } from './free-text'
 import './notes.css'
 
 /** One text for each open popup: document id, colon, comment id. */
@@ -42,8 +43,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
     draft.current = null
     typingEnded()
     if (contents === editableText(before) || doc.closed) return
-    const changed = { ...before, contents, modified: new Date() }
-    doc.updateAnnot(page, before, changed, 'Edit comment text').catch(error => {
+    storeText(doc, before, contents).catch(error => {
       showStored()
       app.error(error)
     })
