@@ -29,7 +29,7 @@ async function click(x: number, y: number, count = 1): Promise<void> {
 }
 async function openEditor(): Promise<void> {
   await page.waitForSelector('.edit-outlines rect')
-  await click(90, 68, 2)
+  await click(120, 68, 2)
   await page.waitForSelector(`${EDITOR}:focus`)
   await press('End')
 }
@@ -104,7 +104,7 @@ test('a file that forbids changes says so before anything is typed', async () =>
     }, encrypted)
   await protect(true)
   await page.waitForSelector('.edit-outlines .block')
-  await click(90, 68, 2)
+  await click(120, 68, 2)
   await page.waitForFunction(() =>
     window.__vellumora.toasts.some(({ text }) => text.includes('do not allow changing it'))
   )
