@@ -173,7 +173,7 @@ export class EditedFile {
     if (!filter || (Array.isArray(filter) && !filter.length)) return data
     if (String(filter) === '/FlateDecode' && !this.resolve(dict.get('DecodeParms')))
       try {
-        return unzlibSync(data)
+        return inflate(data)
       } catch {
         // PDFium reads broken data as far as it goes.
       }
@@ -241,6 +241,19 @@ export class EditedFile {
     const pdf = writeObjects(toBytes('%PDF-1.7\n'), objects, trailer)
     return withTempDoc(this.host, pdf, '', use)
   }
+}
+
+const inflated = new Uint8Array(1 << 20)
+
+/** Left to itself, fflate allocates 128 KB and more for each stream, which outweighs decoding a short one. */
+function inflate(data: Uint8Array): Uint8Array {
+  // Content streams seldom pack better than 20 to 1.
+  if (data.length < inflated.length / 20) {
+    const plain = unzlibSync(data, { out: inflated })
+    // What fills the buffer may have been cut off.
+    if (plain.length < inflated.length) return plain.slice()
+  }
+  return unzlibSync(data)
 }
 
 /** Adds an indirect object and returns a reference to it. */

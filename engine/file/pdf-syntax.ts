@@ -206,6 +206,7 @@ export function textOfString(token: string): string {
 }
 
 const decoder = new TextDecoder('utf-16le')
+const utf8 = new TextDecoder()
 
 /** Beyond this length the decoder is quicker than passing the bytes as arguments. */
 const SHORT_TEXT = 2048
@@ -213,6 +214,9 @@ const SHORT_TEXT = 2048
 /** One character a byte. */
 export function toText(bytes: Uint8Array): string {
   if (bytes.length <= SHORT_TEXT) return Reflect.apply(String.fromCharCode, null, bytes)
+  // Most content streams are ASCII, which is decoded without a copy of twice the size.
+  const ascii = utf8.decode(bytes)
+  if (ascii.length === bytes.length && !ascii.includes('\ufffd')) return ascii
   return decoder.decode(new Uint16Array(bytes))
 }
 

@@ -14,6 +14,7 @@ import {
   type PdfValue,
   Ref,
   textString,
+  toBytes,
   writeValue
 } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
@@ -65,13 +66,19 @@ export async function addPageMarks(
   putChanges(host, id, file)
 }
 
-/** Our own backgrounds are shorter, in bytes; the page's real content needn't be decoded. */
-const SHORT_STREAM = 400
+/** In bytes. Compressing less than this takes far more time than it saves room. */
+const SHORT_STREAM = 1000
+
+function addStream(file: EditedFile, content: string): Ref {
+  if (content.length >= SHORT_STREAM) return file.addCompressed(new Map(), content)
+  return file.add(dictionary({ Length: String(content.length) }), toBytes(content))
+}
 
 /** How many of the first streams are backgrounds, under which a new mark would not be seen. */
 function backgroundCount(file: EditedFile, streams: PdfValue[]): number {
   let count = 0
   for (const [i, stream] of streams.entries()) {
+    // Ours are short, so the page's real content needn't be decoded.
     const text = file.stream(stream)!.data!.length < SHORT_STREAM ? file.joined(stream) : ''
     if (text.startsWith(beginArtifact({ sub: 'Background' })) && text.endsWith('EMC\n'))
       count = i + 1
@@ -147,7 +154,7 @@ class MarkPainter {
       const artifacts = items.map(
         item => `${beginArtifact(item.mark)}\nq ${this.paint}\n${this.draw(item, geo)}\nQ\nEMC\n`
       )
-      byGeometry.set(key, this.file.addCompressed(new Map(), artifacts.join('')))
+      byGeometry.set(key, addStream(this.file, artifacts.join('')))
     }
     return byGeometry.get(key)!
   }
