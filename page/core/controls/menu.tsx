@@ -55,6 +55,7 @@ function Menu({ x, y, items, button }: OpenMenu) {
 
   useLayoutEffect(() => {
     if (list.current) moveIntoWindow(list.current, x, y, button)
+    if (subList.current && sub) moveIntoWindow(subList.current, sub.x, sub.y)
   })
   // Not after the next frame: keys pressed until then would go to the pages behind.
   useLayoutEffect(() => {
