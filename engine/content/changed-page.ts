@@ -6,6 +6,7 @@ import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-synt
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriting'
+import { OBJECT } from './content-types'
 import { transform } from './graphics-state'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
 import { matches, type ObjectChanges, watchObjects } from './object-changes'
@@ -97,6 +98,10 @@ export class ChangedPage {
         ...changes.get(k),
         ...(takesPlace ? { instead: placed } : { operators: bare })
       })
+    }
+    for (const [k, change] of changes) {
+      const object = stream.content.objects[k]
+      if (object.type === OBJECT.form && change.alphas) change.operators ??= stream.asGroup(object)
     }
     const rewriter = new ContentRewriter(stream.content, {
       ...known,

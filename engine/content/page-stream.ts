@@ -2,7 +2,7 @@
 
 import { decodeName, dictionary, type EditedFile, named } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
-import { PageContent } from './page-content'
+import { type GraphicsObject, PageContent } from './page-content'
 import { usedNames } from './resource-names'
 
 /** By kind and name. */
@@ -74,6 +74,19 @@ export class PageStream {
       ['Resources', new Map(this.resources)]
     ])
     return `${this.add('XObject', this.file.addCompressed(form, operators))} Do`
+  }
+
+  /**
+   * The Do of a form XObject, with a copy that is a transparency group; undefined when it is one already.
+   * Only a group takes an alpha as a whole, whatever its content sets (ISO 32000-1, 11.6.6).
+   */
+  asGroup({ at, end }: GraphicsObject): string | undefined {
+    const { file } = this
+    const [name = ''] = /\/[^\s/%]*/.exec(this.content.text.slice(at, end)) ?? []
+    const form = file.stream(named(this.resources.get('XObject') ?? new Map(), name))
+    if (!form || file.dict(form.value).has('Group')) return undefined
+    const group = new Map(file.dict(form.value)).set('Group', dictionary({ S: '/Transparency' }))
+    return `${this.add('XObject', file.add(group, form.data))} Do`
   }
 
   /** Replaces the page's content stream. */
