@@ -14,7 +14,8 @@ export type LoadedPage = Pick<
 
 /** What is done to a page's objects and can't be read from them afterwards. */
 export interface PageEdits {
-  moved: Map<number, { matrix: Matrix; wasClipped: boolean }>
+  /** The clipping paths around an object move with it, unless `clipsStay`. */
+  moved: Map<number, { matrix: Matrix; wasClipped: boolean; clipsStay?: boolean }>
   /**
    * Objects that need new operators, mapped to the object whose graphics state they take
    * over.
@@ -53,12 +54,14 @@ export function moveObject(
   host: EngineHost,
   { edits }: LoadedPage,
   object: number,
-  matrix: Matrix
+  matrix: Matrix,
+  clipsStay = false
 ): void {
   const before = edits?.moved.get(object)
   edits?.moved.set(object, {
     matrix: before ? multiply(before.matrix, matrix) : matrix,
-    wasClipped: before?.wasClipped ?? isClipped(host, object)
+    wasClipped: before?.wasClipped ?? isClipped(host, object),
+    clipsStay
   })
   host.mem.withF32(matrix, ptr => host.m.FPDFPageObj_TransformF(object, ptr))
 }

@@ -121,10 +121,11 @@ export function watchObjects(
         // A shading fills its whole clip, so its bounds never show that it is clipped.
         const fillsClip = parsed[k].type === OBJECT.shading
         change.movesClips =
-          fillsClip ||
-          move.wasClipped ||
-          isClipped(host, object) ||
-          leavesClip(host, object, parsed[k].state)
+          !move.clipsStay &&
+          (fillsClip ||
+            move.wasClipped ||
+            isClipped(host, object) ||
+            leavesClip(host, object, parsed[k].state))
       }
       if (Object.keys(change).length) result.changes.set(k, change)
     }

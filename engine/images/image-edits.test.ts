@@ -63,6 +63,21 @@ test('cut-away pixels leave the file, but not another copy', needs('pdfimages'),
   assert.doesNotMatch(Buffer.from(saved).toString('latin1'), /\/Width 40/)
 })
 
+test('the clipping path around a cropped picture stays where it is', async () => {
+  const pdf = await makePdf([{ size: [100, 100] }], async doc => {
+    const { context } = doc
+    const { node } = doc.getPage(0)
+    const name = node.newXObject('Im', (await doc.embedPng(GRID)).ref)
+    const content = `q 0 0 60 100 re W n 100 0 0 100 0 0 cm ${name} Do Q`
+    node.addContentStream(context.register(context.stream(content)))
+  })
+  OPS.open(host, 'clipped', pdf)
+  await OPS.cropImage(host, 'clipped', 0, 0, { l: 0.4, t: 0, r: 0, b: 0 })
+  const { data } = OPS.render(host, 'clipped', 0, { scale: 1 })
+  const blues = [35, 55, 65].map(x => data[(5000 + x) * 4 + 2])
+  assert.deepEqual(blues, [255, 100, 255])
+})
+
 test('a crop that leaves one pixel is refused', async () => {
   const cut = { l: 0.45, t: 0, r: 0.45, b: 0 }
   await assert.rejects(OPS.cropImage(host, await withPicture(), 0, 0, cut), /leave nothing/)

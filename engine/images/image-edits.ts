@@ -87,7 +87,7 @@ export async function cropImage(
     const [image] = objectsAt(host, ctx, [k])
     const matrix = matrixOf(host, image)
     replaceImageData(host, ctx, image, bytes, mime)
-    moveObject(host, ctx, image, multiply(invert(matrix), multiply(keptPart, matrix)))
+    moveObject(host, ctx, image, multiply(invert(matrix), multiply(keptPart, matrix)), true)
   })
   return true
 }
