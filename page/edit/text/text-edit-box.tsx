@@ -39,11 +39,6 @@ export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const fit = () => {
     ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`
   }
-  const isPasting = useRef(false)
-  const read = () => {
-    syncRich(edit)
-    fit()
-  }
   useLayoutEffect(() => {
     surface.ppp = ppp
     rescaleRichSizes(ref.current!, ppp, edit.size)
@@ -95,17 +90,13 @@ export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         if (edit.ending) event.preventDefault()
       }}
       onInput={() => {
-        if (!isPasting.current) read()
+        syncRich(edit)
+        fit()
       }}
       onPaste={event => {
         event.preventDefault()
         const text = event.clipboardData?.getData('text/plain')
-        if (!text) return
-        // Every pasted line is an input of its own; the text is read once, after the last.
-        isPasting.current = true
-        type(text)
-        isPasting.current = false
-        read()
+        if (text) type(text)
       }}
       onDrop={event => event.preventDefault()}
       onKeyDown={event => {
