@@ -64,6 +64,8 @@ export function spellWrong(word: string): boolean {
   }
 }
 
+const ALPHABET = 'abcdefghijklmnopqrstuvwxyz'
+
 export function spellSuggest(word: string): string[] {
   try {
     const words = ready()
@@ -73,7 +75,13 @@ export function spellSuggest(word: string): string[] {
       word.slice(1),
       (next, i) => word.slice(0, i) + next + word[i] + word.slice(i + 2)
     )
-    const likely = swapped.filter(other => other !== word && words.correct(other))
+    // So it does a letter that was left out ("ths").
+    const filled = Array.from(word, (_, i) =>
+      Array.from(ALPHABET, letter => word.slice(0, i + 1) + letter + word.slice(i + 1))
+    ).flat()
+    const likely = [...new Set([...swapped, ...filled])]
+      .filter(other => other !== word && words.correct(other))
+      .slice(0, 3)
     return [...new Set([...likely, ...words.suggest(word)])].slice(0, 6)
   } catch {
     return []

@@ -66,4 +66,6 @@ test('the first check finds the misspelt words, and corrections reach comments a
   })
   const corrected = NOTE.replace('recieve', 'often receive').replaceAll('teh', 'the')
   assert.deepEqual(texts, [corrected, 'the ABCD', 'teh ABCD', false])
+  const forLeftOutLetter = await page.evaluate(() => window.velm.spellSuggest('Ths'))
+  assert.ok(forLeftOutLetter.includes('This'))
 })
