@@ -1,4 +1,6 @@
 // Isolates a content stream whose q and Q may be unbalanced from the streams before and after it.
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { ContentScanner } from './content-scanner'
 
 /** Whether the stream ends inside a path object, which would swallow the operators that follow. */
@@ -17,4 +19,12 @@ export function isolateState(content: string): { before: string; after: string }
     else if (scan.op === 'Q') missing++
   const end = endsInPath(content) ? '\nn' : ''
   return { before: 'q\n'.repeat(missing + 1), after: `${end}${'\nQ'.repeat(open + 1)}\n` }
+}
+
+/** The page's content streams inside q and Q, after the operators of `prologue`. */
+export function wrappedContents(file: EditedFile, page: PdfDict, prologue: string): PdfValue[] {
+  const contents = page.get('Contents')
+  const own = file.items(contents).filter(part => part instanceof Ref)
+  const { before, after } = isolateState(file.joined(contents))
+  return [file.addShared(`q ${prologue}\n${before}`), ...own, file.addShared(`${after}Q`)]
 }

@@ -1,7 +1,7 @@
 // Combining files, and what must not go along with pages that leave a document.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFName, PDFRef, PDFString } from '@cantoo/pdf-lib'
+import { type PDFDocument, PDFName, PDFRef, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { EditedFile } from '../file/edited-file'
@@ -37,6 +37,7 @@ async function book(letter: string, signed = false): Promise<Uint8Array> {
     const link = { Subtype: 'Link', Rect: [0, 0, 9, 9], Dest: [pages[2].ref, 'Fit'] }
     pages[0].node.addAnnot(context.register(context.obj(link)))
     if (!signed) return
+    pdf.catalog.set(PDFName.of('PageLabels'), context.obj({ Nums: [0, { S: 'r' }] }))
     const V = { Type: 'Sig', Contents: PDFString.of('x') }
     const signature = context.register(
       context.obj({ Subtype: 'Widget', FT: 'Sig', T: PDFString.of('s'), Rect: [0, 0, 0, 0], V })
@@ -124,6 +125,7 @@ test('a signed first file leaves no broken signature behind', async () => {
   combine(true, [signed, null], [B, [0]])
   const { signatureCount, pageCount, metadata } = host.info('out')
   assert.deepEqual([signatureCount, pageCount, metadata.title], [0, 4, 'Book A'])
+  assert.equal(host.info('out').pages[1].label, 'ii')
 })
 
 test('replacing every page keeps bookmarks and field names', needs('qpdf', 'pdftotext'), () => {
@@ -135,4 +137,49 @@ test('replacing every page keeps bookmarks and field names', needs('qpdf', 'pdft
   assert.equal(outline(), 'mark-A1>1, mark-A2>2, mark-A3>3')
   const names = OPS.fields(host, 'out').map(({ field }) => field.name)
   assert.deepEqual(names, ['field1', 'field2', 'field3'])
+})
+
+const withCatalog = (entries: (pdf: PDFDocument) => object) =>
+  makePdf([{}], pdf => {
+    for (const [key, value] of Object.entries(entries(pdf)))
+      pdf.catalog.set(PDFName.of(key), pdf.context.obj(value))
+  })
+
+test('the attachments of every file come along, also those of one name', async () => {
+  const attaching = (text: string) =>
+    makePdf([{}], pdf => pdf.attach(new TextEncoder().encode(text), 'data.txt'))
+  combine(true, [await attaching('one'), null], [A, null], [await attaching('two'), null])
+  const files = OPS.attachments(host, 'out').map(file => OPS.attachmentData(host, 'out', file))
+  assert.deepEqual(files.map(data => new TextDecoder().decode(data)).sort(), ['one', 'two'])
+})
+
+test('what would hide the other files, or is no longer true, goes', needs('qpdf'), async () => {
+  const first = await withCatalog(({ context }) => ({
+    AcroForm: { Fields: [], XFA: context.register(context.stream('<xdp/>')) },
+    Collection: { View: 'T' },
+    Perms: { UR3: {} },
+    Metadata: context.register(context.stream('<pdfaid:part>1</pdfaid:part>'))
+  }))
+  const combined = everything(combine(true, [first, null], [B, null]))
+  assert.deepEqual(combined.match(/\/(XFA|Collection|Perms)\b|pdfaid/g), null)
+})
+
+test('a dynamic XFA form is refused, rather than combined as its placeholder page', async () => {
+  const form = await withCatalog(() => ({ NeedsRendering: true, AcroForm: { XFA: [] } }))
+  assert.throws(() => OPS.combineAdd(host, form, 'form', null), /dynamic form/)
+})
+
+test('the calculations of a second copy of a form use its own fields', needs('qpdf'), async () => {
+  const script = `AFSimple_Calculate('SUM', ['a', 'b.0']); AFSimple_Calculate("SUM", "a, ab"); this.getField("a").value == "a"`
+  const form = await makePdf([{}], pdf => {
+    const [page] = pdf.getPages()
+    for (const name of ['a', 'b.0']) pdf.getForm().createTextField(name).addToPage(page)
+    const total = pdf.getForm().createTextField('sums.total')
+    total.addToPage(page)
+    const C = { S: 'JavaScript', JS: pdf.context.register(pdf.context.flateStream(script)) }
+    total.acroField.dict.set(PDFName.of('AA'), pdf.context.obj({ C }))
+  })
+  const combined = everything(combine(true, [form, null], [form, null])).replaceAll('\\', '')
+  const renamed = `AFSimple_Calculate('SUM', ['a_2', 'b_2.0']); AFSimple_Calculate("SUM", "a_2, ab"); this.getField("a_2").value == "a"`
+  assert.ok(combined.includes(script) && combined.includes(renamed))
 })

@@ -2,9 +2,10 @@
 // written once, at the end: importing into an open document would reload it for every file.
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { inheritance, pagesOf, setPages } from '../file/page-tree'
+import { pagesOf, setPages } from '../file/page-tree'
 import { type PdfValue, type Ref, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { copyAttachments } from './copied-attachments'
 import { fieldNames } from './copied-fields'
 import { copyOutline, type OutlineItem, writeOutline } from './copied-outline'
 import { emptyPdf, writeReachable } from './new-pdf'
@@ -13,7 +14,6 @@ import { copyPages, PageCopier, type TargetInventory } from './page-copier'
 import { openSource, type Source } from './page-copies'
 import { moveLabelRanges } from './page-labels'
 import { discardPages } from './page-order'
-import { withUsedXObjects } from './used-resources'
 
 interface Combination {
   /** The first file, whose catalog and information dictionary the result keeps. */
@@ -25,6 +25,9 @@ interface Combination {
 
 /** A reference to a missing object must not come to mean a new one. Writing renumbers them all. */
 const BEYOND_ALL_NUMBERS = 2 ** 23
+
+/** The catalog entries of a signed first file, which is copied rather than kept. */
+const SHOWN_AS_BEFORE = ['PageLabels', 'PageMode', 'PageLayout', 'OutputIntents']
 
 const combinations = new WeakMap<EngineHost, Combination>()
 
@@ -39,6 +42,9 @@ export function combineAdd(
   const source = openSource(host, data, password)
   if (!source.pages.length || pages?.length === 0 || pages?.some(page => !source.pages[page]))
     throw new Error('Vellumora could not copy pages from that PDF.')
+  const { file } = source
+  if (file.resolve(file.catalog.get('NeedsRendering')) === 'true' && !fieldNames(file).size)
+    throw new Error('It is a dynamic form, whose pages exist only while it is open.')
   const order = pages ?? source.pages.map((_, page) => page)
   const combination = combinations.get(host)
   if (combination) append(combination, source, order, title)
@@ -56,8 +62,17 @@ function start(host: EngineHost, source: Source, order: number[], title: string)
     const copier = new ObjectCopier(file, empty)
     const inventory = { fields: new Set<string>(), streams: new Map(), takesTags: true }
     const combination = { file: empty, info: info && copier.copy(info), inventory, parts: [] }
+    changeCatalog(empty, [], catalog => {
+      for (const key of SHOWN_AS_BEFORE)
+        if (file.catalog.has(key)) catalog.set(key, copier.copy(file.catalog.get(key)!))
+    })
     copier.finish()
     append(combination, source, order, title)
+    moveLabelRanges(
+      empty,
+      source.pages,
+      order.map(page => source.pages[page])
+    )
     return combination
   }
   const inventory = { fields: fieldNames(file), streams: new Map(), takesTags: true }
@@ -76,20 +91,10 @@ function start(host: EngineHost, source: Source, order: number[], title: string)
   const outline = copyOutline(copier)
   copier.finishRun()
   const unused = all.filter((_, page) => !used.has(page))
-  if (unused.length) leaveOut(file, unused, pages)
+  if (unused.length) discardPages(file, unused, pages)
   setPages(file, pages)
   moveLabelRanges(file, all, pages)
   return { file, info, inventory, parts: [{ title, pages, outline }] }
-}
-
-function leaveOut(file: EditedFile, unused: Ref[], kept: Ref[]): void {
-  discardPages(file, unused)
-  const inherited = inheritance(file)
-  for (const page of kept) {
-    const dict = file.dict(page)
-    file.set(page.num, withUsedXObjects(file, new Map([...inherited(dict), ...dict])))
-  }
-  changeCatalog(file, ['Pages'], root => root.delete('Resources'))
 }
 
 function isSigned({ file }: Source): boolean {
@@ -108,6 +113,7 @@ function append(combination: Combination, source: Source, order: number[], title
   const copier = new PageCopier(source.file, combination.file, combination.inventory, false)
   const pages = copier.copy(order.map(page => source.pages[page]))
   const outline = copyOutline(copier.copier)
+  copyAttachments(copier.copier)
   copier.finish()
   combination.parts.push({ title, pages, outline })
 }
@@ -128,5 +134,17 @@ export function combineFinish(host: EngineHost, bookmarkFiles: boolean): Uint8Ar
     return [{ entries, kids: outline, closed: true }]
   })
   writeOutline(file, items)
+  if (parts.length > 1) forgetSingleFile(file)
   return writeReachable(file, info)
+}
+
+/** Removes what is true of the first file alone. */
+function forgetSingleFile(file: EditedFile): void {
+  const claimsStandard = /pdfaid|pdfuaid|pdfxid/.test(file.joined(file.catalog.get('Metadata')))
+  changeCatalog(file, [], catalog => {
+    // Readers show a portfolio's list of files, or an XFA form, in place of all the pages.
+    for (const key of ['Collection', 'NeedsRendering', 'Perms']) catalog.delete(key)
+    if (claimsStandard) catalog.delete('Metadata')
+  })
+  if (file.catalog.has('AcroForm')) changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
 }

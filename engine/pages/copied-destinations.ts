@@ -1,5 +1,6 @@
 // Destinations of links on copied pages: redirected to the copies, or dropped.
 import type { EditedFile } from '../file/edited-file'
+import { nameTreeEntries } from '../file/name-tree'
 import { type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
 import type { ObjectCopier } from './object-copier'
 
@@ -39,19 +40,8 @@ export class CopiedDestinations {
     const { catalog } = from
     const named = new Map<string, PdfValue>()
     for (const [name, dest] of from.dict(catalog.get('Dests'))) named.set(`/${name}`, dest)
-    const seen = new Set<number>()
-    const visit = (node: PdfValue | undefined) => {
-      if (node instanceof Ref) {
-        if (seen.has(node.num)) return
-        seen.add(node.num)
-      }
-      const dict = from.dict(node)
-      const names = from.list(dict.get('Names'))
-      for (let i = 0; i + 1 < names.length; i += 2)
-        named.set(stringBytes(String(from.resolve(names[i]))), names[i + 1])
-      for (const kid of from.list(dict.get('Kids'))) visit(kid)
-    }
-    visit(from.dict(catalog.get('Names')).get('Dests'))
+    for (const [name, dest] of nameTreeEntries(from, from.dict(catalog.get('Names')).get('Dests')))
+      named.set(stringBytes(String(from.resolve(name))), dest)
     return named
   }
 }

@@ -4,6 +4,7 @@ import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { hexString, type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
 import type { ObjectCopier } from './object-copier'
+import { renameInScripts } from './renamed-fields'
 
 /** Entries that a field inherits from the AcroForm: default appearance and quadding. */
 const INHERITED = ['DA', 'Q']
@@ -59,10 +60,12 @@ export class CopiedFields {
     const { to } = this.copier
     const names = run.map(field => nameOf(to, field))
     const suffix = freeSuffix(names, taken)
+    const clashing = new Set(names.filter(name => taken.has(name)))
+    if (clashing.size) renameInScripts(to, run, clashing, suffix)
     const defaults = [...form].filter(([key]) => INHERITED.includes(key))
     run.forEach((field, i) => {
       const dict: PdfDict = new Map([...defaults, ...to.dict(field)])
-      if (taken.has(names[i])) dict.set('T', renamed(String(to.resolve(dict.get('T'))), suffix))
+      if (clashing.has(names[i])) dict.set('T', renamed(String(to.resolve(dict.get('T'))), suffix))
       to.set(field.num, dict)
     })
     for (const field of run) taken.add(nameOf(to, field))

@@ -9,6 +9,9 @@ import type { ObjectCopier } from './object-copier'
 /** Entries that are rebuilt, or are valid in the source document only. */
 const REBUILT = new Set(['K', 'P', 'Pg', 'ID'])
 
+/** Splitting makes many copiers of one file, whose parent tree is read once. */
+const SOURCES = new WeakMap<EditedFile, StructureTree>()
+
 export class CopiedTags {
   private readonly source: StructureTree
   private readonly target: StructureTree
@@ -24,7 +27,8 @@ export class CopiedTags {
     private readonly copier: ObjectCopier,
     startsTree: boolean
   ) {
-    this.source = new StructureTree(copier.from)
+    this.source = SOURCES.get(copier.from) ?? new StructureTree(copier.from)
+    if (copier.from !== copier.to) SOURCES.set(copier.from, this.source)
     this.target = new StructureTree(copier.to)
     this.isTagged = this.source.root.size > 0 && (startsTree || this.target.root.size > 0)
     this.next = this.isTagged ? this.target.nextParentTreeKey() : 0

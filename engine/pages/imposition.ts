@@ -9,6 +9,7 @@ import { openWithAppearances } from './missing-appearances'
 import { newPdf } from './new-pdf'
 import { ObjectCopier } from './object-copier'
 import { type PlacedXObject, pageToXObject, placedContent } from './page-xobjects'
+import { withUsedResources } from './used-resources'
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */
 export function nUp(
@@ -106,7 +107,10 @@ export function stepRepeat(
   const { file, pages } = openWithAppearances(host, id)
   return newPdf(host, file, to => {
     const copier = new ObjectCopier(file, to)
-    const xobject = pageToXObject(copier, file.dict(pages[spec.page]), inheritance(file), geo)
+    const inherited = inheritance(file)
+    const own = file.dict(pages[spec.page])
+    const page = withUsedResources(file, new Map([...inherited(own), ...own]))
+    const xobject = pageToXObject(copier, page, inherited, geo)
     copier.finish()
     const { content, resources } = placedContent(
       grid.cells.map(({ x, y }) => ({ xobject, matrix: [spec.scale, 0, 0, spec.scale, x, y] }))

@@ -1,5 +1,6 @@
 // A page's rotation and its page boundaries (ISO 32000-1, 14.11.2).
 
+import { wrappedContents } from '../content/state-isolation'
 import { editDocument } from '../file/document-edit'
 import { pageRefs } from '../file/page-tree'
 import { decimal } from '../file/pdf-syntax'
@@ -14,6 +15,8 @@ type BoxChange = Partial<
 > & {
   /** Clockwise quarter turns, 0 to 3. */
   turns?: number
+  /** The content is clipped to this box. */
+  clip?: PageBox
 }
 
 /** Sets the boxes and rotation that `change` computes from each page's current geometry. */
@@ -31,14 +34,20 @@ export function changeBoxes(
   const numbers = pageNumbers(host, id)
   editDocument(host, id, file => {
     const refs = pageRefs(file, numbers)
-    for (const [page, { turns, ...boxes }] of frames) {
+    for (const [page, { turns, clip, ...boxes }] of frames) {
       const dict = new Map(file.dict(refs[page]))
       if (turns !== undefined) dict.set('Rotate', String(turns * 90))
+      if (clip && dict.has('Contents'))
+        dict.set('Contents', wrappedContents(file, dict, clipping(clip)))
       for (const [name, box] of Object.entries(boxes)) dict.set(name, boxEntry(box))
       file.set(refs[page].num, dict)
     }
   })
   return true
+}
+
+function clipping({ left, bottom, right, top }: PageBox): string {
+  return `${[left, bottom, right - left, top - bottom].map(decimal).join(' ')} re W n`
 }
 
 /** A box as a PDF rectangle array. */
@@ -55,7 +64,10 @@ export function rotatePages(host: EngineHost, id: string, pages: number[], turns
 const MIN_SIZE = 9
 
 function inside({ w, h }: PageGeometry, { l, t, r, b }: Margins): Rect {
-  return { x: l, y: t, w: Math.max(MIN_SIZE, w - l - r), h: Math.max(MIN_SIZE, h - t - b) }
+  // A box beyond the page's edge would leave a page of no size.
+  const x = Math.min(l, Math.max(0, w - MIN_SIZE))
+  const y = Math.min(t, Math.max(0, h - MIN_SIZE))
+  return { x, y, w: Math.max(MIN_SIZE, w - x - r), h: Math.max(MIN_SIZE, h - y - b) }
 }
 
 /** A page-space rectangle in PDF space. */
@@ -147,6 +159,9 @@ const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
   ({ l, t, r, b }) => [b, r, t, l]
 ]
 
+/** ISO 32000-1, annex C. */
+const MAX_SIZE = 14_400
+
 /** Adds white space around pages. */
 export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
   return changeBoxes(host, id, pages, (geo, { mediaBox }) => {
@@ -160,8 +175,15 @@ export function addMargins(host: EngineHost, id: string, pages: number[], margin
       right: shown.right + right,
       top: shown.top + top
     }
+    const grown = [geo.w + margins.l + margins.r, geo.h + margins.t + margins.b]
+    if (Math.max(...grown) > Math.max(MAX_SIZE, geo.w, geo.h))
+      throw new Error('A page cannot be larger than 200 inches (508 cm). Choose smaller margins.')
     const media = normalized(mediaBox)
+    const sides = Object.keys(media) as (keyof PageBox)[]
+    const isCropped = sides.some(side => Math.abs(media[side] - shown[side]) > 0.01)
     return {
+      // What a crop had hidden would show in the margins.
+      ...(isCropped && { clip: shown }),
       MediaBox: {
         left: Math.min(crop.left, media.left),
         bottom: Math.min(crop.bottom, media.bottom),

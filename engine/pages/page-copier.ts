@@ -6,7 +6,7 @@ import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { CopiedFields } from './copied-fields'
 import { CopiedTags } from './copied-tags'
 import { ObjectCopier } from './object-copier'
-import { withUsedXObjects } from './used-resources'
+import { withUsedResources } from './used-resources'
 
 /** Page entries that are rebuilt, or that link the page to the rest of its document. */
 const REBUILT = new Set(['Type', 'Parent', 'StructParents', 'B', 'DPart', 'Annots'])
@@ -99,8 +99,10 @@ export class PageCopier {
     const tags = this.tags.add([...pages, ...annots.flat()])
     let next = pages.length
     pages.forEach((page, i) => {
+      // The page first: pruning its resources changes its annotations' appearance streams too.
+      const copy = this.copyPage(page, tags[i])
       const own = annots[i].map(annot => this.copyAnnot(annot, copies[i], tags[next++]))
-      copier.write(page, this.copyPage(page, own, tags[i]))
+      copier.write(page, own.length ? copy.set('Annots', own) : copy)
     })
     copier.finishRun()
     this.fields.finishRun()
@@ -127,11 +129,11 @@ export class PageCopier {
     return this.from.inherited(dict, 'FT') === '/Sig' && !!this.from.inherited(dict, 'V')
   }
 
-  private copyPage(page: Ref, annots: PdfValue[], tags?: string): PdfDict {
+  private copyPage(page: Ref, tags?: string): PdfDict {
     const dict = this.from.dict(page)
     const copy: PdfDict = new Map()
     const whole = new Map([...this.inherited(dict), ...dict])
-    for (const [key, value] of this.leavesPages ? withUsedXObjects(this.from, whole) : whole)
+    for (const [key, value] of this.leavesPages ? withUsedResources(this.from, whole) : whole)
       if (!REBUILT.has(key)) copy.set(key, this.copier.copy(value, true))
     // A damaged file may have lost some of a page's content streams.
     const contents = copy.get('Contents')
@@ -140,7 +142,6 @@ export class PageCopier {
         'Contents',
         contents.filter(part => part instanceof Ref)
       )
-    if (annots.length) copy.set('Annots', annots)
     if (tags) copy.set('StructParents', tags)
     return this.complete(copy)
   }

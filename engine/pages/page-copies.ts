@@ -123,11 +123,12 @@ export function replacePages(
   const replaced = new Set(pages)
   editPages(host, id, (all, file) => {
     const gone = all.filter((_, page) => replaced.has(page))
+    const kept = all.filter((_, page) => !replaced.has(page))
     // First, so that new fields may have the names of those that they replace.
-    discardPages(file, gone)
+    discardPages(file, gone, kept)
     const copies = copyPages(source.file, file, listed, { fields: fieldNames(file), vacant: gone })
     const first = all.indexOf(gone[0])
-    return all.filter((_, page) => !replaced.has(page)).toSpliced(first, 0, ...copies)
+    return kept.toSpliced(first, 0, ...copies)
   })
   return true
 }

@@ -3,10 +3,11 @@ import { removeFields } from '../fields/field-removal'
 import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
-import type { Ref } from '../file/pdf-syntax'
+import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { moveLabelRanges } from './page-labels'
 import { removeTags } from './page-tags'
+import { releaseResources } from './used-resources'
 
 /** The object numbers of the page dictionaries. */
 export function pageNumbers(host: EngineHost, id: string): number[] {
@@ -39,7 +40,8 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
     const kept = new Set(left.map(({ num }) => num))
     discardPages(
       file,
-      all.filter(({ num }) => !kept.has(num))
+      all.filter(({ num }) => !kept.has(num)),
+      left
     )
     return left
   })
@@ -47,12 +49,18 @@ export function deletePages(host: EngineHost, id: string, pages: number[]): true
 }
 
 /** Removes page objects with their fields and structure elements; the page tree is the caller's. */
-export function discardPages(file: EditedFile, pages: Ref[]): void {
-  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
+export function discardPages(file: EditedFile, pages: Ref[], kept: Ref[]): void {
+  const annotsOf = (page: Ref) => file.list(file.dict(page).get('Annots'))
+  // Some producers put one annotation on several pages.
+  const staying = new Set(kept.flatMap(annotsOf).map(annot => annot instanceof Ref && annot.num))
+  const annots = pages
+    .flatMap(annotsOf)
+    .filter(annot => !(annot instanceof Ref && staying.has(annot.num)))
+  releaseResources(file, pages, kept)
   removeTags(file, [...pages, ...annots])
   removeFields(file, annots)
-  // Destinations may still refer to the page, which would keep its content in the file.
-  for (const { num } of pages) file.set(num, 'null')
+  // Destinations and actions may still refer to these, which would keep their content in the file.
+  for (const gone of [...pages, ...annots]) if (gone instanceof Ref) file.set(gone.num, 'null')
 }
 
 /** The list without duplicates and indices out of range. */

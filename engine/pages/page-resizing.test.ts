@@ -112,3 +112,24 @@ test('patterns stay aligned with the content, and what was cut off stays hidden'
   const grays = [50, 110, 190, 210, 290, 310].map(x => data[(200 * w + x) * 4])
   assert.deepEqual(grays, [255, 0, 0, 255, 255, 255])
 })
+
+test('margins that are wider than the page leave a strip of it', async () => {
+  for (const rotate of [0, 90]) {
+    host.open('a', await makePdf([{ rotate }]))
+    OPS.cropPages(host, 'a', [0], null, { l: 3600, t: 3600, r: 36, b: 36 })
+    const { w, h } = host.geo('a', 0)
+    assert.deepEqual([w, h], [9, 9])
+  }
+})
+
+test('margins around a cropped page are blank', async () => {
+  host.open('a', await makePdf([{ text: ['cut off'], crop: [0, 0, 612, 700] }]))
+  OPS.addMargins(host, 'a', [0], { l: 0, t: 80, r: 0, b: 0 })
+  assert.equal(host.geo('a', 0).h, 780)
+  assert.equal(OPS.contentBounds(host, 'a', 0), null)
+})
+
+test('margins cannot make a page larger than other programs open', async () => {
+  host.open('a', await makePdf([{}]))
+  assert.throws(() => OPS.addMargins(host, 'a', [0], { l: 1e30, t: 0, r: 0, b: 0 }), /200 inches/)
+})

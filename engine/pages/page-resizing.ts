@@ -1,7 +1,7 @@
 // Changes the media box of pages, transforming their content and annotations to match.
 
 import { type Matrix, multiply } from '../../common/matrix'
-import { isolateState } from '../content/state-isolation'
+import { wrappedContents } from '../content/state-isolation'
 import { editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { inheritance, pageRefs } from '../file/page-tree'
@@ -66,7 +66,7 @@ class PageResizer {
     if (own.has('Contents'))
       own.set(
         'Contents',
-        this.wrappedContents(page, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`)
+        wrappedContents(file, dict, `${clips[0]} re W n ${clips[1]} cm ${clips[2]} re W n`)
       )
     this.movePatterns(own, matrix)
     const annots = file.list(own.get('Annots'))
@@ -79,15 +79,6 @@ class PageResizer {
       )
     file.set(page.num, own)
     return matrix
-  }
-
-  /** The page's content streams inside q and Q, after the operators of `prologue`. */
-  private wrappedContents(page: Ref, prologue: string): PdfValue[] {
-    const { file } = this
-    const contents = file.dict(page).get('Contents')
-    const own = file.items(contents).filter(part => part instanceof Ref)
-    const { before, after } = isolateState(file.joined(contents))
-    return [file.addShared(`q ${prologue}\n${before}`), ...own, file.addShared(`${after}Q`)]
   }
 
   /** A pattern matrix maps to default user space and ignores the CTM, so it needs the transform too. */

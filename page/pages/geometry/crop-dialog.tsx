@@ -6,8 +6,9 @@ import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
 import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
+import { selPages } from '../../core/document/page-selection'
 import { attempt } from '../../core/job'
-import { parseRanges } from '../../core/util'
+import { parseRanges, rangesText } from '../../core/util'
 import { type BoxKind, setBox, whiteMargins } from './geometry-ops'
 import { firstMargins, MarginRows } from './margin-rows'
 import './crop-dialog.css'
@@ -30,12 +31,17 @@ const PRINT_BOXES =
   'Print shops use the trim, bleed and art boxes; they do not change what you see here.'
 
 export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
-  const [page] = useState(doc.view.page)
+  // In the organise view a click selects a page without making it the current one.
+  const [chosen] = useState(selPages(doc))
+  const page = chosen.includes(doc.view.page) ? doc.view.page : chosen[0]!
   const [box, setKind] = useState<BoxKind>('crop')
   const [margins, setMargins] = useState(firstMargins)
-  const [text, setText] = useState(String(page + 1))
+  const [text, setText] = useState(rangesText(chosen))
   const [all, setAll] = useState(false)
   const pages = parseRanges(all ? 'all' : text, doc.count)
+
+  const { w, h } = doc.pages[page]!
+  const leavesNothing = margins.l + margins.r >= w || margins.t + margins.b >= h
 
   const fitToContent = async () => {
     const content = await doc.engine.call('contentBounds', doc.id, page)
@@ -50,7 +56,7 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
       title="Crop pages"
       icon="crop"
       ok={box === 'crop' ? 'Crop' : 'Set'}
-      disabled={!pages?.length}
+      disabled={!pages?.length || leavesNothing}
       onOk={apply}
       onClose={close}
     >
@@ -70,7 +76,11 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
           </Row>
         </div>
       </div>
-      <Hint>{EXPLANATIONS[box] ?? PRINT_BOXES}</Hint>
+      <Hint wrong={leavesNothing}>
+        {leavesNothing
+          ? 'These margins leave nothing of the page.'
+          : (EXPLANATIONS[box] ?? PRINT_BOXES)}
+      </Hint>
     </FormDialog>
   )
 }

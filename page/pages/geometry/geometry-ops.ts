@@ -3,6 +3,7 @@ import { type RepeatSpec, repeatGrid } from '../../../common/repeat-grid'
 import type { Margins, PageInfo, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { cancelled } from '../../core/errors'
 import { openUnsaved } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { type PaperName, stripExt } from '../../core/util'
@@ -75,9 +76,11 @@ export async function pagesPerSheet(doc: Doc): Promise<void> {
 
 /** Opens a sheet full of copies of one page; answers how many they are. */
 export async function stepRepeat(doc: Doc, spec: RepeatSpec): Promise<number> {
-  const bytes = await doc.engine.call('stepRepeat', doc.id, spec)
+  const bytes = await doc.inTurn(() => doc.engine.call('stepRepeat', doc.id, spec))
   const { w, h } = doc.pages[spec.page]!
   const copies = repeatGrid(w, h, spec).cells.length
-  await openUnsaved(bytes, `${stripExt(doc.name)} (sheet of ${copies}).pdf`, doc)
+  const name = `${stripExt(doc.name)} (sheet of ${copies}).pdf`
+  // Opening has told the user what went wrong.
+  if (!(await openUnsaved(bytes, name, doc))) throw cancelled()
   return copies
 }

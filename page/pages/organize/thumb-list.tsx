@@ -139,6 +139,12 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
     goPage(doc, page)
   }
 
+  const isInView = (page: number) => page >= range(0)[0] && page < range(0)[1]
+  const showCurrent = () => {
+    selectOnly(current)
+    reveal(current)
+  }
+
   const keyPressed = (event: KeyboardEvent) => {
     const { key, altKey, shiftKey } = event
     const command = event.ctrlKey || event.metaKey
@@ -152,6 +158,8 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
     } else if (command && !shiftKey && key.toLowerCase() === 'a')
       setPageSelection(doc, allPages(doc))
     else if (command || altKey) return
+    // In the grid the current page may be far away, and one page is deleted without a question.
+    else if (key === 'Delete' && grid && !selected.size && !isInView(current)) showCurrent()
     else if (key === 'Delete') void withOps(ops => ops.deletePages(doc, chosen))
     else if (key === 'Enter') open(chosen[0]!)
     else if (grid || (key !== 'PageDown' && key !== 'PageUp')) return

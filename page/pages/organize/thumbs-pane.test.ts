@@ -115,6 +115,23 @@ test('dropped files become pages where they are dropped, and do not open', async
   assert.equal(await page.evaluate(() => window.__vellumora.docs.length), 1)
 })
 
+test('Delete in the grid shows a current page that is out of sight, and leaves it', async () => {
+  await page.setViewport({ width: 720, height: 600 })
+  await page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    doc.sel = null
+    doc.view.page = doc.count - 1
+    doc.touch()
+  })
+  await page.waitForSelector('#thumb-12', { hidden: true })
+  await page.focus('.thumbs-grid')
+  await page.keyboard.press('Delete')
+  await page.waitForSelector('#thumb-12[aria-selected=true]')
+  await untilPages('DXYEBCFGHIJKL')
+  await page.keyboard.press('Home')
+  await page.waitForSelector('#thumb-1')
+})
+
 test('extracted pages never replace a file in the folder', async () => {
   const taken = join(folder, 'pages - page 2.pdf')
   writeFileSync(taken, 'precious')
