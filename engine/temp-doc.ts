@@ -10,7 +10,7 @@ export function withTempDoc<T>(
   password: string,
   use: (docPtr: number) => T
 ): T {
-  const bytes = new Uint8Array(data)
+  const bytes = data instanceof Uint8Array ? data : new Uint8Array(data)
   return mem.withBytes(bytes, file => {
     const docPtr = m.FPDF_LoadMemDocument(file, bytes.length, password)
     if (!docPtr)

@@ -12,6 +12,11 @@ export interface FileDialogOptions {
   multi?: boolean
 }
 
+export interface NewFile {
+  name: string
+  ranges: [start: number, end: number][]
+}
+
 export interface FileStat {
   size: number
   mtimeMs: number
@@ -209,8 +214,8 @@ export interface HostRequests extends LaterRequests {
   saveDialog(options: FileDialogOptions): string | null
   readFile(path: string): Uint8Array
   writeFile(path: string, bytes: Uint8Array): true
-  /** Writes many files, whose bytes follow each other. A name that is taken gets a number: "a (2).pdf". */
-  writeNewFiles(folder: string, files: { name: string; size: number }[], bytes: Uint8Array): true
+  /** Writes many files, each made of ranges of the bytes. A name that is taken gets a number: "a (2).pdf". */
+  writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): true
   stat(path: string): FileStat | null
   exists(path: string): boolean
   mkdir(path: string): true

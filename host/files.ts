@@ -1,8 +1,8 @@
 // The pages' way to the user's files: every path is checked, and documents are written whole.
 import { randomBytes } from 'node:crypto'
-import { lstat, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, parse, win32 } from 'node:path'
-import type { FileStat } from './contract'
+import type { FileStat, NewFile } from './contract'
 import type { Handlers } from './handlers'
 import { fileBytes } from './runtime/bytes'
 import { type Bytes, saveFile } from './save-file'
@@ -97,16 +97,11 @@ async function tempFile(name: string, bytes: Bytes): Promise<string> {
   }
 }
 
-async function writeNewFiles(
-  folder: string,
-  files: { name: string; size: number }[],
-  bytes: Uint8Array
-): Promise<true> {
-  let end = 0
+async function writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): Promise<true> {
   const writes = await Promise.allSettled(
-    files.map(({ name, size }) => {
-      end += size
-      return writeUnderFreeName(folder, name, bytes.subarray(end - size, end))
+    files.map(({ name, ranges }) => {
+      const pieces = ranges.map(([start, end]) => bytes.subarray(start, end))
+      return writeUnderFreeName(folder, name, pieces)
     })
   )
   for (const write of writes) if (write.status === 'rejected') throw write.reason
@@ -114,19 +109,31 @@ async function writeNewFiles(
 }
 
 /** Nothing is replaced, so the file needs no detour over a sibling. */
-async function writeUnderFreeName(folder: string, wanted: string, bytes: Uint8Array) {
+async function writeUnderFreeName(folder: string, wanted: string, pieces: Uint8Array[]) {
   // Only the last part of a name counts.
   const { name, ext } = parse(wanted)
   for (let n = 1; ; n++) {
     const path = realPath(join(realPath(folder), n === 1 ? name + ext : `${name} (${n})${ext}`))
     try {
-      return await writeFile(path, bytes, { flag: 'wx' })
+      return await writeNewFile(path, pieces)
     } catch (error) {
       const { code, syscall } = error as NodeJS.ErrnoException
       if (code === 'EEXIST') continue
       if (syscall !== 'open') await rm(path, { force: true })
       throw error
     }
+  }
+}
+
+async function writeNewFile(path: string, pieces: Uint8Array[]): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    const { bytesWritten } = await file.writev(pieces)
+    // A disk that fills up ends the write early without an error. Writing the rest brings the error.
+    if (bytesWritten < pieces.reduce((sum, { length }) => sum + length, 0))
+      await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten))
+  } finally {
+    await file.close()
   }
 }
 

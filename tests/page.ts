@@ -105,9 +105,10 @@ export function startPage(): TestHost {
       return true
     },
     writeNewFiles: (folder, parts, bytes) => {
-      let end = 0
-      for (const { name, size } of parts)
-        files.set(`${folder}/${name}`, bytes.slice(end, (end += size)))
+      for (const { name, ranges } of parts) {
+        const pieces = ranges.map(range => bytes.subarray(...range))
+        files.set(`${folder}/${name}`, new Uint8Array(Buffer.concat(pieces)))
+      }
       return true
     },
     deleteFile: path => {

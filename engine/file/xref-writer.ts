@@ -16,9 +16,23 @@ type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: numbe
 
 const [FREE, AT_OFFSET, COMPRESSED] = [0, 1, 2]
 
+/** A stretch of a file: syntax as a binary string, or a stream's data. */
+export type Piece = string | Uint8Array
+
+export function joinPieces(pieces: Piece[]): Uint8Array<ArrayBuffer> {
+  const file = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0))
+  let at = 0
+  for (const piece of pieces) {
+    if (typeof piece !== 'string') file.set(piece, at)
+    else for (let i = 0; i < piece.length; i++) file[at + i] = piece.charCodeAt(i)
+    at += piece.length
+  }
+  return file
+}
+
 /** Appends objects to the beginning of a file, and ends it. */
 export class FileBuilder {
-  private readonly parts: (string | Uint8Array)[] = []
+  private readonly parts: Piece[] = []
   private readonly rows: Row[] = []
   private length = 0
 
@@ -26,7 +40,7 @@ export class FileBuilder {
     this.add(beginning, '\n')
   }
 
-  private add(...parts: (string | Uint8Array)[]): void {
+  private add(...parts: Piece[]): void {
     for (const part of parts) {
       this.parts.push(part)
       this.length += part.length
@@ -54,20 +68,17 @@ export class FileBuilder {
 
   /** An update ends in the same kind of section as its file: some readers refuse a mixture. */
   finish(trailer: PdfDict, asStream: boolean): Uint8Array<ArrayBuffer> {
+    return joinPieces(this.finishInPieces(trailer, asStream))
+  }
+
+  finishInPieces(trailer: PdfDict, asStream: boolean): Piece[] {
     const start = this.length
     if (!trailer.has('Prev')) this.rows.push([0, FREE, 0, 65_535])
     this.rows.sort((a, b) => a[0] - b[0])
     if (asStream) this.addXrefStream(trailer)
     else this.addXrefTable(trailer)
     this.add(`startxref\n${start}\n%%EOF\n`)
-    const file = new Uint8Array(this.length)
-    let at = 0
-    for (const part of this.parts) {
-      if (typeof part !== 'string') file.set(part, at)
-      else for (let i = 0; i < part.length; i++) file[at + i] = part.charCodeAt(i)
-      at += part.length
-    }
-    return file
+    return this.parts
   }
 
   private addXrefTable(trailer: PdfDict): void {

@@ -183,3 +183,21 @@ test('the calculations of a second copy of a form use its own fields', needs('qp
   const renamed = `AFSimple_Calculate('SUM', ['a_2', 'b_2.0']); AFSimple_Calculate("SUM", "a_2, ab"); this.getField("a_2").value == "a"`
   assert.ok(combined.includes(script) && combined.includes(renamed))
 })
+
+test(
+  'the parts of a split are whole files, though what they share is sent once',
+  needs('qpdf', 'pdftotext'),
+  () => {
+    host.open('a', A)
+    const { files, bytes } = OPS.extractParts(host, 'a', [[0, 1], [1], [2, 0]])
+    const parts = files.map(ranges => Buffer.concat(ranges.map(range => bytes.subarray(...range))))
+    for (const part of parts) judge('qpdf', '--check', part)
+    assert.deepEqual(parts.map(texts), ['A1 A2', 'A2', 'A3 A1'])
+    assert.equal(
+      Buffer.from(bytes)
+        .toString('latin1')
+        .match(/text-A2/g)?.length,
+      1
+    )
+  }
+)

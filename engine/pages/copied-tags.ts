@@ -1,6 +1,6 @@
 // The structure elements of copied pages, merged into the target's tree (ISO 32000-1, 14.7).
 import { changeCatalog } from '../file/document-edit'
-import { dictionary } from '../file/edited-file'
+import { dictionary, type EditedFile } from '../file/edited-file'
 import { hasPages } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { type Content, StructureTree } from '../file/structure-tree'

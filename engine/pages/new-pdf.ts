@@ -3,6 +3,7 @@ import { dictionary, EditedFile } from '../file/edited-file'
 import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { type SavedObject, writeObjects } from '../file/saved-file'
+import { FileBuilder, joinPieces, type Piece } from '../file/xref-writer'
 import type { EngineHost } from '../host'
 
 /** The catalog entries that a new PDF takes over. */
@@ -26,6 +27,14 @@ export function newPdf(
   from: EditedFile,
   fill: (to: EditedFile) => Ref[]
 ): Uint8Array<ArrayBuffer> {
+  return joinPieces(newPdfInPieces(host, from, fill))
+}
+
+export function newPdfInPieces(
+  host: EngineHost,
+  from: EditedFile,
+  fill: (to: EditedFile) => Ref[]
+): Piece[] {
   const to = emptyPdf(host, from)
   setPages(to, fill(to))
   return writeWhole(to.changed, dictionary({ Root: new Ref(1) }))
@@ -65,14 +74,16 @@ export function writeReachable(file: EditedFile, info?: PdfValue): Uint8Array<Ar
       data && value instanceof Map ? new Map(value).set('Length', String(data.length)) : value
     objects.set(ref.num, { value: renumbered(own), data })
   }
-  return writeWhole(objects, trailer)
+  return joinPieces(writeWhole(objects, trailer))
 }
 
 /** The objects must be numbered from 1, without gaps. */
-function writeWhole(objects: Map<number, SavedObject>, trailer: PdfDict): Uint8Array<ArrayBuffer> {
+function writeWhole(objects: Map<number, SavedObject>, trailer: PdfDict): Piece[] {
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
   trailer.set('Size', String(objects.size + 1)).set('ID', [id, id])
-  return writeObjects(HEADER, objects, trailer)
+  const file = new FileBuilder(HEADER)
+  for (const [num, object] of objects) file.addObject(num, object)
+  return file.finishInPieces(trailer, false)
 }
 
 /** The value with every indirect reference replaced by the object itself. */

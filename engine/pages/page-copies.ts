@@ -6,11 +6,12 @@ import { NO_SECURITY } from '../file/file-writer'
 import { pageRefs } from '../file/page-tree'
 import type { Ref } from '../file/pdf-syntax'
 import { isReadable } from '../file/saved-file'
+import { joinPieces, type Piece } from '../file/xref-writer'
 import type { DocState, EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import type { SourceInfo } from '../types'
 import { fieldNames } from './copied-fields'
-import { newPdf } from './new-pdf'
+import { newPdfInPieces } from './new-pdf'
 import { copyPages, type TargetInventory } from './page-copier'
 import { discardPages, editPages, pageNumbers } from './page-order'
 
@@ -145,34 +146,52 @@ function extractionSource(host: EngineHost, id: string): Source {
   return source
 }
 
+function extractedPieces(host: EngineHost, id: string, pages: number[]): Piece[] {
+  const { file, pages: all } = extractionSource(host, id)
+  const listed = pages.map(page => all[page])
+  if (!listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy those pages.')
+  return newPdfInPieces(host, file, to => copyPages(file, to, listed))
+}
+
 /** A new PDF of these pages, in the list's order. */
 export function extractPages(
   host: EngineHost,
   id: string,
   pages: number[]
 ): Uint8Array<ArrayBuffer> {
-  const { file, pages: all } = extractionSource(host, id)
-  const listed = pages.map(page => all[page])
-  if (!listed.length || !listed.every(page => page))
-    throw new Error('Vellumora could not copy those pages.')
-  return newPdf(host, file, to => copyPages(file, to, listed))
+  return joinPieces(extractedPieces(host, id, pages))
 }
 
-/** A PDF for each list of pages, one behind the other in one array, which travels faster than many. */
+/**
+ * A PDF for each list of pages, as byte ranges of one array. Most of every part is the same fonts, and
+ * this way they travel to the disk's side once.
+ */
 export function extractParts(host: EngineHost, id: string, parts: number[][]) {
-  const files = parts.map(pages => extractPages(host, id, pages))
-  const sizes = files.map(({ length }) => length)
-  const bytes = new Uint8Array(sizes.reduce((sum, size) => sum + size, 0))
-  let at = 0
-  for (const file of files) {
-    bytes.set(file, at)
-    at += file.length
-  }
-  return { sizes, bytes }
+  const pool: Piece[] = []
+  const streams = new Map<Piece, number>()
+  let size = 0
+  const files = parts.map(pages => {
+    const ranges: [start: number, end: number][] = []
+    for (const piece of extractedPieces(host, id, pages)) {
+      const isStream = typeof piece !== 'string'
+      const start = (isStream ? streams.get(piece) : undefined) ?? size
+      if (start === size) {
+        pool.push(piece)
+        size += piece.length
+        if (isStream) streams.set(piece, start)
+      }
+      const last = ranges.at(-1)
+      if (last?.[1] === start) last[1] += piece.length
+      else ranges.push([start, start + piece.length])
+    }
+    return ranges
+  })
+  return { files, bytes: joinPieces(pool) }
 }
 
 export function extractedSize(host: EngineHost, id: string, pages: number[]): number {
-  return extractPages(host, id, pages).length
+  return extractedPieces(host, id, pages).reduce((sum, { length }) => sum + length, 0)
 }
 
 /** Puts a copy of each page right after it; a page listed twice is copied twice. */

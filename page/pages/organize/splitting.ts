@@ -22,7 +22,7 @@ export interface Part {
 }
 
 /** Pages a request: enough to be worth the trip, few enough to cancel at once. */
-const BATCH_PAGES = 32
+const BATCH_PAGES = 64
 const BATCHES_AT_ONCE = 3
 
 const span = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i)
@@ -66,9 +66,9 @@ export async function writeParts(doc: Doc, parts: Required<Part>[], folder: stri
         pages += parts[next]!.pages.length
       }
       const lists = batch.map(({ pages }) => pages)
-      const { sizes, bytes } = await doc.engine.call('extractParts', doc.id, lists)
-      const files = batch.map(({ name }, i) => ({ name: safeName(name), size: sizes[i]! }))
-      await velm.writeNewFiles(folder, files, bytes)
+      const { files, bytes } = await doc.engine.call('extractParts', doc.id, lists)
+      const named = batch.map(({ name }, i) => ({ name: safeName(name), ranges: files[i]! }))
+      await velm.writeNewFiles(folder, named, bytes)
       done += batch.length
     }
   }

@@ -117,14 +117,13 @@ test('dropped files become pages where they are dropped, and do not open', async
 
 test('Delete in the grid shows a current page that is out of sight, and leaves it', async () => {
   await page.setViewport({ width: 720, height: 600 })
-  await page.evaluate(() => {
-    const doc = window.__vellumora.doc!
-    doc.sel = null
-    doc.view.page = doc.count - 1
-    doc.touch()
-  })
-  await page.waitForSelector('#thumb-12', { hidden: true })
   await page.focus('.thumbs-grid')
+  await page.keyboard.press('End')
+  await page.waitForSelector('#thumb-12[aria-selected=true]')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#thumb-12[aria-selected=false]')
+  await page.$eval('.thumbs-grid', grid => grid.scrollTo(0, 0))
+  await page.waitForSelector('#thumb-12', { hidden: true })
   await page.keyboard.press('Delete')
   await page.waitForSelector('#thumb-12[aria-selected=true]')
   await untilPages('DXYEBCFGHIJKL')
