@@ -103,8 +103,13 @@ test('of two comments with one name, only the chosen one is changed or deleted',
 
 test('a comment without a border gets none by being drawn again', async () => {
   const id = await open(() => [
-    { Subtype: 'FreeText', IT: 'FreeTextTypewriter', DA: PDFString.of('/Helv 12 Tf 0 g') },
-    { Subtype: 'Square', IC: [0, 0, 1], Rect: [100, 20, 140, 60] }
+    {
+      Subtype: 'FreeText',
+      IT: 'FreeTextTypewriter',
+      BS: { W: 2 },
+      DA: PDFString.of('/Helv 12 Tf 0 g')
+    },
+    { Subtype: 'Square', IC: [0, 0, 1], BS: { W: 2 }, Rect: [100, 20, 140, 60] }
   ])
   change(id, 0, { fontSize: 14 })
   change(id, 1, { color: '#00ff00' })
