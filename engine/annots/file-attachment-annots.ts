@@ -1,6 +1,9 @@
 // FileAttachment annotations: creating one with its paper clip appearance, reading its embedded file.
 
 import { FILE_ATTACHMENT } from '../../common/annot-subtypes'
+import { readableFile } from '../file/document-edit'
+import { intactFile } from '../file/file-specification'
+import { Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
@@ -106,10 +109,16 @@ export function fileAttachmentData(
   page: number,
   annot: string
 ): { name: string; data: Uint8Array } | null {
-  return withAnnot(host, id, page, annot, ptr => {
+  const read = withAnnot(host, id, page, annot, ptr => {
     const file = host.m.FPDFAnnot_GetFileAttachment(ptr)
-    return file ? embeddedFile(host, file) : null
+    const num = host.m.EPDFAnnot_GetObjectNumber(ptr)
+    const content = file ? embeddedFile(host, file) : null
+    return content && { ...content, num }
   })
+  if (!read) return null
+  const file = readableFile(host, id)
+  const specification = file.dict(new Ref(read.num)).get('FS')
+  return { name: read.name, data: intactFile(file, specification, read.data) }
 }
 
 /** Name and bytes of an embedded file; null when PDFium can't read them. */

@@ -2,8 +2,9 @@
 import { pdfDateToDate } from '@embedpdf/models'
 import { embeddedFile } from '../annots/file-attachment-annots'
 import { readableFile } from '../file/document-edit'
+import { intactFile } from '../file/file-specification'
 import type { EngineHost } from '../host'
-import { layerError } from '../layer'
+import { codedError, layerError } from '../layer'
 import type { AttachmentInfo } from '../types'
 import { embeddedFiles, forgetFiles } from './associated-files'
 
@@ -88,12 +89,9 @@ function checked(host: EngineHost, id: string, { index }: { index: number }): nu
 export function attachmentData(host: EngineHost, id: string, file: { index: number }): Uint8Array {
   const ptr = host.m.FPDFDoc_GetAttachment(host.docPtr(id), checked(host, id, file))
   const content = ptr && embeddedFile(host, ptr)
-  if (!content) throw layerError('CantReadAttachmentContent', 'can not read attachment content')
-  if (!host.peek(id).obj.isEncrypted) return content.data
-  // Where only the attachments are encrypted, PDFium hands out their ciphertext.
+  if (!content) throw codedError('That attachment has no file in it.', 'unreadable')
   const objects = readableFile(host, id)
-  const streams = objects.dict(objects.dict(embeddedFiles(host, id)[file.index]).get('EF'))
-  return objects.underCryptFilter(streams.get('UF') ?? streams.get('F'))?.slice() ?? content.data
+  return intactFile(objects, embeddedFiles(host, id)[file.index], content.data)
 }
 
 /** Answers how many there were. */

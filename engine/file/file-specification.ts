@@ -1,6 +1,8 @@
-// Writing embedded files and their file specifications (ISO 32000-1, 7.11).
+// Embedded files and their file specifications (ISO 32000-1, 7.11).
+import { unzlibSync } from 'fflate'
+import { codedError } from '../layer'
 import { dictionary, type EditedFile } from './edited-file'
-import { hexString, type Ref, textString, utf16Bytes } from './pdf-syntax'
+import { hexString, type PdfValue, type Ref, textString, utf16Bytes } from './pdf-syntax'
 
 export interface FileToEmbed {
   name: string
@@ -37,4 +39,30 @@ export function embedFile(file: EditedFile, embedded: FileToEmbed, compress: boo
       Desc: textString(embedded.description)
     })
   )
+}
+
+/**
+ * The bytes of a specification's embedded file, given what PDFium `read`. It hands out the noise of a
+ * damaged stream, and the ciphertext where only attachments are encrypted.
+ */
+export function intactFile(
+  file: EditedFile,
+  specification: PdfValue | undefined,
+  read: Uint8Array
+): Uint8Array {
+  const streams = file.dict(file.dict(specification).get('EF'))
+  const embedded = streams.get('UF') ?? streams.get('F')
+  const decrypted = file.underCryptFilter(embedded)
+  if (decrypted) return decrypted.slice()
+  const dict = file.dict(embedded)
+  const data = file.stream(embedded)?.data
+  const isDeflated = String(file.resolve(dict.get('Filter'))) === '/FlateDecode'
+  const size = Number(file.resolve(file.dict(dict.get('Params')).get('Size')))
+  if (!data?.length || !isDeflated || size === read.length) return read
+  try {
+    unzlibSync(data)
+    return read
+  } catch {
+    throw codedError('The attached file is damaged and cannot be read.', 'unreadable')
+  }
 }

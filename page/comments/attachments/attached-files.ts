@@ -62,15 +62,23 @@ export async function saveAllAttachments(doc: Doc, given?: string): Promise<numb
     given ?? (await velm.openDialog({ title: 'Save the attached files in', folder: true }))[0]
   if (!folder) return 0
   const unique = uniqueNames()
+  const unreadable: string[] = []
   await runJob('Saving the attached files', async job => {
     for (const [i, file] of files.entries()) {
       job.step(i, files.length)
-      await writeNew(folder, unique(diskName(file.name)), await dataOf(doc, file))
+      const data = await dataOf(doc, file).catch(failure => {
+        if (failure.code !== 'unreadable') throw failure
+        unreadable.push(diskName(file.name))
+      })
+      if (data) await writeNew(folder, unique(diskName(file.name)), data)
     }
   })
   const show = { label: 'Show', run: () => attempt(() => openByDefault(folder)) }
-  app.toast(`Saved ${plural(files.length, 'file')} in ${basename(folder)}.`, 'ok', show)
-  return files.length
+  const count = files.length - unreadable.length
+  const saved = `Saved ${plural(count, 'file')} in ${basename(folder)}.`
+  if (!unreadable.length) app.toast(saved, 'ok', show)
+  else app.toast(`${saved} Damaged or missing in the PDF: ${unreadable.join(', ')}.`, 'error', show)
+  return count
 }
 
 export async function openAttachment(doc: Doc, file: AttachmentInfo): Promise<void> {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
@@ -139,3 +140,29 @@ test(
     for (const name of names) assert.deepEqual(files.get(`/out/${name}`), files.get(`/in/${name}`))
   }
 )
+
+test('damaged and missing files are named, not saved as noise', async () => {
+  const file = await makePdf([{}], ({ context, catalog }) => {
+    const whole = context.flateStream(Array.from({ length: 999 }, (_, i) => i).join())
+    const streams = {
+      'cut.txt': context.stream(whole.contents.slice(0, 300), { Filter: 'FlateDecode' }),
+      'gone.txt': null,
+      'noise.txt': context.stream('not deflated', { Filter: 'FlateDecode' }),
+      'whole.txt': whole
+    }
+    const Names = Object.entries(streams).flatMap(([name, stream]) => [
+      PDFString.of(name),
+      { F: PDFString.of(name), EF: stream && { F: context.register(stream) } }
+    ])
+    catalog.set(PDFName.of('Names'), context.obj({ EmbeddedFiles: { Names } }))
+  })
+  assert.equal(await saveAllAttachments((await app.openBytes(file, 'b.pdf'))!, '/out'), 1)
+  assert.equal(
+    app.toasts.at(-1)?.text,
+    'Saved 1 file in out. Damaged or missing in the PDF: cut.txt, gone.txt, noise.txt.'
+  )
+  assert.deepEqual(
+    [...files.keys()].filter(path => path.startsWith('/out')),
+    ['/out/whole.txt']
+  )
+})
