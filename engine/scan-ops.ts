@@ -3,7 +3,7 @@ import { pictureFiles } from './images/picture-files'
 import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
-import { replaceWithPictures } from './scans/rasterizing'
+import { hideRedactionMarks, replaceWithPictures } from './scans/rasterizing'
 import { pageSkew } from './scans/skew'
 import { levelAnnots, levelContent } from './scans/straightening'
 import type { OpTable } from './table'
@@ -20,6 +20,7 @@ export const engineScanOps = {
   flateImages,
   imageAsG4,
   putG4Images,
+  hideRedactionMarks,
   replaceWithPictures,
   pictureFiles
 } satisfies OpTable

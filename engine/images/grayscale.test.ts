@@ -101,7 +101,7 @@ test('form XObjects, patterns and shadings turn grey on that page only', async (
     page.node.addContentStream(context.register(context.stream(`q ${fills.join(' ')} Q`)))
   })
   host.open('doc', await makePdf([{ size: [200, 100] }, { size: [200, 100] }]))
-  OPS.overlayPdf(host, 'doc', [0, 1], { data: drawing, pick: 'first' })
+  await OPS.overlayPdf(host, 'doc', [0, 1], { data: drawing, pick: 'first' })
   reopen()
   const colors = (page: number) => [25, 75, 125, 175].map(x => colorAt(page, x, 50))
   const before = colors(1)

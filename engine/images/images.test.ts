@@ -180,7 +180,7 @@ const PICKS: [string | undefined, number, number[][]][] = [
 for (const [pick, count, colors] of PICKS)
   test(`another PDF is laid over pages, picking ${pick ?? 'page by page'}`, async () => {
     host.open('doc', await makePdf([{}, {}, {}, {}]))
-    assert.equal(OPS.overlayPdf(host, 'doc', [1, 2, 3], { data: SOURCE, pick }), count)
+    assert.equal(await OPS.overlayPdf(host, 'doc', [1, 2, 3], { data: SOURCE, pick }), count)
     reopen()
     assert.deepEqual(
       [1, 2, 3].map(page => colorsAt(page, [300, 400])[0]),
@@ -196,7 +196,7 @@ const FITS: [string | undefined, number[]][] = [
 for (const [fit, box] of FITS)
   test(`a page is placed on a turned one, ${fit ?? 'fitted in'}`, async () => {
     host.open('doc', await makePdf([{ size: [300, 400], rotate: 90 }]))
-    OPS.overlayPdf(host, 'doc', [0], { data: SOURCE, fit })
+    await OPS.overlayPdf(host, 'doc', [0], { data: SOURCE, fit })
     assert.deepEqual(rounded(objects()[0].box), box)
   })
 
@@ -211,7 +211,7 @@ test('what is no PDF, or has no such page, changes nothing', async () => {
   const locked = host.save('locked')
   assert.throws(add(locked, 0), { code: 'password' })
   const overlay = (password: string) => OPS.overlayPdf(host, 'doc', [0], { data: locked, password })
-  assert.throws(() => overlay('wrong'), { code: 'password' })
+  await assert.rejects(overlay('wrong'), { code: 'password' })
   assert.deepEqual(objects(), [])
-  assert.equal(overlay('user'), 1)
+  assert.equal(await overlay('user'), 1)
 })

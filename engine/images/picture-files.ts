@@ -40,7 +40,7 @@ export async function pictureFiles(
 }
 
 /** Also those inside form XObjects. */
-function imagesAmong(host: EngineHost, objects: number[]): number[] {
+export function imagesAmong(host: EngineHost, objects: number[]): number[] {
   const { m } = host
   return objects.flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)

@@ -54,13 +54,7 @@ export async function addPageMarks(
     await pace(done, pages.length)
     const dict = new Map(file.dict(ref))
     const stream = painter.streamOf(items, host.geo(id, page))
-    const own = file.items(dict.get('Contents')).filter(part => file.stream(part))
-    dict.set(
-      'Contents',
-      marks.behind
-        ? own.toSpliced(backgroundCount(file, own), 0, stream)
-        : [...isolated(file, own), stream]
-    )
+    dict.set('Contents', contentsWith(file, dict, stream, marks.behind))
     file.set(ref.num, dict.set('Resources', resourcesOf(dict)))
   }
   putChanges(host, id, file)
@@ -72,6 +66,14 @@ const SHORT_STREAM = 1000
 function addStream(file: EditedFile, content: string): Ref {
   if (content.length >= SHORT_STREAM) return file.addCompressed(new Map(), content)
   return file.add(dictionary({ Length: String(content.length) }), toBytes(content))
+}
+
+/** The page's content streams with one more, over them or behind them. */
+export function contentsWith(file: EditedFile, page: PdfDict, stream: Ref, behind = false) {
+  const own = file.items(page.get('Contents')).filter(part => file.stream(part))
+  return behind
+    ? own.toSpliced(backgroundCount(file, own), 0, stream)
+    : [...isolated(file, own), stream]
 }
 
 /** How many of the first streams are backgrounds, under which a new mark would not be seen. */
@@ -178,7 +180,7 @@ class MarkPainter {
   }
 }
 
-function beginArtifact({ sub, tag = sub, spec }: ArtifactMark): string {
+export function beginArtifact({ sub, tag = sub, spec }: ArtifactMark): string {
   const properties = dictionary({
     Type: '(Pagination)',
     Subtype: literal(sub),

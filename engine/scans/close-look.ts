@@ -3,7 +3,8 @@
 import type { EngineHost } from '../host'
 import { render } from '../reading/rendering'
 import type { PagePixels, Rect } from '../types'
-import { darkerThan, histogramOf, lumaOf, type Mark, quantile, takeMarks } from './marks'
+import { darkerThan, histogramOf, type Mark, quantile, takeMarks } from './marks'
+import { hasImages, hasUndecodableImage } from './page-makeup'
 import { MM_PER_INCH, removeHoles } from './paper-edges'
 
 const PPI = 100
@@ -31,18 +32,37 @@ const MOST_SPECKS = 300
 
 /** Whether the page shows more than small isolated specks, punch holes and shadows at its edges. */
 export function hasWriting(host: EngineHost, id: string, page: number): boolean {
+  // Only a scanner makes specks and shadows: whatever a program drew is meant, however small or pale.
+  if (!hasImages(host, id, page)) return !isPlain(renderClose(host, id, page).image)
   const { image, ppi } = renderClose(host, id, page, EDGE)
   const mm = ppi / MM_PER_INCH
+  if (isPlain(image)) return hasUndecodableImage(host, id, page)
   removeHoles(image, ppi)
-  const luma = lumaOf(image)
-  const paper = quantile(histogramOf(luma), 0.5)
-  const marks = takeMarks(darkerThan(luma, paper - INK_CONTRAST), image.w).filter(
+  const tones = darkestChannel(image)
+  const paper = quantile(histogramOf(tones), 0.5)
+  const marks = takeMarks(darkerThan(tones, paper - INK_CONTRAST), image.w).filter(
     mark => sizeOf(mark) >= LETTER_MM * mm && !isShadow(mark, image)
   )
   if (marks.length > MOST_SPECKS || marks.some(mark => sizeOf(mark) > SPECK_MM * mm)) return true
   // A mark in a row has a neighbour on either side, whichever way the page is turned.
   const isNear = (a: Mark, b: Mark) => a !== b && gapBetween(a, b) <= GAP_MM * mm
   return marks.some(mark => marks.filter(other => isNear(mark, other)).length >= 2)
+}
+
+/** Whether it is all of one colour, but for its outermost pixels, which a background may half cover. */
+function isPlain({ w, h, data }: PagePixels): boolean {
+  const pixels = new Uint32Array(data.buffer, data.byteOffset, w * h)
+  for (let y = 1; y < h - 1; y++)
+    for (let x = 1; x < w - 1; x++) if (pixels[y * w + x] !== pixels[w + 1]) return false
+  return true
+}
+
+/** By its luma, yellow or orange ink would pass for paper. */
+function darkestChannel({ w, h, data }: PagePixels): Uint8Array {
+  const tones = new Uint8Array(w * h)
+  for (let i = 0, at = 0; i < tones.length; i++, at += 4)
+    tones[i] = Math.min(data[at], data[at + 1], data[at + 2])
+  return tones
 }
 
 const sizeOf = ({ w, h }: Rect) => Math.max(w, h)
@@ -61,15 +81,17 @@ function isShadow({ x, y, w, h }: Mark, image: PagePixels): boolean {
 /** Small enough that one other digit changes an area's tone, large enough to even out JPEG noise. */
 const AREA_PX = 4
 
-/** The mean luma of every small area of the page, row by row. */
+/** The mean red, green and blue of every small area of the page, row by row. */
 export function fineTones(host: EngineHost, id: string, page: number): Uint8Array {
-  const { image } = renderClose(host, id, page)
-  const luma = lumaOf(image)
-  const [columns, rows] = [image.w, image.h].map(side => Math.ceil(side / AREA_PX))
-  const sums = new Uint16Array(columns * rows)
-  for (let y = 0; y < image.h; y++) {
+  const { w, h, data } = renderClose(host, id, page).image
+  const [columns, rows] = [w, h].map(side => Math.ceil(side / AREA_PX))
+  const sums = new Uint16Array(3 * columns * rows)
+  for (let y = 0, at = 0; y < h; y++) {
     const row = Math.floor(y / AREA_PX) * columns
-    for (let x = 0; x < image.w; x++) sums[row + Math.floor(x / AREA_PX)] += luma[y * image.w + x]
+    for (let x = 0; x < w; x++, at += 4) {
+      const area = 3 * (row + Math.floor(x / AREA_PX))
+      for (let channel = 0; channel < 3; channel++) sums[area + channel] += data[at + channel]
+    }
   }
   return new Uint8Array(sums.map(sum => sum / AREA_PX ** 2))
 }

@@ -1,10 +1,10 @@
 // Replacing all that pages hold with pictures of them.
 import { removeFromPages } from '../annots/annot-removal'
 import { frameMatrix } from '../content/placing'
-import { putChanges, readableFile } from '../file/document-edit'
+import { editDocument, putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
@@ -14,23 +14,60 @@ import type { EncodedPage } from '../types'
 /** Entries of a page that repeat or describe its old content. */
 const OLD_CONTENT = ['StructParents', 'Thumb', 'PieceInfo', 'Group']
 
-/** `pictures` has a JPEG for each page. Only links stay; tags go, because they may repeat the text. */
+/** A redaction mark that became part of the picture would look done and hide nothing. */
+const STAYING = ['/Link', '/Redact']
+const HIDDEN = 2
+
+/** Hides the redaction marks while the pages are rendered; `replaceWithPictures` shows them again. */
+export function hideRedactionMarks(host: EngineHost, id: string, pages: number[]): true {
+  const numbers = pageNumbers(host, id)
+  const hide = (file: EditedFile) => {
+    const refs = pageRefs(file, numbers)
+    for (const page of pages) setMarksHidden(file, refs[page], true)
+  }
+  editDocument(host, id, hide, true)
+  return true
+}
+
+function setMarksHidden(file: EditedFile, page: Ref, hidden: boolean): void {
+  const isMark = (annot: PdfValue) => file.dict(annot).get('Subtype') === '/Redact'
+  const annots = file.list(file.dict(page).get('Annots'))
+  if (!annots.some(isMark)) return
+  const changed = annots.map(annot => {
+    if (!isMark(annot)) return annot
+    const flags = Number(file.resolve(file.dict(annot).get('F')))
+    const mark = new Map(file.dict(annot)).set(
+      'F',
+      String(hidden ? flags | HIDDEN : flags & ~HIDDEN)
+    )
+    if (!(annot instanceof Ref)) return mark
+    file.set(annot.num, mark)
+    return annot
+  })
+  file.set(page.num, new Map(file.dict(page)).set('Annots', changed))
+}
+
+/**
+ * `pictures` has a JPEG for each page. Only links and redaction marks stay; tags go, because they may
+ * repeat the text.
+ */
 export function replaceWithPictures(
   host: EngineHost,
   id: string,
   pictures: Map<number, EncodedPage>
 ): true {
   removeFromPages(host, id, pictures.keys(), (file, { annots }) =>
-    annots.filter(annot => file.dict(annot).get('Subtype') !== '/Link')
+    annots.filter(annot => !STAYING.includes(String(file.dict(annot).get('Subtype'))))
   )
   const file = readableFile(host, id)
   const refs = pageRefs(file, pageNumbers(host, id))
   const pages = Array.from(pictures.keys(), page => refs[page])
-  const links = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
-  removeTags(file, [...pages, ...links])
-  for (const link of links)
-    if (link instanceof Ref && file.dict(link).has('StructParent'))
-      file.set(link.num, without(file.dict(link), ['StructParent']))
+  for (const page of pages) setMarksHidden(file, page, false)
+  const staying = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
+  removeTags(file, [...pages, ...staying])
+  for (const annot of staying)
+    if (annot instanceof Ref && file.dict(annot).has('StructParent'))
+      file.set(annot.num, without(file.dict(annot), ['StructParent']))
 
   const oldXObjects = new Set(pages.flatMap(page => xobjectsOf(file, page)))
   for (const [page, picture] of pictures) {

@@ -4,6 +4,7 @@ import type { EngineHost } from '../host'
 import { grayAt } from '../pages/page-measures'
 import { render } from '../reading/rendering'
 import type { PagePixels } from '../types'
+import { isTypeset } from './page-makeup'
 
 export interface Skew {
   /** Degrees; positive when the lines fall to the right. */
@@ -23,8 +24,13 @@ const PASSES = [
 ]
 /** By this factor the best angle must beat 0°. */
 const SURE = 1.04
+/** A score that still rises this far out has no peak: it follows a shape, not lines of text. */
+const WIDEST = 10.5
+const UNSURE: Skew = { angle: 0, sure: false }
 
 export function pageSkew(host: EngineHost, id: string, page: number): Skew {
+  // A chart or a photo on such a page may slant, but the page doesn't.
+  if (isTypeset(host, id, page)) return UNSURE
   const { w, h } = host.geo(id, page)
   const scale = Math.min(2, 1000 / Math.max(w, h))
   return skewOf(render(host, id, page, { scale, forms: false }))
@@ -36,21 +42,35 @@ export function skewOf({ w, h, data }: PagePixels): Skew {
   for (let y = borderY; y < h - borderY; y++)
     for (let x = borderX; x < w - borderX; x++)
       if (grayAt(data, y * w + x) < DARK) dark.push(y * w + x)
-  if (dark.length < FEWEST_PIXELS || dark.length > (w * h) / 2) return { angle: 0, sure: false }
+  if (dark.length < FEWEST_PIXELS || dark.length > (w * h) / 2) return UNSURE
 
   const stride = Math.max(1, Math.floor(dark.length / SAMPLES))
   const used = dark.filter((_, i) => i % stride === 0)
   const xs = Float64Array.from(used, pixel => (pixel % w) - w / 2)
   const ys = Float64Array.from(used, pixel => Math.floor(pixel / w) - h / 2)
   const bins = new Float64Array(Math.ceil(Math.hypot(w, h)) + 2)
-  const scoreOf = (degrees: number) => {
+  const profileAt = (degrees: number) => {
     const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
     bins.fill(0)
     for (let i = 0; i < xs.length; i++)
       bins[Math.round(ys[i] * cos - xs[i] * sin + bins.length / 2)]++
-    return bins.reduce((sum, count) => sum + count * count, 0)
+    return bins
   }
 
+  const rows = searchSkew(profileAt)
+  // The lines of a page that was scanned sideways run down it.
+  const columns = searchSkew(degrees => profileAt(90 + degrees))
+  const { angle, sure } = columns.ripple > SIDEWAYS * rows.ripple ? columns : rows
+  return { angle, sure }
+}
+
+/** By this factor the ripple of the columns must beat that of the rows. */
+const SIDEWAYS = 2
+
+/** `ripple` tells how sharply the best profile rises and falls, as it does across lines of text. */
+function searchSkew(profileAt: (degrees: number) => Float64Array): Skew & { ripple: number } {
+  const scoreOf = (degrees: number) =>
+    profileAt(degrees).reduce((sum, count) => sum + count * count, 0)
   let best = { angle: 0, score: 0 }
   for (const [reach, step] of PASSES) {
     const first = best.angle - reach
@@ -60,5 +80,11 @@ export function skewOf({ w, h, data }: PagePixels): Skew {
       if (score > best.score) best = { angle, score }
     }
   }
-  return { angle: Math.round(best.angle * 100) / 100, sure: best.score > SURE * scoreOf(0) }
+  const angle = Math.round(best.angle * 100) / 100
+  const sure = Math.abs(angle) <= WIDEST && best.score > SURE * scoreOf(0)
+  const ripple = profileAt(angle).reduce(
+    (sum, count, i, all) => sum + (count - (all[i - 1] ?? 0)) ** 2,
+    0
+  )
+  return { angle, sure, ripple }
 }

@@ -48,6 +48,7 @@ export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<vo
     const replace = async () => {
       const pictures = new Map<number, EncodedPage>()
       const words = new Map<number, OcrWord[]>()
+      await engine.call('hideRedactionMarks', id, pages)
       for (const [i, page] of pages.entries()) {
         job.step(i, pages.length)
         if (keepText) words.set(page, await pageWords(doc, page))

@@ -49,6 +49,20 @@ test('straightening levels the page and takes redaction marks along', needs('qpd
   assert.equal(chars.join('').trim(), 'Public')
 })
 
+test('a sideways scan is straightened; a slanting chart or shape is not', async () => {
+  const file = await PDFDocument.load(await scannedPdf([{ text: PROSE, tilt: 3 }]))
+  file.getPage(0).setRotation(degrees(90))
+  const [chart, shape] = [file.addPage(), file.addPage()]
+  chart.drawText('Sales', { x: 72, y: 700, size: 12 })
+  for (const y of [200, 300, 400])
+    chart.drawLine({ start: { x: 72, y }, end: { x: 500, y: y + 30 }, thickness: 4 })
+  shape.drawLine({ start: { x: 72, y: 200 }, end: { x: 500, y: 500 }, thickness: 20 })
+  const doc = await open(await file.save())
+  await straighten(doc, [0, 1, 2])
+  assert.match(notice()!, /^Straightened 1 page \(page 1: (2.9|3.0)°/)
+  assert.equal(await straighten(doc, [0]), 0)
+})
+
 const imagesOf = (file: Uint8Array) =>
   Array.from(
     judge('pdfimages', '-list', file).matchAll(/ (\d) +(ccitt|jpeg|image) +no/g),
@@ -130,6 +144,15 @@ for (const isLocked of [false, true])
       assert.match(judge('pdftotext', await checked(doc), '-'), /^Findable words, here\./)
     }
   )
+
+test('a redaction mark stays a mark when its page becomes a picture', async () => {
+  const doc = await open(await makePdf([{ text: ['Secret'] }]))
+  const rect = toE((await pageWords(doc, 0))[0]!)
+  await doc.addAnnot(0, { type: REDACTION, rect, segmentRects: [rect], flags: ['print'] })
+  await rasterize(doc, { ...LOOK, keepText: true })
+  const marks = (await doc.annots(0)).map(({ type, flags }) => [type, flags])
+  assert.deepEqual(marks, [[REDACTION, ['print']]])
+})
 
 test('Cancel leaves the pages as they were', async () => {
   const doc = await open(await makePdf([{ text: ['One'] }, { text: ['Two'] }]))

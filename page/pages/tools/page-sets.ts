@@ -1,4 +1,5 @@
 // Finding the pages that are blank or repeat an earlier page, and deleting them.
+import { FILE_ATTACHMENT, LINK, MEDIA_TYPES, SOUND } from '../../../common/annot-subtypes'
 import type { PageStats } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -9,8 +10,8 @@ import { removePages } from '../organize/page-ops'
 export type Progress = (done: number, total: number) => void
 
 export interface MeasuredPage extends PageStats {
-  /** The page has hardly any ink, but a closer look shows that it is writing, not specks. */
-  hasWriting?: boolean
+  /** The page has hardly any ink, but a closer look finds writing, comments or form fields on it. */
+  hasContent?: boolean
 }
 
 /** The most ink on a blank page, and on a blank sheet from a scanner. */
@@ -26,14 +27,19 @@ export async function pageStats(
   for (const [i, page] of pages.entries()) {
     progress?.(i, pages.length)
     const stats: MeasuredPage = await doc.engine.call('pageStats', doc.id, page)
-    if (isBlank(stats, true)) stats.hasWriting = await doc.engine.call('hasWriting', doc.id, page)
+    if (isBlank(stats, true)) stats.hasContent = await hasContent(doc, page)
     measured.push(stats)
   }
   return measured
 }
 
-function isBlank({ chars, ink, hasWriting }: MeasuredPage, specks: boolean): boolean {
-  return chars === 0 && ink <= (specks ? SPECKS_INK : BLANK_INK) && !hasWriting
+async function hasContent(doc: Doc, page: number): Promise<boolean> {
+  const annots = await doc.annots(page)
+  return annots.some(({ type }) => type !== LINK) || doc.engine.call('hasWriting', doc.id, page)
+}
+
+function isBlank({ chars, ink, hasContent }: MeasuredPage, specks: boolean): boolean {
+  return chars === 0 && ink <= (specks ? SPECKS_INK : BLANK_INK) && !hasContent
 }
 
 /** `stats` are those of `pages`, in the same order. */
@@ -83,19 +89,32 @@ export async function confirmDuplicates(
   const confirmed: number[][] = []
   let done = 0
   for (const pages of candidates) {
-    const sets: { tones: Uint8Array; comments: string; pages: number[] }[] = []
+    const sets: { tones: Uint8Array; unseen: string; pages: number[] }[] = []
     for (const page of pages) {
       progress?.(done++, total)
       const tones = await doc.engine.call('fineTones', doc.id, page)
-      // A closed note doesn't show what it says.
-      const comments = (await doc.annots(page)).map(({ contents }) => contents ?? '').join('\n')
-      const set = sets.find(first => first.comments === comments && areSame(first.tones, tones))
+      const unseen = await unseenOf(doc, page)
+      const set = sets.find(first => first.unseen === unseen && areSame(first.tones, tones))
       if (set) set.pages.push(page)
-      else sets.push({ tones, comments, pages: [page] })
+      else sets.push({ tones, unseen, pages: [page] })
     }
     confirmed.push(...sets.map(set => set.pages).filter(set => set.length > 1))
   }
   return confirmed.sort((a, b) => a[0]! - b[0]!)
+}
+
+/** These carry data that nothing here compares. */
+const CARRIERS = new Set([FILE_ATTACHMENT, SOUND, ...MEDIA_TYPES])
+
+/** What a picture of the page doesn't show: what notes say, where links lead, all that fields hold. */
+async function unseenOf(doc: Doc, page: number): Promise<string> {
+  const annots = await doc.annots(page)
+  if (annots.some(({ type }) => CARRIERS.has(type))) return `only page ${page}`
+  const fields = await doc.engine.call('pageFields', doc.id, page)
+  return JSON.stringify([
+    annots.map(({ type, contents = '', target }) => [type, contents, target]),
+    fields.map(({ field }) => field.value)
+  ])
 }
 
 function areSame(a: Uint8Array, b: Uint8Array): boolean {

@@ -1,9 +1,11 @@
 // Pages cut into parts, folded into a booklet, or combined with the pages of another PDF.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { engineJob } from '../../core/document/engine-job'
 import { mustAllow } from '../../core/document/permissions'
 import { openOtherPdf } from '../../core/files/other-pdf'
 import { openUnsaved } from '../../core/files/results'
+import { runJob } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName, plural, stripExt } from '../../core/util'
 import { assemble, keepingPlace } from '../organize/page-ops'
 
@@ -59,10 +61,10 @@ export async function overlay(doc: Doc, { path, pages, ...look }: OverlayOptions
   const { bytes, password } = await openOtherPdf(doc.engine, await fileBytes(path), name)
   const where = look.behind ? 'behind' : 'over'
   const spec = { ...look, data: bytes, password, mark: { sub: 'Overlay' } }
-  const place = () => doc.engine.call('overlayPdf', doc.id, pages, spec)
-  const count = await app.working(`Adding ${name}`, () =>
-    doc.change(`Put a PDF ${where} the pages`, place, pages)
-  )
+  const count = await runJob(`Adding ${name}`, job => {
+    const place = () => engineJob(doc, job, 'overlayPdf', doc.id, pages, spec)
+    return doc.change(`Put a PDF ${where} the pages`, place, pages)
+  })
   app.toast(`${name} is now ${where} ${plural(count, 'page')}.`, 'ok')
   return count
 }

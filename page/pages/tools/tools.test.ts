@@ -1,9 +1,11 @@
 // The page-set tools on open documents.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { type PDFDocument, PDFName, PDFString, rgb } from '@cantoo/pdf-lib'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { makePng } from '../../../tests/picture-files'
 import { fakeCanvas, type ScannedPage, scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
 import '../../window/features'
@@ -52,6 +54,38 @@ test('specks, holes and shadows are blank; one line of writing is not', async ()
   assert.deepEqual([doc.count, doc.undoLabel], [5, 'Delete blank pages'])
 })
 
+function annotate(pdf: PDFDocument, page: number, entries: object): void {
+  const annot = pdf.context.obj({ Rect: [2, 2, 20, 20], ...entries })
+  pdf.getPage(page).node.addAnnot(pdf.context.register(annot))
+}
+
+test('a page with a note, a field, a pale drawing or an unreadable picture is not blank', async () => {
+  const WHOLE = { width: 612, height: 792 }
+  const file = makePdf(Array(8).fill({}), async pdf => {
+    const pages = pdf.getPages()
+    pages[0]!.drawRectangle({ ...WHOLE, color: rgb(1, 1, 1) })
+    annotate(pdf, 1, { Subtype: 'Link', Border: [0, 0, 0] })
+    annotate(pdf, 2, { Subtype: 'Text', Contents: PDFString.of('Sign here') })
+    const unframed = { borderWidth: 0, backgroundColor: undefined }
+    pdf.getForm().createTextField('notes').addToPage(pages[3]!, unframed)
+    pages[4]!.drawCircle({ x: 300, y: 400, size: 200, color: rgb(0.9, 0.9, 0.9) })
+    pages[5]!.drawRectangle({ x: 100, y: 10, width: 50, height: 9 })
+    const yellow = makePng(99, 99, (x, y) => [
+      255,
+      255,
+      x > 20 && x < 70 && y === 50 ? 0 : 255,
+      255
+    ])
+    pages[6]!.drawImage(await pdf.embedPng(yellow), WHOLE)
+    const { context } = pdf
+    const format = { Subtype: 'Image', Width: 900, Height: 900, Filter: 'JPXDecode' }
+    pages[7]!.node.setXObject(PDFName.of('Scan'), context.register(context.stream('noise', format)))
+    pages[7]!.node.addContentStream(context.register(context.stream('612 0 0 792 0 0 cm /Scan Do')))
+  })
+  const doc = await open(file)
+  assert.deepEqual(blankOf(allPages(doc), await pageStats(doc, allPages(doc)), true), [0, 1])
+})
+
 async function duplicatesIn(file: Promise<Uint8Array>) {
   const doc = await open(file)
   const alike = duplicatesOf(allPages(doc), await pageStats(doc, allPages(doc)))
@@ -70,6 +104,24 @@ test('scans that differ in one digit are no duplicates; a noisy copy is one', as
     [0, 4],
     [1, 2]
   ])
+})
+
+test('pages that differ in a colour, a link or an attached file are no duplicates', async () => {
+  const file = makePdf(Array(8).fill({ text: ['Status'] }), pdf => {
+    const light = { x: 200, y: 720, size: 9 }
+    pdf.getPage(0).drawCircle({ ...light, color: rgb(1, 0, 0) })
+    pdf.getPage(1).drawCircle({ ...light, color: rgb(0, 0.5, 0) })
+    for (const [i, name] of ['a', 'b', 'a'].entries())
+      annotate(pdf, 2 + i, {
+        Subtype: 'Link',
+        A: { S: 'URI', URI: PDFString.of(`mailto:${name}`) }
+      })
+    for (const page of [5, 6]) {
+      const F = pdf.context.register(pdf.context.stream(`sum ${page}`))
+      annotate(pdf, page, { Subtype: 'FileAttachment', FS: { F: PDFString.of('a'), EF: { F } } })
+    }
+  })
+  assert.deepEqual((await duplicatesIn(file)).same, [[2, 4]])
 })
 
 test('forms that are filled in differently are no duplicates', async () => {
@@ -144,3 +196,40 @@ test('an overlay asks for its password and may run out', needs('pdftotext', 'qpd
     [undefined, 'Over 1', 'Over 2', undefined]
   )
 })
+
+test(
+  'an overlay fades whole, with its fields and without hidden layers',
+  needs('pdftoppm'),
+  async () => {
+    const source = await makePdf([{ size: [40, 10] }], pdf => {
+      const { context, catalog } = pdf
+      const page = pdf.getPage(0)
+      const layer = context.register(context.obj({ Type: 'OCG', Name: PDFString.of('Draft') }))
+      catalog.set(PDFName.of('OCProperties'), context.obj({ OCGs: [layer], D: { OFF: [layer] } }))
+      const { Resources } = page.node.normalizedEntries()
+      Resources.set(PDFName.of('Properties'), context.obj({ Draft: layer }))
+      page.node.setExtGState(PDFName.of('Opaque'), context.obj({ ca: 1 }))
+      const stripes =
+        '10 w 5 0 m 5 10 l S /Opaque gs 10 0 10 10 re f /OC /Draft BDC 20 0 10 10 re f EMC'
+      page.node.addContentStream(context.register(context.stream(stripes)))
+      const look = { x: 30, y: 0, width: 10, height: 10, backgroundColor: rgb(0, 0, 0) }
+      pdf.getForm().createTextField('name').addToPage(page, look)
+    })
+    host.files.set('/b.pdf', source)
+    const doc = await open(makePdf([{ size: [40, 10] }]))
+    const look = { pick: 'first', behind: false, fit: 'fit', opacity: 0.4 } as const
+    await overlay(doc, { ...look, path: '/b.pdf', pages: [0] })
+    const grays = judgeBytes('pdftoppm', '-gray', '-r', '72', await doc.saveBytes()).subarray(-400)
+    const { data } = await doc.engine.call('render', doc.id, 0, { scale: 1 })
+    const percent = (gray?: number) => 10 * Math.round(gray! / 25.5)
+    const middles = [205, 215, 225, 235]
+    assert.deepEqual(
+      middles.map(at => percent(grays[at])),
+      [60, 60, 100, 60]
+    )
+    assert.deepEqual(
+      middles.map(at => percent(data[4 * at])),
+      [60, 60, 100, 60]
+    )
+  }
+)

@@ -1,0 +1,108 @@
+// The pages of another PDF laid over or under a document's pages, as they show: with their comments,
+// filled-in fields and layers. Each is stored once, however many pages get it.
+import { type Matrix, multiply } from '../../common/matrix'
+import type { OverlaySpec } from '../content/content-types'
+import { transform } from '../content/graphics-state'
+import { frameMatrix } from '../content/placing'
+import { putChanges, readableFile } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { inheritance } from '../file/page-tree'
+import { decimal, type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { openWithAppearances } from '../pages/missing-appearances'
+import { ObjectCopier } from '../pages/object-copier'
+import { pageToXObject } from '../pages/page-xobjects'
+import { withTempDoc } from '../temp-doc'
+import type { PageGeometry, Rect } from '../types'
+import { beginArtifact, contentsWith } from './page-marks'
+import { resourceChanger } from './shared-resources'
+
+/** Answers how many pages got one of the other PDF's. The document changes only at the very end. */
+export async function overlayPdf(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  spec: OverlaySpec,
+  progress?: number
+): Promise<number> {
+  const pace = pacer(host, id, progress)
+  const refs = pages.map(page => new Ref(host.page(id, page).objectNumber!))
+  const source = readSource(host, spec)
+  const file = readableFile(host, id)
+  const copier = new ObjectCopier(source.file, file)
+  const inherited = inheritance(source.file)
+  const name = freeName(file, refs)
+  const alpha = decimal(spec.opacity ?? 1)
+  const state = file.add(dictionary({ ca: alpha, CA: alpha }))
+
+  const importPage = (from: number) => {
+    const page = source.file.dict(source.pages[from])
+    const form = pageToXObject(copier, page, inherited, source.geo[from])
+    copier.finishRun()
+    // As a transparency group it fades as a whole, whatever opacity its own content sets.
+    if (alpha !== '1') {
+      const group = new Map(file.dict(form)).set('Group', dictionary({ S: '/Transparency' }))
+      file.set(form.num, group, file.stream(form)!.data)
+    }
+    const entry = (resource: PdfValue) => new Map([[name, resource]])
+    return resourceChanger(
+      file,
+      new Map().set('XObject', entry(form)).set('ExtGState', entry(state))
+    )
+  }
+
+  const imported: ReturnType<typeof importPage>[] = []
+  const { length } = source.pages
+  const count = spec.pick === 'first' || spec.pick === 'repeat' ? pages.length : length
+  const targets = pages.slice(0, count)
+  for (const [i, page] of targets.entries()) {
+    await pace(i, targets.length)
+    const from = spec.pick === 'first' ? 0 : i % length
+    imported[from] ??= importPage(from)
+    const matrix = placement(host.geo(id, page), source.geo[from], spec.fit)
+    const paint = `q /${name} gs ${transform(matrix)} /${name} Do Q`
+    const stream = file.addShared(
+      spec.mark ? `${beginArtifact(spec.mark)}\n${paint}\nEMC\n` : `${paint}\n`
+    )
+    const dict = new Map(file.dict(refs[i]))
+    dict.set('Contents', contentsWith(file, dict, stream, spec.behind))
+    file.set(refs[i].num, dict.set('Resources', imported[from](dict)))
+  }
+  copier.finish()
+  putChanges(host, id, file)
+  return targets.length
+}
+
+const SOURCE = 'overlay source'
+
+function readSource(host: EngineHost, { data, password = '' }: OverlaySpec) {
+  // It has the words for a file that is locked, or no PDF.
+  withTempDoc(host, data, password, () => {})
+  host.open(SOURCE, data, password)
+  try {
+    return { ...openWithAppearances(host, SOURCE), geo: host.peek(SOURCE).geo }
+  } finally {
+    host.close(SOURCE)
+  }
+}
+
+/** A name that none of these pages has for an XObject or a graphics state. */
+function freeName(file: EditedFile, pages: Ref[]): string {
+  const taken = pages.flatMap(page => {
+    const resources = file.dict(file.inherited(file.dict(page), 'Resources'))
+    return ['XObject', 'ExtGState'].map(kind => file.dict(resources.get(kind)))
+  })
+  for (let number = 0; ; number++) {
+    const name = `VelmOverlay${number}`
+    if (!taken.some(names => names.has(name))) return name
+  }
+}
+
+/** From the displayed source page to the target page's user space. */
+function placement(target: PageGeometry, { w, h }: PageGeometry, fit?: string): Matrix {
+  const scale = fit === 'actual' ? 1 : Math.min(target.w / w, target.h / h)
+  const [width, height] = fit === 'stretch' ? [target.w, target.h] : [w * scale, h * scale]
+  const frame: Rect = { x: (target.w - width) / 2, y: (target.h - height) / 2, w: width, h: height }
+  return multiply([1 / w, 0, 0, 1 / h, 0, 0], frameMatrix(target, frame))
+}

@@ -1,0 +1,42 @@
+// What a page is made of, which tells a scan from a page that a program set.
+import { OBJECT } from '../content/content-types'
+import { objectsOf } from '../content/loaded-page'
+import { boxOf, matrixOf } from '../content/object-reading'
+import { withPage } from '../content/page-edit'
+import type { EngineHost } from '../host'
+import { readUnmasked } from '../images/images'
+import { imagesAmong } from '../images/picture-files'
+
+export function hasImages(host: EngineHost, id: string, page: number): boolean {
+  return withPage(host, id, page, ctx => imagesAmong(host, objectsOf(host, ctx)).length > 0)
+}
+
+/** Such an image leaves the page white here, but another program may show it. */
+export function hasUndecodableImage(host: EngineHost, id: string, page: number): boolean {
+  return withPage(host, id, page, ctx =>
+    imagesAmong(host, objectsOf(host, ctx)).some(image => !readUnmasked(host, image))
+  )
+}
+
+/** A scan, in one piece or in strips, covers at least this share of its page. */
+const SCAN_COVER = 0.5
+/** The sine of an angle that is only a rounding error. */
+const LEVEL = 0.001
+
+/** Whether the page is no scan and most of its text runs exactly along its edges. */
+export function isTypeset(host: EngineHost, id: string, page: number): boolean {
+  const geo = host.geo(id, page)
+  return withPage(host, id, page, ctx => {
+    let [level, tilted, covered] = [0, 0, 0]
+    for (const object of objectsOf(host, ctx))
+      if (host.m.FPDFPageObj_GetType(object) === OBJECT.text) {
+        const [a, b] = matrixOf(host, object).map(Math.abs)
+        if (Math.min(a, b) <= LEVEL * Math.max(a, b)) level++
+        else tilted++
+      } else if (imagesAmong(host, [object]).length) {
+        const box = boxOf(host, geo, object)
+        if (box) covered += box.w * box.h
+      }
+    return level > tilted && covered < SCAN_COVER * geo.w * geo.h
+  })
+}
