@@ -32,6 +32,12 @@ export function objectsOf({ m }: EngineHost, { pagePtr }: LoadedPage): number[] 
   )
 }
 
+export function objectsOfForm({ m }: EngineHost, form: number): number[] {
+  return Array.from({ length: m.FPDFFormObj_CountObjects(form) }, (_, k) =>
+    m.FPDFFormObj_GetObject(form, k)
+  )
+}
+
 /** The handles of these objects; indices without an object are passed over. */
 export function objectsAt(host: EngineHost, page: LoadedPage, ks: Iterable<number>): number[] {
   const all = objectsOf(host, page)

@@ -54,19 +54,33 @@ export class ImageXObjects {
     return dicts.size === 1 ? found[0].num : null
   }
 
-  /** The image XObjects in a page's resources. */
+  isStencilMask(num: number): boolean {
+    return isStencilMask(this.file, this.file.dict(new Ref(num)))
+  }
+
+  /** The image XObjects in a page's resources, then those in its form XObjects. */
   private on(page: number): ImageXObject[] {
     const known = this.pages.get(page)
     if (known) return known
     const { file, host, id } = this
     const pageDict = file.dict(new Ref(host.page(id, page).objectNumber!))
-    const resources = file.dict(file.inherited(pageDict, 'Resources'))
-    const images = Array.from(file.dict(resources.get('XObject')).values(), ref =>
-      imageXObject(file, ref)
-    ).filter(image => image !== null)
+    const xobjects = new Set(xobjectsIn(file, file.inherited(pageDict, 'Resources')).values())
+    // The loop also reaches what it adds; a dictionary that lists itself adds the same values again.
+    for (const xobject of xobjects)
+      for (const inner of xobjectsIn(file, file.dict(xobject).get('Resources')).values())
+        xobjects.add(inner)
+    const images = [...xobjects].flatMap(ref => imageXObject(file, ref) ?? [])
     this.pages.set(page, images)
     return images
   }
+}
+
+function xobjectsIn(file: EditedFile, resources: PdfValue | undefined): PdfDict {
+  return file.dict(file.dict(resources).get('XObject'))
+}
+
+function isStencilMask(file: EditedFile, image: PdfDict): boolean {
+  return file.resolve(image.get('ImageMask')) === 'true'
 }
 
 function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | null {
@@ -82,12 +96,16 @@ function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | null {
     : null
 }
 
-/** Gives these pages new streams for image XObjects, keyed by object number. Masks stay. */
+/**
+ * Gives these pages new streams for image XObjects, keyed by object number. Masks stay.
+ * With `inForms` the pages also get copies of the form XObjects that draw them.
+ */
 export function replaceImageStreams(
   host: EngineHost,
   id: string,
   pages: Iterable<number>,
-  images: Map<number, ImageStream | null>
+  images: Map<number, ImageStream | null>,
+  inForms = false
 ): void {
   const changed = [...images].filter(([, image]) => image) as [number, ImageStream][]
   if (!changed.length) return
@@ -95,21 +113,31 @@ export function replaceImageStreams(
     const replacements = new Map(
       changed.map(([num, image]) => [num, file.add(...newImageStream(file, num, image))])
     )
+    const seen = new Set<number>()
+    const replacementOf = (xobject: PdfValue): Ref | undefined => {
+      if (!(xobject instanceof Ref)) return undefined
+      if (inForms && !seen.has(xobject.num)) {
+        seen.add(xobject.num)
+        const form = file.dict(xobject)
+        const own = changedResources(form.get('Resources'))
+        const copy =
+          own && file.add(new Map(form).set('Resources', own), file.stream(xobject)?.data)
+        if (copy) replacements.set(xobject.num, copy)
+      }
+      return replacements.get(xobject.num)
+    }
+    /** A copy, since other pages may share the resources; null when nothing in them changes. */
+    const changedResources = (resources: PdfValue | undefined): PdfDict | null => {
+      const xobjects = [...xobjectsIn(file, resources)]
+      const own = new Map(xobjects.map(([name, value]) => [name, replacementOf(value) ?? value]))
+      if (xobjects.every(([name, value]) => own.get(name) === value)) return null
+      return new Map(file.dict(resources)).set('XObject', own)
+    }
     for (const page of pages) {
       const num = host.page(id, page).objectNumber!
       const pageDict = file.dict(new Ref(num))
-      const resources = file.dict(file.inherited(pageDict, 'Resources'))
-      const xobjects = file.dict(resources.get('XObject'))
-      const isChanged = (value: PdfValue): value is Ref =>
-        value instanceof Ref && replacements.has(value.num)
-      if (![...xobjects.values()].some(isChanged)) continue
-      const own = Array.from(xobjects, ([name, value]): [string, PdfValue] => [
-        name,
-        isChanged(value) ? replacements.get(value.num)! : value
-      ])
-      // Other pages may share the resources.
-      const ownResources = new Map(resources).set('XObject', new Map(own))
-      file.set(num, new Map(pageDict).set('Resources', ownResources))
+      const own = changedResources(file.inherited(pageDict, 'Resources'))
+      if (own) file.set(num, new Map(pageDict).set('Resources', own))
     }
   })
 }
@@ -128,6 +156,8 @@ export function newImageStream(
     .set('BitsPerComponent', bilevel ? '1' : '8')
     .set('Filter', filter)
     .set('Length', String(data.length))
+  // A stencil mask paints where its samples are 0, as black is in DeviceGray.
+  if (bilevel && isStencilMask(file, dict)) dict.delete('ColorSpace')
   if (filter === '/CCITTFaxDecode') {
     const group4 = { K: '-1', Columns: String(w), Rows: String(h), BlackIs1: 'false' }
     dict.set('DecodeParms', dictionary(group4))

@@ -143,7 +143,7 @@ function jpegOf(host: EngineHost, image: number): Uint8Array | null {
   return bytes[0] === 255 && bytes[1] === 216 ? bytes : null
 }
 
-function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
+export function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   const masked = hasTransparency(host, page, image) ? renderedAt(host, page, image, w, h) : null
   return masked ?? readUnmasked(host, image)

@@ -1,6 +1,6 @@
 // The images of a page as JPEG and PNG files.
 import { OBJECT } from '../content/content-types'
-import { objectsOf } from '../content/loaded-page'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { pixelSizeOf } from '../content/object-reading'
 import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
@@ -45,9 +45,7 @@ export function imagesAmong(host: EngineHost, objects: number[]): number[] {
   return objects.flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)
     if (type !== OBJECT.form) return type === OBJECT.image ? [object] : []
-    const length = m.FPDFFormObj_CountObjects(object)
-    const inner = Array.from({ length }, (_, k) => m.FPDFFormObj_GetObject(object, k))
-    return imagesAmong(host, inner)
+    return imagesAmong(host, objectsOfForm(host, object))
   })
 }
 

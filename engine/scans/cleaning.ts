@@ -1,17 +1,17 @@
 // Cleaning the scanned images of pages. They are found at once, cleaned one by one so that the user can
 // cancel, and put back at once, because every change of a stream loads the document anew.
-import { apply, type Matrix } from '../../common/matrix'
+import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../content/content-types'
-import { objectsOf } from '../content/loaded-page'
-import { boxOf, isActive, matrixOf, pixelSizeOf } from '../content/object-reading'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
+import { isActive, matrixOf, pixelSizeOf } from '../content/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import { type ImageStream, ImageXObjects, replaceImageStreams } from '../images/image-xobjects'
-import { imagePixels, replaceImage } from '../images/images'
+import { readPixels, replaceImage } from '../images/images'
 import { changeBoxes, pageRectToPdf } from '../pages/page-boxes'
 import { boundsOf, rectangle } from '../polygons'
-import type { PageGeometry, Rect } from '../types'
+import type { PageGeometry, PagePixels, Rect } from '../types'
 import { bilevelOf, bilevelStream } from './bilevel'
 import { type CleanScanOptions, cleanPixels } from './levels'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
@@ -19,9 +19,19 @@ import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 /** An image that covers most of a page. */
 export interface Scan {
   /** Where it is drawn; a duplicated page shares its scan. */
-  places: { page: number; k: number; matrix: Matrix }[]
+  places: Place[]
   /** The object number of its XObject; null when it has none that can be replaced. */
   num: number | null
+  /** It has only the ink, and leaves the paper transparent. */
+  isStencilMask: boolean
+}
+
+interface Place {
+  page: number
+  /** Object indices: on the page, then in each form XObject that the image lies in. */
+  path: number[]
+  /** From the image's unit square to the page's user space. */
+  matrix: Matrix
 }
 
 export interface CleanedScan extends Scan {
@@ -44,11 +54,28 @@ function onPage(geo: PageGeometry, { x, y, w, h }: Rect): Rect {
   return { x: left, y: top, w: Math.max(0, right - left), h: Math.max(0, bottom - top) }
 }
 
-function isScan(host: EngineHost, geo: PageGeometry, object: number): boolean {
-  if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image || !isActive(host, object)) return false
-  const box = boxOf(host, geo, object)
-  if (!box || !pixelSizeOf(host, object)?.every(side => side >= LEAST_SIDE_PX)) return false
-  const { w, h } = onPage(geo, box)
+/** The active images among these objects and in their form XObjects. */
+function* drawnImages(
+  host: EngineHost,
+  objects: number[],
+  above: number[] = [],
+  outer = IDENTITY
+): Generator<{ object: number; path: number[]; matrix: Matrix }> {
+  const { m } = host
+  for (const [k, object] of objects.entries()) {
+    const type = m.FPDFPageObj_GetType(object)
+    if ((type !== OBJECT.image && type !== OBJECT.form) || !isActive(host, object)) continue
+    const [path, matrix] = [[...above, k], multiply(matrixOf(host, object), outer)]
+    if (type === OBJECT.image) yield { object, path, matrix }
+    else yield* drawnImages(host, objectsOfForm(host, object), path, matrix)
+  }
+}
+
+const WHOLE: Rect = { x: 0, y: 0, w: 1, h: 1 }
+
+function isScan(host: EngineHost, geo: PageGeometry, image: number, matrix: Matrix): boolean {
+  if (!pixelSizeOf(host, image)?.every(side => side >= LEAST_SIDE_PX)) return false
+  const { w, h } = paperOnPage(geo, WHOLE, matrix)
   return w * h >= LEAST_COVER * geo.w * geo.h
 }
 
@@ -57,27 +84,53 @@ export function findScans(host: EngineHost, id: string, pages: number[]): Scan[]
   const scans = new Map<number | string, Scan>()
   for (const page of new Set(pages))
     withPage(host, id, page, ctx => {
-      for (const [k, object] of objectsOf(host, ctx).entries()) {
-        if (!isScan(host, host.geo(id, page), object)) continue
+      for (const { object, path, matrix } of drawnImages(host, objectsOf(host, ctx))) {
+        if (!isScan(host, host.geo(id, page), object, matrix)) continue
         const num = stored.numberOf(page, object)
-        const key = num ?? `${page} ${k}`
-        if (!scans.has(key)) scans.set(key, { num, places: [] })
-        scans.get(key)!.places.push({ page, k, matrix: matrixOf(host, object) })
+        // PDFium doesn't write the content of a form XObject anew.
+        if (!num && path.length > 1) continue
+        const key = num ?? `${page} ${path}`
+        const isStencilMask = num !== null && stored.isStencilMask(num)
+        if (!scans.has(key)) scans.set(key, { num, isStencilMask, places: [] })
+        scans.get(key)!.places.push({ page, path, matrix })
       }
     })
   return [...scans.values()]
 }
 
-/** Leaves the document as it is. Null for an image that is transparent or can't be decoded. */
+/** Null for an image that is transparent or can't be decoded. */
+function pixelsOf(host: EngineHost, id: string, scan: Scan): PagePixels | null {
+  const { page, path } = scan.places[0]
+  const pixels = withPage(host, id, page, ctx => {
+    const inner = (form: number, k: number) => host.m.FPDFFormObj_GetObject(form, k)
+    return readPixels(host, ctx, path.slice(1).reduce(inner, objectsOf(host, ctx)[path[0]]))
+  })
+  if (!pixels?.alpha) return pixels
+  return scan.isStencilMask ? inkOnWhite(pixels) : null
+}
+
+/** A stencil mask as black on white; null where it paints most of its area, and so is no ink. */
+function inkOnWhite({ w, h, data }: PagePixels): PagePixels | null {
+  let inked = 0
+  for (let at = 0; at < data.length; at += 4) {
+    const isInk = data[at + 3] > 127
+    if (isInk) inked++
+    data[at] = data[at + 1] = data[at + 2] = isInk ? 0 : 255
+    data[at + 3] = 255
+  }
+  return inked < (w * h) / 2 ? { w, h, data } : null
+}
+
+/** Leaves the document as it is. Null for an image that can't be cleaned. */
 export async function cleanScan(
   host: EngineHost,
   id: string,
   scan: Scan,
   options: CleanScanOptions
 ): Promise<CleanedScan | null> {
-  const [{ page, k, matrix }] = scan.places
-  const pixels = imagePixels(host, id, page, k)
-  if (!pixels || pixels.alpha) return null
+  const [{ matrix }] = scan.places
+  const pixels = pixelsOf(host, id, scan)
+  if (!pixels) return null
   const { w, h } = pixels
   const bits = () => bilevelOf(pixels.data, w * h, 4)
   const bounds = options.crop ? paperBounds(pixels) : null
@@ -106,14 +159,14 @@ export function putScans(host: EngineHost, id: string, scans: CleanedScan[]): nu
   const streams = new Map<number, ImageStream>()
   const crops = new Map<number, Rect>()
   for (const { num, image, paper, places } of scans)
-    for (const { page, k, matrix } of places) {
-      if ('mime' in image) replaceImage(host, id, page, k, image.data, image.mime)
+    for (const { page, path, matrix } of places) {
+      if ('mime' in image) replaceImage(host, id, page, path[0], image.data, image.mime)
       else streams.set(num!, image)
       const crop = paper && paperOnPage(host.geo(id, page), paper, matrix)
       if (crop?.w && crop.h) crops.set(page, crop)
     }
   const pages = new Set(scans.flatMap(({ places }) => places.map(({ page }) => page)))
-  replaceImageStreams(host, id, pages, streams)
+  replaceImageStreams(host, id, pages, streams, true)
   if (crops.size)
     changeBoxes(host, id, [...crops.keys()], (geo, _, page) => ({
       CropBox: pageRectToPdf(geo, crops.get(page)!)

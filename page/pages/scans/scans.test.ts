@@ -87,6 +87,53 @@ test('bilevel stays bilevel, and photos stay as they are', needs('pdfimages', 'q
   assert.deepEqual(imagesOf(await checked(doc)), ['ccitt', 'ccitt', 'image'])
 })
 
+test(
+  'scans in form XObjects and stencil masks are cleaned too',
+  needs('pdftoppm', 'qpdf'),
+  async () => {
+    const isHole = (x: number, y: number) => Math.hypot(x - 40, y - 400) < 12
+    const isBar = (x: number, y: number) => x > 200 && x < 300 && y > 390 && y < 410
+    const scanner = (_: number, x: number, y: number) => (isHole(x, y) || isBar(x, y) ? 0 : 255)
+    const file = await PDFDocument.create()
+    const [scan] = await file.embedPdf(await scannedPdf([{ scanner }]))
+    const [placed, stencil, spared] = [0, 1, 2].map(() => file.addPage([396, 612]))
+    for (const page of [placed!, spared!]) page.drawPage(scan!)
+    const rows = new Uint8Array(69 * 850)
+    for (let y = 0; y < 850; y++)
+      for (let x = 0; x < 550; x++)
+        if (!scanner(0, x, y)) rows[69 * y + (x >> 3)]! |= 128 >> (x & 7)
+    const { context } = file
+    const mask = { Subtype: 'Image', ImageMask: true, Width: 550, Height: 850, Decode: [1, 0] }
+    stencil!.node.setXObject(PDFName.of('Ink'), context.register(context.flateStream(rows, mask)))
+    stencil!.node.addContentStream(context.register(context.stream('396 0 0 612 0 0 cm /Ink Do')))
+
+    const doc = await open(await file.save())
+    await cleanScans(doc, [0, 1], { whiten: true, holes: true })
+    assert.equal(notice(), 'Cleaned 2 scanned pictures, took out 2 punch holes.')
+    const saved = await checked(doc)
+    const holeAndBar = ['1', '2', '3'].map(page => {
+      const row = [
+        '-gray',
+        '-r',
+        '100',
+        '-y',
+        '400',
+        '-H',
+        '1',
+        '-W',
+        '300',
+        '-f',
+        page,
+        '-l',
+        page
+      ]
+      const grays = judgeBytes('pdftoppm', ...row, saved).subarray(-300)
+      return `${grays[40]} ${grays[250]}`
+    })
+    assert.deepEqual(holeAndBar, ['255 0', '255 0', '0 0'])
+  }
+)
+
 test('a turned page is cropped to its paper', async () => {
   const scanner = (gray: number, _: number, y: number) => (y < 100 ? 20 : gray)
   const file = await PDFDocument.load(await scannedPdf([{ scanner }]))
