@@ -12,6 +12,7 @@ import {
   transformObjects
 } from './content/object-edits'
 import { charStyles, objects } from './content/objects'
+import { pageFonts } from './content/page-fonts'
 import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
 import { textToOutlines } from './content/text-outlines'
 import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
@@ -33,6 +34,7 @@ import { replaceWord } from './text/word-correction'
 
 export const engineContentOps = {
   objects,
+  pageFonts,
   charStyles,
   mcidsOf,
   tagObjects,

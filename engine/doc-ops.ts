@@ -10,6 +10,7 @@ import {
 } from './document/attachments'
 import { setBookmarks } from './document/bookmark-writing'
 import { bookmarks } from './document/bookmarks'
+import { extras, setExtras } from './document/extras'
 import { setMetadata } from './document/metadata'
 import { namedDests } from './document/named-destinations'
 import { decrypt, encrypt, unlockOwner } from './document/protection'
@@ -29,6 +30,8 @@ export const engineDocOps = {
   attachmentData,
   removeAllAttachments,
   setMetadata,
+  extras,
+  setExtras,
   encrypt,
   decrypt,
   unlockOwner,

@@ -21,7 +21,7 @@ export function setMetadata(host: EngineHost, id: string, metadata: Partial<DocM
 }
 
 /** PDFium makes an information dictionary where there is none, but leaves it out of the trailer. */
-function ensureInfo(host: EngineHost, id: string): void {
+export function ensureInfo(host: EngineHost, id: string): void {
   const file = openSaved(host.written(id), host.peek(id).pw)
   const info = file.trailer.get('Info')
   if (info instanceof Ref && file.resolve(info) instanceof Map) return

@@ -1,7 +1,7 @@
 // Commands that open, save and close documents, and the everyday editing commands.
 
 import { app } from '../core/app'
-import { defs, later } from '../core/commands'
+import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { mustAllow } from '../core/document/permissions'
 import { newBlank } from '../core/files/blank'
@@ -322,16 +322,5 @@ defs([
       app.doc!.sel = null
       app.doc!.touch()
     }
-  }
-])
-
-later([
-  {
-    id: 'properties',
-    label: 'Document properties',
-    icon: 'info',
-    tab: 'File',
-    tip: 'Title, author, keywords, security, fonts and other facts about the PDF.',
-    keys: 'Ctrl+D'
   }
 ])
