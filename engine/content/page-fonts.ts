@@ -1,5 +1,9 @@
 // The fonts that a page's text is set in.
 
+import { withoutSubsetTag } from '../../common/font-names'
+import { readableFile } from '../file/document-edit'
+import { decodeName, type EditedFile } from '../file/edited-file'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { OBJECT } from './content-types'
 import { objectsOf } from './loaded-page'
@@ -22,10 +26,29 @@ export function pageFonts(
   // A Type 3 font's glyphs are always in the file. It alone has no font program, not even a substitute.
   const isType3 = (font: number) =>
     mem.with(4, size => !!m.FPDFFont_GetFontData(font, 0, 0, size) && mem.u32(size) === 0)
+  const file = readableFile(host, id)
+  const pageRef = new Ref(m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), page))
+  const subsets = subsetNames(file, file.dict(pageRef))
   return withPage(host, id, page, loaded =>
     Array.from(new Set(objectsOf(host, loaded).flatMap(fontsOf)), font => {
       const { font: name = '', embedded } = readFont(host, font)
-      return [name, embedded || isType3(font)]
+      return [(embedded && subsets.get(name)) || name, embedded || isType3(font)]
     })
   )
+}
+
+/** The tagged base names in a page's resources, by their bare names: PDFium drops a simple font's tag. */
+function subsetNames(file: EditedFile, page: PdfDict): Map<string, string> {
+  const names = new Map<string, string>()
+  // A set's loop also visits what is added meanwhile, and nothing twice.
+  const all = new Set([file.dict(file.inherited(page, 'Resources'))])
+  for (const resources of all) {
+    for (const font of file.dict(resources.get('Font')).values()) {
+      const name = decodeName(String(file.resolve(file.dict(font).get('BaseFont'))).slice(1))
+      if (withoutSubsetTag(name) !== name) names.set(withoutSubsetTag(name), name)
+    }
+    for (const xobject of file.dict(resources.get('XObject')).values())
+      all.add(file.dict(file.dict(xobject).get('Resources')))
+  }
+  return names
 }

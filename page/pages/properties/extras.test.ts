@@ -4,6 +4,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PERM } from '../../../common/permissions'
 import { toBytes, toText } from '../../../engine/file/pdf-syntax'
+import { findFont } from '../../../engine/testing'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { fileOf, stream } from '../../../tests/raw-pdf'
@@ -32,7 +33,7 @@ const FILE = toBytes(toText(WITHOUT_INFO).replace('/Root', '/Info 5 0 R/Root'))
 const CUSTOM = Object.entries({ 'Case no': '7', Gone: 'x', Größe: 'Ω' })
 
 const open = async (bytes: Uint8Array, password?: string) =>
-  (await app.openBytes(bytes.slice(), 'a.pdf', undefined, password))!
+  (await app.openBytes(bytes.slice(), 'a.pdf', '/in/a.pdf', password))!
 const saved = (doc: Doc) => doc.engine.call('save', doc.id)
 
 for (const password of ['', 'secret'])
@@ -100,6 +101,20 @@ test('the XMP record is saved as UTF-8', async () => {
 test('fonts inside form XObjects are listed', async () => {
   const fonts = await readFonts(await open(FILE), new AbortController().signal)
   assert.deepEqual(fonts, [['Courier', 'Not embedded']])
+})
+
+test('an embedded subset is known by its tag', async () => {
+  const program = toText(findFont('LiberationSans-Regular.ttf')!)
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]/Resources<</Font<</F 5 0 R>>>>>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>',
+    stream('BT /F 9 Tf (a) Tj ET'),
+    '<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Sans/FontDescriptor<</Flags 32/FontFile2 6 0 R>>>>',
+    stream(program)
+  ])
+  const fonts = await readFonts(await open(file), new AbortController().signal)
+  assert.deepEqual(fonts, [['Sans', 'Embedded subset']])
 })
 
 test('each permission bit shows as the uses that it allows', async () => {
