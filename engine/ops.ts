@@ -60,6 +60,7 @@ const READING: (keyof typeof ALL)[] = [
   'hasWriting',
   'fineTones',
   'pageSkew',
+  'pageWords',
   'findScans',
   'cleanScan',
   'flateImages',

@@ -3,6 +3,7 @@ import { pictureFiles } from './images/picture-files'
 import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
+import { pageWords } from './scans/page-words'
 import { hideRedactionMarks, replaceWithPictures } from './scans/rasterizing'
 import { pageSkew } from './scans/skew'
 import { levelAnnots, levelContent } from './scans/straightening'
@@ -20,6 +21,7 @@ export const engineScanOps = {
   flateImages,
   imageAsG4,
   putG4Images,
+  pageWords,
   hideRedactionMarks,
   replaceWithPictures,
   pictureFiles

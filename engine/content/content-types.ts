@@ -245,4 +245,6 @@ export interface ImageInfo {
 /** A recognised word and its box. */
 export interface OcrWord extends Rect {
   text: string
+  /** Of its baseline, counter-clockwise as displayed: 0, 90, 180 or 270 degrees. */
+  angle?: number
 }

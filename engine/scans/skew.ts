@@ -45,7 +45,8 @@ export function skewOf({ w, h, data }: PagePixels): Skew {
   if (dark.length < FEWEST_PIXELS || dark.length > (w * h) / 2) return UNSURE
 
   const stride = Math.max(1, Math.floor(dark.length / SAMPLES))
-  const used = dark.filter((_, i) => i % stride === 0)
+  // Scattered: every n-th pixel of a dark area would form a lattice, with lines of its own.
+  const used = dark.filter(pixel => scrambled(pixel) % stride === 0)
   const xs = Float64Array.from(used, pixel => (pixel % w) - w / 2)
   const ys = Float64Array.from(used, pixel => Math.floor(pixel / w) - h / 2)
   const bins = new Float64Array(Math.ceil(Math.hypot(w, h)) + 2)
@@ -64,8 +65,15 @@ export function skewOf({ w, h, data }: PagePixels): Skew {
   return { angle, sure }
 }
 
+function scrambled(value: number): number {
+  const mixed = Math.imul(value ^ (value >>> 7), 0x85ebca6b)
+  return Math.imul(mixed ^ (mixed >>> 13), 0xc2b2ae35) >>> 16
+}
+
 /** By this factor the ripple of the columns must beat that of the rows. */
 const SIDEWAYS = 2
+/** Lines of text lose their ripple by this factor when seen this many degrees aside; photos don't. */
+const [LINES, ASIDE] = [2, 3]
 
 /** `ripple` tells how sharply the best profile rises and falls, as it does across lines of text. */
 function searchSkew(profileAt: (degrees: number) => Float64Array): Skew & { ripple: number } {
@@ -80,11 +88,11 @@ function searchSkew(profileAt: (degrees: number) => Float64Array): Skew & { ripp
       if (score > best.score) best = { angle, score }
     }
   }
+  const rippleAt = (degrees: number) =>
+    profileAt(degrees).reduce((sum, count, i, all) => sum + (count - (all[i - 1] ?? 0)) ** 2, 0)
   const angle = Math.round(best.angle * 100) / 100
-  const sure = Math.abs(angle) <= WIDEST && best.score > SURE * scoreOf(0)
-  const ripple = profileAt(angle).reduce(
-    (sum, count, i, all) => sum + (count - (all[i - 1] ?? 0)) ** 2,
-    0
-  )
+  const ripple = rippleAt(angle)
+  const hasLines = ripple > LINES * Math.max(rippleAt(angle - ASIDE), rippleAt(angle + ASIDE))
+  const sure = hasLines && Math.abs(angle) <= WIDEST && best.score > SURE * scoreOf(0)
   return { angle, sure, ripple }
 }

@@ -4,7 +4,7 @@ import { inVisualOrder } from '../../common/bidi'
 import { OBJECT, type OcrWord } from '../content/content-types'
 import { objectsOf, removeObject } from '../content/loaded-page'
 import { addToPage, editPage, withPage } from '../content/page-edit'
-import { placeText } from '../content/placing'
+import { placeText, turn } from '../content/placing'
 import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
 import { loadCidFont } from './cid-fonts'
@@ -52,7 +52,11 @@ export function makeWords(
   const { m, mem } = host
   const font = loadLayerFont(host, docPtr, glyphless!, words)
   try {
-    for (const { text, x, y, w, h } of words) {
+    for (const word of words) {
+      const { text, angle = 0 } = word
+      const [w, h] = angle % 180 ? [word.h, word.w] : [word.w, word.h]
+      const centre = { x: word.x + word.w / 2, y: word.y + word.h / 2 }
+      const origin = turn({ x: centre.x - w / 2, y: centre.y + 0.3 * h }, centre, angle)
       const size = Math.max(1, 0.9 * h)
       const object = m.FPDFPageObj_CreateTextObj(docPtr, font, size)
       if (!object) continue
@@ -64,7 +68,7 @@ export function makeWords(
         m.FPDFText_SetCharcodes(object, ptr, codes.length)
       )
       const sx = w / (text.length * 0.5 * size)
-      placeText(host, geo, object, { x, y: y + 0.8 * h }, { mode: INVISIBLE, sx })
+      placeText(host, geo, object, origin, { mode: INVISIBLE, sx, angle })
       add(object)
     }
   } finally {

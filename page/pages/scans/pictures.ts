@@ -1,6 +1,5 @@
 // Pages turned into pictures, and the pictures of a document saved as files.
 import { FIELD } from '../../../common/annot-subtypes'
-import { hasRightToLeft } from '../../../common/bidi'
 import type { OcrWord } from '../../../engine/content/content-types'
 import type { EncodedPage, PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -8,7 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { writeNew } from '../../core/files/results'
 import { runJob } from '../../core/job'
-import { basename, plural, stripExt, unionRects } from '../../core/util'
+import { basename, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { showFolder } from '../organize/splitting'
 import type { Progress } from '../tools/page-sets'
@@ -69,37 +68,9 @@ export async function rasterize(doc: Doc, options: RasterizeOptions): Promise<vo
   app.toast(count === 1 ? '1 page is now a picture.' : `${count} pages are now pictures.`, 'ok')
 }
 
-/** Flags of a character: it is the hyphen at the end of a line; it has a box. */
-const HYPHEN = 2
-const HAS_BOX = 4
-
-/** The page's text as the words of a text layer. */
-export async function pageWords(doc: Doc, page: number): Promise<OcrWord[]> {
-  const { chars, boxes, flags } = await doc.engine.call('pageText', doc.id, page)
-  const words: OcrWord[] = []
-  let word: OcrWord | null = null
-  for (const [i, read] of chars.entries()) {
-    const text = flags[i]! & HYPHEN ? '-' : read
-    if (!text.trim() || !(flags[i]! & HAS_BOX)) {
-      word = null
-      continue
-    }
-    const [x = 0, y = 0, w = 0, h = 0] = boxes.subarray(4 * i, 4 * i + 4)
-    const char = { text, x, y, w, h }
-    if (word && continues(word, char))
-      Object.assign(word, unionRects([word, char]), { text: word.text + text })
-    else {
-      word = char
-      words.push(word)
-    }
-  }
-  return words
-}
-
-function continues(word: OcrWord, { text, x, y, w, h }: OcrWord): boolean {
-  const gap = 0.6 * h
-  const isBack = hasRightToLeft(text) ? x + w < word.x - gap : x < word.x - 1
-  return Math.abs(y - word.y) <= gap && x <= word.x + word.w + gap && !isBack
+/** The words that show on the page, as a text layer takes them. */
+export function pageWords(doc: Doc, page: number): Promise<OcrWord[]> {
+  return doc.engine.call('pageWords', doc.id, page)
 }
 
 /** Saves every picture once, and replaces no file. Answers how many it wrote. */

@@ -49,7 +49,7 @@ test('straightening levels the page and takes redaction marks along', needs('qpd
   assert.equal(chars.join('').trim(), 'Public')
 })
 
-test('a sideways scan is straightened; a slanting chart or shape is not', async () => {
+test('a sideways scan is straightened; a slanting chart, shape or photo is not', async () => {
   const file = await PDFDocument.load(await scannedPdf([{ text: PROSE, tilt: 3 }]))
   file.getPage(0).setRotation(degrees(90))
   const [chart, shape] = [file.addPage(), file.addPage()]
@@ -57,8 +57,13 @@ test('a sideways scan is straightened; a slanting chart or shape is not', async 
   for (const y of [200, 300, 400])
     chart.drawLine({ start: { x: 72, y }, end: { x: 500, y: y + 30 }, thickness: 4 })
   shape.drawLine({ start: { x: 72, y: 200 }, end: { x: 500, y: 500 }, thickness: 20 })
+  const hill = makePng(300, 300, (x, y) => {
+    const gray = Math.hypot((x - 150) / 4, y - 150 + (x - 150) / 8) < 50 ? 0 : 255
+    return [gray, gray, gray, 255]
+  })
+  file.addPage([600, 600]).drawImage(await file.embedPng(hill), { width: 600, height: 600 })
   const doc = await open(await file.save())
-  await straighten(doc, [0, 1, 2])
+  await straighten(doc, [0, 1, 2, 3])
   assert.match(notice()!, /^Straightened 1 page \(page 1: (2.9|3.0)°/)
   assert.equal(await straighten(doc, [0]), 0)
 })
@@ -200,6 +205,24 @@ test('a redaction mark stays a mark when its page becomes a picture', async () =
   const marks = (await doc.annots(0)).map(({ type, flags }) => [type, flags])
   assert.deepEqual(marks, [[REDACTION, ['print']]])
 })
+
+for (const rotate of [0, 90, 180, 270])
+  test(
+    `words stay findable, and covered ones go, on a page turned by ${rotate}°`,
+    needs('pdftotext'),
+    async () => {
+      const file = await makePdf([{ text: ['I mill a wide world'], rotate }], pdf => {
+        pdf.getPage(0).drawText('Covered', { x: 100, y: 100, size: 12 })
+        pdf.getPage(0).drawRectangle({ x: 99, y: 98, width: 50, height: 12 })
+      })
+      const doc = await open(file)
+      await rasterize(doc, { ...LOOK, keepText: true })
+      const words = judge('pdftotext', await doc.saveBytes(), '-')
+        .trim()
+        .split(/\s+/)
+      assert.equal(words.join(' '), 'I mill a wide world')
+    }
+  )
 
 test('Cancel leaves the pages as they were', async () => {
   const doc = await open(await makePdf([{ text: ['One'] }, { text: ['Two'] }]))
