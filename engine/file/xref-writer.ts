@@ -14,6 +14,8 @@ export interface SavedObject {
 /** An object's number and the three fields of its entry in a cross-reference stream. */
 type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: number]
 
+const LONG_TEXT = 4096
+
 const [FREE, AT_OFFSET, COMPRESSED] = [0, 1, 2]
 
 /** A stretch of a file: syntax as a binary string, or a stream's data. */
@@ -35,6 +37,8 @@ export class FileBuilder {
   private readonly parts: Piece[] = []
   private readonly rows: Row[] = []
   private length = 0
+  /** What follows the parts. */
+  private text = ''
 
   constructor(beginning: Uint8Array) {
     this.add(beginning, '\n')
@@ -42,9 +46,20 @@ export class FileBuilder {
 
   private add(...parts: Piece[]): void {
     for (const part of parts) {
-      this.parts.push(part)
       this.length += part.length
+      if (typeof part === 'string') this.text += part
+      else {
+        this.endText()
+        this.parts.push(part)
+      }
     }
+    if (this.text.length > LONG_TEXT) this.endText()
+  }
+
+  /** A concatenated string is a tree of small ones, which would keep the garbage collector busy. */
+  private endText(): void {
+    if (this.text) this.parts.push(this.text.length > LONG_TEXT ? toBytes(this.text) : this.text)
+    this.text = ''
   }
 
   addObject(num: number, { value, data, gen = 0 }: SavedObject): void {
@@ -78,6 +93,7 @@ export class FileBuilder {
     if (asStream) this.addXrefStream(trailer)
     else this.addXrefTable(trailer)
     this.add(`startxref\n${start}\n%%EOF\n`)
+    this.endText()
     return this.parts
   }
 

@@ -2,7 +2,7 @@
 import { dictionary, EditedFile } from '../file/edited-file'
 import { setPages } from '../file/page-tree'
 import { mapValue, type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
-import { type SavedObject, writeObjects } from '../file/saved-file'
+import { writeObjects } from '../file/saved-file'
 import { FileBuilder, joinPieces, type Piece } from '../file/xref-writer'
 import type { EngineHost } from '../host'
 
@@ -37,7 +37,9 @@ export function newPdfInPieces(
 ): Piece[] {
   const to = emptyPdf(host, from)
   setPages(to, fill(to))
-  return writeWhole(to.changed, dictionary({ Root: new Ref(1) }))
+  const out = new FileBuilder(HEADER)
+  for (const [num, object] of to.changed) out.addObject(num, object)
+  return finish(out, to.changed.size, dictionary({ Root: new Ref(1) }))
 }
 
 /** A file without pages, to put objects into. */
@@ -66,24 +68,22 @@ export function writeReachable(file: EditedFile, info?: PdfValue): Uint8Array<Ar
     })
   const trailer = dictionary({ Root: renumbered(file.trailer.get('Root')!) })
   if (info instanceof Ref) trailer.set('Info', renumbered(info))
-  const objects = new Map<number, SavedObject>()
+  const out = new FileBuilder(HEADER)
   // The loop also reaches the numbers that it adds.
   for (const [num, ref] of numbers) {
     const { value = 'null', data } = file.object(num) ?? {}
     const own =
       data && value instanceof Map ? new Map(value).set('Length', String(data.length)) : value
-    objects.set(ref.num, { value: renumbered(own), data })
+    out.addObject(ref.num, { value: renumbered(own), data })
   }
-  return joinPieces(writeWhole(objects, trailer))
+  return joinPieces(finish(out, numbers.size, trailer))
 }
 
 /** The objects must be numbered from 1, without gaps. */
-function writeWhole(objects: Map<number, SavedObject>, trailer: PdfDict): Piece[] {
+function finish(out: FileBuilder, count: number, trailer: PdfDict): Piece[] {
   const id = `<${crypto.randomUUID().replaceAll('-', '')}>`
-  trailer.set('Size', String(objects.size + 1)).set('ID', [id, id])
-  const file = new FileBuilder(HEADER)
-  for (const [num, object] of objects) file.addObject(num, object)
-  return file.finishInPieces(trailer, false)
+  trailer.set('Size', String(count + 1)).set('ID', [id, id])
+  return out.finishInPieces(trailer, false)
 }
 
 /** The value with every indirect reference replaced by the object itself. */
