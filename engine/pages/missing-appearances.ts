@@ -10,36 +10,51 @@ import { openDocument, type Source, sourceOf } from './page-copies'
 import { pageNumbers } from './page-order'
 
 /** The FPDF_ANNOT subtypes for which PDFium can generate an appearance stream. */
-const GENERATABLE = new Set([3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, WIDGET])
+const GENERATABLE = new Set([3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15])
 
 const NO_APPEARANCE = new Set<PdfValue | undefined>(['/Link', '/Popup'])
 
 export function openWithAppearances(host: EngineHost, id: string): Source {
   const source = openDocument(host, id)
   const { file } = source
+  const form = file.dict(file.catalog.get('AcroForm'))
+  // ISO 32000-1, 12.7.2: the appearance streams of such a form needn't show the fields' values.
+  const areFieldsStale = file.resolve(form.get('NeedAppearances')) === 'true'
   const lacksAppearance = (annot: PdfValue) => {
     const dict = file.dict(annot)
-    return dict.size > 0 && !dict.has('AP') && !NO_APPEARANCE.has(dict.get('Subtype'))
+    if (!dict.size || NO_APPEARANCE.has(dict.get('Subtype'))) return false
+    const showsText = ['/Tx', '/Ch'].includes(String(file.inherited(dict, 'FT')))
+    if (!dict.has('AP')) return true
+    if (!areFieldsStale || !showsText || !file.inherited(dict, 'V')) return false
+    // One that shows text stays: PDFium's own would lack the glyphs of most scripts.
+    return !/T[jJ]/.test(file.joined(file.dict(dict.get('AP')).get('N')))
   }
-  const bare = source.pages.flatMap((page, i) =>
-    file.list(file.dict(page).get('Annots')).some(lacksAppearance) ? [i] : []
+  const bare = source.pages.map(page =>
+    file
+      .list(file.dict(page).get('Annots'))
+      .flatMap((annot, i) => (lacksAppearance(annot) ? i : []))
   )
-  if (!bare.length) return source
+  if (!bare.flat().length) return source
   return withTempDoc(host, file.bytes, '', docPtr => {
-    for (const page of bare) generateAppearances(host, docPtr, page)
+    for (const [page, annots] of bare.entries())
+      if (annots.length) generateAppearances(host, docPtr, page, annots)
     return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))
   })
 }
 
-function generateAppearances({ m }: EngineHost, docPtr: number, index: number): void {
+function generateAppearances(
+  { m }: EngineHost,
+  docPtr: number,
+  index: number,
+  annots: number[]
+): void {
   const page = m.FPDF_LoadPage(docPtr, index)
-  for (let i = m.FPDFPage_GetAnnotCount(page) - 1; i >= 0; i--) {
+  for (const i of annots) {
     const annot = m.FPDFPage_GetAnnot(page, i)
     const kind = m.FPDFAnnot_GetSubtype(annot)
-    if (GENERATABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP')) {
-      if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
-      else m.EPDFAnnot_GenerateAppearance(annot)
-    }
+    if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
+    else if (GENERATABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP'))
+      m.EPDFAnnot_GenerateAppearance(annot)
     m.FPDFPage_CloseAnnot(annot)
   }
   m.FPDF_ClosePage(page)

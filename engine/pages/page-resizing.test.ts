@@ -133,3 +133,21 @@ test('margins cannot make a page larger than other programs open', async () => {
   host.open('a', await makePdf([{}]))
   assert.throws(() => OPS.addMargins(host, 'a', [0], { l: 1e30, t: 0, r: 0, b: 0 }), /200 inches/)
 })
+
+test('pages per sheet shows the answers of a form that leaves drawing them to the reader', async () => {
+  const bytes = await makePdf([{}], pdf => {
+    const { context, catalog } = pdf
+    const N = context.register(
+      context.stream('/Tx BMC EMC', { Subtype: 'Form', BBox: [0, 0, 99, 20] })
+    )
+    const [T, V, DA] = ['name', 'Alice', '/F 12 Tf 0 g'].map(PDFString.of)
+    const widget = { Subtype: 'Widget', FT: 'Tx', T, V, DA, Rect: [0, 0, 99, 20], AP: { N } }
+    const field = context.register(context.obj(widget))
+    pdf.getPage(0).node.addAnnot(field)
+    const DR = { Font: { F: { Type: 'Font', Subtype: 'Type1', BaseFont: 'Helvetica' } } }
+    catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field], DR, NeedAppearances: true }))
+  })
+  host.open('a', bytes)
+  host.open('sheets', OPS.nUp(host, 'a', 792, 612, 2, 1))
+  assert.match(OPS.pageText(host, 'sheets', 0).chars.join(''), /Alice/)
+})
