@@ -25,3 +25,8 @@ export function invert([a, b, c, d, e, f]: Matrix): Matrix {
 export function apply([a, b, c, d, e, f]: Matrix, x: number, y: number): [number, number] {
   return [a * x + c * y + e, b * x + d * y + f]
 }
+
+/** By how much the matrix scales lengths, such as a line width; the mean where directions differ. */
+export function meanScale([a, b, c, d]: Matrix): number {
+  return Math.sqrt(Math.abs(a * d - b * c))
+}

@@ -1,8 +1,9 @@
 // Edits the objects of one page. PDFium changes them in a scratch PDF that holds only this page.
 // The content stream then keeps its original operators, and gets new ones only for what is new.
 
+import { meanScale } from '../../common/matrix'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
+import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { forgetFonts } from '../text/fonts'
 import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriting'
@@ -11,6 +12,7 @@ import { transform } from './graphics-state'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
 import { matches, type ObjectChanges, watchObjects } from './object-changes'
 import type { ObjectImport } from './object-import'
+import { strokeWidthOf } from './object-reading'
 import { PageStream } from './page-stream'
 import { renamed } from './resource-names'
 
@@ -89,14 +91,17 @@ export class ChangedPage {
     const { order, redrawn } = known
     const isNew = (item: number | { object: number }) => typeof item !== 'number'
     const added = order.filter(isNew).map(item => (item as { object: number }).object)
+    const widths = new Map(Array.from(redrawn.keys(), one => [one, strokeWidthOf(this.host, one)]))
     const operators = this.draw(page, [...added, ...redrawn.keys()])
     if (!operators) return false
     const changes = new Map<number, ObjectChange>(known.changes)
     for (const [object, { k, takesPlace }] of redrawn) {
       const { bare, placed } = operators.get(object)!
+      // It paints in page space, where the line width of user space is another number.
+      const width = widths.get(object)! * meanScale(stream.content.objects[k].state.matrix)
       changes.set(k, {
         ...changes.get(k),
-        ...(takesPlace ? { instead: placed } : { operators: bare })
+        ...(takesPlace ? { instead: `${decimal(width)} w ${placed}` } : { operators: bare })
       })
     }
     for (const [k, change] of changes) {

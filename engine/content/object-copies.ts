@@ -9,6 +9,7 @@ import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
 import { matches } from './object-changes'
 import { pageMatrix } from './object-edits'
 import { matrixOf } from './object-reading'
+import { openMarks } from './page-content'
 import { addToPage, withPage, writerFor } from './page-edit'
 import type { PageStream } from './page-stream'
 
@@ -68,7 +69,11 @@ function operatorsFor(
     originOf: k => matrixOf(host, objects[k]).slice(4) as [number, number]
   })
   return ks.map(k => {
-    const operators = rewriter.alone(k, [])
+    // Optional content goes with the copy; a tag's marked-content identifier can't be used twice.
+    const layers = openMarks(content.objects[k].mark).filter(({ start, end }) =>
+      /^\/OC[\s/]/.test(content.text.slice(start, end))
+    )
+    const operators = rewriter.alone(k, layers)
     // A shading fills the whole clip, so its copy is wrapped in a form XObject.
     const isShading = content.objects[k].type === OBJECT.shading
     return `q ${transform(matrix)} ${isShading ? stream.asForm(operators) : operators} Q`

@@ -193,6 +193,11 @@ const STYLED: [content: string, style: PathStyle, expected: Partial<PageObject>]
   ['0 w 0 0 9 9 re f', { stroke: '#000000' }, { filled: true, stroked: true, strokeW: 1 }],
   ['0 w 0 0 9 9 re f', { stroke: '#00f', width: 4 }, { stroke: '#0000ff', strokeW: 4 }],
   ['0 0 9 9 re b', { width: 2, fill: undefined }, { filled: true, stroked: true, strokeW: 2 }],
+  // A thickness is in points on the page, and shows on a shape that had no line.
+  ['0.1 0 0 0.1 0 0 cm 0 0 90 90 re S', { width: 2 }, { strokeW: 20 }],
+  ['0.5 0 0 0.5 0 0 cm 0 w 0 0 90 90 re f', { stroke: '#00f' }, { strokeW: 2 }],
+  ['0 0 9 9 re f', { width: 2 }, { stroked: true, strokeW: 2 }],
+  ['/Half gs 0 0 9 9 re f', { fill: '#f00' }, { color: '#ff0000', opacity: 128 / 255 }],
   // It can be given a colour again.
   ['0 0 9 9 re f', { fill: null }, { filled: false, stroked: false }]
 ]

@@ -1,12 +1,12 @@
 // Changing a page's own objects in place: hiding, deleting, moving, recolouring, restyling, stacking.
 
-import { invert, type Matrix, multiply } from '../../common/matrix'
+import { invert, type Matrix, meanScale, multiply } from '../../common/matrix'
 import { pageToPdf, parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PageGeometry } from '../types'
 import { OBJECT, type PathStyle } from './content-types'
 import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from './loaded-page'
-import { drawModeOf, fillOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
+import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
 import { editPage } from './page-edit'
 import { holdPage, releaseHold } from './page-hold'
 
@@ -107,19 +107,25 @@ export function setPathStyle(
     for (const path of objectsAt(host, ctx, ks)) {
       if (m.FPDFPageObj_GetType(path) !== OBJECT.path) continue
       const mode = drawModeOf(host, path) ?? { fill: 0, stroke: false }
+      // A new colour keeps the opacity, unless nothing would be seen.
+      const alphaOf = (color: Rgba | null) => color?.[3] || 255
       if (style.fill === null) mode.fill = 0
       else if (style.fill !== undefined) {
-        m.FPDFPageObj_SetFillColor(path, ...parseHexColor(style.fill), 255)
+        m.FPDFPageObj_SetFillColor(path, ...parseHexColor(style.fill), alphaOf(fillOf(host, path)))
         mode.fill ||= WINDING
       }
       if (style.stroke === null) mode.stroke = false
-      else if (style.stroke !== undefined) {
-        m.FPDFPageObj_SetStrokeColor(path, ...parseHexColor(style.stroke), 255)
+      else if (style.stroke !== undefined || style.width !== undefined) {
+        const old = strokeOf(host, path)
+        const [r, g, b] = style.stroke ? parseHexColor(style.stroke) : (old ?? [0, 0, 0])
+        m.FPDFPageObj_SetStrokeColor(path, r, g, b, alphaOf(old))
+        // Line widths are in user space, which many producers scale by a tenth or less.
+        const scale = meanScale(matrixOf(host, path)) || 1
+        const isNew = !mode.stroke && strokeWidthOf(host, path) === 1
+        if (style.width !== undefined || isNew || !(strokeWidthOf(host, path) > 0))
+          m.FPDFPageObj_SetStrokeWidth(path, (style.width ?? 1) / scale)
         mode.stroke = true
-        if (style.width === undefined && !(strokeWidthOf(host, path) > 0))
-          m.FPDFPageObj_SetStrokeWidth(path, 1)
       }
-      if (style.width !== undefined) m.FPDFPageObj_SetStrokeWidth(path, style.width)
       if (!mode.fill && !mode.stroke) {
         // A path that isn't painted at all would be gone from the page, and couldn't get a colour again.
         const [r, g, b] = strokeOf(host, path) ?? [0, 0, 0]

@@ -80,13 +80,18 @@ export class PageStream {
    * The Do of a form XObject, with a copy that is a transparency group; undefined when it is one already.
    * Only a group takes an alpha as a whole, whatever its content sets (ISO 32000-1, 11.6.6).
    */
-  asGroup({ at, end }: GraphicsObject): string | undefined {
+  asGroup(object: GraphicsObject): string | undefined {
     const { file } = this
-    const [name = ''] = /\/[^\s/%]*/.exec(this.content.text.slice(at, end)) ?? []
-    const form = file.stream(named(this.resources.get('XObject') ?? new Map(), name))
+    const form = file.stream(this.xobjectOf(object))
     if (!form || file.dict(form.value).has('Group')) return undefined
     const group = new Map(file.dict(form.value)).set('Group', dictionary({ S: '/Transparency' }))
     return `${this.add('XObject', file.add(group, form.data))} Do`
+  }
+
+  /** The XObject that an object's Do paints. */
+  xobjectOf({ op, at, end }: GraphicsObject): PdfValue | undefined {
+    const [name] = /\/[^\s/%]*/.exec(this.content.text.slice(at, end)) ?? []
+    return op === 'Do' && name ? named(this.resources.get('XObject') ?? new Map(), name) : undefined
   }
 
   /** Replaces the page's content stream. */

@@ -12,6 +12,8 @@ const text = (operators: string) => `BT /F1 40 Tf 20 100 Td ${operators} ET`
 /** The object types after turning all into outlines: 1 text, 2 path. */
 const CASES: [string, string, replaced: number, types: number[]][] = [
   ['glyphs', text('1 0.5 0 rg (Abc) Tj'), 1, [2]],
+  ['hollow glyphs', text('1 Tr 0.5 w (HE) Tj'), 1, [2]],
+  ['thickened glyphs', '0.1 0 0 0.1 0 0 cm BT /F1 400 Tf 200 900 Td 2 Tr 30 w (HE) Tj ET', 1, [2]],
   ['only spaces', text('(  ) Tj'), 0, []],
   ['glyphs without outlines', 'BT /T3 20 Tf 20 100 Td (a) Tj ET', 0, [1]],
   // PDFium tells of such text only once.

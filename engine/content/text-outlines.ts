@@ -4,7 +4,7 @@
 import type { EngineHost } from '../host'
 import { OBJECT } from './content-types'
 import { type LoadedPage, objectsOf, removeObject } from './loaded-page'
-import { fillOf, isActive } from './object-reading'
+import { fillOf, isActive, strokeOf, strokeWidthOf } from './object-reading'
 import { editPage } from './page-edit'
 import { addPoints, type PathPoint, readPoints } from './path-points'
 
@@ -43,8 +43,7 @@ export function textToOutlines(host: EngineHost, id: string, page: number, ks: n
       const outline = outlines.get(all[k]) ?? outlineAlone(host, ctx, all[k])
       if (outline === 'none') continue
       if (outline) {
-        m.FPDFPageObj_SetFillColor(outline, ...(fillOf(host, all[k]) ?? [0, 0, 0, 255]))
-        m.FPDFPath_SetDrawMode(outline, WINDING, false)
+        paintLike(host, outline, all[k])
         m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, outline, k + 1)
         ctx.edits?.redrawn.set(outline, all[k])
         replaced++
@@ -53,6 +52,16 @@ export function textToOutlines(host: EngineHost, id: string, page: number, ks: n
     }
     return replaced
   })
+}
+
+function paintLike(host: EngineHost, path: number, text: number): void {
+  const { m } = host
+  // ISO 32000-1, table 106: the low two bits of the rendering mode say fill, stroke, both or neither.
+  const mode = m.FPDFTextObj_GetTextRenderMode(text) & 3
+  m.FPDFPageObj_SetFillColor(path, ...(fillOf(host, text) ?? [0, 0, 0, 255]))
+  m.FPDFPageObj_SetStrokeColor(path, ...(strokeOf(host, text) ?? [0, 0, 0, 255]))
+  m.FPDFPageObj_SetStrokeWidth(path, strokeWidthOf(host, text))
+  m.FPDFPath_SetDrawMode(path, mode === 1 ? 0 : WINDING, mode === 1 || mode === 2)
 }
 
 /** PDFium's text page drops text that overprints the same text, unless the other objects are hidden. */

@@ -4,6 +4,7 @@ import type { Matrix } from '../../common/matrix'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 
@@ -89,3 +90,56 @@ test('brightness and contrast change the colours and keep the alpha', async () =
   const { data } = OPS.imagePixels(host, id, 0, 0)!
   assert.deepEqual([...data.subarray(0, 4), data[7]], [137, 179, 255, 255, 0])
 })
+
+/** Two pages with one resource dictionary, of which the first paints the picture. */
+const sharing = (second: string) =>
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]/Resources<</XObject<</Im 7 0 R>>>>>>',
+    '<</Type/Page/Parent 2 0 R/Contents 5 0 R>>',
+    '<</Type/Page/Parent 2 0 R/Contents 6 0 R>>',
+    stream('99 0 0 99 0 0 cm /Im Do'),
+    stream(second),
+    stream(
+      'abcdefghijklmnop',
+      '/Subtype/Image/Width 4/Height 4/BitsPerComponent 8/ColorSpace/DeviceGray'
+    )
+  ])
+
+for (const [second, stays] of [
+  ['', false],
+  ['9 0 0 9 0 0 cm /Im Do', true]
+] as const)
+  test(`a cropped original that shared resources list ${stays ? 'stays for another page' : 'leaves the file'}`, async () => {
+    OPS.open(host, 'sharing', sharing(second))
+    await OPS.cropImage(host, 'sharing', 0, 0, { l: 0.45, t: 0, r: 0, b: 0 })
+    const saved = OPS.save(host, 'sharing')
+    assert.equal(/\/Width 4\b/.test(Buffer.from(saved).toString('latin1')), stays)
+    OPS.open(host, 'sharing', saved)
+    assert.deepEqual([...OPS.imagePixels(host, 'sharing', 0, 0)!.data.subarray(0, 3)], [99, 99, 99])
+  })
+
+const LOSSLESS: [stored: string, pixel: (x: number) => [number, number, number, number]][] = [
+  ['gray 1 1', x => (x % 3 ? [0, 0, 0, 255] : [255, 255, 255, 255])],
+  ['gray 1 8', x => [x, x, x, 255]],
+  ['rgb 3 8', x => [x, 0, 9, 255]]
+]
+
+for (const [stored, pixel] of LOSSLESS)
+  test(
+    `an opaque picture is cropped into ${stored} without a mask`,
+    needs('pdfimages'),
+    async () => {
+      const id = await withPicture(makePng(10, 10, pixel))
+      await OPS.cropImage(host, id, 0, 0, { l: 0.2, t: 0, r: 0, b: 0 })
+      const rows = judge('pdfimages', '-list', OPS.save(host, id)).trim().split('\n').slice(2)
+      assert.deepEqual(
+        rows.map(row => row.trim().split(/ +/).slice(5, 8).join(' ')),
+        [stored]
+      )
+      assert.deepEqual(
+        [...OPS.imagePixels(host, id, 0, 0)!.data.subarray(0, 8)],
+        [...pixel(2), ...pixel(3)]
+      )
+    }
+  )

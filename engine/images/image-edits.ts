@@ -6,7 +6,8 @@ import { pageMatrix } from '../content/object-edits'
 import { lastFilterOf, matrixOf } from '../content/object-reading'
 import { editPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
-import { imagePixels, replaceImage, replaceImageData, withImage } from './images'
+import { purgingOriginals, swapPixels } from './image-swap'
+import { imagePixels, replaceImage, withImage } from './images'
 
 /** The shares of an image that are cut off at its left, top, right and bottom, as the page shows it. */
 export interface ImageCut {
@@ -59,8 +60,8 @@ export async function adjustImage(
   )
   const { data } = pixels
   for (let at = 0; at < data.length; at++) if ((at & 3) !== 3) data[at] = levels[data[at]]
-  const { bytes, mime } = await encodeLike(host, id, page, k, pixels)
-  return replaceImage(host, id, page, k, bytes, mime)
+  await putPixels(host, id, page, k, pixels)
+  return true
 }
 
 /** Removes the cut-off pixels. The others stay where they are, however the image is turned. */
@@ -81,12 +82,11 @@ export async function cropImage(
     kept.set(data.subarray((y * w + x0) * 4, (y * w + x1) * 4), (y - y0) * keptW * 4)
   const alpha = kept.some((value, at) => (at & 3) === 3 && value < 255)
   const pixels = { w: keptW, h: keptH, data: kept, alpha }
-  const { bytes, mime } = await encodeLike(host, id, page, k, pixels)
   const keptPart: Matrix = [keptW / w, 0, 0, keptH / h, x0 / w, 1 - y1 / h]
+  await putPixels(host, id, page, k, pixels)
   editPage(host, id, page, ctx => {
     const [image] = objectsAt(host, ctx, [k])
     const matrix = matrixOf(host, image)
-    replaceImageData(host, ctx, image, bytes, mime)
     moveObject(host, ctx, image, multiply(invert(matrix), multiply(keptPart, matrix)), true)
   })
   return true
@@ -105,15 +105,18 @@ function changeablePixels(host: EngineHost, id: string, page: number, k: number)
 }
 
 /** An opaque photograph becomes a JPEG again; what was stored without loss stays so. */
-async function encodeLike(
+async function putPixels(
   host: EngineHost,
   id: string,
   page: number,
   k: number,
   pixels: ImagePixels
-): Promise<{ bytes: Uint8Array; mime: string }> {
+): Promise<void> {
   const filter = withImage(host, id, page, k, (_, image) => lastFilterOf(host, image))
   const isLossy = filter === 'DCTDecode' || filter === 'JPXDecode'
   const mime = isLossy && !pixels.alpha ? 'image/jpeg' : 'image/png'
-  return { bytes: await host.encodePicture(pixels, mime, JPEG_QUALITY), mime }
+  await purgingOriginals(host, id, page, async () => {
+    if (!isLossy && !pixels.alpha && swapPixels(host, id, page, k, pixels)) return
+    replaceImage(host, id, page, k, await host.encodePicture(pixels, mime, JPEG_QUALITY), mime)
+  })
 }

@@ -145,9 +145,16 @@ export function replaceImageStreams(
 export function newImageStream(
   file: EditedFile,
   num: number,
-  { w, h, colorSpace, filter, bilevel, data }: ImageStream
+  image: ImageStream
 ): [PdfDict, Uint8Array] {
-  const dict = new Map(file.dict(new Ref(num)))
+  return [describeImage(new Map(file.dict(new Ref(num))), image), image.data]
+}
+
+/** Sets the entries of an image dictionary that say how its samples are stored. */
+export function describeImage(
+  dict: PdfDict,
+  { w, h, colorSpace, filter, bilevel, data }: ImageStream
+): PdfDict {
   for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
   dict
     .set('Width', String(w))
@@ -162,7 +169,7 @@ export function newImageStream(
     const group4 = { K: '-1', Columns: String(w), Rows: String(h), BlackIs1: 'false' }
     dict.set('DecodeParms', dictionary(group4))
   }
-  return [dict, data]
+  return dict
 }
 
 /** The length of an image's encoded stream. */

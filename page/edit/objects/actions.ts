@@ -81,12 +81,17 @@ export async function outlineText(doc: Doc): Promise<void> {
     'Turn into outlines'
   )
   if (!agreed) return
+  const textCount = async (page: number) =>
+    (await doc.engine.call('objects', doc.id, page)).filter(({ text }) => text !== undefined).length
   const outline = async (page: number, blocks: ContentBlock[]) => {
     const ks = keysOf(blocks.filter(block => block.kind === 'text'))
+    const before = await textCount(page)
     if (!(await doc.engine.call('textToOutlines', doc.id, page, ks)))
       throw new Error(
         'That text could not be turned into outlines (its font has no readable letter shapes).'
       )
+    if (before - (await textCount(page)) < ks.length)
+      app.toast('Some of the text stays text: its font has no readable letter shapes.')
   }
   await changeSel(doc, 'Turn text into outlines', outline, null)
   redraw(doc)

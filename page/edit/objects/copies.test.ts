@@ -4,6 +4,7 @@ import { SQUARE } from '../../../common/annot-subtypes'
 import '../../../tests/gestures'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
@@ -85,4 +86,25 @@ test('content and comments go on many pages; a comment is pushed into a smaller 
   const lefts = [1, 2].map(async page => Math.round((await doc.annots(page))[0].rect.origin.x))
   assert.deepEqual(await Promise.all(lefts), [250, 160])
   assert.equal(doc.undoLabel, 'Put on 2 pages')
+})
+
+test('what is cut and pasted on its own page keeps its tag', async () => {
+  const pdf = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 200 200]>>',
+    '<</Type/Page/Parent 2 0 R/Contents 4 0 R>>',
+    stream('/Figure<</MCID 0>>BDC 0 180 20 20 re f EMC 100 0 20 20 re f')
+  ])
+  host.files.set('/tagged.pdf', pdf)
+  await app.openPath('/tagged.pdf')
+  const doc = app.doc!
+  await select(doc, 0)
+  await copySel(doc, true)
+  await pasteClip(doc, 0, { x: 50, y: 50 })
+  assert.deepEqual(await places(doc, 0), ['100,180', '40,40'])
+  assert.match(JSON.stringify((await pageBlocks(doc, 0)).objs[1].marks ?? []), /Figure/)
+  assert.deepEqual(
+    editState.sels.map(({ ks }) => ks),
+    [[1]]
+  )
 })

@@ -154,12 +154,17 @@ async function paste(doc: Doc, copied: EditClip, page: number, at?: Point): Prom
   const offset = at ? { x: at.x - centre.x, y: at.y - centre.y } : { x: shift, y: shift }
   const work = async () => {
     if (doc.pageVer[source] !== listed?.ver) throw cancelled()
+    if (copied.isCut && source === page) {
+      // Moved, not copied, it keeps its tag.
+      await doc.engine.call('transformObjects', doc.id, page, ks, [1, 0, 0, 1, offset.x, offset.y])
+      return doc.engine.call('arrangeObjects', doc.id, page, ks, 'front')
+    }
     const made = await copyObjects(doc, source, ks, page, offset)
     if (!copied.isCut) return made
     // What couldn't be copied must not be deleted.
     if (made.length < ks.length) throw new Error(NOT_COPIED)
     await doc.engine.call('deleteObjects', doc.id, source, ks)
-    return source === page ? made.map(k => k - ks.length) : made
+    return made
   }
   const made = await doc.change('Paste', work, [...new Set([page, source])])
   copied.pastes++

@@ -9,6 +9,9 @@ import { attempt } from '../../core/job'
 import { UNIT_PT } from '../../core/util'
 import { selectionBox, setBox, setOpacity } from './actions'
 
+/** The largest page (ISO 32000-1, annex C). Far beyond it, numbers overflow and the object is lost. */
+const MAX_LENGTH = 14_400
+
 export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [first] = useState(selectionBox)
   const [box, setTyped] = useState(first)
@@ -22,13 +25,14 @@ export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
     const size = isSide && scale ? { w: first.w * scale, h: first.h * scale } : {}
     setTyped({ ...box, ...size, [part]: value })
   }
-  const length = (label: string, part: keyof typeof box, min?: number) => (
+  const length = (label: string, part: keyof typeof box, min = -MAX_LENGTH) => (
     <Row label={label}>
       <LengthField
         label={label}
         unit={unit}
         decimals={3}
         min={min}
+        max={Math.max(MAX_LENGTH, first[part])}
         value={box[part]}
         onChange={value => change(part, value)}
       />

@@ -141,7 +141,11 @@ export function PictureCropDialog({ doc, close }: DialogProps & { doc: Doc }) {
           />
         </Row>
       ))}
-      <Hint>The cut-away part of the picture is removed from the file, not just hidden.</Hint>
+      <Hint>
+        {doc.incremental
+          ? 'This file is signed, so its signed version keeps the whole picture.'
+          : 'The cut-away part of the picture is removed from the file, not just hidden.'}
+      </Hint>
     </FormDialog>
   )
 }

@@ -53,8 +53,9 @@ const dragging = dragTool({
   },
   draw: (drag, ppp) => outline(frameOf(drag), ppp),
   async done(drag) {
-    await placeBarcode(drag.doc, drag.page, frameOf(drag), pending)
+    // First, so that a double click doesn't place it twice.
     toolDone()
+    await placeBarcode(drag.doc, drag.page, frameOf(drag), pending)
     app.toast(`Added the ${pending.label}. Move it with Edit text & pictures.`, 'ok')
   }
 })
