@@ -1,5 +1,5 @@
 // The operations that carry comments from one place or file to another.
-import { copyComment, pasteComment } from './comments/comment-clipboard'
+import { copyComment, pasteComment, repeatComment } from './comments/comment-clipboard'
 import { flattenComments } from './comments/comment-flattening'
 import { importComments } from './comments/comment-import'
 import { mergeComments } from './comments/comment-merging'
@@ -12,5 +12,6 @@ export const engineCommentOps = {
   flattenComments,
   importComments,
   mergeComments,
-  pasteComment
+  pasteComment,
+  repeatComment
 } satisfies OpTable

@@ -50,20 +50,32 @@ export function pasteComment(
   host: EngineHost,
   id: string,
   page: number,
-  { pdf, geometry }: CopiedComment,
+  comment: CopiedComment,
   offset: Point
 ): string {
+  return repeatComment(host, id, comment, [{ page, offset }])[0]
+}
+
+/** Pastes it at all these places in one edit of the document. Answers the ids of the copies. */
+export function repeatComment(
+  host: EngineHost,
+  id: string,
+  { pdf, geometry }: CopiedComment,
+  places: { page: number; offset: Point }[]
+): string[] {
   const from = new EditedFile(host, pdf)
   const [carrier] = from.list(from.dict(from.catalog.get('Pages')).get('Kids'))
-  const moved = multiply(invert(toUserSpace(geometry)), [1, 0, 0, 1, offset.x, offset.y])
-  const matrix = multiply(moved, toUserSpace(host.geo(id, page)))
   const now = textString(pdfDate(new Date()))
   const entries = dictionary({ CreationDate: now, M: now })
-  const incoming = commentsOn(from, carrier).map((annot, i): Incoming => {
-    const parent = i ? '0' : undefined
-    return { annot, page, name: crypto.randomUUID(), key: String(i), parent, matrix, entries }
+  const batches = places.map(({ page, offset }) => {
+    const moved = multiply(invert(toUserSpace(geometry)), [1, 0, 0, 1, offset.x, offset.y])
+    const matrix = multiply(moved, toUserSpace(host.geo(id, page)))
+    return commentsOn(from, carrier).map((annot, i): Incoming => {
+      const parent = i ? '0' : undefined
+      return { annot, page, name: crypto.randomUUID(), key: String(i), parent, matrix, entries }
+    })
   })
-  return addComments(host, id, from, incoming)[0].id
+  return addComments(host, id, from, ...batches).map(added => added.id)
 }
 
 /** From page space. */

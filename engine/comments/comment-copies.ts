@@ -43,49 +43,54 @@ interface Present {
 /** Entries that point into the comment's own file. */
 const LEFT_BEHIND = ['P', 'Popup', 'IRT', 'Parent']
 
-/** Adds those of the comments that the document lacks, each after the one it answers. */
+/**
+ * Adds those of the comments that the document lacks, each after the one it answers. Each batch gets its
+ * own copies of the objects that it refers to.
+ */
 export function addComments(
   host: EngineHost,
   id: string,
   from: EditedFile,
-  incoming: Incoming[]
+  ...batches: Incoming[][]
 ): AddedComment[] {
   const numbers = pageNumbers(host, id)
   const add = (file: EditedFile) => {
     const pages = pageRefs(file, numbers)
     const known = new KnownComments(file, pages)
     const lists = new AnnotLists(file, pages)
-    const copier = new ObjectCopier(from, file)
-    const byKey = new Map<string, Present>()
     const added: AddedComment[] = []
-    for (const comment of parentsFirst(incoming)) {
-      const { annot, key } = comment
-      const original = from.dict(annot)
-      const placed = placedComment(from, original, comment.matrix)
-      const { name, present } = known.match(from, placed, comment)
-      if (present) {
-        byKey.set(key, present)
-        continue
+    for (const incoming of batches) {
+      const copier = new ObjectCopier(from, file)
+      const byKey = new Map<string, Present>()
+      for (const comment of parentsFirst(incoming)) {
+        const { annot, key } = comment
+        const original = from.dict(annot)
+        const placed = placedComment(from, original, comment.matrix)
+        const { name, present } = known.match(from, placed, comment)
+        if (present) {
+          byKey.set(key, present)
+          continue
+        }
+        const parent = comment.parent && (byKey.get(comment.parent) ?? known.named(comment.parent))
+        // A review state means nothing without its comment; a reply is still worth reading.
+        if (comment.parent && !parent && original.has('State')) continue
+        const page = parent ? parent.page : comment.page
+        const ref = annot instanceof Ref ? copier.reserve(annot) : file.add('null')
+        const dict = copyOf(copier, placed)
+        for (const [entry, value] of comment.entries ?? []) dict.set(entry, value)
+        dict.set('Type', '/Annot').set('NM', textString(name)).set('P', pages[page])
+        if (parent) dict.set('IRT', lists.refTo(parent))
+        else dict.delete('RT')
+        const flags = Number(from.resolve(original.get('F'))) || 0
+        if (comment.parent && !parent) dict.set('F', String(flags & ~HIDDEN))
+        file.set(ref.num, dict)
+        lists.of(page).push(ref)
+        byKey.set(key, { page, annot: ref })
+        known.take(name)
+        added.push({ page, id: name, bare: !dict.has('AP') && !(Number(dict.get('F')) & HIDDEN) })
       }
-      const parent = comment.parent && (byKey.get(comment.parent) ?? known.named(comment.parent))
-      // A review state means nothing without its comment; a reply is still worth reading.
-      if (comment.parent && !parent && original.has('State')) continue
-      const page = parent ? parent.page : comment.page
-      const ref = annot instanceof Ref ? copier.reserve(annot) : file.add('null')
-      const dict = copyOf(copier, placed)
-      for (const [entry, value] of comment.entries ?? []) dict.set(entry, value)
-      dict.set('Type', '/Annot').set('NM', textString(name)).set('P', pages[page])
-      if (parent) dict.set('IRT', lists.refTo(parent))
-      else dict.delete('RT')
-      const flags = Number(from.resolve(original.get('F'))) || 0
-      if (comment.parent && !parent) dict.set('F', String(flags & ~HIDDEN))
-      file.set(ref.num, dict)
-      lists.of(page).push(ref)
-      byKey.set(key, { page, annot: ref })
-      known.take(name)
-      added.push({ page, id: name, bare: !dict.has('AP') && !(Number(dict.get('F')) & HIDDEN) })
+      copier.finish()
     }
-    copier.finish()
     lists.write()
     return added
   }

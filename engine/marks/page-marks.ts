@@ -43,12 +43,12 @@ export async function addPageMarks(
     .filter(([, items]) => items.length)
     .map(([page, items]) => ({ page, items, ref: new Ref(host.page(id, page).objectNumber!) }))
   if (!pages.length) return
-  const painter = new MarkPainter(
-    host,
-    file,
-    marks,
-    pages.map(({ ref }) => file.dict(file.inherited(file.dict(ref), 'Resources')))
-  )
+  const existing: PdfDict[] = []
+  for (const { ref } of pages) {
+    await pace(0, pages.length)
+    existing.push(file.dict(file.inherited(file.dict(ref), 'Resources')))
+  }
+  const painter = new MarkPainter(host, file, marks, existing)
   const resourcesOf = resourceChanger(file, painter.resources)
   for (const [done, { page, items, ref }] of pages.entries()) {
     await pace(done, pages.length)

@@ -78,3 +78,17 @@ test('a picture is fitted into a dragged box, and its menu turns it', async () =
   await page.locator('[role=menu] ::-p-text(Rotate right)').click()
   await assertPlaced(4, [50, 70, 20, 80])
 })
+
+test('a double click places one code', async () => {
+  await page.evaluate(`void __vellumoraMods.run('barcode-add')`)
+  await page.locator('.modal textarea').fill('https://example.org')
+  await page.locator('.modal .button-main:enabled').click()
+  await page.waitForSelector('.tool-cross')
+  await page.mouse.click(...(await at(100, 200)), { count: 2 })
+  await assertPlaced(5, [55, 155, 90, 90])
+  const steps = () => {
+    const doc = window.__vellumora.doc!
+    return doc.inTurn(async () => doc.undoStack.length)
+  }
+  assert.equal(await page.evaluate(steps), 5)
+})

@@ -8,6 +8,9 @@ import { keysOf } from '../tool/selection'
 import { editState } from '../tool/state'
 import { NOT_COPIED, SOME_NOT_COPIED } from './copies'
 
+/** Every request loads the document anew; between two, Cancel is heard. */
+const PAGES_AT_ONCE = 200
+
 function hasSelection(doc: Doc): boolean {
   const isSelected = editState.sels.length > 0 || doc.sel?.kind === 'annots'
   if (!isSelected)
@@ -71,14 +74,15 @@ async function repeatComments(
   const copies = await Promise.all(
     comments.map(({ id }) => doc.engine.call('copyComment', doc.id, source, id))
   )
-  for (const [done, page] of targets.entries()) {
-    job.step(done, targets.length)
-    const size = doc.pages[page]
+  for (let done = 0; done < targets.length; done += PAGES_AT_ONCE)
     for (const [i, copy] of copies.entries()) {
+      job.step(done, targets.length)
       const { x, y, w, h } = fromE(comments[i].rect)
-      // On a smaller page it mustn't stick out.
-      const offset = { x: Math.min(0, size.w - x - w), y: Math.min(0, size.h - y - h) }
-      await doc.engine.call('pasteComment', doc.id, page, copy, offset)
+      const places = targets.slice(done, done + PAGES_AT_ONCE).map(page => {
+        const size = doc.pages[page]
+        // On a smaller page it mustn't stick out.
+        return { page, offset: { x: Math.min(0, size.w - x - w), y: Math.min(0, size.h - y - h) } }
+      })
+      await doc.engine.call('repeatComment', doc.id, copy, places)
     }
-  }
 }
