@@ -147,7 +147,10 @@ export function newImageStream(
   num: number,
   image: ImageStream
 ): [PdfDict, Uint8Array] {
-  return [describeImage(new Map(file.dict(new Ref(num))), image), image.data]
+  const dict = describeImage(new Map(file.dict(new Ref(num))), image)
+  // A stencil mask paints where its samples are 0, as black is in DeviceGray.
+  if (image.bilevel && isStencilMask(file, dict)) dict.delete('ColorSpace')
+  return [dict, image.data]
 }
 
 /** Sets the entries of an image dictionary that say how its samples are stored. */
@@ -163,8 +166,6 @@ export function describeImage(
     .set('BitsPerComponent', bilevel ? '1' : '8')
     .set('Filter', filter)
     .set('Length', String(data.length))
-  // A stencil mask paints where its samples are 0, as black is in DeviceGray.
-  if (bilevel && isStencilMask(file, dict)) dict.delete('ColorSpace')
   if (filter === '/CCITTFaxDecode') {
     const group4 = { K: '-1', Columns: String(w), Rows: String(h), BlackIs1: 'false' }
     dict.set('DecodeParms', dictionary(group4))
