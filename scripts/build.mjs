@@ -1,4 +1,5 @@
 // Builds the program into dist/: the host, the page, the engine worker and the files they need.
+
 import {
   cpSync,
   mkdirSync,
@@ -15,6 +16,7 @@ import { build } from 'esbuild'
 import { FONT_FILES } from './font-files.mjs'
 import { notices } from './notices.mjs'
 import { ROOT } from './root.mjs'
+import { startChunk } from './start-chunk.mjs'
 
 const OUT = join(ROOT, 'dist')
 const BUNDLE = join(OUT, 'bundle')
@@ -57,6 +59,8 @@ export async function buildAll() {
       ...browser,
       splitting: true,
       metafile: true,
+      write: false,
+      plugins: [await startChunk(browser, 'page/main.tsx')],
       entryPoints: { page: 'page/main.tsx', 'warm-up': 'page/window/warm-up.ts' },
       outdir: BUNDLE,
       chunkNames: 'chunks/[name]-[hash]'
@@ -79,6 +83,10 @@ export async function buildAll() {
       chunkNames: 'host/[name]-[hash]'
     })
   ])
+  mkdirSync(join(BUNDLE, 'chunks'), { recursive: true })
+  // page.css holds every style; the copies beside the chunks are never loaded.
+  for (const { path, contents } of page.outputFiles)
+    if (!/chunks.[^/\\]*\.css/.test(path)) writeFileSync(path, contents)
   preloadChunks(page.metafile)
   const shipped = [page, engine]
     .flatMap(({ metafile }) => Object.values(metafile.outputs))
