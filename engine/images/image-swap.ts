@@ -14,6 +14,9 @@ import { removeUnpainted } from '../redaction/superseded-objects'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
 import { describeImage, type ImageStream } from './image-xobjects'
 
+/** The PNG filter that stores each sample as its difference from the one above. */
+const PNG_UP = 2
+
 /** One bit, one byte or three bytes a pixel. PDFium would store every PNG as RGB with a soft mask. */
 function losslessStream({ w, h, data }: ImagePixels): ImageStream {
   const bits = bilevelOf(data, w * h, 4)
@@ -21,11 +24,14 @@ function losslessStream({ w, h, data }: ImagePixels): ImageStream {
   let channels = 1
   for (let at = 0; at < data.length && channels === 1; at += 4)
     if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) channels = 3
-  const samples = new Uint8Array(w * h * channels)
-  for (let at = 0, to = 0; at < data.length; at += 4)
-    for (let channel = 0; channel < channels; channel++) samples[to++] = data[at + channel]
+  const samples = new Uint8Array((w * channels + 1) * h)
+  for (let y = 0, at = 0, to = 0; y < h; y++) {
+    samples[to++] = PNG_UP
+    for (let x = 0; x < w; x++, at += 4)
+      for (let i = at; i < at + channels; i++) samples[to++] = data[i] - (y ? data[i - 4 * w] : 0)
+  }
   const colorSpace = channels === 1 ? '/DeviceGray' : '/DeviceRGB'
-  return { w, h, colorSpace, filter: '/FlateDecode', data: zlibSync(samples) }
+  return { w, h, colorSpace, filter: '/FlateDecode', predicted: true, data: zlibSync(samples) }
 }
 
 /** Paints these opaque pixels in place of image `k`; false when the content stream can't be edited. */

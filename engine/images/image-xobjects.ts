@@ -15,6 +15,8 @@ export interface ImageStream {
   filter: '/DCTDecode' | '/FlateDecode' | '/CCITTFaxDecode'
   /** One bit a pixel instead of eight a component. */
   bilevel?: boolean
+  /** Each row begins with its PNG filter type (ISO 32000-1, 7.4.4.4). */
+  predicted?: boolean
   data: Uint8Array
 }
 
@@ -156,7 +158,7 @@ export function newImageStream(
 /** Sets the entries of an image dictionary that say how its samples are stored. */
 export function describeImage(
   dict: PdfDict,
-  { w, h, colorSpace, filter, bilevel, data }: ImageStream
+  { w, h, colorSpace, filter, bilevel, predicted, data }: ImageStream
 ): PdfDict {
   for (const key of ['Decode', 'DecodeParms']) dict.delete(key)
   dict
@@ -169,6 +171,9 @@ export function describeImage(
   if (filter === '/CCITTFaxDecode') {
     const group4 = { K: '-1', Columns: String(w), Rows: String(h), BlackIs1: 'false' }
     dict.set('DecodeParms', dictionary(group4))
+  } else if (predicted) {
+    const Colors = colorSpace === '/DeviceRGB' ? '3' : '1'
+    dict.set('DecodeParms', dictionary({ Predictor: '15', Colors, Columns: String(w) }))
   }
   return dict
 }
