@@ -24,14 +24,20 @@ function losslessStream({ w, h, data }: ImagePixels): ImageStream {
   let channels = 1
   for (let at = 0; at < data.length && channels === 1; at += 4)
     if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) channels = 3
-  const samples = new Uint8Array((w * channels + 1) * h)
-  for (let y = 0, at = 0, to = 0; y < h; y++) {
-    samples[to++] = PNG_UP
-    for (let x = 0; x < w; x++, at += 4)
-      for (let i = at; i < at + channels; i++) samples[to++] = data[i] - (y ? data[i - 4 * w] : 0)
+  const deflated = (predicted: boolean): ImageStream => {
+    const samples = new Uint8Array((w * channels + Number(predicted)) * h)
+    for (let y = 0, at = 0, to = 0; y < h; y++) {
+      if (predicted) samples[to++] = PNG_UP
+      for (let x = 0; x < w; x++, at += 4)
+        for (let i = at; i < at + channels; i++)
+          samples[to++] = data[i] - (predicted && y ? data[i - 4 * w] : 0)
+    }
+    const colorSpace = channels === 1 ? '/DeviceGray' : '/DeviceRGB'
+    return { w, h, colorSpace, filter: '/FlateDecode', predicted, data: zlibSync(samples) }
   }
-  const colorSpace = channels === 1 ? '/DeviceGray' : '/DeviceRGB'
-  return { w, h, colorSpace, filter: '/FlateDecode', predicted: true, data: zlibSync(samples) }
+  // A predictor helps with smooth shades, and harms pictures of few colours.
+  const [plain, predicted] = [deflated(false), deflated(true)]
+  return plain.data.length < predicted.data.length ? plain : predicted
 }
 
 /** Paints these opaque pixels in place of image `k`; false when the content stream can't be edited. */
