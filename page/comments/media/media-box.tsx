@@ -36,6 +36,8 @@ export function MediaBox({ doc, clip, rect, ppp }: MediaBoxProps) {
       if (playing === clip) stopMedia()
     }
   }, [clip])
+  // A tab in the background has no player to stop it with.
+  useEffect(() => app.onUI(() => app.doc !== doc && stopMedia()), [doc])
 
   const { x, y, w, h } = rect
   const sound = clip.kind === 'sound'
