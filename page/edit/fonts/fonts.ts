@@ -39,7 +39,8 @@ const registered = new WeakMap<Engine, Map<string, Promise<string | null>>>()
 export function registerFace(engine: Engine, face: SystemFontFace): Promise<string | null> {
   const names = registered.get(engine) ?? new Map<string, Promise<string | null>>()
   registered.set(engine, names)
-  const name = `sys:${face.ps || face.full || face.family}`
+  // The upright and the italic file of a variable font may have one PostScript name.
+  const name = `sys:${face.ps || face.full || face.family}:${face.style}`
   const register = async () => {
     try {
       const bytes = await faceBytes(face)

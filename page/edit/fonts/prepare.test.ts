@@ -7,6 +7,7 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { app } from '../../core/app'
 import { withEngine } from '../../core/document/engine-client'
+import { registerFace } from './fonts'
 import './prepare'
 
 const { files, bridge } = startPage()
@@ -46,3 +47,9 @@ test('every engine gets the installed face that its text needs', async () => {
   for (const _ of ['first engine', 'restarted engine'])
     assert.deepEqual(await fontsOf('in 한'), ['Cousine-Regular', 'NotoSansKR-Regular'])
 })
+
+test('two styles with one PostScript name stay two faces', () =>
+  withEngine(async engine => {
+    const register = (style: string) => registerFace(engine, { ...KOREAN, style } as SystemFontFace)
+    assert.notEqual(await register('Regular'), await register('Italic'))
+  }))
