@@ -77,6 +77,16 @@ const GROUPED: [string, Drawn[], string[]][] = [
     [text('Big', 0, 9, { size: 12 }), text('Bold', 0, 22, { font: 'B' }), text('z', 0, 34)],
     ['Big', 'Bold', 'z']
   ],
+  [
+    'a wholly bold line inside a sentence stays in its paragraph',
+    [text(FULL, 0, 9), text(FULL, 0, 21, { font: 'B' }), text('Z', 0, 33)],
+    [`${FULL} ${FULL} Z`]
+  ],
+  [
+    'a heading as long as a line stays apart',
+    [text(`${FULL}.`, 0, 9), text(`A${FULL}`, 0, 21, { font: 'B' }), text('Z', 0, 33)],
+    [`${FULL}.`, `A${FULL}`, 'Z']
+  ],
   ['a full stop keeps a line break', lines(0, 9, `${FULL}.`, 'next'), [`${FULL}.\nnext`]],
   ['a hyphen joins without a space', lines(0, 9, `${FULL}\x02`, 'next'), [`${FULL}-next`]],
   [

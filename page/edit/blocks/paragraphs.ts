@@ -34,10 +34,24 @@ function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean 
   const divides = ({ x, y, w }: Rect) =>
     y > last.base[1] && y < line.base[1] - 0.6 * size && x < box.x + 1 && x + w > line.right - 1
   if (!isBelow || rules.some(divides)) return false
-  if (mainFont(last) === mainFont(line)) return true
+  if (mainFont(last) === mainFont(line) || runsOn(above, line)) return true
   // A long quotation in italics doesn't end a paragraph; a heading in another font is no part of one.
   const sharesFont = [...line.fonts.keys()].some(font => last.fonts.has(font))
   return sharesFont && last.right > Math.max(line.right, above[0].right) - 3 * size
+}
+
+/** Whether a sentence goes on in a line that is wholly in another font, or comes back from one. */
+function runsOn(above: BlockLine[], line: BlockLine): boolean {
+  const last = above[above.length - 1]
+  const right = Math.max(line.right, ...above.map(one => one.right))
+  const isProse = last.text.trim().split(/\s+/).length >= MAX_STACK_WORDS
+  const isInLine = Math.abs(line.box.x - last.box.x) < 2.5 * line.size
+  const isSameSize = Math.abs(line.size - last.size) < 0.03 * line.size
+  if (!isProse || !isInLine || !isSameSize || fitsAfter(last, line, right)) return false
+  const comesBack = above.some(one => mainFont(one) === mainFont(line))
+  const isUnfinished =
+    !endsSentence(last) && (/^[\p{Ll}-]+\p{P}?(?:\s|$)/u.test(line.text) || /,\s*$/.test(last.text))
+  return comesBack || isUnfinished
 }
 
 function splitBefore(lines: BlockLine[], starts: (index: number) => boolean): BlockLine[][] {
