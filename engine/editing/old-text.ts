@@ -102,7 +102,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const [before, after] = [textOf(line.clusters), textOf(next.clusters)]
     // Word processors, which write space glyphs, seldom hyphenate text that isn't justified.
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
-    const hyphenates = source.align === JUSTIFY || !hasSpaceGlyphs
+    const hyphenates = !source.lines[i].compound && (source.align === JUSTIFY || !hasSpaceGlyphs)
     if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
     else if (!ENDS_WITHOUT_SPACE.test(before)) line.clusters.push(joint(' '))
     return line.clusters

@@ -30,6 +30,8 @@ export interface BlockLine {
   bars: number[]
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
+  /** Whether the hyphen at its end belongs to a compound; unset until somebody has asked. */
+  compound?: boolean
 }
 
 export const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)])(?:\s|$)/u

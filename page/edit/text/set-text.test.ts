@@ -118,6 +118,13 @@ test('a justified paragraph keeps its edges and indent, and a hyphen goes when i
   }
 })
 
+test('the hyphen of a compound that the page has elsewhere stays when its line breaks anew', async () => {
+  const ragged = '[(nnnn) -300 (nnnn) -300 (well-)] TJ 0 -12 Td [(known) -300 (nn) -300 (nn)] TJ'
+  await draw(`${text(ragged)} BT /F1 10 Tf 20 100 Td (Well-known) Tj ET`)
+  await replace('nnnn nnnn ', '')
+  assert.match((await lines())[0], /^well-known/)
+})
+
 test('new letters, also from another font, keep the tag, order, opacity and ink of their word', async () => {
   const tagged = '/P <</MCID 4>> BDC /Half gs /Spot cs 1 scn (one two) Tj EMC'
   await draw(`${text(`${tagged} /P <</MCID 5>> BDC 0 g ( three) Tj EMC`)} 200 0 50 50 re f`)

@@ -9,17 +9,25 @@ import type { ContentBlock } from '../blocks/grouping'
 import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
 import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
+import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun, SCRIPT_SIZE } from './rich-runs'
 import { ASCENT, editorWidth, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
 
-export function sourceOf({ lines, ks, align }: ContentBlock): BlockSource {
-  const own = lines.map(({ ks, bars, soft }) => ({ ks, bars, soft }))
+async function sourceOf(
+  doc: Doc,
+  page: number,
+  { lines, ks, align }: ContentBlock
+): Promise<BlockSource> {
+  await noteCompounds(doc, page, lines)
+  const own = lines.map(({ ks, bars, soft, compound }) => ({ ks, bars, soft, compound }))
   return { lines: own.length ? own : [{ ks, bars: [] }], align }
 }
 
 /** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */
 export async function blockRuns(doc: Doc, page: number, block: ContentBlock): Promise<RichRun[]> {
-  return mergeRuns(await doc.engine.call('readBlock', doc.id, page, sourceOf(block)))
+  return mergeRuns(
+    await doc.engine.call('readBlock', doc.id, page, await sourceOf(doc, page, block))
+  )
 }
 
 const SERIF_FAMILY =
@@ -74,7 +82,7 @@ export async function changeBlock(
   family = OWN_FONTS
 ): Promise<string[]> {
   const { engine, id } = doc
-  const source = sourceOf(block)
+  const source = await sourceOf(doc, page, block)
   const room = block.fixed ? undefined : roomFor(doc, page, block)
   const change = { ...wanted, room, replacesFont: await replacementFor(family) }
   const { missing, grid } = await engine.call('missingText', id, page, source, change)

@@ -2,6 +2,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
+import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
@@ -32,7 +33,11 @@ registerTool({
   key,
   overlay: blockOutlines,
   html: editorOn,
-  activate: clear,
+  activate() {
+    clear()
+    // Opening a hyphenated paragraph waits for the dictionary, and does without one that fails.
+    velm.spellReady().catch(() => {})
+  },
   deactivate() {
     void attempt(commitEdit)
     clear()
