@@ -17,8 +17,6 @@ export async function chooseTool(
   await import('./all-tools')
   lockTool(lock)
   Object.assign(drawState, { toPage, lock })
-  // The format tab is to show the tool's look, not that of the comment made before.
-  if (app.doc?.sel?.kind === 'annots') app.doc.sel = null
   setTool(id)
   app.notify()
 }

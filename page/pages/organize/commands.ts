@@ -1,4 +1,5 @@
 // Commands that organise whole pages, with their dialogs and the pane of thumbnails.
+
 import { app } from '../../core/app'
 import { type CommandDef, defs, later } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
@@ -6,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectPages, selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
 import { registerPane } from '../../viewer/panes/panes'
+import { deselectComments } from '../../viewer/tools/tools'
 import { loadOps, type PageOps } from './load-ops'
 import { ThumbsPane } from './thumbs-pane'
 
@@ -53,6 +55,7 @@ defs([
     tip: 'See every page in a grid to rotate, move, delete, insert and extract pages.',
     run: () => {
       app.ui.organize = !app.ui.organize
+      deselectComments()
     },
     checked: () => app.ui.organize
   },

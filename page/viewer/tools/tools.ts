@@ -55,7 +55,18 @@ export function currentTool(): Tool | undefined {
   return TOOLS.get(app.ui.tool) ?? TOOLS.get('select')
 }
 
+/** For tools and views in which the keys no longer act on a selected comment. */
+export function deselectComments(): void {
+  for (const doc of app.docs)
+    if (doc.sel?.kind === 'annots') {
+      doc.sel = null
+      doc.touch()
+    }
+}
+
 export function setTool(id: string): void {
+  // The format tab, too, is to show the tool's look and not that of the comment made before.
+  if (id !== 'select') deselectComments()
   if (app.ui.tool === id) return
   TOOLS.get(app.ui.tool)?.deactivate?.()
   app.ui.tool = TOOLS.has(id) ? id : 'select'
