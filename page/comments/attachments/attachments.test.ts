@@ -109,11 +109,11 @@ test(
     const names = [
       'Отчёт.txt',
       'n'.repeat(71),
-      'odd \u{10fffd}.txt',
+      'чёт \u{10fffd}.txt',
       ...Array.from({ length: 37 }, (_, i) => `f${i}`)
     ]
     for (const name of names) files.set(`/in/${name}`, bytesOf(name === 'f0' ? '' : name))
-    const pdf = await makePortfolio(
+    const { bytes: pdf, unshown } = await makePortfolio(
       names.map(name => `/in/${name}`),
       'Дело 7'
     )
@@ -123,11 +123,12 @@ test(
       '40 files inside.',
       'Отчёт.txt',
       `\n${'n'.repeat(68)}…`,
-      'odd ?.txt',
+      'чёт ?.txt',
       'f30'
     ])
       assert.ok(first!.includes(line), line)
     assert.match(second!, /^f31/)
+    assert.deepEqual(unshown, [names[2]])
 
     const bundle = (await app.openBytes(pdf, 'b.pdf'))!
     assert.equal(app.ui.leftPane, 'attachments')

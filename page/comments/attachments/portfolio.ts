@@ -25,16 +25,24 @@ export async function bundleChosenFiles(): Promise<void> {
   const typed = await app.prompt('Bundle files', 'Title for the cover page:', 'Files')
   if (typed === null) return
   const title = typed.trim() || 'Files'
-  const bytes = await runJob('Bundling', job => makePortfolio(paths, title, job))
+  const { bytes, unshown } = await runJob('Bundling', job => makePortfolio(paths, title, job))
   if (await openUnsaved(bytes, pdfFileName(title.replace(/[\\/:*?"<>|]+/g, '_'))))
     await showPane('attachments')
+  if (unshown.length)
+    app.toast(
+      `No font on this computer has every character of “${unshown[0]}”${unshown.length > 1 ? ` and ${unshown.length - 1} more` : ''}, so the cover page shows “?” in their place. The files inside keep their names.`,
+      'info',
+      undefined,
+      9000
+    )
 }
 
+/** `unshown` has the texts of the cover with a character that no font has. */
 export async function makePortfolio(
   paths: string[],
   title: string,
   job?: Job
-): Promise<Uint8Array> {
+): Promise<{ bytes: Uint8Array; unshown: string[] }> {
   const unique = uniqueNames()
   const files: BundledFile[] = []
   for (const path of paths) {
@@ -49,9 +57,9 @@ export async function makePortfolio(
     // Compressing large files is one long step, which only the engine's end cuts short.
     job?.signal.addEventListener('abort', () => engine.terminate())
     await engine.call('open', ID, await blankPdf(WIDTH, HEIGHT, lists.length), '')
-    await drawCover(engine, title, files.length, lists)
+    const unshown = await drawCover(engine, title, files.length, lists)
     await engine.call('bundleFiles', ID, title, files)
-    return engine.call('save', ID)
+    return { bytes: await engine.call('save', ID), unshown }
   })
   return making.finally(() => job?.signal.throwIfAborted())
 }
@@ -74,6 +82,7 @@ function paginate(files: BundledFile[]): Lists {
 }
 
 async function drawCover(engine: Engine, title: string, count: number, lists: Lists) {
+  const unshown: string[] = []
   const draw = async (
     page: number,
     lines: { text: string; x: number; y: number }[],
@@ -83,11 +92,17 @@ async function drawCover(engine: Engine, title: string, count: number, lists: Li
   ) => {
     const add = (some: typeof lines) =>
       engine.call('addText', ID, page, { lines: some, font, size, color })
+    const measure = (text: string) =>
+      engine.call('typeset', ID, page, { x: 0, y: 0, text, font, size, measure: true })
     if (await hasGlyphs(add(lines))) return
     // A name that no font can show must not cost the user the whole bundle.
-    for (const line of lines)
-      if (!(await hasGlyphs(add([line]))))
-        await add([{ ...line, text: line.text.replace(/[^ -~¡-ÿ…]/gu, '?') }])
+    for (const line of lines) {
+      if (await hasGlyphs(add([line]))) continue
+      unshown.push(line.text)
+      let text = ''
+      for (const char of line.text) text += (await hasGlyphs(measure(char))) ? char : '?'
+      await add([{ ...line, text }])
+    }
   }
   const summary = `${plural(count, 'file')} inside. Open the Attachments pane (the paper clip) to open or save them.`
   await draw(0, [{ text: title, x: LEFT, y: TOP.title }], 22, '#000000', 'Helvetica-Bold')
@@ -102,6 +117,7 @@ async function drawCover(engine: Engine, title: string, count: number, lists: Li
     await draw(page, names, 11, '#000000')
     await draw(page, sizes, 10, '#666666')
   }
+  return unshown
 }
 
 async function hasGlyphs(drawing: Promise<unknown>): Promise<boolean> {
