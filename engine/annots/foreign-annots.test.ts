@@ -176,5 +176,8 @@ test('imported comments that would take for ever to draw are skipped', async () 
     '<square rect="0,0,14400,14400" style="cloudy"/>'
   ]
   const xfdf = new TextEncoder().encode(`<xfdf><annots>${elements.join('')}</annots></xfdf>`)
-  assert.deepEqual(OPS.importComments(host, await open(() => []), xfdf), { added: 1, skipped: 4 })
+  assert.deepEqual(await OPS.importComments(host, await open(() => []), xfdf), {
+    added: 1,
+    skipped: 4
+  })
 })

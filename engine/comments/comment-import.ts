@@ -6,6 +6,7 @@ import type { EditedFile } from '../file/edited-file'
 import { mapValue, Ref, readValue, toText } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
 import { emptyFile } from '../pages/new-pdf'
 import { type AddedComment, addComments, type Incoming } from './comment-copies'
 import { isComment } from './comment-entries'
@@ -19,28 +20,47 @@ export interface CommentImport {
   skipped: number
 }
 
-export function importComments(host: EngineHost, id: string, bytes: Uint8Array): CommentImport {
+export async function importComments(
+  host: EngineHost,
+  id: string,
+  bytes: Uint8Array,
+  progress?: number
+): Promise<CommentImport> {
+  const pace = pacer(host, id, progress)
   const file = emptyFile(host)
   const isFdf = toText(bytes.subarray(0, 5)) === '%FDF-'
-  const found = isFdf ? readFdf(file, bytes) : readXfdf(file, bytes)
+  const found: (Incoming | null)[] = []
+  for (const comment of isFdf ? readFdf(file, bytes) : readXfdf(file, bytes)) {
+    found.push(comment)
+    await pace(0, 1)
+  }
   if (!found.length) throw new Error('That file has no comments in it.')
   const { pages } = host.peek(id)
   const incoming = found
     .filter(comment => comment !== null)
     .filter(({ annot, page }) => pages[page] && isDrawable(file, file.dict(annot)))
+  await pace(0, 1)
   const added = addComments(host, id, file, incoming)
-  drawBare(host, id, added)
+  await drawBare(host, id, added, pace)
   return { added: added.length, skipped: found.length - incoming.length }
 }
 
 /** Gives an appearance stream to those without one, so that every viewer shows them. */
-function drawBare(host: EngineHost, id: string, added: AddedComment[]): void {
+async function drawBare(
+  host: EngineHost,
+  id: string,
+  added: AddedComment[],
+  pace: ReturnType<typeof pacer>
+): Promise<void> {
   const bare = added.filter(({ bare }) => bare)
   const ids = new Set(bare.map(comment => comment.id))
+  let done = 0
   for (const page of new Set(bare.map(comment => comment.page)))
     for (const annot of annots(host, id, page)) {
+      if (!ids.has(annot.id)) continue
+      await pace(done++, bare.length)
       try {
-        if (ids.has(annot.id)) updateAnnot(host, id, page, annot)
+        updateAnnot(host, id, page, annot)
       } catch {
         // What the engine can't draw stays as it came, for viewers to draw from its entries.
       }

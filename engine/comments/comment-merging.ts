@@ -3,6 +3,7 @@ import type { Matrix } from '../../common/matrix'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
 import { openDocument, openSource } from '../pages/page-copies'
 import type { Bounds } from '../polygons'
 import { addComments, type Incoming } from './comment-copies'
@@ -11,23 +12,26 @@ import { commentsOn, textAt } from './comment-entries'
 /** Pages whose sizes differ by no more than this share count as alike. */
 const ALIKE = 0.01
 
-export function mergeComments(
+export async function mergeComments(
   host: EngineHost,
   id: string,
   pdf: Uint8Array,
-  password = ''
-): { added: number; skippedPages: number } {
+  password = '',
+  progress?: number
+): Promise<{ added: number; skippedPages: number }> {
+  const pace = pacer(host, id, progress)
   const { file, pages } = openSource(host, pdf, password)
   const own = openDocument(host, id)
   const incoming: Incoming[] = []
   let skippedPages = 0
-  pages.forEach((ref, page) => {
+  for (const [page, ref] of pages.entries()) {
+    await pace(page, pages.length)
     const comments = commentsOn(file, ref)
     if (page >= own.pages.length) skippedPages += comments.length
-    if (page >= own.pages.length || !comments.length) return
+    if (page >= own.pages.length || !comments.length) continue
     const matrix = fitting(shownBox(file, ref), shownBox(own.file, own.pages[page]))
     for (const annot of comments) incoming.push(incomingOf(file, annot, page, matrix))
-  })
+  }
   return { added: addComments(host, id, file, incoming).length, skippedPages }
 }
 

@@ -132,11 +132,11 @@ for (const [name, page] of Object.entries({ upright: {}, 'turned and cropped': T
     stamp(source)
     const file = bytesOf(OPS.exportXfdf(host, source, 'a.pdf').xfdf)
     const copy = await open(page)
-    assert.deepEqual(OPS.importComments(host, copy, file), { added: 16, skipped: 0 })
+    assert.deepEqual(await OPS.importComments(host, copy, file), { added: 16, skipped: 0 })
     assert.equal(differing(pixels(source), pixels(copy)), 0)
     const told = (id: string) => comments(id).map(({ appearanceModes, ...annot }) => annot)
     assert.deepEqual(rounded(told(copy)), rounded(told(source)))
-    assert.equal(OPS.importComments(host, copy, file).added, 0)
+    assert.equal((await OPS.importComments(host, copy, file)).added, 0)
   })
 
 test("the standard's attributes alone are enough to draw the comments again", async () => {
@@ -145,7 +145,7 @@ test("the standard's attributes alone are enough to draw the comments again", as
   assert.match(plain, /<text page="0" rect="20.00,752.00,40.00,772.00" name="note" title="Zoë 李"/)
   assert.match(plain, /flags="print,nozoom,norotate,locked"/)
   const copy = await open({})
-  OPS.importComments(host, copy, bytesOf(plain))
+  await OPS.importComments(host, copy, bytesOf(plain))
   assert.equal(differing(pixels(source), pixels(copy)), 0)
 })
 
@@ -158,19 +158,27 @@ test("another program's XFDF: replies first, no names, rich text, and elements t
     <text rect="1,1,21,21" inreplyto="gone"><contents>Orphan</contents></text>
     <square page="-1" rect="5,5,50,50"/><square page="1" rect="5,5,50,50"/><square page="x" rect="5,5,9,9"/>
     <line rect="5,5,50,50"/><circle rect="5,5,50"/><x:circle rect="5,5,50,50"/><stamp rect="5,5,50,50"/>`)
-  assert.deepEqual(OPS.importComments(host, id, file), { added: 4, skipped: 7 })
+  assert.deepEqual(await OPS.importComments(host, id, file), { added: 4, skipped: 7 })
   const [highlight, reply, , orphan] = comments(id)
   assert.deepEqual([highlight.contents, highlight.segmentRects], ['x\nя', [box(72, 100, 100, 20)]])
   assert.deepEqual([reply.inReplyToId, reply.contents, reply.flags?.[0]], ['a', 'a < b', 'hidden'])
   assert.deepEqual([orphan.inReplyToId, orphan.flags?.includes('hidden')], [undefined, false])
   assert.ok(highlight.appearanceModes)
-  assert.equal(OPS.importComments(host, id, file).added, 0)
+  assert.equal((await OPS.importComments(host, id, file)).added, 0)
+})
+
+test('a long import can be called off half way', async () => {
+  const id = await open({})
+  const squares = Array.from({ length: 3000 }, (_, i) => `<square name="n${i}" rect="5,5,50,50"/>`)
+  const importing = OPS.importComments(host, id, xfdf(squares.join('')))
+  OPS.stopWork(host, id)
+  await assert.rejects(importing, { code: 'cancelled' })
 })
 
 test('a highlight whose rectangle lies beside its words is drawn on the words', async () => {
   const id = await open({})
   const coords = '72,692,172,692,72,672,172,672'
-  OPS.importComments(host, id, xfdf(`<highlight rect="1,1,9,90" coords="${coords}"/>`))
+  await OPS.importComments(host, id, xfdf(`<highlight rect="1,1,9,90" coords="${coords}"/>`))
   assert.deepEqual(comments(id)[0].rect, box(72, 100, 100, 20))
 })
 
@@ -179,7 +187,7 @@ test('an FDF file brings its comments and replies', async () => {
   const fdf = `%FDF-1.2\n1 0 obj<</FDF<</Annots[2 0 R 3 0 R]>>>>endobj
     2 0 obj<</Subtype/Text/Rect[5 5 25 25]/Page 0/IRT(a)/Contents(\\204yes)>>endobj
     3 0 obj<</Subtype/Square/Rect[5 5 50 50]/Page 0/NM(a)/C[1 0 0]>>endobj trailer<</Root 1 0 R>>`
-  OPS.importComments(host, id, bytesOf(fdf))
+  await OPS.importComments(host, id, bytesOf(fdf))
   assert.deepEqual(
     comments(id).map(it => [it.inReplyToId, it.contents]),
     [
@@ -198,7 +206,7 @@ for (const broken of [
 ])
   test(`${JSON.stringify(broken)} is no comment file`, async () => {
     const id = await open({})
-    assert.throws(() => OPS.importComments(host, id, bytesOf(broken)), /has no comments in it/)
+    await assert.rejects(OPS.importComments(host, id, bytesOf(broken)), /has no comments in it/)
   })
 
 test('what XFDF cannot carry is counted as left out, with its replies', async () => {
@@ -224,8 +232,8 @@ test(
     OPS.encrypt(host, plain, 'secret', 'secret', 0xfffc)
     const id = reopen(host.save(plain), 'secret')
     const copy = host.save(reviewed)
-    assert.deepEqual(OPS.mergeComments(host, id, copy), { added: 15, skippedPages: 1 })
-    assert.equal(OPS.mergeComments(host, id, copy).added, 0)
+    assert.deepEqual(await OPS.mergeComments(host, id, copy), { added: 15, skippedPages: 1 })
+    assert.equal((await OPS.mergeComments(host, id, copy)).added, 0)
     const saved = host.save(id)
     judge('qpdf', '--password=secret', '--check', saved)
     const merged = reopen(saved, 'secret')
@@ -246,7 +254,7 @@ test('comments without a name, or with one that another reviewer used too, all a
   comments(id)
   const added = []
   for (const author of ['Ben', 'Ben', 'Ann'])
-    added.push(OPS.mergeComments(host, id, await copyBy(author)).added)
+    added.push((await OPS.mergeComments(host, id, await copyBy(author))).added)
   assert.deepEqual(added, [1, 0, 0])
   assert.equal(new Set(comments(id).map(comment => comment.id)).size, 3)
 })
@@ -265,7 +273,7 @@ test('a comment without the optional /Type keeps its replies', async () => {
 test('the comments of a copy on other paper are scaled, the points of a callout too', async () => {
   const copy = host.save(annotate(await open({ size: [306, 528] }), [CALLOUT]))
   const id = await open({})
-  OPS.mergeComments(host, id, copy)
+  await OPS.mergeComments(host, id, copy)
   const [{ rect, calloutLine }] = rounded(comments(id))
   assert.deepEqual([rect, calloutLine![0]], [box(40, 300, 400, 120), at(50, 412.5)])
 })

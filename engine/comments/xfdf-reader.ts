@@ -27,17 +27,17 @@ const NEEDED: Record<string, string> = {
 }
 
 /** One entry for each element of the list, null for those that can't be read. Streams go into `file`. */
-export function readXfdf(file: EditedFile, bytes: Uint8Array): (Incoming | null)[] {
+export function* readXfdf(file: EditedFile, bytes: Uint8Array): Iterable<Incoming | null> {
   const root = readXml(bytes)
   const list = root?.name === 'annots' ? root : root && elementsNamed(root, 'annots')[0]
-  return (list ? childrenOf(list) : []).map((element, at) => {
+  for (const [at, element] of (list ? childrenOf(list) : []).entries()) {
     const { attributes } = element
     const annot = annotOf(file, element)
     const page = Number(attributes.get('page') ?? 0)
     const name = attributes.get('name') ?? ''
     const parent = attributes.get('inreplyto') || undefined
-    return annot && { annot, page, name, key: name || `\n${at}`, parent, matrix: IDENTITY }
-  })
+    yield annot && { annot, page, name, key: name || `\n${at}`, parent, matrix: IDENTITY }
+  }
 }
 
 /** None when one of them is no number that a PDF could hold. */

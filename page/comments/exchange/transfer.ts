@@ -1,6 +1,7 @@
 // Comments that travel: as XFDF files, in the copies that reviewers send back, and out by email.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { engineJob } from '../../core/document/engine-job'
 import { cancelled } from '../../core/errors'
 import { PDF_FILTER } from '../../core/files/filters'
 import { emailDoc } from '../../core/files/mail'
@@ -47,11 +48,7 @@ export async function importComments(doc: Doc): Promise<void> {
   if (!path) return
   const bytes = await velm.readFile(path)
   const { added, skipped } = await adding(doc, 'Import comments', () =>
-    runJob('Importing comments', async ({ signal }) => {
-      const result = await doc.engine.call('importComments', doc.id, bytes)
-      signal.throwIfAborted()
-      return result
-    })
+    runJob('Importing comments', job => engineJob(doc, job, 'importComments', doc.id, bytes))
   )
   const left = skipped
     ? ` Skipped ${skipped} that could not be read or had no page in this document.`
@@ -76,16 +73,13 @@ export async function mergeCommentsFrom(
     const sum = { added: 0, skippedPages: 0 }
     for (const [at, { bytes, password }] of copies.entries()) {
       job?.step(paths.length + at, 2 * paths.length)
-      const { added, skippedPages } = await doc.engine.call(
-        'mergeComments',
-        doc.id,
-        bytes,
-        password
-      )
+      const { added, skippedPages } = await (job
+        ? // The bar counts files, not the pages of one.
+          engineJob(doc, { ...job, step() {} }, 'mergeComments', doc.id, bytes, password)
+        : doc.engine.call('mergeComments', doc.id, bytes, password))
       sum.added += added
       sum.skippedPages += skippedPages
     }
-    job?.signal.throwIfAborted()
     return sum
   })
 }
