@@ -1,6 +1,6 @@
 // The operations on a page's own content, as rows of the operation table.
 import { artifactKinds, artifactSpec, removeArtifacts } from './content/artifacts'
-import { duplicateObjects } from './content/object-copies'
+import { duplicateObjects } from './content/objects/object-copies'
 import {
   arrangeObjects,
   deleteObjects,
@@ -10,11 +10,11 @@ import {
   setObjectsColor,
   setPathStyle,
   transformObjects
-} from './content/object-edits'
-import { charStyles, objects } from './content/objects'
+} from './content/objects/object-edits'
+import { charStyles, objects } from './content/objects/objects'
+import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
-import { textToOutlines } from './content/text-outlines'
 import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'

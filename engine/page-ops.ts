@@ -1,6 +1,16 @@
 // The operations on pages.
 
-import { combineAdd, combineFinish } from './pages/combining'
+import { combineAdd, combineFinish } from './pages/copying/combining'
+import {
+  duplicatePages,
+  extractedSize,
+  extractPages,
+  extractParts,
+  importPages,
+  replacePages,
+  sourceInfo,
+  sourcePageCount
+} from './pages/copying/page-copies'
 import { booklet, nUp, stepRepeat } from './pages/imposition'
 import {
   addMargins,
@@ -11,16 +21,6 @@ import {
   setPageBox,
   uncropPages
 } from './pages/page-boxes'
-import {
-  duplicatePages,
-  extractedSize,
-  extractPages,
-  extractParts,
-  importPages,
-  replacePages,
-  sourceInfo,
-  sourcePageCount
-} from './pages/page-copies'
 import { contentBounds, pageStats } from './pages/page-measures'
 import { deletePages, insertBlank, movePages, pageNumbers, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'

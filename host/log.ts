@@ -2,7 +2,7 @@
 import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Handlers } from './handlers'
-import { openPath } from './system'
+import { openPath } from './system/system'
 import { userFolder } from './this-run'
 
 const FULL = 1_048_576

@@ -1,10 +1,10 @@
 // The program's start with a window, or with the hidden one of a command-line job.
 import { readdir, rm } from 'node:fs/promises'
 import type { CliJob } from './contract'
+import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob } from './job'
 import { type Answer, startRuntime } from './runtime'
-import { mendSaves } from './save-file'
 import type { Start } from './single-instance'
 import { thisRun, userFolder, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'

@@ -1,10 +1,10 @@
 // The document windows: making them, their place on the screen, which one is in front, closing.
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HostMessages, WindowItem } from './contract'
+import { changeSettings, readSettings } from './files/stores'
 import { newPlace } from './place'
 import { openView, quit, type RuntimeOptions, tell } from './runtime'
 import type { Place, View } from './runtime/view'
-import { changeSettings, readSettings } from './stores'
 
 export interface HostWindow {
   readonly id: number

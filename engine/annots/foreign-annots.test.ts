@@ -5,7 +5,7 @@ import { type PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { commentsOn } from '../comments/comment-entries'
 import { OPS } from '../ops'
-import { openDocument } from '../pages/page-copies'
+import { openDocument } from '../pages/copying/page-copies'
 import { openHost } from '../testing'
 import type { Annot, Point } from '../types'
 

@@ -10,9 +10,9 @@ import { ContentRewriter, type ObjectChange, UNCHANGED } from './content-rewriti
 import { OBJECT } from './content-types'
 import { transform } from './graphics-state'
 import { type LoadedPage, type PageEdits, resetTextPage, writeContent } from './loaded-page'
-import { matches, type ObjectChanges, watchObjects } from './object-changes'
-import type { ObjectImport } from './object-import'
-import { strokeWidthOf } from './object-reading'
+import { matches, type ObjectChanges, watchObjects } from './objects/object-changes'
+import type { ObjectImport } from './objects/object-import'
+import { strokeWidthOf } from './objects/object-reading'
 import { PageStream } from './page-stream'
 import { renamed } from './resource-names'
 

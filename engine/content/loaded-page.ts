@@ -4,8 +4,8 @@ import { type Matrix, multiply } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import type { PageContext } from '../layer'
 import { OBJECT } from './content-types'
-import { isClipped } from './object-clips'
-import { fillOf, strokeOf } from './object-reading'
+import { isClipped } from './objects/object-clips'
+import { fillOf, strokeOf } from './objects/object-reading'
 
 export type LoadedPage = Pick<
   PageContext,

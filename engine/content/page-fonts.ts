@@ -7,7 +7,7 @@ import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { OBJECT } from './content-types'
 import { objectsOf } from './loaded-page'
-import { readFont } from './objects'
+import { readFont } from './objects/objects'
 import { withPage } from './page-edit'
 
 /** In the order of their first use, also inside form XObjects. */

@@ -4,7 +4,7 @@ import type { EngineHost } from '../host'
 import { type McidItem, OBJECT, type ObjectTag } from './content-types'
 import { objectsOf } from './loaded-page'
 import { ARTIFACT, marksOf, mcidOf, nameOf, setText } from './marks'
-import { boxOf, textOf } from './object-reading'
+import { boxOf, textOf } from './objects/object-reading'
 import { editPage, withPage } from './page-edit'
 
 /** Which structure element each object of a page belongs to. */

@@ -1,8 +1,8 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
 import { hasRightToLeft, isRightToLeft, logicalOrder, readsRightToLeft } from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
-import { drawModeOf, fillOf, hexColor } from '../content/object-reading'
-import { readFont } from '../content/objects'
+import { drawModeOf, fillOf, hexColor } from '../content/objects/object-reading'
+import { readFont } from '../content/objects/objects'
 import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 

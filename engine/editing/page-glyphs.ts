@@ -3,7 +3,7 @@
 import { apply, invert, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from '../content/content-scanner'
 import { OBJECT } from '../content/content-types'
-import { matrixOf } from '../content/object-reading'
+import { matrixOf } from '../content/objects/object-reading'
 import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
 import { named } from '../file/edited-file'

@@ -2,7 +2,7 @@
 import { zlibSync } from 'fflate'
 import { ContentRewriter, UNCHANGED } from '../content/content-rewriting'
 import type { ImagePixels } from '../content/content-types'
-import { matches } from '../content/object-changes'
+import { matches } from '../content/objects/object-changes'
 import { withPage, writerFor } from '../content/page-edit'
 import { editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'

@@ -1,7 +1,7 @@
 // Image XObjects as the file stores them: once, however many pages show them. Only the page's
 // resources are pointed at a new stream, so its content stream stays as it was written.
 
-import { lastFilterOf, pixelSizeOf } from '../content/object-reading'
+import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'

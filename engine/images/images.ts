@@ -8,7 +8,7 @@ import {
   OBJECT
 } from '../content/content-types'
 import { type LoadedPage, moveObject, objectsAt, objectsOf } from '../content/loaded-page'
-import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/object-reading'
+import { fillOf, lastFilterOf, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, frameMatrix } from '../content/placing'
 import type { EngineHost } from '../host'

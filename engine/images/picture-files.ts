@@ -1,7 +1,7 @@
 // The images of a page as JPEG and PNG files.
 import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
-import { pixelSizeOf } from '../content/object-reading'
+import { pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import { fileOfImage } from './images'

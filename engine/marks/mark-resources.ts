@@ -2,7 +2,7 @@
 // where they are imported into the document for all pages to share.
 import { IDENTITY, type Matrix } from '../../common/matrix'
 import { ContentScanner } from '../content/content-scanner'
-import type { ObjectImport } from '../content/object-import'
+import type { ObjectImport } from '../content/objects/object-import'
 import { dictionary, type EditedFile, named } from '../file/edited-file'
 import type { PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'

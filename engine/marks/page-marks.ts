@@ -3,7 +3,7 @@
 import { multiply } from '../../common/matrix'
 import type { ArtifactMark } from '../content/content-types'
 import { transform } from '../content/graphics-state'
-import { ObjectImport } from '../content/object-import'
+import { ObjectImport } from '../content/objects/object-import'
 import { frameMatrix, textMatrix, turn } from '../content/placing'
 import { isolateState } from '../content/state-isolation'
 import { putChanges, readableFile } from '../file/document-edit'

@@ -3,7 +3,7 @@ import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
 import { hexString, stringBytes, textOfString, textString } from '../file/pdf-syntax'
-import type { ObjectCopier } from './object-copier'
+import type { ObjectCopier } from './copying/object-copier'
 
 function embeddedFiles(file: EditedFile) {
   const tree = file.dict(file.catalog.get('Names')).get('EmbeddedFiles')

@@ -5,11 +5,11 @@ import { dictionary } from '../file/edited-file'
 import { inheritance, pageCompleter } from '../file/page-tree'
 import { decimal, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { ObjectCopier } from './copying/object-copier'
+import { withUsedResources } from './copying/used-resources'
 import { openWithAppearances } from './missing-appearances'
 import { newPdf } from './new-pdf'
-import { ObjectCopier } from './object-copier'
 import { type PlacedXObject, pageToXObject, placedContent } from './page-xobjects'
-import { withUsedResources } from './used-resources'
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */
 export function nUp(

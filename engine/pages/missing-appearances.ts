@@ -6,7 +6,7 @@ import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
-import { openDocument, type Source, sourceOf } from './page-copies'
+import { openDocument, type Source, sourceOf } from './copying/page-copies'
 import { pageNumbers } from './page-order'
 
 /** The FPDF_ANNOT subtypes for which PDFium can generate an appearance stream. */

@@ -5,9 +5,9 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageCompleter, pagesOf, setPages } from '../file/page-tree'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { releaseResources } from './copying/used-resources'
 import { moveLabelRanges } from './page-labels'
 import { removeTags } from './page-tags'
-import { releaseResources } from './used-resources'
 
 /** The object numbers of the page dictionaries. */
 export function pageNumbers(host: EngineHost, id: string): number[] {

@@ -8,7 +8,7 @@ import type { inheritance } from '../file/page-tree'
 import { decimal, type PdfDict, type PdfValue, type Ref, toBytes } from '../file/pdf-syntax'
 import { pdfToPage } from '../geometry'
 import type { PageGeometry } from '../types'
-import type { ObjectCopier } from './object-copier'
+import type { ObjectCopier } from './copying/object-copier'
 
 export interface PlacedXObject {
   xobject: Ref

@@ -2,7 +2,7 @@
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { PageBox } from '../types'
-import { ObjectCopier } from './object-copier'
+import { ObjectCopier } from './copying/object-copier'
 
 interface PagePart {
   page: Ref

@@ -2,7 +2,7 @@
 
 import { WIDGET } from '../../common/annot-subtypes'
 import { OBJECT } from '../content/content-types'
-import { isActive } from '../content/object-reading'
+import { isActive } from '../content/objects/object-reading'
 import type { EngineHost } from '../host'
 import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'

@@ -3,7 +3,7 @@
 import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
-import { isActive, matrixOf, pixelSizeOf } from '../content/object-reading'
+import { isActive, matrixOf, pixelSizeOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'

@@ -1,7 +1,7 @@
 // What a page is made of, which tells a scan from a page that a program set.
 import { OBJECT } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
-import { boxOf, matrixOf } from '../content/object-reading'
+import { boxOf, matrixOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import { readUnmasked } from '../images/images'

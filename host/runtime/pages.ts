@@ -1,7 +1,7 @@
 // What the browser must know of the program to show it as one, and the page that a window starts with.
 import { readFile } from 'node:fs/promises'
 import { addressedFile } from '../addresses'
-import { readSettings } from '../stores'
+import { readSettings } from '../files/stores'
 import { MANIFEST_ID } from './origin'
 
 export const MANIFEST = JSON.stringify({

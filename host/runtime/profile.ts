@@ -15,7 +15,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
-import { isRunning } from '../tools'
+import { isRunning } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
 const PREFERENCES = {

@@ -1,0 +1,192 @@
+// Works out what an edit did to a page's objects by comparing PDFium's view before and after it.
+
+import { decimal } from '../../file/pdf-syntax'
+import type { EngineHost } from '../../host'
+import type { ObjectChange } from '../content-rewriting'
+import { OBJECT } from '../content-types'
+import { type LoadedPage, objectsOf } from '../loaded-page'
+import { markOperation, marksOf } from '../marks'
+import { FILL, type GraphicsObject, type MarkedSequence, openMarks, STROKE } from '../page-content'
+import { isClipped, leavesClip } from './object-clips'
+import {
+  type DrawMode,
+  drawModeOf,
+  fillOf,
+  matrixOf,
+  type Rgba,
+  strokeOf,
+  strokeWidthOf
+} from './object-reading'
+
+interface ObjectSnapshot {
+  object: number
+  origin: [x: number, y: number]
+  fill: Rgba | null
+  stroke: Rgba | null
+  width: number
+  mode: DrawMode | null
+  marks: number[]
+}
+
+function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
+  const type = host.m.FPDFPageObj_GetType(object)
+  const [, , , , x, y] = matrixOf(host, object)
+  return {
+    object,
+    origin: [x, y],
+    fill: fillOf(host, object),
+    stroke: strokeOf(host, object),
+    width: strokeWidthOf(host, object),
+    mode: type === OBJECT.path ? drawModeOf(host, object) : null,
+    marks: marksOf(host, object)
+  }
+}
+
+/** Whether our parse of the content stream found the same objects as PDFium's. */
+export function matches(host: EngineHost, page: LoadedPage, parsed: GraphicsObject[]): boolean {
+  const objects = objectsOf(host, page)
+  return (
+    objects.length === parsed.length &&
+    parsed.every(({ type, state }, i) => {
+      if (host.m.FPDFPageObj_GetType(objects[i]) !== type) return false
+      if (type !== OBJECT.path && type !== OBJECT.image) return true
+      const matrix = matrixOf(host, objects[i])
+      return state.matrix.every(
+        (value, n) => Math.abs(value - matrix[n]) < 0.01 + Math.abs(value) * 0.001
+      )
+    })
+  )
+}
+
+/** What an edit has left of a page's objects. */
+export interface ObjectChanges {
+  /** Paint order: existing objects by their former index, new ones by their PDFium handle. */
+  order: (number | { object: number })[]
+  /** By the indices of former objects. */
+  changes: Map<number, ObjectChange>
+  /**
+   * Objects whose operators PDFium must generate, by handle; `takesPlace` if one replaces object
+   * `k`.
+   */
+  redrawn: Map<number, { k: number; takesPlace: boolean }>
+  /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
+  lostMarks: Set<MarkedSequence>
+  /** Where a former text object began in page space. */
+  originOf(k: number): [x: number, y: number]
+}
+
+/** Snapshots a page's objects. The returned function gives the changes since, or null if it can't. */
+export function watchObjects(
+  host: EngineHost,
+  page: LoadedPage,
+  parsed: GraphicsObject[]
+): () => ObjectChanges | null {
+  const before = objectsOf(host, page).map(object => snapshotOf(host, object))
+  const indices = new Map(before.map(({ object }, k) => [object, k]))
+  return () => {
+    const result: ObjectChanges = {
+      order: [],
+      changes: new Map(),
+      redrawn: new Map(),
+      lostMarks: new Set(),
+      originOf: k => before[k].origin
+    }
+    /** The marks that each former object still has. */
+    const left = new Map<number, Set<MarkedSequence>>()
+    for (const object of objectsOf(host, page)) {
+      const original = page.edits?.redrawn.get(object) ?? object
+      const k = indices.get(original)
+      if (k === undefined) {
+        result.order.push({ object })
+        continue
+      }
+      result.order.push(k)
+      const now = snapshotOf(host, object)
+      // PDFium gives new pixels to every use of an image XObject; only the edited use is written anew.
+      const isOther = page.edits?.redrawn.has(object)
+      const takesPlace = original !== object
+      if (isOther) result.redrawn.set(object, { k, takesPlace })
+      if (takesPlace) continue
+      const marks = openMarks(parsed[k].mark)
+      if (now.marks.length !== before[k].marks.length) {
+        if (marks.length !== before[k].marks.length) return null
+        const isLeft = (_: MarkedSequence, i: number) => now.marks.includes(before[k].marks[i])
+        left.set(k, new Set(marks.filter(isLeft)))
+        for (const mark of marks) if (!left.get(k)!.has(mark)) result.lostMarks.add(mark)
+      }
+      const change = changeOf(host, before[k], now, parsed[k])
+      const move = page.edits?.moved.get(object)
+      if (move) {
+        change.matrix = move.matrix
+        // A shading fills its whole clip, so its bounds never show that it is clipped.
+        const fillsClip = parsed[k].type === OBJECT.shading
+        change.movesClips =
+          !move.clipsStay &&
+          (fillsClip ||
+            move.wasClipped ||
+            isClipped(host, object) ||
+            leavesClip(host, object, parsed[k].state))
+      }
+      if (Object.keys(change).length) result.changes.set(k, change)
+    }
+    const isGone = (mark: MarkedSequence, k: number) => left.get(k)?.has(mark) === false
+    for (const k of result.order)
+      if (typeof k === 'number' && result.lostMarks.size)
+        // A marked-content sequence can only be removed from all of its objects at once.
+        for (const mark of openMarks(parsed[k].mark))
+          if (result.lostMarks.has(mark) && !isGone(mark, k)) return null
+    return result
+  }
+}
+
+function changeOf(
+  host: EngineHost,
+  before: ObjectSnapshot,
+  now: ObjectSnapshot,
+  parsed: GraphicsObject
+): ObjectChange {
+  const change: ObjectChange = {}
+  const settings: ObjectChange['settings'] = []
+  // A form XObject has colours only where it inherits them from the graphics state.
+  const hasColors =
+    parsed.type === OBJECT.form ? before.fill !== null : parsed.type !== OBJECT.shading
+  if (hasColors) {
+    if (isOtherColor(before.fill, now.fill))
+      settings.push({ operators: colorOperation(now.fill!, 'g', 'rg'), names: FILL })
+    if (isOtherColor(before.stroke, now.stroke))
+      settings.push({ operators: colorOperation(now.stroke!, 'G', 'RG'), names: STROKE })
+  }
+  if (now.width !== before.width)
+    settings.push({ operators: `${decimal(now.width)} w`, names: ['width'] })
+  if (settings.length) change.settings = settings
+  const [fill, stroke] = parsed.state.alphas
+  const alphas = [
+    now.fill && now.fill[3] !== (before.fill?.[3] ?? Math.round(fill * 255)) ? now.fill[3] : null,
+    now.stroke && before.stroke && now.stroke[3] !== before.stroke[3] ? now.stroke[3] : null
+  ]
+  if (alphas.some(alpha => alpha !== null))
+    change.alphas = [
+      alphas[0] === null ? fill : alphas[0] / 255,
+      alphas[1] === null ? stroke : alphas[1] / 255
+    ]
+  if (now.mode && (now.mode.fill !== before.mode?.fill || now.mode.stroke !== before.mode.stroke))
+    change.paint = paintOperator(now.mode)
+  const marks = now.marks.filter(mark => !before.marks.includes(mark))
+  if (marks.length) change.marks = marks.map(mark => markOperation(host, mark))
+  return change
+}
+
+const isOtherColor = (before: Rgba | null, now: Rgba | null) =>
+  now !== null && [0, 1, 2].some(i => now[i] !== before?.[i])
+
+function colorOperation([r, g, b]: Rgba, gray: string, rgb: string): string {
+  const [x, y, z] = [r, g, b].map(value => decimal(Math.round(value / 0.255) / 1000))
+  return r === g && g === b ? `${x} ${gray}` : `${x} ${y} ${z} ${rgb}`
+}
+
+const EVEN_ODD = 1
+
+function paintOperator({ fill, stroke }: DrawMode): string {
+  if (!fill) return stroke ? 'S' : 'n'
+  return `${stroke ? 'B' : 'f'}${fill === EVEN_ODD ? '*' : ''}`
+}

@@ -1,0 +1,77 @@
+// Clip paths of page objects: whether they cut something off.
+import { apply } from '../../../common/matrix'
+import type { EngineHost } from '../../host'
+import { type Bounds, boundsOf, type Spot } from '../../polygons'
+import { ContentScanner } from '../content-scanner'
+import type { GraphicsState } from '../page-content'
+import { readPoints } from './path-points'
+
+/** Room for what rounding and thin lines make of a box. */
+const SLACK = 0.5
+
+/** Whether a clip path cuts something off the object, as far as boxes tell. */
+export function isClipped(host: EngineHost, object: number): boolean {
+  const { m, mem } = host
+  const clip = m.FPDFPageObj_GetClipPath(object)
+  const paths = m.FPDFClipPath_CountPaths(clip)
+  if (paths < 1) return false
+  const [left, bottom, right, top] = mem.with(16, ptr =>
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+      ? [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      : []
+  )
+  for (let path = 0; path < paths; path++) {
+    const points = readPoints(host, m.FPDFClipPath_CountPathSegments(clip, path), i =>
+      m.FPDFClipPath_GetPathSegment(clip, path, i)
+    )
+    const xs = points.map(point => point.x)
+    const ys = points.map(point => point.y)
+    const [x1, x2, y1, y2] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)]
+    const isBox = points.every(({ x, y }) => (x === x1 || x === x2) && (y === y1 || y === y2))
+    const isInside =
+      x1 <= left + SLACK && x2 >= right - SLACK && y1 <= bottom + SLACK && y2 >= top - SLACK
+    if (!isBox || !isInside) return true
+  }
+  return false
+}
+
+/**
+ * The box in PDF space that the clipping paths of a graphics state have in common. It is read from the
+ * content stream, because PDFium forgets a clipping rectangle that cuts nothing off an object.
+ */
+export function clipBoxOf({ settings }: GraphicsState): Bounds {
+  const box = { left: -Infinity, bottom: -Infinity, right: Infinity, top: Infinity }
+  for (let at = settings; at; at = at.before) {
+    if (!at.pathCtm) continue
+    const ctm = at.pathCtm
+    const path = boundsOf(pointsOf(at.text).map(([x, y]) => apply(ctm, x, y)))
+    box.left = Math.max(box.left, path.left)
+    box.bottom = Math.max(box.bottom, path.bottom)
+    box.right = Math.min(box.right, path.right)
+    box.top = Math.min(box.top, path.top)
+  }
+  return box
+}
+
+function pointsOf(path: string): Spot[] {
+  const points: Spot[] = []
+  const scan = new ContentScanner(path)
+  while (scan.next()) {
+    const operands = scan.numbers(scan.count)
+    const [x, y, w, h] = operands
+    if (scan.op === 're') points.push([x, y], [x + w, y], [x, y + h], [x + w, y + h])
+    else if (/^[mlcvy]$/.test(scan.op))
+      for (let i = 0; i + 1 < operands.length; i += 2) points.push([operands[i], operands[i + 1]])
+  }
+  return points
+}
+
+/** Whether the object reaches out of the clipping paths of this graphics state. */
+export function leavesClip({ m, mem }: EngineHost, object: number, state: GraphicsState): boolean {
+  const clip = clipBoxOf(state)
+  return mem.with(16, ptr => {
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const [left, bottom, right, top] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+    return left < clip.left || bottom < clip.bottom || right > clip.right || top > clip.top
+  })
+}

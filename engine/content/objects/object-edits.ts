@@ -1,0 +1,215 @@
+// Changing a page's own objects in place: hiding, deleting, moving, recolouring, restyling, stacking.
+
+import { invert, type Matrix, meanScale, multiply } from '../../../common/matrix'
+import { pageToPdf, parseHexColor } from '../../geometry'
+import type { EngineHost } from '../../host'
+import type { PageGeometry } from '../../types'
+import { OBJECT, type PathStyle } from '../content-types'
+import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from '../loaded-page'
+import { editPage } from '../page-edit'
+import { holdPage, releaseHold } from '../page-hold'
+import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
+
+/** Hides objects from rendering while they are edited. Showing one again shows them all. */
+export function setObjectsActive(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  active: boolean
+): true {
+  host.page(id, page)
+  for (const object of objectsAt(host, holdPage(host, id, page), ks))
+    host.m.FPDFPageObj_SetIsActive(object, active)
+  if (active) releaseHold(host, id, page)
+  return true
+}
+
+export function deleteObjects(host: EngineHost, id: string, page: number, ks: number[]): true {
+  // Hidden objects would be left out of the content that is written.
+  releaseHold(host, id, page)
+  editPage(host, id, page, ctx => {
+    for (const object of objectsAt(host, ctx, new Set(ks))) removeObject(host, ctx, object)
+  })
+  return true
+}
+
+/** Applies a page-space matrix to the objects. */
+export function transformObjects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  matrix: Matrix
+): true {
+  const toPdf = pageMatrix(host.geo(id, page))
+  const pdfMatrix = multiply(multiply(invert(toPdf), matrix), toPdf)
+  editPage(host, id, page, ctx => {
+    for (const object of objectsAt(host, ctx, ks)) moveObject(host, ctx, object, pdfMatrix)
+  })
+  return true
+}
+
+/** The matrix from page space to PDF space. */
+export function pageMatrix(geo: PageGeometry): Matrix {
+  const [e, f] = pageToPdf(geo, 0, 0)
+  const [ax, ay] = pageToPdf(geo, 1, 0)
+  const [cx, cy] = pageToPdf(geo, 0, 1)
+  return [ax - e, ay - f, cx - e, cy - f, e, f]
+}
+
+/** Sets the constant alpha of the objects, from 0 (transparent) to 255 (opaque). */
+export function setObjectsAlpha(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  alpha: number
+): true {
+  editPage(host, id, page, ctx => {
+    for (const object of objectsAt(host, ctx, ks)) {
+      const [r, g, b] = fillOf(host, object) ?? [0, 0, 0]
+      host.m.FPDFPageObj_SetFillColor(object, r, g, b, alpha)
+      const stroke = strokeOf(host, object)
+      if (stroke) host.m.FPDFPageObj_SetStrokeColor(object, stroke[0], stroke[1], stroke[2], alpha)
+    }
+  })
+  return true
+}
+
+export function setObjectsColor(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  color: string,
+  stroke = false
+): true {
+  const { m } = host
+  const set = stroke ? m.FPDFPageObj_SetStrokeColor : m.FPDFPageObj_SetFillColor
+  editPage(host, id, page, ctx => {
+    for (const object of objectsAt(host, ctx, ks)) set(object, ...parseHexColor(color), 255)
+  })
+  return true
+}
+
+const WINDING = 2
+
+export function setPathStyle(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  style: PathStyle
+): true {
+  const { m, mem } = host
+  editPage(host, id, page, ctx => {
+    for (const path of objectsAt(host, ctx, ks)) {
+      if (m.FPDFPageObj_GetType(path) !== OBJECT.path) continue
+      const mode = drawModeOf(host, path) ?? { fill: 0, stroke: false }
+      // A new colour keeps the opacity, unless nothing would be seen.
+      const alphaOf = (color: Rgba | null) => color?.[3] || 255
+      if (style.fill === null) mode.fill = 0
+      else if (style.fill !== undefined) {
+        m.FPDFPageObj_SetFillColor(path, ...parseHexColor(style.fill), alphaOf(fillOf(host, path)))
+        mode.fill ||= WINDING
+      }
+      if (style.stroke === null) mode.stroke = false
+      else if (style.stroke !== undefined || style.width !== undefined) {
+        const old = strokeOf(host, path)
+        const [r, g, b] = style.stroke ? parseHexColor(style.stroke) : (old ?? [0, 0, 0])
+        m.FPDFPageObj_SetStrokeColor(path, r, g, b, alphaOf(old))
+        // Line widths are in user space, which many producers scale by a tenth or less.
+        const scale = meanScale(matrixOf(host, path)) || 1
+        const isNew = !mode.stroke && strokeWidthOf(host, path) === 1
+        if (style.width !== undefined || isNew || !(strokeWidthOf(host, path) > 0))
+          m.FPDFPageObj_SetStrokeWidth(path, (style.width ?? 1) / scale)
+        mode.stroke = true
+      }
+      if (!mode.fill && !mode.stroke) {
+        // A path that isn't painted at all would be gone from the page, and couldn't get a colour again.
+        const [r, g, b] = strokeOf(host, path) ?? [0, 0, 0]
+        m.FPDFPageObj_SetStrokeColor(path, r, g, b, 0)
+        mode.stroke = true
+      }
+      m.FPDFPath_SetDrawMode(path, mode.fill, mode.stroke)
+      // A new draw mode alone doesn't count as a change that has to be written.
+      mem.withF32([1, 0, 0, 1, 0, 0], ptr => m.FPDFPageObj_TransformF(path, ptr))
+    }
+  })
+  return true
+}
+
+/** Changes the z-order: "front", "back", "forward", else backward. Returns the new indices. */
+export function arrangeObjects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ks: number[],
+  how: string
+): number[] {
+  const { m } = host
+  const sorted = [...new Set(ks)].sort((a, b) => a - b)
+  return editPage(host, id, page, ctx => {
+    const all = objectsOf(host, ctx)
+    const present = sorted.filter(k => all[k] !== undefined)
+    if (!present.length) return sorted
+    const move = (object: number, index?: number) => {
+      m.FPDFPage_RemoveObject(ctx.pagePtr, object)
+      if (index === undefined) m.FPDFPage_InsertObject(ctx.pagePtr, object)
+      else m.FPDFPage_InsertObjectAtIndex(ctx.pagePtr, object, index)
+    }
+    const group = present.map(k => all[k])
+    const lowest = present[0]
+    const highest = present[present.length - 1]
+    const last = all.length - 1
+    if (how === 'front') for (const object of group) move(object)
+    else if (how === 'back') for (const object of group.toReversed()) move(object, 0)
+    else if (how === 'forward') {
+      if (highest < last) move(all[highest + 1], lowest)
+    } else if (lowest > 0) move(all[lowest - 1], highest === last ? undefined : highest)
+    const now = objectsOf(host, ctx)
+    return group.map(object => now.indexOf(object))
+  })
+}
+
+/** Turns the colours of text, paths and stencil masks grey; returns how many changed. */
+export function grayColors(host: EngineHost, id: string, page: number): number {
+  return editPage(host, id, page, ctx => {
+    const colors = colorsOn(host, ctx)
+    for (const turnGray of colors) turnGray()
+    return colors.length
+  })
+}
+
+/** For each colour of the page's own objects, what turns it grey. */
+export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
+  const { m } = host
+  return objectsOf(host, ctx).flatMap(object => {
+    const type = m.FPDFPageObj_GetType(object)
+    // A form XObject may inherit its colours from the graphics state at its Do.
+    const isPainted =
+      [OBJECT.text, OBJECT.path, OBJECT.form].includes(type as 1) || isStencil(host, ctx, object)
+    const grayed = (color: Rgba | null, set: typeof m.FPDFPageObj_SetFillColor) => {
+      if (!color) return []
+      const [r, g, b, alpha] = color
+      const gray = Math.round((299 * r + 587 * g + 114 * b) / 1000)
+      return gray === r && gray === g ? [] : [() => set(object, gray, gray, gray, alpha)]
+    }
+    if (!isPainted) return []
+    return [
+      ...grayed(fillOf(host, object), m.FPDFPageObj_SetFillColor),
+      ...grayed(strokeOf(host, object), m.FPDFPageObj_SetStrokeColor)
+    ]
+  })
+}
+
+/** Whether an image is a stencil mask, painted with the fill colour (ISO 32000-1, 8.9.6.2). */
+function isStencil({ m, mem }: EngineHost, { pagePtr }: LoadedPage, object: number): boolean {
+  if (m.FPDFPageObj_GetType(object) !== OBJECT.image) return false
+  // FPDF_IMAGEOBJ_METADATA: width, height, two resolutions, bits per pixel, colour space, MCID.
+  return mem.with(28, ptr => {
+    const isRead = m.FPDFImageObj_GetImageMetadata(object, pagePtr, ptr)
+    return isRead && mem.u32(ptr, 4) === 1 && mem.i32(ptr, 5) === 0
+  })
+}

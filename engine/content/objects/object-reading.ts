@@ -1,0 +1,110 @@
+// Getters for one PDFium page object: its matrix, bounds, colours, text and image data.
+
+import { IDENTITY, type Matrix } from '../../../common/matrix'
+import { pdfRectToPage } from '../../geometry'
+import type { EngineHost } from '../../host'
+import type { PageGeometry, Rect } from '../../types'
+import type { LoadedPage } from '../loaded-page'
+
+/** Red, green, blue and alpha, 0 to 255. */
+export type Rgba = [number, number, number, number]
+
+export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
+  return mem.with(24, ptr =>
+    m.FPDFPageObj_GetMatrix(object, ptr)
+      ? (Array.from({ length: 6 }, (_, i) => mem.f32(ptr, i)) as Matrix)
+      : IDENTITY
+  )
+}
+
+/** Whether a page object is shown; true when PDFium can't tell. */
+export function isActive({ m, mem }: EngineHost, object: number): boolean {
+  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
+}
+
+/** The object's box in page space, or null when PDFium can't tell. */
+export function boxOf({ m, mem }: EngineHost, geo: PageGeometry, object: number): Rect | null {
+  return mem.with(16, ptr =>
+    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+      ? pdfRectToPage(geo, mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3))
+      : null
+  )
+}
+
+type ColorCall = (object: number, r: number, g: number, b: number, a: number) => boolean
+
+function readColor({ mem }: EngineHost, call: ColorCall, object: number): Rgba | null {
+  return mem.with(16, ptr =>
+    call(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+      ? (Array.from({ length: 4 }, (_, i) => mem.u32(ptr, i)) as Rgba)
+      : null
+  )
+}
+
+export function fillOf(host: EngineHost, object: number): Rgba | null {
+  return readColor(host, host.m.FPDFPageObj_GetFillColor, object)
+}
+
+export function strokeOf(host: EngineHost, object: number): Rgba | null {
+  return readColor(host, host.m.FPDFPageObj_GetStrokeColor, object)
+}
+
+export function hexColor([r, g, b]: ArrayLike<number> & Iterable<number>): string {
+  return `#${((r << 16) | (g << 8) | b).toString(16).padStart(6, '0')}`
+}
+
+/** 0 when it can't be read. */
+export function strokeWidthOf({ m, mem }: EngineHost, object: number): number {
+  return mem.with(4, ptr => (m.FPDFPageObj_GetStrokeWidth(object, ptr) ? mem.f32(ptr) : 0))
+}
+
+export interface DrawMode {
+  /** 0 none, 1 even-odd, 2 non-zero winding. */
+  fill: number
+  stroke: boolean
+}
+
+export function drawModeOf({ m, mem }: EngineHost, path: number): DrawMode | null {
+  return mem.with(8, ptr =>
+    m.FPDFPath_GetDrawMode(path, ptr, ptr + 4)
+      ? { fill: mem.i32(ptr), stroke: mem.i32(ptr, 1) !== 0 }
+      : null
+  )
+}
+
+const utf16 = new TextDecoder('utf-16le')
+
+/** Most texts fit in here, which saves asking for the length first. */
+const TEXT_BYTES = 2048
+
+/** A text object's text in Unicode, without the NUL characters at its end. */
+export function textOf({ m, mem }: EngineHost, page: LoadedPage, object: number): string {
+  const textPage = page.getTextPage()
+  const read = (room: number): string | number =>
+    mem.with(room, ptr => {
+      const size = m.FPDFTextObj_GetText(object, textPage, ptr, room)
+      if (size > room) return size
+      return utf16.decode(mem.read(ptr, size)).replace(/\0+$/, '')
+    })
+  const text = read(TEXT_BYTES)
+  return typeof text === 'string' ? text : (read(text) as string)
+}
+
+/** The nominal font size, or `fallback` when it can't be read. */
+export function fontSizeOf({ m, mem }: EngineHost, text: number, fallback: number): number {
+  return mem.with(4, ptr => (m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) : fallback))
+}
+
+/** The last filter of an image's stream, such as "DCTDecode"; "" when it has none. */
+export function lastFilterOf({ m, mem }: EngineHost, image: number): string {
+  const count = m.FPDFImageObj_GetImageFilterCount(image)
+  if (count < 1) return ''
+  return mem.readUtf8((ptr, size) => m.FPDFImageObj_GetImageFilter(image, count - 1, ptr, size))
+}
+
+/** Width and height in pixels. */
+export function pixelSizeOf({ m, mem }: EngineHost, image: number): [number, number] | null {
+  return mem.with(8, ptr =>
+    m.FPDFImageObj_GetImagePixelSize(image, ptr, ptr + 4) ? [mem.u32(ptr), mem.u32(ptr, 1)] : null
+  )
+}

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { drawnPdf } from '../../../tests/drawn-page'
+import { OPS } from '../../ops'
+import { openHost } from '../../testing'
+import type { PageObject } from '../content-types'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const open = async (content: string, rotate = 0) =>
+  host.open('doc', await drawnPdf({ content, rotate }))
+const objects = (withSegments = false) => OPS.objects(host, 'doc', 0, withSegments)
+const text = (operators: string) => `BT /F1 10 Tf ${operators} ET`
+
+const ROUND = '0 10 m 0 15 5 20 10 20 c 15 20 20 15 20 10 c 20 5 15 0 10 0 c 5 0 0 5 0 10 c'
+
+const LISTED: [string, string, Partial<PageObject>][] = [
+  ['ends its text with its last letter', text('(ab  ) Tj'), { text: 'ab', font: 'Helvetica' }],
+  ['tells stretched text', text('2 0 0 1 30 40 Tm (a) Tj'), { size: 10, sx: 2, base: [30, 260] }],
+  ['tells text that runs upwards', text('0 1 -1 0 30 40 Tm (a) Tj'), { size: 10, angle: -90 }],
+  ['tells invisible text', text('3 Tr (a) Tj'), { mode: 3 }],
+  [
+    'tells how opaque text is',
+    `/Half gs ${text('1 0 0 rg (a) Tj')}`,
+    { color: '#ff0000', opacity: 128 / 255 }
+  ],
+  [
+    'tells how a path is painted',
+    '1 0 0 RG 3 w 0 0 9 9 re S',
+    { stroke: '#ff0000', strokeW: 3, filled: false, stroked: true }
+  ],
+  [
+    'gives the four sides of a box',
+    '10 20 30 40 re f',
+    { curves: 0, segs: [10, 280, 40, 280, 40, 280, 40, 240, 40, 240, 10, 240, 10, 240, 10, 280] }
+  ],
+  ['gives no lines for a circle', `${ROUND} f`, { curves: 12, segs: undefined }],
+  [
+    'spares itself the segments of a very long path',
+    `0 0 m ${'1 1 l '.repeat(4000)} S`,
+    { curves: undefined, segs: undefined }
+  ],
+  ['tells the size of an image', '9 0 0 9 0 0 cm /Photo Do', { type: 3, px: [1, 1] }]
+]
+
+for (const [name, content, facts] of LISTED)
+  test(`listing ${name}`, async () => {
+    await open(content)
+    const [object] = objects(true)
+    for (const [key, value] of Object.entries(facts))
+      assert.deepEqual(object[key as keyof PageObject], value, key)
+  })
+
+test('text of a turned page has its direction as displayed', async () => {
+  await open(text('10 20 Td (a) Tj'), 90)
+  assert.deepEqual([objects()[0].angle, objects()[0].base], [90, [20, 10]])
+})
+
+test('marks tell what the program knows of them', async () => {
+  const entries = '/Subtype /Header /TCVellumora (Head) /TCSpec (settings)'.replace(
+    '/Header',
+    '(Header)'
+  )
+  await open(
+    `/Artifact <<${entries}>> BDC 0 0 9 9 re f EMC /Span <<${entries}>> BDC 0 0 9 9 re f EMC 0 0 9 9 re f`
+  )
+  assert.deepEqual(
+    objects().map(({ marks }) => marks),
+    [
+      [{ name: 'Artifact', sub: 'Header', tc: 'Head', spec: 'settings' }],
+      [{ name: 'Span', sub: 'Header', tc: 'Head' }],
+      undefined
+    ]
+  )
+})
+
+const MARKED: [string, [number, string]][] = [
+  ['/P <</MCID 3>> BDC # EMC', [3, 'P']],
+  ['/P /Tag BDC # EMC', [7, 'P']],
+  ['/P <</MCID 3>> BDC /Span <</MCID 5>> BDC # EMC EMC', [5, 'Span']],
+  ['/P <</MCID 3>> BDC /Artifact BMC # EMC EMC', [-2, 'Artifact']],
+  ['/Artifact BMC /P <</MCID 3>> BDC # EMC EMC', [-2, 'Artifact']],
+  ['/Span BMC # EMC', [-1, '']]
+]
+
+for (const [content, expected] of MARKED)
+  test(`"${content}" belongs to ${expected}`, async () => {
+    await open(content.replace('#', text('(a) Tj')))
+    const [{ mcid, tag }] = OPS.mcidsOf(host, 'doc', 0)
+    assert.deepEqual([mcid, tag], expected)
+  })
+
+test('objects are tagged once, artifacts marked, and tags taken away again', async () => {
+  await open(`${text('(a) Tj (b) Tj')} 0 0 9 9 re f /Artifact BMC 0 0 9 9 re f EMC`)
+  const tag = (tags: [number, number][], artifacts: number[]) =>
+    OPS.tagObjects(
+      host,
+      'doc',
+      0,
+      tags.map(([k, mcid]) => ({ k, tag: 'P', mcid })),
+      artifacts
+    )
+  const mcids = () => OPS.mcidsOf(host, 'doc', 0).map(({ mcid }) => mcid)
+  assert.equal(
+    tag(
+      [
+        [0, 1],
+        [1, 2],
+        [9, 3]
+      ],
+      [2]
+    ),
+    2
+  )
+  assert.equal(
+    tag(
+      [
+        [0, 4],
+        [3, 5]
+      ],
+      [1]
+    ),
+    0
+  )
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(mcids(), [1, 2, -2, -2])
+  assert.equal(OPS.untagObjects(host, 'doc', 0), 2)
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(mcids(), [-1, -1, -2, -2])
+})
+
+test('text to be tagged keeps the space before the next', async () => {
+  await open(text('(a ) Tj (b) Tj'))
+  assert.deepEqual(
+    OPS.mcidsOf(host, 'doc', 0).map(({ text }) => text),
+    ['a ', 'b']
+  )
+})
+
+test('characters tell whether they are bold and which colour they have', async () => {
+  await open(text('1 0.5 0 rg (ab) Tj'))
+  const { style, color } = OPS.charStyles(host, 'doc', 0)
+  assert.deepEqual(
+    [[...style], [...color]],
+    [
+      [0, 0],
+      [0xff8000, 0xff8000]
+    ]
+  )
+})
+
+test('a page that is not there lists nothing', async () => {
+  await open('')
+  assert.deepEqual(
+    [objects(), OPS.objects(host, 'doc', 5), OPS.mcidsOf(host, 'doc', 5)],
+    [[], [], []]
+  )
+  assert.equal(OPS.charStyles(host, 'doc', 5).style.length, 0)
+  assert.throws(() => OPS.objects(host, 'none', 0), { message: 'This document is not open.' })
+})

@@ -1,0 +1,227 @@
+// What a page is made of: its objects with their fonts, colours and paths, and the style of its text.
+
+import { apply } from '../../../common/matrix'
+import { pdfToPage } from '../../geometry'
+import type { EngineHost } from '../../host'
+import type { PageContext } from '../../layer'
+import { readingOrder } from '../../reading/reading-order'
+import type { PageGeometry } from '../../types'
+import { type CharStyles, OBJECT, type PageObject } from '../content-types'
+import { objectsOf } from '../loaded-page'
+import { readMarks } from '../marks'
+import { withPage } from '../page-edit'
+import {
+  boxOf,
+  drawModeOf,
+  fillOf,
+  fontSizeOf,
+  hexColor,
+  isActive,
+  lastFilterOf,
+  matrixOf,
+  pixelSizeOf,
+  strokeOf,
+  strokeWidthOf,
+  textOf
+} from './object-reading'
+import { BEZIER, LINE, MOVE, readPoints } from './path-points'
+
+/** Paths with more segments are artwork, not rules of a form or table. */
+const MAX_SEGMENTS = 4000
+
+// TeX's fonts set no descriptor flags and have terse names: CMR10, CMBX12, SFTT1000.
+const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)BX|-Medi(Ital)?\b/i
+const ITALIC_NAME = /italic|oblique/i
+const SERIF_NAME =
+  /times|serif|roman|garamond|georgia|cambria|book|minion|palat|NimbusRom|Pallad|Termes|Pagella|Libertine|Charter|Utopia|\b(CM|SF)(R|RM|BX|TI|SL|CSC|MI)\d/i
+const MONO_NAME = /courier|mono|consol|NimbusMon|\b(CM|SF)(SL)?TT\d/i
+
+/** Flags of a font descriptor. */
+const FIXED_PITCH = 1
+const SERIF = 2
+const ITALIC = 64
+const FORCE_BOLD = 262144
+
+type FontFacts = Pick<
+  PageObject,
+  'font' | 'family' | 'bold' | 'italic' | 'serif' | 'mono' | 'embedded'
+>
+
+/** All objects of a page, in order; with their straight lines when `withSegments` is set. */
+export function objects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  withSegments = false
+): PageObject[] {
+  if (!host.peek(id).pages[page]) return []
+  const geo = host.geo(id, page)
+  const fonts = new Map<number, FontFacts>()
+  const fontFacts = (font: number): FontFacts => {
+    const known = fonts.get(font)
+    if (known) return known
+    const facts = readFont(host, font)
+    fonts.set(font, facts)
+    return facts
+  }
+  return withPage(host, id, page, ctx =>
+    objectsOf(host, ctx).map((object, k) => {
+      const type = host.m.FPDFPageObj_GetType(object)
+      const marks = readMarks(host, object)
+      const item: PageObject = {
+        k,
+        type,
+        box: boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
+        active: isActive(host, object),
+        ...(marks.length && { marks })
+      }
+      if (type === OBJECT.text)
+        Object.assign(
+          item,
+          fontFacts(host.m.FPDFTextObj_GetFont(object)),
+          readText(host, ctx, geo, object)
+        )
+      if (type === OBJECT.text || type === OBJECT.path) {
+        const fill = fillOf(host, object)
+        if (fill) Object.assign(item, { color: hexColor(fill), opacity: fill[3] / 255 })
+      }
+      if (type === OBJECT.path) {
+        Object.assign(item, readPath(host, object))
+        if (withSegments) Object.assign(item, readSegments(host, geo, object))
+      }
+      if (type === OBJECT.image) {
+        const px = pixelSizeOf(host, object)
+        const filter = lastFilterOf(host, object)
+        if (px) item.px = px
+        if (filter) item.filter = filter
+      }
+      return item
+    })
+  )
+}
+
+export function readFont({ m, mem }: EngineHost, font: number): FontFacts {
+  if (!font) return {}
+  const name = mem.readUtf8((ptr, size) => m.FPDFFont_GetBaseFontName(font, ptr, size))
+  const family = mem.readUtf8((ptr, size) => m.FPDFFont_GetFamilyName(font, ptr, size))
+  const flags = Math.max(0, m.FPDFFont_GetFlags(font))
+  const slanted = mem.with(4, ptr => m.FPDFFont_GetItalicAngle(font, ptr) && mem.i32(ptr) !== 0)
+  const names = `${name} ${family}`
+  return {
+    font: name,
+    family,
+    bold: m.FPDFFont_GetWeight(font) >= 600 || !!(flags & FORCE_BOLD) || BOLD_NAME.test(names),
+    italic: slanted || !!(flags & ITALIC) || ITALIC_NAME.test(names),
+    serif: !!(flags & SERIF) || (SERIF_NAME.test(names) && !/sans/i.test(names)),
+    mono: !!(flags & FIXED_PITCH) || MONO_NAME.test(names),
+    embedded: m.FPDFFont_GetIsEmbedded(font) === 1
+  }
+}
+
+const round = (value: number, digits: number): number => {
+  const unit = 10 ** digits
+  return Math.round(value * unit) / unit
+}
+
+function readText(
+  host: EngineHost,
+  ctx: PageContext,
+  geo: PageGeometry,
+  object: number
+): Partial<PageObject> {
+  const [a, b, c, d, e, f] = matrixOf(host, object)
+  const height = Math.hypot(c, d)
+  const base = pdfToPage(geo, e, f)
+  const end = pdfToPage(geo, e + a, f + b)
+  const degrees = Math.round((Math.atan2(end[1] - base[1], end[0] - base[0]) * 180) / Math.PI)
+  return {
+    text: textOf(host, ctx, object).replace(/[\s\0]+$/, ''),
+    size: round(fontSizeOf(host, object, 0) * height, 2),
+    sx: height ? round(Math.hypot(a, b) / height, 3) : 1,
+    base,
+    // Not -0 for upright text.
+    angle: degrees || 0,
+    mode: host.m.FPDFTextObj_GetTextRenderMode(object)
+  }
+}
+
+function readPath(host: EngineHost, path: number): Partial<PageObject> {
+  const stroke = strokeOf(host, path)
+  const mode = drawModeOf(host, path)
+  return {
+    ...(stroke && { stroke: hexColor(stroke) }),
+    strokeW: strokeWidthOf(host, path),
+    // A path without fill and stroke is kept as one with an invisible stroke.
+    ...(mode && { filled: mode.fill !== 0, stroked: mode.stroke && stroke?.[3] !== 0 })
+  }
+}
+
+function readSegments(
+  host: EngineHost,
+  geo: PageGeometry,
+  path: number
+): Pick<PageObject, 'curves' | 'segs'> {
+  const { m } = host
+  const count = m.FPDFPath_CountSegments(path)
+  if (count < 1 || count > MAX_SEGMENTS) return {}
+  const matrix = matrixOf(host, path)
+  const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i))
+  const segs: number[] = []
+  let at = [0, 0]
+  let start = at
+  const addPiece = (to: number[]) => {
+    for (const [x, y] of [at, to]) {
+      const [px, py] = pdfToPage(geo, ...apply(matrix, x, y))
+      segs.push(round(px, 2), round(py, 2))
+    }
+  }
+  for (const { type, x, y, close } of points) {
+    const point = [x, y]
+    if (type === LINE) addPiece(point)
+    if (type === MOVE) start = point
+    at = point
+    if (close && (x !== start[0] || y !== start[1])) {
+      addPiece(start)
+      at = start
+    }
+  }
+  const curves = points.filter(({ type }) => type === BEZIER).length
+  return { curves, ...(segs.length && { segs }) }
+}
+
+/** Room for a font's name and its closing zero. */
+const NAME_BYTES = 256
+
+/** Bold, italic and colour of every character of the page's text. */
+export function charStyles(host: EngineHost, id: string, page: number): CharStyles {
+  if (!host.peek(id).pages[page]) return { style: new Uint8Array(), color: new Uint32Array() }
+  const { m, mem } = host
+  return withPage(host, id, page, ctx => {
+    const text = ctx.getTextPage()
+    const count = Math.max(0, m.FPDFText_CountChars(text))
+    const style = new Uint8Array(count)
+    const color = new Uint32Array(count)
+    const known = new Map<string, number>()
+    const order = readingOrder(host, text)
+    mem.with(NAME_BYTES + 20, ptr => {
+      const flags = ptr + NAME_BYTES
+      const rgba = flags + 4
+      for (let i = 0; i < count; i++) {
+        const index = order ? order[i].index : i
+        const size = m.FPDFText_GetFontInfo(text, index, ptr, NAME_BYTES, flags)
+        const name = size && size <= NAME_BYTES ? m.pdfium.UTF8ToString(ptr, size) : ''
+        let bits = known.get(name)
+        if (bits === undefined) {
+          const bold = m.FPDFText_GetFontWeight(text, index) >= 600 || BOLD_NAME.test(name)
+          const italic = (size && mem.i32(flags) & ITALIC) || ITALIC_NAME.test(name)
+          bits = (bold ? 1 : 0) | (italic ? 2 : 0)
+          known.set(name, bits)
+        }
+        style[i] = bits
+        if (m.FPDFText_GetFillColor(text, index, rgba, rgba + 4, rgba + 8, rgba + 12))
+          color[i] = (mem.u32(rgba) << 16) | (mem.u32(rgba, 1) << 8) | mem.u32(rgba, 2)
+      }
+    })
+    return { style, color }
+  })
+}

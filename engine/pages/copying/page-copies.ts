@@ -1,0 +1,214 @@
+// Importing, extracting and duplicating pages.
+
+import { readableFile } from '../../file/document-edit'
+import { EditedFile } from '../../file/edited-file'
+import { NO_SECURITY } from '../../file/file-writer'
+import { pageRefs } from '../../file/page-tree'
+import type { Ref } from '../../file/pdf-syntax'
+import { isReadable } from '../../file/saved-file'
+import { joinPieces, type Piece } from '../../file/xref-writer'
+import type { DocState, EngineHost } from '../../host'
+import { withTempDoc } from '../../temp-doc'
+import type { SourceInfo } from '../../types'
+import { newPdfInPieces } from '../new-pdf'
+import { discardPages, editPages, pageNumbers } from '../page-order'
+import { fieldNames } from './copied-fields'
+import { copyPages, type TargetInventory } from './page-copier'
+
+type Bytes = Uint8Array | ArrayBuffer
+
+export function sourcePageCount(host: EngineHost, data: Bytes, password = ''): number {
+  return withTempDoc(host, data, password, source => host.m.FPDF_GetPageCount(source))
+}
+
+export function sourceInfo(host: EngineHost, data: Bytes, password = ''): SourceInfo {
+  const { m } = host
+  return withTempDoc(host, data, password, docPtr => ({
+    pageCount: m.FPDF_GetPageCount(docPtr),
+    encrypted: !!m.EPDF_IsEncrypted(docPtr),
+    ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
+    permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
+    securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr)
+  }))
+}
+
+/** Objects to copy from, and the pages among them. */
+export interface Source {
+  file: EditedFile
+  pages: Ref[]
+}
+
+export function sourceOf(file: EditedFile, numbers: number[]): Source {
+  return { file, pages: pageRefs(file, numbers) }
+}
+
+/** The document's own objects and pages, to copy from. */
+export function openDocument(host: EngineHost, id: string): Source {
+  return sourceOf(readableFile(host, id), pageNumbers(host, id))
+}
+
+export function openSource(host: EngineHost, data: Bytes, password: string): Source {
+  const { m } = host
+  return withTempDoc(host, data, password, docPtr => {
+    const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
+    const given = data instanceof Uint8Array ? data : new Uint8Array(data)
+    const asItIs = isWhole && !m.EPDF_IsEncrypted(docPtr) && isReadable(given)
+    const bytes = asItIs ? given : host.write(docPtr, NO_SECURITY)
+    const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
+      m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
+    )
+    return sourceOf(new EditedFile(host, bytes), numbers)
+  })
+}
+
+/** Cached by the file's bytes: a long document may be merged from many copies of one form. */
+const parts = new WeakMap<Uint8Array, TargetInventory>()
+
+/** Edits the page list, keeping the cache of field names and streams up to date. */
+function addCopies(
+  host: EngineHost,
+  id: string,
+  change: (all: Ref[], file: EditedFile, present: TargetInventory) => Ref[]
+): void {
+  const bytes = host.written(id)
+  const present = parts.get(bytes) ?? {
+    fields: fieldNames(openDocument(host, id).file),
+    streams: new Map()
+  }
+  // If the change failed, the cache would name copies that don't exist.
+  parts.delete(bytes)
+  let isEncrypted = false
+  editPages(host, id, (all, file) => {
+    isEncrypted = file.trailer.has('Encrypt')
+    return change(all, file, present)
+  })
+  const { current } = host.peek(id)
+  // Objects are renumbered when they are encrypted, so the cached references would be wrong.
+  if (current && !isEncrypted) parts.set(current, present)
+}
+
+/** Copies pages of another PDF in before the page `at`, all of them unless some are listed. */
+export function importPages(
+  host: EngineHost,
+  id: string,
+  data: Bytes,
+  at: number,
+  pages?: number[] | null,
+  password = ''
+): number {
+  const { length } = host.peek(id).pages
+  const source = openSource(host, data, password)
+  const listed = pages?.length ? pages.map(page => source.pages[page]) : source.pages
+  if (!(at >= 0 && at <= length) || !listed.every(page => page))
+    throw new Error('Vellumora could not copy pages from that PDF.')
+  addCopies(host, id, (all, file, present) =>
+    all.toSpliced(at, 0, ...copyPages(source.file, file, listed, present))
+  )
+  return listed.length
+}
+
+/** Puts pages of another PDF where the first of `pages` stands, and deletes those. */
+export function replacePages(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  data: Bytes,
+  sourcePages: number[],
+  password = ''
+): true {
+  for (const page of pages) host.page(id, page)
+  const source = openSource(host, data, password)
+  const listed = sourcePages.map(page => source.pages[page])
+  if (!pages.length || !listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy pages from that PDF.')
+  const replaced = new Set(pages)
+  editPages(host, id, (all, file) => {
+    const gone = all.filter((_, page) => replaced.has(page))
+    const kept = all.filter((_, page) => !replaced.has(page))
+    // First, so that new fields may have the names of those that they replace.
+    discardPages(file, gone, kept)
+    const copies = copyPages(source.file, file, listed, { fields: fieldNames(file), vacant: gone })
+    const first = all.indexOf(gone[0])
+    return kept.toSpliced(first, 0, ...copies)
+  })
+  return true
+}
+
+/** A document that is split is parsed and decrypted once for all its parts. */
+const extracting = new WeakMap<DocState, { bytes: Uint8Array; source: Source }>()
+
+function extractionSource(host: EngineHost, id: string): Source {
+  const bytes = host.written(id)
+  const known = extracting.get(host.peek(id))
+  if (known?.bytes === bytes) return known.source
+  const source = openDocument(host, id)
+  extracting.set(host.peek(id), { bytes, source })
+  return source
+}
+
+function extractedPieces(host: EngineHost, id: string, pages: number[]): Piece[] {
+  const { file, pages: all } = extractionSource(host, id)
+  const listed = pages.map(page => all[page])
+  if (!listed.length || !listed.every(page => page))
+    throw new Error('Vellumora could not copy those pages.')
+  return newPdfInPieces(host, file, to => copyPages(file, to, listed))
+}
+
+/** A new PDF of these pages, in the list's order. */
+export function extractPages(
+  host: EngineHost,
+  id: string,
+  pages: number[]
+): Uint8Array<ArrayBuffer> {
+  return joinPieces(extractedPieces(host, id, pages))
+}
+
+/**
+ * A PDF for each list of pages, as byte ranges of one array. Most of every part is the same fonts, and
+ * this way they travel to the disk's side once.
+ */
+export function extractParts(host: EngineHost, id: string, parts: number[][]) {
+  const pool: Piece[] = []
+  const streams = new Map<Piece, number>()
+  let size = 0
+  const files = parts.map(pages => {
+    const ranges: [start: number, end: number][] = []
+    for (const piece of extractedPieces(host, id, pages)) {
+      const isStream = typeof piece !== 'string'
+      const start = (isStream ? streams.get(piece) : undefined) ?? size
+      if (start === size) {
+        pool.push(piece)
+        size += piece.length
+        if (isStream) streams.set(piece, start)
+      }
+      const last = ranges.at(-1)
+      if (last?.[1] === start) last[1] += piece.length
+      else ranges.push([start, start + piece.length])
+    }
+    return ranges
+  })
+  return { files, bytes: joinPieces(pool) }
+}
+
+export function extractedSize(host: EngineHost, id: string, pages: number[]): number {
+  return extractedPieces(host, id, pages).reduce((sum, { length }) => sum + length, 0)
+}
+
+/** Puts a copy of each page right after it; a page listed twice is copied twice. */
+export function duplicatePages(host: EngineHost, id: string, pages: number[]): true {
+  for (const page of pages) host.page(id, page)
+  if (!pages.length) return true
+  const sorted = pages.toSorted((a, b) => a - b)
+  const source = openDocument(host, id)
+  addCopies(host, id, (all, file, present) => {
+    const listed = sorted.map(page => source.pages[page])
+    const copies = copyPages(source.file, file, listed, present, true)
+    let next = 0
+    return all.flatMap((own, page) => {
+      const first = next
+      while (sorted[next] === page) next++
+      return [own, ...copies.slice(first, next)]
+    })
+  })
+  return true
+}

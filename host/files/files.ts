@@ -1,0 +1,176 @@
+// The pages' way to the user's files: every path is checked, and documents are written whole.
+import { randomBytes } from 'node:crypto'
+import { lstat, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { isAbsolute, join, parse, win32 } from 'node:path'
+import type { FileStat, NewFile } from '../contract'
+import type { Handlers } from '../handlers'
+import { fileBytes } from '../runtime/bytes'
+import { userFolder, userPath } from '../this-run'
+import { type Bytes, saveFile } from './save-file'
+
+/** The path itself when a page may use it; otherwise it fails. */
+export function realPath(path: unknown, platform = process.platform): string {
+  const windows = platform === 'win32'
+  if (
+    typeof path !== 'string' ||
+    path.length > 32_000 ||
+    path.includes('\0') ||
+    !(windows ? win32.isAbsolute(path) : isAbsolute(path)) ||
+    (windows && /^[\\/]{2}[.?][\\/]/.test(path))
+  )
+    throw new Error('That is not a file path Vellumora can use.')
+  // Such names are devices in every folder.
+  if (windows && /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(win32.basename(path)))
+    throw new Error('That name is reserved by Windows. Choose another name.')
+  return path
+}
+
+async function fileStat(path: string): Promise<FileStat | null> {
+  try {
+    const facts = await stat(realPath(path))
+    return { size: facts.size, mtimeMs: facts.mtimeMs, dir: facts.isDirectory() }
+  } catch {
+    return null
+  }
+}
+
+async function listDir(folder: string, endings?: string[]): Promise<string[]> {
+  try {
+    const names = await readdir(realPath(folder))
+    return names
+      .filter(name => !endings || hasEnding(name, endings))
+      .map(name => join(folder, name))
+  } catch {
+    return []
+  }
+}
+
+const hasEnding = (name: string, endings: string[]) => {
+  const lower = name.toLowerCase()
+  return endings.some(ending => lower.endsWith(ending))
+}
+
+const MOST_FILES = 5000
+const DEEPEST = 8
+
+async function findFiles(folder: string, endings: string[], deep = false): Promise<string[]> {
+  const found: string[] = []
+  const walk = async (inside: string, depth: number): Promise<void> => {
+    for (const entry of await readdir(inside, { withFileTypes: true }).catch(() => [])) {
+      if (found.length >= MOST_FILES) return
+      const { name } = entry
+      if (!entry.isDirectory()) {
+        if (hasEnding(name, endings)) found.push(join(inside, name))
+      } else if (deep && depth < DEEPEST && !name.startsWith('.') && name !== 'node_modules')
+        await walk(join(inside, name), depth + 1)
+    }
+  }
+  await walk(folder, 0)
+  return found.sort(new Intl.Collator().compare)
+}
+
+const UNUSABLE = process.platform === 'win32' ? /[\0<>:"|?*]/g : /\0/g
+/** Leaves room for what comes before the name. */
+const LONGEST_NAME = 200
+
+/** Names of attached files come from documents: only their last part counts, and the end of that. */
+function safeName(name: string): string {
+  const last = name.replace(/^.*[\\/]/s, '').replace(UNUSABLE, '_')
+  return Buffer.from(last)
+    .subarray(-LONGEST_NAME)
+    .toString()
+    .replace(/^\ufffd+/, '')
+}
+
+async function tempFile(name: string, bytes: Bytes): Promise<string> {
+  const folder = userFolder('temp')
+  const safe = name.replace(/[^\w. -]+/g, '_').slice(0, 80)
+  for (let time = Date.now(); ; time++) {
+    const path = join(folder, `${time.toString(36)}-${safe}`)
+    try {
+      await writeFile(path, bytes, { flag: 'wx' })
+      return path
+    } catch (error) {
+      // Another file of that name was written in the same millisecond.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+async function writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): Promise<true> {
+  const writes = await Promise.allSettled(
+    files.map(({ name, ranges }) => {
+      const pieces = ranges.map(([start, end]) => bytes.subarray(start, end))
+      return writeUnderFreeName(folder, name, pieces)
+    })
+  )
+  for (const write of writes) if (write.status === 'rejected') throw write.reason
+  return true
+}
+
+/** Nothing is replaced, so the file needs no detour over a sibling. */
+async function writeUnderFreeName(folder: string, wanted: string, pieces: Uint8Array[]) {
+  // Only the last part of a name counts.
+  const { name, ext } = parse(wanted)
+  for (let n = 1; ; n++) {
+    const path = realPath(join(realPath(folder), n === 1 ? name + ext : `${name} (${n})${ext}`))
+    try {
+      return await writeNewFile(path, pieces)
+    } catch (error) {
+      const { code, syscall } = error as NodeJS.ErrnoException
+      if (code === 'EEXIST') continue
+      if (syscall !== 'open') await rm(path, { force: true })
+      throw error
+    }
+  }
+}
+
+async function writeNewFile(path: string, pieces: Uint8Array[]): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    const { bytesWritten } = await file.writev(pieces)
+    // A disk that fills up ends the write early without an error. Writing the rest brings the error.
+    if (bytesWritten < pieces.reduce((sum, { length }) => sum + length, 0))
+      await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten))
+  } finally {
+    await file.close()
+  }
+}
+
+async function renameFile(from: string, to: string): Promise<true> {
+  const target = await lstat(realPath(to)).catch(() => null)
+  const source = await lstat(realPath(from))
+  // Where capitals don't count, a name that changes only in them finds the file itself.
+  const itself = target?.ino === source.ino && from.toLowerCase() === to.toLowerCase()
+  if (target && !itself) throw new Error('A file with that name is already there.')
+  await rename(from, to)
+  return true
+}
+
+export const fileHandlers = {
+  readFile: path => fileBytes(realPath(path)),
+  async writeFile(path: string, bytes: Bytes): Promise<true> {
+    await saveFile(realPath(path), bytes)
+    return true
+  },
+  writeNewFiles,
+  stat: fileStat,
+  exists: async path => Boolean(await fileStat(path)),
+  async mkdir(path): Promise<true> {
+    await mkdir(realPath(path), { recursive: true })
+    return true
+  },
+  listDir,
+  findFiles,
+  tempPath(name) {
+    const random = randomBytes(3).toString('hex')
+    return join(userFolder('temp'), `${Date.now()}-${random}-${safeName(name)}`)
+  },
+  tempFile,
+  userPath,
+  async deleteFile(path): Promise<true> {
+    await rm(realPath(path), { force: true })
+    return true
+  },
+  renameFile
+} satisfies Partial<Handlers>

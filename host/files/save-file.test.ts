@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { fileURLToPath } from 'node:url'
+import { testFolder } from '../testing'
+import { mendSaves, saveFile } from './save-file'
+
+const [, , role, childTarget] = process.argv
+
+/** Pieces of a file that never ends: the first is announced, the rest never comes. */
+async function* endless() {
+  yield Buffer.from('new')
+  console.log('writing')
+  await new Promise(resolve => setTimeout(resolve, 60_000))
+}
+
+if (role === 'save') await saveFile(childTarget, endless())
+else tests()
+
+function tests() {
+  const folder = testFolder()
+  const posix = { skip: process.platform === 'win32' }
+
+  /** A document that holds "old", alone in a folder of its own. */
+  function oldFile(name: string): string {
+    const path = join(folder, name, 'a.pdf')
+    mkdirSync(dirname(path))
+    writeFileSync(path, 'old')
+    return path
+  }
+
+  test('a save that is killed midway leaves the old file whole, and the next start tidies up', async () => {
+    const path = oldFile('killed')
+    const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'save', path])
+    await once(child.stdout, 'data')
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+    assert.equal(readFileSync(path, 'utf8'), 'old')
+    await mendSaves()
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  })
+
+  test('a save whose bytes stop coming leaves the old file and nothing else', async () => {
+    const path = oldFile('stopped')
+    async function* stopping() {
+      yield Buffer.from('new')
+      throw new Error('The page is gone.')
+    }
+    await assert.rejects(saveFile(path, stopping()), /The page is gone/)
+    assert.equal(readFileSync(path, 'utf8'), 'old')
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  })
+
+  test(
+    'a save keeps the link, and the permissions of the file that it leads to',
+    posix,
+    async () => {
+      const path = oldFile('linked')
+      chmodSync(path, 0o640)
+      const link = join(dirname(path), 'link.pdf')
+      symlinkSync('a.pdf', link)
+      await saveFile(link, Buffer.from('new'))
+      assert.ok(lstatSync(link).isSymbolicLink())
+      assert.equal(readFileSync(path, 'utf8'), 'new')
+      assert.equal(statSync(path).mode & 0o777, 0o640)
+    }
+  )
+
+  test('a link to a file that is gone brings the file back', posix, async () => {
+    const link = join(folder, 'dangling.pdf')
+    symlinkSync('gone.pdf', link)
+    await saveFile(link, Buffer.from('new'))
+    assert.equal(readFileSync(join(folder, 'gone.pdf'), 'utf8'), 'new')
+  })
+
+  test('links that lead in a circle are refused', posix, async () => {
+    const link = join(folder, 'circle.pdf')
+    symlinkSync('circle.pdf', link)
+    await assert.rejects(saveFile(link, Buffer.from('new')), /ELOOP/)
+  })
+
+  /** Runs work as somebody whom permissions bind, also when the tests run as root. */
+  async function asUser(work: () => Promise<void>) {
+    if (process.getuid?.()) return work()
+    process.seteuid?.(65534)
+    try {
+      await work()
+    } finally {
+      process.seteuid?.(0)
+    }
+  }
+
+  test('a write-protected file is not replaced', posix, async () => {
+    const path = oldFile('protected')
+    chmodSync(dirname(path), 0o777)
+    chmodSync(path, 0o444)
+    await asUser(() => assert.rejects(saveFile(path, Buffer.from('new')), /EACCES/))
+    assert.equal(readFileSync(path, 'utf8'), 'old')
+  })
+
+  test('a file is saved in a folder that takes no new files', posix, async () => {
+    const path = oldFile('full')
+    chmodSync(path, 0o666)
+    chmodSync(dirname(path), 0o555)
+    for (const ours of ['', 'userData', 'userData/saves']) chmodSync(join(folder, ours), 0o777)
+    await asUser(() => saveFile(path, Buffer.from('new')))
+    chmodSync(dirname(path), 0o755)
+    assert.equal(readFileSync(path, 'utf8'), 'new')
+    assert.deepEqual(readdirSync(join(folder, 'userData', 'saves')), [])
+  })
+
+  const LEFT: [string, string, string][] = [
+    ['half written: the old file comes back', 'ne', 'old'],
+    ['emptied: the old file comes back', '', 'old'],
+    ['written to its end', 'newer', 'newer'],
+    ['written by somebody else since', 'no', 'no']
+  ]
+  for (const [state, left, mended] of LEFT)
+    test(`after a kill, a file saved in place: ${state}`, async () => {
+      const path = join(folder, 'in-place.pdf')
+      writeFileSync(path, left)
+      const save = join(folder, 'userData', 'saves', '99999999-0')
+      mkdirSync(save, { recursive: true })
+      for (const [name, text] of Object.entries({ old: 'old', new: 'newer', target: path }))
+        writeFileSync(join(save, name), text)
+      await mendSaves()
+      assert.equal(readFileSync(path, 'utf8'), mended)
+      assert.ok(!existsSync(save))
+    })
+}

@@ -1,0 +1,169 @@
+// Writes files whole: when a save fails, or the program dies in the middle of one, the file that was
+// there stays as it was.
+import { randomBytes } from 'node:crypto'
+import { createReadStream, type Stats } from 'node:fs'
+import {
+  access,
+  constants,
+  type FileHandle,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile
+} from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { isRunning } from '../system/tools'
+import { userFolder, userPath } from '../this-run'
+
+/** A stream is written as it arrives, so that a large file is never held in memory. */
+export type Bytes = Uint8Array | AsyncIterable<Uint8Array>
+
+const BUSY = 'The file is open in another program. Close it there, or save under a different name.'
+
+export async function saveFile(path: string, bytes: Bytes): Promise<void> {
+  const target = await followLinks(path)
+  const old = await facts(target)
+  // A device or a pipe takes the bytes itself.
+  if (old && !old.isFile() && !old.isDirectory()) return writeFile(target, bytes)
+  // Moving a file over a write-protected one would succeed.
+  if (old) await access(target, constants.W_OK)
+
+  // A name that is nearly as long as names may be leaves no room for an ending.
+  const name = Buffer.byteLength(basename(target)) > 230 ? 'saving' : basename(target)
+  const sibling = join(dirname(target), `${name}.vellumora-${randomBytes(4).toString('hex')}`)
+  const forget = await note(sibling)
+  try {
+    const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
+    await fill(file, bytes, old)
+    await rename(sibling, target)
+  } catch (error) {
+    const { code, syscall } = error as NodeJS.ErrnoException
+    const noNewFiles = syscall === 'open' && (code === 'EACCES' || code === 'EROFS')
+    if (noNewFiles && old) return saveInPlace(target, bytes)
+    await rm(sibling, { force: true }).catch(() => {})
+    throw code === 'EBUSY' || code === 'EPERM' ? new Error(BUSY) : error
+  } finally {
+    await forget()
+  }
+}
+
+// What a save needs after a kill lies in the user-data folder: SAVES/<process>-<random>/…
+const SAVES = 'saves'
+
+const saveFolder = () => userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
+
+/** Notes a file that the next start removes if this run is killed. A save goes on without its note. */
+async function note(sibling: string): Promise<() => Promise<void>> {
+  try {
+    const save = saveFolder()
+    await writeFile(join(save, 'sibling'), sibling)
+    return () => rm(save, { recursive: true, force: true }).catch(() => {})
+  } catch {
+    return async () => {}
+  }
+}
+
+/** Gives the file the old one's owner and permissions, writes the bytes to the disk, and closes it. */
+async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<void> {
+  try {
+    if (like) {
+      const { uid, gid } = await file.stat()
+      // Only the system's administrator may give files away.
+      if (uid !== like.uid || gid !== like.gid) await file.chown(like.uid, like.gid).catch(() => {})
+      await file.chmod(like.mode & 0o777)
+    }
+    if (bytes instanceof Uint8Array) {
+      await file.writeFile(bytes)
+      await file.sync()
+    } else {
+      // The next pieces arrive while these are written.
+      await pipeline(bytes, file.createWriteStream({ flush: true, highWaterMark: 1 << 23 }))
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** Where a path leads: a link stays a link, and the file that it names is written. */
+async function followLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch (error) {
+    // Links that lead in a circle name no file, but one to a file that is gone brings it back.
+    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    const link = isGone ? await readlink(path).catch(() => null) : null
+    return link === null ? path : followLinks(resolve(dirname(path), link))
+  }
+}
+
+async function facts(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+// A folder may refuse new files and yet hold a file that can be written. Then the bytes must go
+// straight into that file, and until they are all there, both versions lie in the save's folder: old,
+// new and target (the file's path, written last).
+
+async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
+  const save = saveFolder()
+  const put = async (path: string, from: Bytes) => fill(await open(path, 'w', 0o600), from)
+  const discard = () => rm(save, { recursive: true, force: true })
+  try {
+    await put(join(save, 'new'), bytes)
+    await put(join(save, 'old'), createReadStream(target))
+    await put(join(save, 'target'), Buffer.from(target))
+  } catch (error) {
+    await discard()
+    throw error
+  }
+  try {
+    await put(target, createReadStream(join(save, 'new')))
+  } catch (error) {
+    // When this fails too, the next start tries again.
+    await put(target, createReadStream(join(save, 'old')))
+    await discard()
+    throw error
+  }
+  await discard()
+}
+
+/** Removes what a killed run has left half written, or puts the old version in its place. */
+export async function mendSaves(): Promise<void> {
+  for (const name of await readdir(userPath(SAVES)).catch(() => [])) {
+    if (isRunning(Number.parseInt(name, 10))) continue
+    const save = userPath(SAVES, name)
+    const sibling = await readFile(join(save, 'sibling'), 'utf8').catch(() => '')
+    if (sibling) await rm(sibling, { force: true }).catch(() => {})
+    const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')
+    // Whatever else the file holds by now, somebody has written it since.
+    if (target && (await isBeginning(target, join(save, 'new'))))
+      await fill(await open(target, 'w'), createReadStream(join(save, 'old')))
+    await rm(save, { recursive: true, force: true })
+  }
+}
+
+/** Whether one file holds the first bytes of another, but not all of them. */
+async function isBeginning(part: string, whole: string): Promise<boolean> {
+  const [size, wholeSize] = await Promise.all(
+    [part, whole].map(async path => (await facts(path))?.size)
+  )
+  if (size === undefined || wholeSize === undefined || size >= wholeSize) return false
+  if (!size) return true
+  const blocks = createReadStream(whole, { end: size - 1 })[Symbol.asyncIterator]()
+  for await (const block of createReadStream(part)) {
+    const { value } = await blocks.next()
+    if (!value?.equals(block)) return false
+  }
+  return true
+}

@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { test } from 'node:test'
+import { logHandlers, logLine } from '../log'
+import { testFolder } from '../testing'
+import { userFolder, userPath } from '../this-run'
+import { storeHandlers } from './stores'
+
+const folder = testFolder()
+const files = Array.from({ length: 62 }, (_, i) => join(folder, `${i}.pdf`))
+for (const path of files) writeFileSync(path, '')
+const names = async () =>
+  (await storeHandlers.recent()).map(entry => Number.parseInt(entry.name, 10))
+
+test('settings of several windows add up; a nested record is replaced whole', () => {
+  storeHandlers.setSettings({ theme: 'light', tools: { ink: 1, text: 2 } })
+  storeHandlers.setSettings({ theme: 'dark' })
+  const merged = storeHandlers.setSettings({ tools: { ink: 3 } })
+  assert.deepEqual(merged, { theme: 'dark', tools: { ink: 3 } })
+  assert.deepEqual(storeHandlers.settings(), merged)
+})
+
+test('unreadable settings count as empty', () => {
+  for (const text of ['{"theme": "da', 'null', '[]', '7']) {
+    writeFileSync(userPath('settings.json'), text)
+    assert.deepEqual(storeHandlers.settings(), {})
+  }
+})
+
+test('recent files: newest first, facts kept, at most 60, gone ones hidden, pinned ones stay', async () => {
+  for (const path of files.slice(0, 3)) storeHandlers.addRecent(path, { pages: 7 })
+  storeHandlers.updateRecent(files[0], { pinned: true })
+  storeHandlers.updateRecent(join(folder, 'unknown.pdf'), { pinned: true })
+  storeHandlers.addRecent(files[0])
+  const [first] = await storeHandlers.recent()
+  assert.deepEqual([first.path, first.pages, first.pinned], [files[0], 7, true])
+  assert.deepEqual(await names(), [0, 2, 1])
+
+  rmSync(files[2])
+  assert.deepEqual(await names(), [0, 1])
+  writeFileSync(files[2], '')
+  assert.deepEqual(await names(), [0, 2, 1])
+
+  storeHandlers.removeRecent(files[1])
+  storeHandlers.updateRecent(files[2], { pinned: true })
+  for (const path of files.slice(3)) storeHandlers.addRecent(path)
+  // 59 new ones leave room for one of the two old ones, pinned or not.
+  assert.deepEqual((await names()).slice(-2), [3, 0])
+  storeHandlers.clearRecent()
+  assert.deepEqual(await names(), [0])
+})
+
+test('a long log keeps its last part from a whole line on, and takes entries of several lines', () => {
+  const log = join(userFolder('logs'), 'vellumora.log')
+  writeFileSync(log, `${'x'.repeat(99)}\n`.repeat(11_000))
+  logLine('main', `one\r\ntwo\n${'y'.repeat(5000)}`)
+  const text = readFileSync(log, 'utf8')
+  const kept = text.slice(0, text.indexOf('2'))
+  assert.equal(kept.length, 524_200)
+  assert.match(text.slice(kept.length), /^\d{4}-\S+Z \[main\] one\n {4}two\n {4}y{3984}\n$/)
+  appendFileSync(log, 'z'.repeat(60_000))
+  assert.equal(logHandlers.logRead(), 'z'.repeat(60_000))
+  logHandlers.logClear()
+  assert.equal(logHandlers.logRead(), '')
+})
+
+test('a folder has one index, whatever the capitals of its path', () => {
+  const index = { folder: 'C:\\Docs', built: 1, files: {} }
+  storeHandlers.folderIndex('write', 'C:\\Docs', index)
+  assert.deepEqual(storeHandlers.folderIndex('read', 'c:\\docs'), index)
+  storeHandlers.folderIndex('forget', 'c:\\docs')
+  assert.equal(storeHandlers.folderIndex('read', 'C:\\Docs'), null)
+})
+
+test('digital IDs stay in their folder, and nothing else is deleted there', async () => {
+  const path = await storeHandlers.idsSave('../a?.PFX', Buffer.from('key'), { org: 'b' })
+  assert.equal(basename(path), '.._a_.PFX')
+  const listed = [{ name: '.._a_.PFX', path, meta: { org: 'b' } }]
+  assert.deepEqual(storeHandlers.idsList(), listed)
+  storeHandlers.idsDelete(files[0])
+  storeHandlers.idsDelete(join(userFolder('digital-ids'), '..', 'settings.json'))
+  assert.ok(existsSync(files[0]) && existsSync(userPath('settings.json')))
+  storeHandlers.idsDelete(path)
+  assert.deepEqual(storeHandlers.idsList(), [])
+})

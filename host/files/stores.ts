@@ -1,0 +1,145 @@
+// What the program remembers between its runs: settings, recent files, folder indexes, digital IDs.
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { access } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve } from 'node:path'
+import type { RecentEntry, RecentExtra, StoredSettings } from '../contract'
+import type { Handlers } from '../handlers'
+import { ps, psq } from '../system/tools'
+import { userFolder, userPath } from '../this-run'
+import { saveFile } from './save-file'
+
+/** A store's value. One that is missing, or that nobody can read, counts as empty. */
+export function readJSON<Value>(path: string, empty: Value): Value {
+  try {
+    const value = JSON.parse(readFileSync(path, 'utf8'))
+    const record = typeof value === 'object' && value !== null
+    return record && Array.isArray(value) === Array.isArray(empty) ? value : empty
+  } catch {
+    return empty
+  }
+}
+
+/** Replaces a store in one step. A job's process may write the same store, so each has its own ".tmp". */
+export function writeJSON(path: string, value: unknown): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const whole = `${path}.${process.pid}.tmp`
+  writeFileSync(whole, JSON.stringify(value, null, 2), { mode: 0o600, flush: true })
+  renameSync(whole, path)
+}
+
+// Each change reads, changes and writes without waiting in between, so that no other request's
+// change is lost.
+
+export function readSettings(): StoredSettings {
+  return readJSON<StoredSettings>(userPath('settings.json'), {})
+}
+
+/** Lays the patch over the stored settings, key by key at the top level. */
+export function changeSettings(patch: StoredSettings): StoredSettings {
+  const settings = { ...readSettings(), ...patch }
+  writeJSON(userPath('settings.json'), settings)
+  return settings
+}
+
+const MOST_RECENT = 60
+
+const readRecent = () => readJSON<RecentEntry[]>(userPath('recent.json'), [])
+const writeRecent = (entries: RecentEntry[]): true => {
+  writeJSON(userPath('recent.json'), entries)
+  return true
+}
+
+function addRecent(path: string, extra: RecentExtra = {}): true {
+  const entries = readRecent()
+  const entry = {
+    ...entries.find(old => old.path === path),
+    path,
+    name: basename(path),
+    folder: dirname(path),
+    opened: Date.now(),
+    ...extra
+  }
+  if (process.platform === 'win32') void addToSystemRecent(path)
+  return writeRecent([entry, ...entries.filter(old => old.path !== path)].slice(0, MOST_RECENT))
+}
+
+/** Windows shows its recent documents in the start menu and on the program's taskbar button. */
+async function addToSystemRecent(path: string): Promise<void> {
+  const signature =
+    '[DllImport("shell32.dll", CharSet = CharSet.Unicode)] public static extern void SHAddToRecentDocs(uint kind, string path);'
+  const script = `$shell = Add-Type -Name Shell -Namespace Recent -PassThru -MemberDefinition ${psq(signature)}
+    $shell::SHAddToRecentDocs(3, ${psq(path)})`
+  // The program's own list has the file in any case.
+  await ps(script).catch(() => {})
+}
+
+function updateRecent(path: string, extra: RecentExtra): true {
+  const entries = readRecent()
+  const entry = entries.find(old => old.path === path)
+  if (entry) writeRecent(entries.map(old => (old === entry ? { ...entry, ...extra } : old)))
+  return true
+}
+
+/** The recent files that exist now. The others stay in the list: their disk may come back. */
+async function recent(): Promise<RecentEntry[]> {
+  const entries = readRecent()
+  const there = await Promise.all(
+    entries.map(({ path }) =>
+      access(path).then(
+        () => true,
+        () => false
+      )
+    )
+  )
+  return entries.filter((_, i) => there[i])
+}
+
+function indexFile(folder: string): string {
+  const name = createHash('sha1').update(folder.toLowerCase()).digest('hex').slice(0, 20)
+  return userPath('indexes', `${name}.json`)
+}
+
+const folderIndex: Handlers['folderIndex'] = (what, folder, data) => {
+  const file = indexFile(folder)
+  if (what === 'read') return readJSON(file, null)
+  if (what === 'write') writeJSON(file, data)
+  else if (what === 'forget') rmSync(file, { force: true })
+  else return null
+  return true
+}
+
+const IDS = 'digital-ids'
+
+export const storeHandlers = {
+  settings: readSettings,
+  setSettings: changeSettings,
+  recent,
+  addRecent,
+  updateRecent,
+  removeRecent: path => writeRecent(readRecent().filter(entry => entry.path !== path)),
+  clearRecent: () => writeRecent(readRecent().filter(entry => entry.pinned)),
+  folderIndex,
+  idsList() {
+    const folder = userFolder(IDS)
+    return readdirSync(folder)
+      .filter(name => ['.pfx', '.p12'].includes(extname(name).toLowerCase()))
+      .map(name => {
+        const path = join(folder, name)
+        return { name, path, meta: readJSON(`${path}.json`, {}) }
+      })
+  },
+  async idsSave(name, bytes, meta = {}) {
+    const path = join(userFolder(IDS), name.replace(/[^\w .-]/g, '_'))
+    await saveFile(path, bytes)
+    writeJSON(`${path}.json`, meta)
+    return path
+  },
+  idsDelete(path) {
+    if (dirname(resolve(path)) === userFolder(IDS)) {
+      rmSync(path, { force: true })
+      rmSync(`${path}.json`, { force: true })
+    }
+    return true
+  }
+} satisfies Partial<Handlers>

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { testFolder } from '../testing'
+import { savePath } from './dialogs'
+
+const folder = testFolder()
+writeFileSync(join(folder, 'report.pdf'), '')
+
+/** What is typed into one dialog after the other ("" cancels), the offered endings, the file's name. */
+const NAMES: [typed: string[], endings: string[], saved: string | null][] = [
+  [['Report v1.2'], ['pdf'], 'Report v1.2.pdf'],
+  [['a.PDF'], ['pdf'], 'a.PDF'],
+  [['a.csv'], ['xlsx', 'csv'], 'a.csv'],
+  [['notes'], ['*'], 'notes'],
+  [['report.pdf'], ['pdf'], 'report.pdf'],
+  [['report', 'report.pdf'], ['pdf'], 'report.pdf'],
+  [['report', 'other'], ['pdf'], 'other.pdf'],
+  [['report', ''], ['pdf'], null]
+]
+for (const [typed, extensions, saved] of NAMES)
+  test(`typing ${JSON.stringify(typed)} for ${extensions} saves ${saved}`, async () => {
+    const left = [...typed]
+    const choose = async () => left.splice(0, 1).flatMap(name => (name ? join(folder, name) : []))
+    const path = await savePath({ filters: [{ name: 'Files', extensions }] }, choose)
+    assert.deepEqual([path, left], [saved && join(folder, saved), []])
+  })

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { resolve } from 'node:path'
+import { after, type TestContext, test } from 'node:test'
+import { pathToFileURL } from 'node:url'
+import { OPS } from '../../engine/ops'
+import { openHost } from '../../engine/testing'
+import { closePrinters } from '../runtime/html-printer'
+import { htmlToPdf } from './html-to-pdf'
+
+after(closePrinters)
+
+const LOCAL_FILE = pathToFileURL(resolve('LICENSE'))
+
+async function read(pdf: Uint8Array) {
+  const host = await openHost()
+  const info = host.open('printed', pdf)
+  const text = OPS.pageText(host, 'printed', 0).chars.join('').replace(/\s+/g, ' ').trim()
+  return { info, text, outline: OPS.bookmarks(host, 'printed') }
+}
+
+async function listen(t: TestContext, html: string) {
+  const seen = { connections: 0 }
+  const server = createServer((_, response) =>
+    response.setHeader('content-type', 'text/html').end(html)
+  ).on('connection', () => seen.connections++)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close().closeAllConnections())
+  return { seen, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+test('markup reaches neither the network nor local files, and runs no scripts', async t => {
+  const { seen, url } = await listen(t, 'REMOTE')
+  const html = `<link rel=stylesheet href="${url}/link"><link rel=preconnect href="${url}">
+    <meta http-equiv=refresh content="0;url=${url}/refresh">
+    <style>@import "${url}/import"; p { background: url(${url}/css) }</style>
+    <h1>Hello</h1><p>text</p><script>document.write('SCRIPT')</script>
+    <img srcset="${url}/srcset 1x"><iframe src="${url}/frame"></iframe>
+    <iframe src="${LOCAL_FILE}"></iframe><object data="${LOCAL_FILE}"></object>`
+  const { info, text, outline } = await read(await htmlToPdf({ html }))
+  assert.deepEqual([text, seen.connections], ['Hello text', 0])
+  assert.deepEqual([info.pages[0]!.w, info.pages[0]!.h, info.tagged], [612, 792, true])
+  assert.match(JSON.stringify(outline), /Hello/)
+})
+
+test('a web page runs its scripts, but asks nobody and shows no local file', async t => {
+  const page = `<script>alert(1); document.write('Made')</script><iframe src="${LOCAL_FILE}"></iframe>`
+  const { url } = await listen(t, page)
+  const pdf = await htmlToPdf({ url: url.replace('http', 'HTTP'), landscape: true })
+  const { info, text } = await read(pdf)
+  assert.deepEqual([text, info.pages[0]!.w], ['Made', 792])
+  await assert.rejects(htmlToPdf({ url: String(LOCAL_FILE) }), /starts with http/)
+  await assert.rejects(htmlToPdf({ url: 'http://127.0.0.1:1/' }), /could not be loaded/)
+})
