@@ -45,7 +45,10 @@ const SENTENCES: [words: RegExp, sentence: string | null][] = [
   [
     /is not a function|cannot read propert|null is not an object|undefined is not an object/i,
     'Something went wrong inside Vellumora. Copy the details and send them to Tindlecraft, please.'
-  ]
+  ],
+  // How the layer over PDFium words its failures.
+  [/^Task rejected.*annotation not found/, 'That comment or field is no longer in the document.'],
+  [/^Task rejected/, 'The PDF engine could not do that with this document.']
 ]
 
 /** The plain sentence for an error text; the text itself when there is none. */

@@ -48,6 +48,11 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
       app.error(error)
     })
   }
+  const close = () => {
+    save()
+    openNotes.delete(`${doc.id}:${annot.id}`)
+    doc.touch()
+  }
   // The pane, the properties and Undo change the text too.
   useLayoutEffect(showStored, [annot.contents])
   useEffect(() => {
@@ -77,14 +82,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
       >
         <b>{annot.author || 'Comment'}</b>
         <small>{fmtDate(annot.modified ?? annot.created)}</small>
-        <IconButton
-          icon="x"
-          label="Close"
-          onClick={() => {
-            openNotes.delete(`${doc.id}:${annot.id}`)
-            doc.touch()
-          }}
-        />
+        <IconButton icon="x" label="Close" onClick={close} />
       </header>
       <textarea
         ref={text}
@@ -98,7 +96,10 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
           typed(doc, page, annot, value)
         }}
         onBlur={save}
-        onKeyDown={e => e.stopPropagation()}
+        onKeyDown={e => {
+          e.stopPropagation()
+          if (e.key === 'Escape' && !e.isComposing) close()
+        }}
       />
     </div>
   )
