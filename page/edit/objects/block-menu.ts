@@ -138,7 +138,6 @@ export function shortcutFor(doc: Doc, event: KeyboardEvent): (() => unknown) | u
     '}': () => arrange(doc, 'front'),
     '{': () => arrange(doc, 'back'),
     ...(!shiftKey && {
-      d: () => duplicateSel(doc),
       c: () => copySel(doc),
       x: () => copySel(doc, true)
     })

@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { SQUARE } from '../../../common/annot-subtypes'
-import '../../../tests/gestures'
+import { settle } from '../../../tests/gestures'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
+import { getTool } from '../../viewer/tools/tools'
 import { pageBlocks } from '../blocks/blocks'
+import '../tool/edit-tool'
 import { deleteSel } from '../tool/selection'
 import { editState } from '../tool/state'
 import { copySel, pasteClip } from './copies'
@@ -48,6 +50,16 @@ test('quick pastes step down the page; on another page the copy has the same pla
   assert.deepEqual(await places(doc, 0), ['10,50', '100,50', '112,62', '124,74'])
   assert.deepEqual(await places(doc, 1), ['100,50'])
   assert.deepEqual([editState.page, editState.sels.length], [1, 1])
+})
+
+test('each quick Ctrl+D duplicates the copy before it', async () => {
+  const doc = await open()
+  await select(doc, 1)
+  const event = { key: 'd', ctrlKey: true, target: { closest: () => null } }
+  for (let i = 0; i < 3; i++)
+    assert.ok(getTool('edit')?.key?.(event as unknown as KeyboardEvent, doc))
+  await settle(doc)
+  assert.deepEqual(await places(doc, 0), ['10,50', '100,50', '112,62', '124,74', '136,86'])
 })
 
 test('a cut moves once, and only what was cut, after keys and pages have changed', async () => {

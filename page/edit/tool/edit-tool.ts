@@ -7,7 +7,7 @@ import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
-import { canPaste, pasteClip } from '../objects/copies'
+import { canPaste, duplicateSel, pasteClip } from '../objects/copies'
 import { commitEdit, openText } from '../text/editing'
 import { editorOn } from '../text/text-edit-box'
 import { drag, hover, press, release, selectOnly } from './gestures'
@@ -77,14 +77,16 @@ const ARROWS: Record<string, [dx: number, dy: number]> = {
   ArrowDown: [0, 1]
 }
 
-/** Arrow keys may come faster than the page changes; each waits until the blocks are selected again. */
-const nudges = { waiting: 0, last: Promise.resolve() }
+/** Keys may come faster than the page changes; each waits until there is a selection again. */
+const queue = { waiting: 0, last: Promise.resolve() }
 
-function nudge(doc: Doc, dx: number, dy: number): void {
-  nudges.waiting++
-  nudges.last = nudges.last.then(async () => {
-    await attempt(() => moveSel(doc, dx, dy))
-    nudges.waiting--
+function enqueue(change: () => Promise<void>, isRepeat: boolean): void {
+  // A held key mustn't queue changes that go on after its release.
+  if (isRepeat && queue.waiting) return
+  queue.waiting++
+  queue.last = queue.last.then(async () => {
+    await attempt(change)
+    queue.waiting--
   })
 }
 
@@ -93,6 +95,7 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
   const { key, shiftKey, repeat } = event
   const ctrl = event.ctrlKey || event.metaKey
   const { sels } = editState
+  const hasTarget = sels.length > 0 || queue.waiting > 0
   const shortcut = ctrl && shortcutFor(doc, event)
   // The ribbon and the panes have their own use for these keys.
   const isOnPages = event.target === document.body || !!(event.target as Element).closest('.viewer')
@@ -101,10 +104,11 @@ function key(event: KeyboardEvent, doc: Doc): boolean {
     editState.sels = cachedBlocks(doc, doc.view.page)?.blocks ?? []
   } else if (ctrl && key.toLowerCase() === 'v' && canPaste()) {
     void attempt(() => pasteClip(doc, doc.view.page))
-  } else if (ARROWS[key] && !ctrl && isOnPages && (sels.length || nudges.waiting)) {
+  } else if (ARROWS[key] && !ctrl && isOnPages && hasTarget) {
     const [dx, dy] = ARROWS[key].map(step => step * (shiftKey ? 10 : 1))
-    // A held key mustn't queue moves that go on after its release.
-    if (!repeat || !nudges.waiting) nudge(doc, dx, dy)
+    enqueue(() => moveSel(doc, dx, dy), repeat)
+  } else if (ctrl && !shiftKey && key.toLowerCase() === 'd' && hasTarget) {
+    enqueue(() => duplicateSel(doc), repeat)
   } else if (key === 'Escape') {
     if (sels.length) clear()
     else setTool('select')
