@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { inLogicalOrder, inVisualOrder } from './bidi'
+import { inVisualOrder, logicalOrder, readsRightToLeft } from './bidi'
 
 const LINES: [text: string, shown: string][] = [
   ['אבג', 'גבא'],
@@ -15,5 +15,7 @@ const LINES: [text: string, shown: string][] = [
 for (const [text, shown] of LINES)
   test(`"${text}" goes into visual order and back`, () => {
     assert.equal(inVisualOrder(text), shown)
-    assert.equal(inLogicalOrder(shown), text)
+    const units = Array.from(shown, char => ({ text: char }))
+    const typed = logicalOrder(units, readsRightToLeft(shown))
+    assert.equal(typed.map(unit => unit.text).join(''), text)
   })

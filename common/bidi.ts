@@ -92,8 +92,3 @@ const joined = (units: Unit[]) => units.map(({ text }) => text).join('')
 export function inVisualOrder(text: string, rtl = isRightToLeft(text)): string {
   return rtl || hasRightToLeft(text) ? joined(reordered(unitsOf(text), rtl)) : text
 }
-
-/** One line as it would be typed, from its characters from left to right. */
-export function inLogicalOrder(visual: string, rtl = readsRightToLeft(visual)): string {
-  return hasRightToLeft(visual) ? joined(logicalOrder(unitsOf(visual), rtl)) : visual
-}

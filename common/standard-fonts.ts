@@ -1,6 +1,6 @@
 // The shipped Liberation faces that stand in for the standard PDF fonts, with the same widths.
 
-export const LIB_FONTS: Record<string, string> = {
+const LIB_FONTS: Record<string, string> = {
   Helvetica: 'LiberationSans-Regular.ttf',
   'Helvetica-Bold': 'LiberationSans-Bold.ttf',
   'Helvetica-Oblique': 'LiberationSans-Italic.ttf',

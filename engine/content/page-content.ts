@@ -120,7 +120,7 @@ const NUMERIC: Record<string, keyof GraphicsState> = { TL: 'leading', Ts: 'rise'
 const POINTS: Record<string, number> = { m: 1, l: 1, c: 3, v: 3, y: 3, re: 4, h: 0 }
 const PAINTS = new Set(['f', 'F', 'f*', 'B', 'B*', 'b', 'b*', 'S', 's', 'n'])
 /** Text rendering modes from 4 on add the glyphs to the clipping path. */
-const CLIPPING = 4
+export const CLIPPING = 4
 
 export class PageContent {
   readonly objects: GraphicsObject[] = []

@@ -1,9 +1,11 @@
 // The operations that read a block of page text and change it in place.
+
 import { apply, type Matrix } from '../../common/matrix'
 import { needsShaping } from '../../common/scripts'
 import { OBJECT, type TypesetSpec } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
 import { matches } from '../content/objects/object-changes'
+import { CLIPPING } from '../content/page-content'
 import { withPage, writerFor } from '../content/page-edit'
 import { PageStream } from '../content/page-stream'
 import { readableFile } from '../file/document-edit'
@@ -25,9 +27,6 @@ import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
 import { reflow } from './reflow'
-
-/** Text rendering modes from 4 on make the glyphs a clipping path. */
-const CLIPPING = 4
 
 function refuse(reason: string): never {
   throw new Error(`This text cannot be changed: ${reason}. You can still move or delete it.`)

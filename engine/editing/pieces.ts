@@ -1,8 +1,10 @@
 // Turns a block's new text into pieces that can be laid out. A piece keeps the glyphs of the old text where
 // it can, takes new ones from the page's fonts, or is noted as missing.
+
 import { bidiLevels, mirrored } from '../../common/bidi'
 import { fontKey, withoutSubsetTag } from '../../common/font-names'
 import { needsShaping } from '../../common/scripts'
+import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
@@ -31,9 +33,6 @@ export interface Piece {
   /** Its glyphs come from text that is typeset for it, at this size and height. */
   missing?: MissingText & { size: number; rise: number }
 }
-
-const SCRIPT_SIZE = 0.6
-const SCRIPT_RISE: Record<number, number> = { 1: 0.33, 0: 0, [-1]: -0.14 }
 
 /** Spaces, bullets, and glyphs that no other font could be asked for. */
 const SAME_IN_EVERY_FONT = /^[ •▪◦‣○●■□]$|[\p{Co}\ufffd]/u

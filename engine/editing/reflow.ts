@@ -1,6 +1,8 @@
 // Lays the pieces of an edited block out in lines, disturbing as little as it can: a line whose words are
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
+
 import { bidiLevels, visualOrder } from '../../common/bidi'
+import { DEFAULT_LEAD } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import { median, type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
@@ -20,7 +22,6 @@ export interface NewLine {
   repeats?: OldLine
 }
 
-const DEFAULT_LEAD = 1.2
 /** In ems, for a block that has no space to go by. */
 const DEFAULT_SPACE = 0.28
 /** How far, in ems, a ragged line may reach beyond the longest old one. */

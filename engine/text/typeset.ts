@@ -1,8 +1,11 @@
 // Blocks of rich text: a font for every word, lines broken and aligned, then set on the page.
+
 import { visualOrder } from '../../common/bidi'
 import { isCjk, scriptOf } from '../../common/scripts'
+import { DEFAULT_LEAD } from '../../common/text-metrics'
 import type { TypesetResult, TypesetRun, TypesetSpec } from '../content/content-types'
 import { objectsOf } from '../content/loaded-page'
+import { WINDING } from '../content/objects/path-points'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { alphaOf, Inserter, placeText, turn } from '../content/placing'
 import { pageToPdf, parseHexColor } from '../geometry'
@@ -105,7 +108,8 @@ function setLines(
   const setter = inserter && new LineSetter(host, geo, spec, inserter, result)
   for (const line of lines) {
     setter?.set(line, spec.y + result.height)
-    result.height += (spec.lead || 1.2) * spec.size + (line.last ? (spec.paraSpace ?? 0) : 0)
+    result.height +=
+      (spec.lead || DEFAULT_LEAD) * spec.size + (line.last ? (spec.paraSpace ?? 0) : 0)
   }
   return result
 }
@@ -264,7 +268,6 @@ class LineSetter {
     for (const point of rest) m.FPDFPath_LineTo(path, ...point)
     m.FPDFPath_Close(path)
     m.FPDFPageObj_SetFillColor(path, ...parseHexColor(piece.color), this.alpha)
-    const WINDING = 2
     m.FPDFPath_SetDrawMode(path, WINDING, false)
     this.inserter.add(path)
   }

@@ -17,6 +17,7 @@ import {
   strokeOf,
   strokeWidthOf
 } from './object-reading'
+import { EVEN_ODD } from './path-points'
 
 interface ObjectSnapshot {
   object: number
@@ -183,8 +184,6 @@ function colorOperation([r, g, b]: Rgba, gray: string, rgb: string): string {
   const [x, y, z] = [r, g, b].map(value => decimal(Math.round(value / 0.255) / 1000))
   return r === g && g === b ? `${x} ${gray}` : `${x} ${y} ${z} ${rgb}`
 }
-
-const EVEN_ODD = 1
 
 function paintOperator({ fill, stroke }: DrawMode): string {
   if (!fill) return stroke ? 'S' : 'n'

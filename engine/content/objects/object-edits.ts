@@ -9,6 +9,7 @@ import { type LoadedPage, moveObject, objectsAt, objectsOf, removeObject } from 
 import { editPage } from '../page-edit'
 import { holdPage, releaseHold } from '../page-hold'
 import { drawModeOf, fillOf, matrixOf, type Rgba, strokeOf, strokeWidthOf } from './object-reading'
+import { WINDING } from './path-points'
 
 /** Hides objects from rendering while they are edited. Showing one again shows them all. */
 export function setObjectsActive(
@@ -92,8 +93,6 @@ export function setObjectsColor(
   })
   return true
 }
-
-const WINDING = 2
 
 export function setPathStyle(
   host: EngineHost,

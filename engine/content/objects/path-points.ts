@@ -6,6 +6,10 @@ export const LINE = 0
 export const BEZIER = 1
 export const MOVE = 2
 
+/** PDFium's fill modes. */
+export const EVEN_ODD = 1
+export const WINDING = 2
+
 export interface PathPoint {
   type: number
   x: number

@@ -6,7 +6,7 @@ import { OBJECT } from '../content-types'
 import { type LoadedPage, objectsOf, removeObject } from '../loaded-page'
 import { editPage } from '../page-edit'
 import { fillOf, isActive, strokeOf, strokeWidthOf } from './object-reading'
-import { addPoints, type PathPoint, readPoints } from './path-points'
+import { addPoints, type PathPoint, readPoints, WINDING } from './path-points'
 
 /** Characters that draw nothing: none, space, line breaks, and PDFium's sign for a hyphen. */
 const BLANK = new Set([0, 32, 13, 10, 65534])
@@ -20,8 +20,6 @@ const LIGATURES: Record<string, number> = {
   ffl: 0xfb04,
   st: 0xfb06
 }
-
-const WINDING = 2
 
 /**
  * A text object's outline so far: a path handle, 0 before the first glyph, 'none' if it has no

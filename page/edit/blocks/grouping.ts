@@ -94,7 +94,7 @@ function textBlock(prefix: string, object: TextObject): ContentBlock {
 }
 
 /** The block of these lines; of a single line, what find and replace rewrites. */
-export function paragraphBlock(lines: BlockLine[]): ContentBlock {
+function paragraphBlock(lines: BlockLine[]): ContentBlock {
   return {
     ...textBlock('b', lines[0].obj),
     ks: [...lines.flatMap(line => line.ks), ...lines.flatMap(line => line.bars)],

@@ -30,7 +30,7 @@ export const familiesNow = (): string[] => families
 export const cssName = (family: string): string => `"${family.replace(/["\\]/g, '')}"`
 
 /** The whole file that holds a face. */
-export const faceBytes = (face: SystemFontFace): Promise<Uint8Array> => velm.readFile(face.file)
+const faceBytes = (face: SystemFontFace): Promise<Uint8Array> => velm.readFile(face.file)
 
 /** By engine and not by document: a document whose engine was restarted starts without fonts. */
 const registered = new WeakMap<Engine, Map<string, Promise<string | null>>>()

@@ -1,5 +1,5 @@
 // Making, changing and removing link annotations.
-import { LINK } from '../../../common/annot-subtypes'
+import { BORDER, LINK } from '../../../common/annot-subtypes'
 import type { Annot, LinkTarget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -17,7 +17,6 @@ export interface LinkInfo {
 }
 
 const BORDER_COLOR = '#0066cc'
-const SOLID = 1
 const FIT_PAGE = 2
 const URI_ACTION = 3
 
@@ -41,7 +40,7 @@ function linkTarget({ url, page = 0 }: LinkInfo): LinkTarget {
 }
 
 function lookOf({ border }: LinkInfo) {
-  return { strokeWidth: border ? 1 : 0, strokeColor: BORDER_COLOR, strokeStyle: SOLID }
+  return { strokeWidth: border ? 1 : 0, strokeColor: BORDER_COLOR, strokeStyle: BORDER.SOLID }
 }
 
 function createLink(doc: Doc, page: number, box: Rect, info: LinkInfo): Promise<string> {

@@ -1,4 +1,5 @@
 // Opening page text for editing, and ending the edit: committed as one undo step, or cancelled.
+import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { setPageEditor } from '../../core/document/typing'
@@ -22,7 +23,7 @@ import {
   specFromEdit
 } from './set-text'
 import { refocus, syncRich } from './surface'
-import { DEFAULT_LEAD, editFromBlock, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
+import { editFromBlock, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
 setPageEditor({
   commit: commitEdit,
@@ -63,7 +64,7 @@ export function openText(
   return block.fixed ? rewordTurned(doc, page, block) : beginEdit(doc, page, block, caret)
 }
 
-export async function beginEdit(
+async function beginEdit(
   doc: Doc,
   page: number,
   block: ContentBlock,
@@ -203,7 +204,7 @@ async function reopen(edit: TextEdit): Promise<void> {
   refocus(edit)
 }
 
-export async function rewordTurned(doc: Doc, page: number, block: ContentBlock): Promise<void> {
+async function rewordTurned(doc: Doc, page: number, block: ContentBlock): Promise<void> {
   const before = runText(await blockRuns(doc, page, block))
   const words = await app.prompt('Change turned text', 'Words', before, { ok: 'Change' })
   if (typeof words !== 'string' || words === before) return

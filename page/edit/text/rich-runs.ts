@@ -3,9 +3,6 @@ import type { RichRun, TextLook } from '../../../engine/editing/editing-types'
 
 export type { RichRun, TextLook }
 
-/** The size of raised and lowered text, as a part of the size around it. */
-export const SCRIPT_SIZE = 0.6
-
 export function sameLook(a: TextLook, b: TextLook): boolean {
   return (
     (['bold', 'italic', 'underline', 'strike', 'script'] as const).every(
@@ -65,7 +62,7 @@ export function cssColorToHex(color: string | null | undefined): string {
 }
 
 export const BULLET = '• '
-export const NUMBER_MARKER = /^\d{1,3}[.)] /
+const NUMBER_MARKER = /^\d{1,3}[.)] /
 
 export function listMarker(line: string): string {
   return line.startsWith(BULLET) ? BULLET : (NUMBER_MARKER.exec(line)?.[0] ?? '')

@@ -1,10 +1,10 @@
 // Between the content of the editable element and runs, and between its selection and text offsets.
+import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import {
   cssColorToHex,
   mergeRuns,
   type RichRun,
   runText,
-  SCRIPT_SIZE,
   sameLook,
   type TextLook
 } from './rich-runs'
@@ -71,7 +71,7 @@ function walk(root: Node, base: TextLook, visit: Visit): void {
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ').replaceAll('\u200b', '')
 
-export function collectRuns(runs: RichRun[], content: Node, look: TextLook): void {
+function collectRuns(runs: RichRun[], content: Node, look: TextLook): void {
   walk(content, look, run => runs.push(run))
 }
 
@@ -88,7 +88,7 @@ export function readRichRuns(editor: HTMLElement, base: TextLook): RichRun[] {
 }
 
 /** Styles the span in the ways in which the run differs from the base look. */
-export function styleRunSpan(span: HTMLElement, run: TextLook, base: TextLook, ppp: number): void {
+function styleRunSpan(span: HTMLElement, run: TextLook, base: TextLook, ppp: number): void {
   const { style, dataset } = span
   if (run.bold !== base.bold) style.fontWeight = run.bold ? 'bold' : 'normal'
   if (run.italic !== base.italic) style.fontStyle = run.italic ? 'italic' : 'normal'
@@ -135,7 +135,7 @@ export function renderRichRuns(
   if (runText(runs).endsWith('\n')) breakLine()
 }
 
-export function textLengthOf(content: Node, base: TextLook): number {
+function textLengthOf(content: Node, base: TextLook): number {
   const runs: RichRun[] = []
   collectRuns(runs, content, base)
   return runText(runs).length

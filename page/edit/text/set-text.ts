@@ -1,5 +1,7 @@
 // Puts edited and new text on the page. These functions call the engine: run them inside a `change`.
+
 import { hasRightToLeft } from '../../../common/bidi'
+import { SCRIPT_RISE, SCRIPT_SIZE } from '../../../common/text-metrics'
 import type { PageObject, TypesetRun, TypesetSpec } from '../../../engine/content/content-types'
 import type { BlockChange, BlockSource, MissingText } from '../../../engine/editing/editing-types'
 import type { SystemFontFace } from '../../../host/contract'
@@ -10,7 +12,7 @@ import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
 import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
 import { noteCompounds } from './compounds'
-import { mergeRuns, type RichRun, SCRIPT_SIZE } from './rich-runs'
+import { mergeRuns, type RichRun } from './rich-runs'
 import { ASCENT, editorWidth, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
 
 async function sourceOf(
@@ -33,7 +35,7 @@ export async function blockRuns(doc: Doc, page: number, block: ContentBlock): Pr
 const SERIF_FAMILY =
   /times|serif|georgia|cambria|garamond|book|palatino|roman|minion|century|constantia|charter|baskerville|caslon|didot|bodoni/i
 
-export function stdFamilyOf(face: SystemFontFace | null): string {
+function stdFamilyOf(face: SystemFontFace | null): string {
   if (face?.mono) return 'Courier'
   return face && SERIF_FAMILY.test(face.family) && !/sans/i.test(face.family)
     ? 'Times'
@@ -171,9 +173,7 @@ export function changeFromEdit(edit: TextEdit): BlockChange {
   return change
 }
 
-const SCRIPT_RISE: Record<number, number> = { 1: 0.33, [-1]: -0.14 }
-
-export function richToRuns(doc: Doc, edit: TextEdit): Promise<TypesetRun[]> {
+function richToRuns(doc: Doc, edit: TextEdit): Promise<TypesetRun[]> {
   const family = edit.family === OWN_FONTS ? STD_FAMS[0] : edit.family
   return Promise.all(
     runsOf(edit).map(async run => {

@@ -34,7 +34,7 @@ const PADDING_PX = 2
 /** Where the focus may go without ending the edit. */
 const COMPANIONS = '.text-edit-box, .edit-bar, .menu, .color-popover'
 
-export function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
+function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const ref = useRef<HTMLDivElement>(null)
   const fit = () => {
     ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`

@@ -1,5 +1,7 @@
 // The record of a text that is being edited in place or added, and the font that shows it on screen.
+
 import { friendlyFont } from '../../../common/font-names'
+import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { BlockSpacing } from '../../../engine/editing/editing-types'
 import type { Rect } from '../../../engine/types'
@@ -62,9 +64,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   ending?: Promise<void>
 }
 
-/** In sizes. */
+/** In ems. */
 export const ASCENT = 0.8
-export const DEFAULT_LEAD = 1.2
 /** How close to the page's right edge a growing line may come. */
 const PAGE_MARGIN = 36
 

@@ -4,7 +4,7 @@ import { defs } from '../../core/commands'
 import { setTool } from '../../viewer/tools/tools'
 import { editState } from './state'
 
-export async function startEditTool(): Promise<void> {
+async function startEditTool(): Promise<void> {
   await import('./edit-tool')
   setTool('edit')
 }

@@ -26,7 +26,7 @@ export function blockAt(doc: Doc, page: number, x: number, y: number): ContentBl
 export type WantedBlock = Pick<ContentBlock, 'kind' | 'box'>
 
 /** After a change: selects the blocks of the regrouped page that stand at these boxes. */
-export async function reselect(doc: Doc, page: number, wanted: WantedBlock[]): Promise<void> {
+async function reselect(doc: Doc, page: number, wanted: WantedBlock[]): Promise<void> {
   const { blocks, ver } = await pageBlocks(doc, page)
   if (ver !== doc.pageVer[page] || editState.editing) return
   const taken = new Set<ContentBlock>()
