@@ -10,6 +10,7 @@ import {
   NOTE,
   SQUARE,
   STAMP,
+  TEXT_MARKUP,
   WIDGET
 } from '../../common/annot-subtypes'
 import { changeField } from '../fields/field-changes'
@@ -22,6 +23,7 @@ import { setOpacity } from './annot-opacity'
 import { checkColors, isWritable, placeAnnot, withAnnot, withUnicodeText } from './annotations'
 import { drawPaperClip } from './file-attachment-annots'
 import { FADED } from './layer-drawings'
+import { restoreSlant, slantedQuads } from './slanted-markup'
 
 /** Subtypes whose appearance is never generated anew: FileAttachment, Sound, Movie, Screen and the like. */
 const KEPT = new Set([17, 18, 19, 21, 22, 23, 24, 25, 26])
@@ -70,10 +72,15 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   else if (current && !isOwn(host, id, page, annot.id) && keepsLook(current, annot) && offset) {
     changeDetails(host, id, page, current, { ...wanted, ...placeOf(current) })
     moveAnnot(host, id, page, annot.id, offset)
-  } else
+  } else {
+    const keepsQuads =
+      TEXT_MARKUP.has(annot.type) && same(current?.segmentRects, annot.segmentRects)
+    const quads = keepsQuads && slantedQuads(host, id, page, annot.id)
     withUnicodeText(host, id, page, wanted, drawn =>
       settled(host.e.updatePageAnnotation(doc, record, drawn))
     )
+    if (quads) restoreSlant(host, id, wanted, quads)
+  }
   const { color, opacity = current?.opacity ?? 1 } = annot
   const isRecolored = annot.type === FILE_ATTACHMENT && !!color && color !== current?.color
   if (isRecolored) withAnnot(host, id, page, annot.id, ptr => drawPaperClip(host, ptr, color))

@@ -66,6 +66,24 @@ for (const [rotate, dx, dy] of [
     assert.deepEqual(colorAt(id, { x: x + 5, y: y + 5 }), WHITE)
   })
 
+const RESTYLED: [subtype: string, quad: number[], painted: Point][] = [
+  ['Highlight', SLANTED, { x: 40, y: 160 }],
+  ['Highlight', [40, 20, 60, 40, 40, 60, 20, 40], { x: 45, y: 160 }],
+  ['StrikeOut', SLANTED, { x: 40, y: 159 }],
+  ['Underline', SLANTED, { x: 48, y: 169 }]
+]
+
+for (const [Subtype, QuadPoints, painted] of RESTYLED)
+  test(`a recoloured ${Subtype} over ${QuadPoints} stays slanted`, async () => {
+    const id = await open(() => [{ Subtype, QuadPoints }])
+    change(id, 0, { strokeColor: '#ff0000' })
+    const { file, dict } = stored(id)
+    assert.deepEqual(file.numbers(dict.get('QuadPoints')), QuadPoints)
+    const [red, green] = colorAt(id, painted)
+    assert.ok(red === 255 && green < 200, `${red} ${green}`)
+    assert.deepEqual(colorAt(id, { x: 23, y: 178 }), WHITE)
+  })
+
 const RICH = {
   Contents: PDFString.of('Old'),
   RC: PDFString.of('<body><p>Old</p></body>'),
