@@ -21,6 +21,10 @@ export const SOUND = 18
 export const MOVIE = 19
 export const WIDGET = 20
 export const SCREEN = 21
+export const PRINTER_MARK = 22
+export const TRAP_NET = 23
+export const WATERMARK = 24
+export const THREE_D = 25
 export const RICH_MEDIA = 26
 export const REDACTION = 28
 

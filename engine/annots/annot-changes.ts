@@ -7,10 +7,16 @@ import {
   FILE_ATTACHMENT,
   FREE_TEXT,
   LINK,
+  MEDIA_TYPES,
   NOTE,
+  PRINTER_MARK,
+  SOUND,
   SQUARE,
   STAMP,
   TEXT_MARKUP,
+  THREE_D,
+  TRAP_NET,
+  WATERMARK,
   WIDGET
 } from '../../common/annot-subtypes'
 import { changeField } from '../fields/field-changes'
@@ -25,8 +31,16 @@ import { drawPaperClip } from './file-attachment-annots'
 import { FADED } from './layer-drawings'
 import { restoreSlant, slantedQuads } from './slanted-markup'
 
-/** Subtypes whose appearance is never generated anew: FileAttachment, Sound, Movie, Screen and the like. */
-const KEPT = new Set([17, 18, 19, 21, 22, 23, 24, 25, 26])
+/** Subtypes whose appearance is never generated anew. */
+const KEPT = new Set([
+  FILE_ATTACHMENT,
+  SOUND,
+  ...MEDIA_TYPES,
+  PRINTER_MARK,
+  TRAP_NET,
+  WATERMARK,
+  THREE_D
+])
 
 /** Properties that don't affect the appearance stream. */
 const DETAILS = new Set([

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFDict, PDFName } from '@cantoo/pdf-lib'
+import * as Subtype from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
 import { OPS } from '../ops'
@@ -21,7 +22,7 @@ const at = (x: number, y: number): Point => ({ x, y })
 /** One annotation of every kind that the engine writes, with what its kind may say. */
 const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
   note: {
-    type: 1,
+    type: Subtype.NOTE,
     rect: rect(50, 50, 20, 20),
     contents: 'Grüße 漢字',
     author: 'Me',
@@ -37,7 +38,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     custom: { stamp: 'x' }
   },
   'link to a page': {
-    type: 2,
+    type: Subtype.LINK,
     rect: rect(80, 50, 60, 20),
     target: {
       type: 'destination',
@@ -49,12 +50,12 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     }
   },
   'link to the web': {
-    type: 2,
+    type: Subtype.LINK,
     rect: rect(80, 80, 60, 20),
     target: { type: 'action', action: { type: 3, uri: 'https://example.org/' } }
   },
   'text box': {
-    type: 3,
+    type: Subtype.FREE_TEXT,
     rect: rect(150, 50, 100, 40),
     contents: 'Text',
     fontFamily: 4,
@@ -68,7 +69,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     strokeColor: '#ff0000'
   },
   callout: {
-    type: 3,
+    type: Subtype.FREE_TEXT,
     rect: rect(150, 100, 100, 60),
     contents: 'Callout',
     fontFamily: 4,
@@ -84,70 +85,75 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     rectangleDifferences: { left: 40, top: 20, right: 1, bottom: 1 }
   },
   line: {
-    type: 4,
+    type: Subtype.LINE,
     rect: rect(40, 190, 120, 70),
     linePoints: { start: at(55, 205), end: at(145, 245) },
     lineEndings: { start: 0, end: 5 },
     strokeColor: '#0000ff',
     color: '#00ff00',
     strokeWidth: 2,
-    strokeStyle: 2,
+    strokeStyle: Subtype.BORDER.DASHED,
     strokeDashArray: [3, 2]
   },
   rectangle: {
-    type: 5,
+    type: Subtype.SQUARE,
     rect: rect(160, 200, 50, 50),
     strokeColor: '#0000ff',
     color: 'transparent',
     strokeWidth: 3,
-    strokeStyle: 1,
+    strokeStyle: Subtype.BORDER.SOLID,
     opacity: 0.25,
     flags: ['print'],
     rectangleDifferences: { left: 2, top: 3, right: 4, bottom: 5 },
     cloudyBorderIntensity: 2
   },
   ellipse: {
-    type: 6,
+    type: Subtype.CIRCLE,
     rect: rect(220, 200, 50, 50),
     strokeColor: '#0000ff',
     color: '#123456',
     strokeWidth: 3,
-    strokeStyle: 1,
+    strokeStyle: Subtype.BORDER.SOLID,
     blendMode: 1
   },
   polygon: {
-    type: 7,
+    type: Subtype.POLYGON,
     rect: rect(48, 258, 64, 64),
     vertices: [at(50, 260), at(110, 260), at(80, 320)],
     strokeColor: '#aa0000',
     color: '#00aa00',
     strokeWidth: 1,
-    strokeStyle: 1
+    strokeStyle: Subtype.BORDER.SOLID
   },
   polyline: {
-    type: 8,
+    type: Subtype.POLYLINE,
     rect: rect(114, 254, 72, 72),
     vertices: [at(120, 260), at(180, 260), at(150, 320)],
     lineEndings: { start: 1, end: 2 },
     strokeColor: '#aa0000',
     color: 'transparent',
     strokeWidth: 1,
-    strokeStyle: 1
+    strokeStyle: Subtype.BORDER.SOLID
   },
   ...Object.fromEntries(
     ['highlight', 'underline', 'squiggly line', 'strikeout'].map((name, i) => [
       name,
       {
-        type: 9 + i,
+        type: Subtype.HIGHLIGHT + i,
         rect: rect(70, 400 + i * 20, 100, 15),
         segmentRects: [rect(70, 400 + i * 20, 50, 15), rect(125, 400 + i * 20, 45, 15)],
         strokeColor: '#ffee00'
       }
     ])
   ),
-  caret: { type: 14, rect: rect(200, 400, 10, 10), strokeColor: '#0000ff', intent: 'Replace' },
+  caret: {
+    type: Subtype.CARET,
+    rect: rect(200, 400, 10, 10),
+    strokeColor: '#0000ff',
+    intent: 'Replace'
+  },
   ink: {
-    type: 15,
+    type: Subtype.INK,
     rect: rect(200, 420, 60, 60),
     inkList: [{ points: [at(205, 425), at(230, 470), at(255, 430)] }],
     strokeColor: '#008800',
@@ -155,7 +161,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     opacity: 0.8
   },
   redaction: {
-    type: 28,
+    type: Subtype.REDACTION,
     rect: rect(70, 75, 100, 25),
     segmentRects: [rect(70, 75, 100, 25)],
     color: '#000000',
@@ -204,13 +210,13 @@ const PICTURE = {
   height: 2,
   data: new Uint8Array([255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 0, 0, 0, 255])
 }
-const STAMP = { type: 13, rect: rect(300, 60, 80, 40) }
+const STAMP = { type: Subtype.STAMP, rect: rect(300, 60, 80, 40) }
 
 for (const rotate of [90, 180, 270])
   test(`annotations look the same on a page rotated by ${rotate} degrees`, async () => {
     const draw = async (page: { rotate?: number; size: [number, number] }) => {
       host.open('doc', await makePdf([page]))
-      for (const annot of Object.values(KINDS).filter(({ type }) => type !== 2))
+      for (const annot of Object.values(KINDS).filter(({ type }) => type !== Subtype.LINK))
         OPS.createAnnot(host, 'doc', 0, { ...annot })
       OPS.createAnnot(host, 'doc', 0, { ...STAMP }, { imageData: PICTURE })
       OPS.createFileAttachment(host, 'doc', 0, {
@@ -290,10 +296,14 @@ test('text that is hidden while an annotation is made stays in the file', async 
 })
 
 const REFUSED: [string, NewAnnot, StampSource | undefined, string | RegExp][] = [
-  ['a sound', { type: 18, rect: rect(0, 0, 9, 9) }, undefined, /"code":20/],
+  ['a sound', { type: Subtype.SOUND, rect: rect(0, 0, 9, 9) }, undefined, /"code":20/],
   [
     'a push button',
-    { type: 20, rect: rect(0, 0, 9, 9), field: { type: 1, name: 'b' } } as unknown as FieldWidget,
+    {
+      type: Subtype.WIDGET,
+      rect: rect(0, 0, 9, 9),
+      field: { type: Subtype.FIELD.BUTTON, name: 'b' }
+    } as unknown as FieldWidget,
     undefined,
     /"code":20/
   ],

@@ -17,16 +17,15 @@ import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
-import { storedRect } from './layer-annots'
+import { DRAWN, storedRect } from './layer-annots'
 import { needsEmbeddedFont, writeUnicodeAppearance } from './unicode-appearance'
 
 /** The font size of FreeText annotations that state none. */
 const DEFAULT_FONT_SIZE = 12
 
-/** Subtypes whose content the engine can write: notes, markups, drawings, stamps, fields, redactions. */
-const WRITABLE = new Set([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 28])
-/** Fields it can make: check box, radio button, combo box, list box, text. */
-const WRITABLE_FIELDS = new Set([2, 3, 4, 5, 6])
+/** Subtypes whose content the engine can write, apart from widgets. */
+const WRITABLE = new Set([...DRAWN, LINK])
+const WRITABLE_FIELDS = new Set([FIELD.CHECKBOX, FIELD.RADIO, FIELD.COMBO, FIELD.LIST, FIELD.TEXT])
 
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 

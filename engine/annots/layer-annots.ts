@@ -2,15 +2,33 @@
 
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { FREE_TEXT, INK, LINE, NO_ROTATE, TEXT_MARKUP, WIDGET } from '../../common/annot-subtypes'
+import {
+  CARET,
+  CIRCLE,
+  FREE_TEXT,
+  INK,
+  LINE,
+  NO_ROTATE,
+  NOTE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  SQUARE,
+  STAMP,
+  TEXT_MARKUP,
+  WIDGET
+} from '../../common/annot-subtypes'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
 import { correctDrawings, withRoomToDraw } from './layer-drawings'
 import { correctTexts } from './layer-texts'
 import { aroundWriting, withLayerAnnot } from './layer-writing'
 
-/** Subtypes that the engine draws: notes, markups, drawings, text boxes, stamps, redactions. */
-const DRAWN = new Set([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 28])
+/** Subtypes that the engine draws. */
+export const DRAWN: ReadonlySet<number> = new Set([
+  ...[NOTE, FREE_TEXT, STAMP, CARET, REDACTION, ...TEXT_MARKUP],
+  ...[LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, INK]
+])
 
 export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule): void {
   correctTexts(layer, own)

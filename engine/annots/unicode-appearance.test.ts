@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { FIELD, FREE_TEXT, WIDGET } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -25,8 +26,8 @@ const newField = (field: Partial<FieldWidget['field']>, id = 'field'): FieldWidg
   ...look,
   id,
   pageIndex: 0,
-  type: 20,
-  field: { flag: 0, name: id, value: '', type: 6, ...field }
+  type: WIDGET,
+  field: { flag: 0, name: id, value: '', type: FIELD.TEXT, ...field }
 })
 
 /** What a page of the saved file says when its annotations have become part of it. */
@@ -41,7 +42,7 @@ for (const text of TEXTS)
   for (const rotate of [0, 90])
     test(`"${text}" is written into comments and fields of a page rotated by ${rotate}°`, async () => {
       host.open('doc', await makePdf([{ rotate }]))
-      const box = { ...look, type: 3, contents: 'Text' }
+      const box = { ...look, type: FREE_TEXT, contents: 'Text' }
       const id = OPS.createAnnot(host, 'doc', 0, { ...box, contents: text })
       assert.equal(OPS.annots(host, 'doc', 0)[0].contents, text)
       assert.equal(shown(), text)
@@ -70,10 +71,10 @@ test('emoji stay in the values of fields, whole or not at all', async () => {
 test('choices in other scripts are written with the others', async () => {
   host.open('doc', await makePdf([{}]))
   const options = ['Раз', 'two', 'Три'].map((label, i) => ({ label, isSelected: i === 2 }))
-  OPS.createField(host, 'doc', 0, newField({ type: 5, options }))
+  OPS.createField(host, 'doc', 0, newField({ type: FIELD.LIST, options }))
   assert.equal(shown().replace(/\s+/g, ' '), 'Раз two Три')
   host.open('doc', await makePdf([{}]))
-  OPS.createField(host, 'doc', 0, newField({ type: 4, options: options.slice(2) }))
+  OPS.createField(host, 'doc', 0, newField({ type: FIELD.COMBO, options: options.slice(2) }))
   assert.equal(shown(), 'Три')
 })
 
@@ -81,7 +82,7 @@ test('text is set in lines within its box', async () => {
   host.open('doc', await makePdf([{}]))
   const contents = `${'слово '.repeat(12)}\n\n${'ы'.repeat(60)}`
   const size = { width: 200, height: 200 }
-  OPS.createAnnot(host, 'doc', 0, { ...look, type: 3, rect: { ...rect, size }, contents })
+  OPS.createAnnot(host, 'doc', 0, { ...look, type: FREE_TEXT, rect: { ...rect, size }, contents })
   const lines = shown().split(/\s*\n/)
   assert.ok(lines.length > 4, lines.join('|'))
   assert.equal(lines.join('').replace(/\s/g, ''), contents.replace(/\s/g, ''))

@@ -41,7 +41,12 @@ function rounded<Value>(value: Value): Value {
   return JSON.parse(JSON.stringify(value, round))
 }
 
-const PEN = { strokeStyle: 1, strokeColor: '#d32f2f', strokeWidth: 2, color: 'transparent' }
+const PEN = {
+  strokeStyle: Subtype.BORDER.SOLID,
+  strokeColor: '#d32f2f',
+  strokeWidth: 2,
+  color: 'transparent'
+}
 const TEXT = { fontFamily: 9, fontSize: 14, fontColor: '#1565c0', textAlign: 1, verticalAlign: 0 }
 const HIDDEN = { type: Subtype.NOTE, rect: box(20, 20, 20, 20), flags: ['hidden', 'print'] }
 const CALLOUT: NewAnnot = {
@@ -77,7 +82,7 @@ const EVERY_KIND: NewAnnot[] = [
     ...PEN,
     type: Subtype.SQUARE,
     rect: box(180, 20, 80, 60),
-    strokeStyle: 6,
+    strokeStyle: Subtype.BORDER.CLOUDY,
     cloudyBorderIntensity: 1
   },
   {
@@ -86,7 +91,7 @@ const EVERY_KIND: NewAnnot[] = [
     rect: box(180, 100, 80, 60),
     color: '#00ff00',
     opacity: 0.6,
-    strokeStyle: 2,
+    strokeStyle: Subtype.BORDER.DASHED,
     strokeDashArray: [4, 2]
   },
   {
