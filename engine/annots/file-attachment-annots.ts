@@ -3,6 +3,7 @@
 import { FILE_ATTACHMENT } from '../../common/annot-subtypes'
 import { readableFile } from '../file/document-edit'
 import { intactFile } from '../file/file-specification'
+import { pdfDate } from '../file/pdf-dates'
 import { Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
@@ -136,18 +137,4 @@ export function embeddedFile(
     const name = mem.readUtf16((buffer, length) => m.FPDFAttachment_GetName(file, buffer, length))
     return data && { name, data }
   })
-}
-
-/** "D:20240305140709+01'00'": local time with its offset. */
-export function pdfDate(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  const east = -date.getTimezoneOffset()
-  const offset = Math.abs(east)
-  return [
-    `D:${String(date.getFullYear()).padStart(4, '0')}`,
-    ...[date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()].map(two),
-    two(date.getSeconds()),
-    east < 0 ? '-' : '+',
-    `${two(Math.floor(offset / 60))}'${two(offset % 60)}'`
-  ].join('')
 }

@@ -1,9 +1,9 @@
 // Copying a comment out of a document, and pasting it into the same or another one.
 import { invert, type Matrix, multiply } from '../../common/matrix'
 import { annotIndices } from '../annots/annot-removal'
-import { pdfDate } from '../annots/file-attachment-annots'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { pageCompleter } from '../file/page-tree'
+import { pdfDate } from '../file/pdf-dates'
 import { textString } from '../file/pdf-syntax'
 import { pageToPdf } from '../geometry'
 import type { EngineHost } from '../host'

@@ -1,8 +1,9 @@
 // Turning a new document of cover pages into a portfolio: one that opens with its attached files shown.
-import { pdfDate } from '../annots/file-attachment-annots'
+
 import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { embedFile } from '../file/file-specification'
+import { pdfDate } from '../file/pdf-dates'
 import { textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 

@@ -1,8 +1,8 @@
 // Adding a video or a sound as a RichMedia annotation (ISO 32000-2, 13.7).
 import { clipKind } from '../../common/clip-types'
-import { pdfDate } from '../annots/file-attachment-annots'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { asciiName, embedFile } from '../file/file-specification'
+import { pdfDate } from '../file/pdf-dates'
 import { decimal, type PdfDict, type Ref, textString } from '../file/pdf-syntax'
 import { textAxes } from '../geometry'
 import type { EngineHost } from '../host'
