@@ -7,6 +7,7 @@ import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { toBuffer, withAnnot } from './annotations'
 import { rotateAppearance } from './layer-annots'
+import { WRAPPED } from './unicode-appearance'
 
 /** Replaces an annotation's appearance by the first page of another PDF. */
 export function setAppearanceFromPdf(
@@ -31,9 +32,6 @@ export function setAppearanceFromPdf(
   }
   return withAnnot(host, id, page, annot, replace) ?? false
 }
-
-/** The resource name of the form XObject that PDFium wraps in an appearance stream. */
-const WRAPPED = 'EPDFWRAP'
 
 /**
  * A PDF whose first page shows the other one's as a single form XObject. PDFium copies a page's content

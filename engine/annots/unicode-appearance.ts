@@ -9,8 +9,10 @@ import { AppearanceText, type AppearanceTextSpec, type Area } from '../text/appe
 import { fitsWinAnsi, normalizeText, STD_FONTS } from '../text/fonts'
 import type { Annot } from '../types'
 
-/** PDFium's names for the form XObject of an exported appearance, and for the one it imports. */
-const [EXPORTED, WRAPPED] = ['FXX1', 'EPDFWRAP']
+/** PDFium's resource name for the form XObject of an appearance that it exports. */
+const EXPORTED = 'FXX1'
+/** The same for one that it imports. */
+export const WRAPPED = 'EPDFWRAP'
 
 const COLOR_OPERATORS = new Set(['g', 'rg', 'k'])
 

@@ -6,7 +6,7 @@ import { registerLayer } from '../viewer/overlay/layers'
 import { isTextLocked } from '../viewer/tools/comment-picking'
 import { selectHooks } from '../viewer/tools/select-tool'
 import { editFreeText, ftEdit } from './tools/free-text'
-import { NotePopup, openNotes } from './tools/notes'
+import { NotePopup, openNote, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
 
 registerLayer({
@@ -51,6 +51,5 @@ selectHooks.open = async (doc, page, annot) => {
   if (annot.type === SOUND) return (await import('./media/sound')).playSound(doc, page, annot)
   if (MEDIA_TYPES.has(annot.type))
     return (await import('./media/media')).playMedia(doc, page, annot)
-  openNotes.add(`${doc.id}:${annot.id}`)
-  return doc.touch()
+  return openNote(doc, annot)
 }

@@ -25,7 +25,7 @@ import { deleteComment, reply, setMarked, statusMenu, threadsOf } from './review
 import { rememberLook, toolOf } from './tools/format'
 import { editFreeText } from './tools/free-text'
 import { markSelection } from './tools/markup'
-import { openNotes } from './tools/notes'
+import { openNote } from './tools/notes'
 
 const WEB_SEARCH = 'https://duckduckgo.com/?q='
 const LONGEST_SEARCH = 200
@@ -51,11 +51,6 @@ export function contextMenu({ doc, i, x, y, e, ppp }: ToolEvent): void {
       ? textMenu(doc)
       : pageMenu(doc, i, x, y)
   app.openMenu(e.clientX, e.clientY, items)
-}
-
-function openNote(doc: Doc, { id }: Annot): void {
-  openNotes.add(`${doc.id}:${id}`)
-  doc.touch()
 }
 
 export async function makeLookDefault(comment: Annot): Promise<void> {

@@ -15,7 +15,7 @@ import { isLocked, isTextLocked } from '../../viewer/tools/comment-picking'
 import { kindOf, selectComment } from '../records'
 import * as Review from '../review/threads'
 import { storeText } from '../tools/free-text'
-import { openNotes } from '../tools/notes'
+import { openNote } from '../tools/notes'
 import { labelOf } from './listing'
 
 const SHOWN_QUOTE = 200
@@ -97,7 +97,7 @@ export function CommentRow(props: RowProps) {
       onClick={event => isOwn(event) && goToComment(doc, comment)}
       onDblClick={event => {
         if (!isOwn(event)) return
-        openNotes.add(`${doc.id}:${id}`)
+        openNote(doc, comment)
         goToComment(doc, comment)
       }}
       onContextMenu={event => {

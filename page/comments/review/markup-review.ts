@@ -8,7 +8,7 @@ import { selRects, textOf } from '../../core/document/text-geometry'
 import { fromE } from '../../core/util'
 import { isLocked } from '../../viewer/tools/comment-picking'
 import { annotBase, selectComment } from '../records'
-import { markupRecord } from '../tools/markup'
+import { caretRect, markupRecord } from '../tools/markup'
 import { quoteOf } from './threads'
 
 const SHOWN_QUOTE = 60
@@ -32,12 +32,12 @@ export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | 
 
   const says = { contents, subject: 'Replace text', opacity: 1 }
   const strikeout = { ...markupRecord('strikeout', STRIKEOUT, rects, quote), ...says }
-  const size = Math.max(6, 0.6 * last.h)
-  const caret = annotBase(
-    CARET,
-    { x: last.x + last.w - size / 2, y: last.y + last.h - 0.3 * size, w: size, h: size },
-    { ...says, strokeColor: strikeout.strokeColor, inReplyToId: strikeout.id, replyType: GROUP }
-  )
+  const caret = annotBase(CARET, caretRect({ ...last, x: last.x + last.w }), {
+    ...says,
+    strokeColor: strikeout.strokeColor,
+    inReplyToId: strikeout.id,
+    replyType: GROUP
+  })
   const add = async () => {
     for (const annot of [strikeout, caret])
       await doc.engine.call('createAnnot', doc.id, page, annot)

@@ -1,9 +1,11 @@
 // The stamp that waits to be placed, and putting it on pages.
+
 import { STAMP } from '../../../common/annot-subtypes'
 import type { Annot, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { runJob } from '../../core/job'
+import { plural } from '../../core/util'
 import { annotBase, selectComment } from '../records'
 
 export interface PendingStamp {
@@ -67,6 +69,6 @@ export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp
       }
     })
   await doc.change('Stamp pages', stampAll, pages, 'annotate')
-  const count = `${pages.length} ${pages.length === 1 ? 'page' : 'pages'}`
+  const count = plural(pages.length, 'page')
   app.toast(`Stamped ${count}. Drag a stamp to move it; each page's stamp moves on its own.`, 'ok')
 }

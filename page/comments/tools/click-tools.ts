@@ -1,4 +1,5 @@
 // Comments that one click places: the sticky note, the paperclip, and the caret for inserted text.
+
 import { CARET, NOTE } from '../../../common/annot-subtypes'
 import type { PageText, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -10,7 +11,8 @@ import type { ToolEvent } from '../../viewer/controller'
 import { registerTool, type Tool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, author, props, selectComment } from '../records'
 import { ontoPage } from './drawing/geometry'
-import { openNotes } from './notes'
+import { caretRect } from './markup'
+import { openNote } from './notes'
 
 const NOTE_SIDE = 20
 /** The engine's number for the icon "Comment". */
@@ -27,7 +29,7 @@ async function addNote({ doc, i: page, x, y }: ToolEvent): Promise<void> {
     flags: ['print', 'noZoom', 'noRotate']
   })
   await doc.addAnnot(page, note, null, 'Add note')
-  openNotes.add(`${doc.id}:${note.id}`)
+  openNote(doc, note)
   selectComment(doc, page, note.id)
   toolDone()
 }
@@ -66,16 +68,13 @@ function gapAt(text: PageText, { x, y }: Point): Rect {
 
 async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
   const gap = gapAt(await doc.text(page), { x, y })
-  const size = Math.max(6, 0.6 * gap.h)
-  const rect = { x: gap.x - size / 2, y: gap.y + gap.h - 0.3 * size, w: size, h: size }
-  const caret = annotBase(CARET, rect, {
+  const caret = annotBase(CARET, caretRect(gap), {
     contents: '',
     strokeColor: props('caret').color,
     opacity: 1
   })
   await doc.addAnnot(page, caret, null, 'Insert text')
-  openNotes.add(`${doc.id}:${caret.id}`)
-  doc.touch()
+  openNote(doc, caret)
   toolDone()
 }
 

@@ -162,7 +162,7 @@ export async function restyled(doc: Doc, annot: Annot, format: Format): Promise<
 }
 
 /** Makes these the choices of a tool's next comments. */
-export function rememberFormat(tool: string, { stroke, ...look }: Format): Promise<void> {
+function rememberFormat(tool: string, { stroke, ...look }: Format): Promise<void> {
   const key = TOOL_DEFAULTS[tool]?.color ? 'color' : 'stroke'
   return app.setToolProps(tool, stroke === undefined ? look : { ...look, [key]: stroke })
 }

@@ -49,6 +49,12 @@ export function markupRecord(tool: string, subtype: number, rects: Rect[], quote
   return annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...look })
 }
 
+/** The box of a caret that points into the gap at `x` of a line of text. */
+export function caretRect({ x, y, h }: Pick<Rect, 'x' | 'y' | 'h'>): Rect {
+  const size = Math.max(6, 0.6 * h)
+  return { x: x - size / 2, y: y + h - 0.3 * size, w: size, h: size }
+}
+
 export function addMarkup(
   doc: Doc,
   page: number,

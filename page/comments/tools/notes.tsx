@@ -14,6 +14,11 @@ import './notes.css'
 /** One text for each open popup: document id, colon, comment id. */
 export const openNotes = new Set<string>()
 
+export function openNote(doc: Doc, { id }: Pick<Annot, 'id'>): void {
+  openNotes.add(`${doc.id}:${id}`)
+  doc.touch()
+}
+
 const WIDTH_PX = 230
 const GAP_PX = 6
 
