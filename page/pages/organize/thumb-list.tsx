@@ -64,11 +64,20 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
       setRoom(box.clientWidth)
       redraw()
     }
-    const watch = new ResizeObserver(measure)
+    // A new layout can bring or remove the scroll bar, which resizes the box again. Inside the
+    // observer's callback that is an error ("ResizeObserver loop"), so it waits for the next frame.
+    let frame = 0
+    const watch = new ResizeObserver(() => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(measure)
+    })
     watch.observe(box)
     measure()
     if (grid) box.focus()
-    return () => watch.disconnect()
+    return () => {
+      watch.disconnect()
+      cancelAnimationFrame(frame)
+    }
   }, [])
 
   // The column follows the reader. The grid stays where it is worked in, unless its rows change.
