@@ -4,11 +4,13 @@ import { type RepeatSpec, repeatGrid } from '../../common/repeat-grid'
 import { dictionary } from '../file/edited-file'
 import { inheritance, pageCompleter } from '../file/page-tree'
 import { decimal, toText } from '../file/pdf-syntax'
+import { joinPieces } from '../file/xref-writer'
 import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
 import { ObjectCopier } from './copying/object-copier'
 import { withUsedResources } from './copying/used-resources'
 import { openWithAppearances } from './missing-appearances'
-import { newPdf } from './new-pdf'
+import { emptyPdf, newPdf, writeNewPdf } from './new-pdf'
 import { type PlacedXObject, pageToXObject, placedContent } from './page-xobjects'
 
 /** The document's pages in reading order, columns times rows of them on each sheet. */
@@ -18,10 +20,11 @@ export function nUp(
   width: number,
   height: number,
   columns: number,
-  rows: number
-): Uint8Array<ArrayBuffer> {
+  rows: number,
+  progress?: number
+): Promise<Uint8Array<ArrayBuffer>> {
   const pages = host.peek(id).pages.map((_, page) => page)
-  return layOut(host, id, pages, { width, height, columns, rows })
+  return layOut(host, id, pages, { width, height, columns, rows }, progress)
 }
 
 /** Two pages a side, in the order in which printed sheets fold to a booklet. */
@@ -30,10 +33,11 @@ export function booklet(
   id: string,
   width: number,
   height: number,
-  rightToLeft = false
-): Uint8Array<ArrayBuffer> {
+  rightToLeft: boolean,
+  progress?: number
+): Promise<Uint8Array<ArrayBuffer>> {
   const order = bookletOrder(host.peek(id).pages.length, rightToLeft)
-  return layOut(host, id, order, { width, height, columns: 2, rows: 1 })
+  return layOut(host, id, order, { width, height, columns: 2, rows: 1 }, progress)
 }
 
 /** Which page goes where, two a side; numbers from `count` on stand for blank pages. */
@@ -53,43 +57,45 @@ interface Sheet {
 }
 
 /** Fills sheets with pages in this order; each is scaled to fit its cell, and centred. */
-function layOut(
+async function layOut(
   host: EngineHost,
   id: string,
   order: number[],
-  { width, height, columns, rows }: Sheet
-): Uint8Array<ArrayBuffer> {
+  { width, height, columns, rows }: Sheet,
+  progress?: number
+): Promise<Uint8Array<ArrayBuffer>> {
+  const pace = pacer(host, id, progress)
   const isCount = (count: number) => Number.isInteger(count) && count > 0
   if (!(width > 0 && height > 0 && isCount(columns) && isCount(rows)))
     throw new Error('Vellumora could not lay out the pages.')
   const { file, pages } = openWithAppearances(host, id)
   const { geo } = host.peek(id)
   const [cellW, cellH] = [width / columns, height / rows]
-  return newPdf(host, file, to => {
-    const copier = new ObjectCopier(file, to)
-    const inherited = inheritance(file)
-    const complete = pageCompleter(to)
-    const sheets = []
-    for (let first = 0; first < order.length; first += columns * rows) {
-      const placed = order
-        .slice(first, first + columns * rows)
-        .flatMap((page, cell): PlacedXObject[] => {
-          if (page >= pages.length) return []
-          const { w, h } = geo[page]
-          const scale = Math.min(cellW / w, cellH / h)
-          const x = (cell % columns) * cellW + (cellW - w * scale) / 2
-          const y = height - (Math.floor(cell / columns) + 1) * cellH + (cellH - h * scale) / 2
-          const xobject = pageToXObject(copier, file.dict(pages[page]), inherited, geo[page])
-          return [{ xobject, matrix: [scale, 0, 0, scale, x, y] }]
-        })
-      const { content, resources } = placedContent(placed)
-      const Contents = to.add(dictionary({ Length: String(content.length) }), content)
-      const MediaBox = ['0', '0', decimal(width), decimal(height)]
-      sheets.push(to.add(complete(dictionary({ MediaBox, Resources: resources, Contents }))))
-    }
-    copier.finish()
-    return sheets
-  })
+  const to = emptyPdf(host, file)
+  const copier = new ObjectCopier(file, to)
+  const inherited = inheritance(file)
+  const complete = pageCompleter(to)
+  const sheets = []
+  for (let first = 0; first < order.length; first += columns * rows) {
+    await pace(first, order.length)
+    const placed = order
+      .slice(first, first + columns * rows)
+      .flatMap((page, cell): PlacedXObject[] => {
+        if (page >= pages.length) return []
+        const { w, h } = geo[page]
+        const scale = Math.min(cellW / w, cellH / h)
+        const x = (cell % columns) * cellW + (cellW - w * scale) / 2
+        const y = height - (Math.floor(cell / columns) + 1) * cellH + (cellH - h * scale) / 2
+        const xobject = pageToXObject(copier, file.dict(pages[page]), inherited, geo[page])
+        return [{ xobject, matrix: [scale, 0, 0, scale, x, y] }]
+      })
+    const { content, resources } = placedContent(placed)
+    const Contents = to.add(dictionary({ Length: String(content.length) }), content)
+    const MediaBox = ['0', '0', decimal(width), decimal(height)]
+    sheets.push(to.add(complete(dictionary({ MediaBox, Resources: resources, Contents }))))
+  }
+  copier.finish()
+  return joinPieces(writeNewPdf(to, sheets))
 }
 
 /** One sheet with as many copies of a page as fit. */

@@ -36,7 +36,12 @@ export function newPdfInPieces(
   fill: (to: EditedFile) => Ref[]
 ): Piece[] {
   const to = emptyPdf(host, from)
-  setPages(to, fill(to))
+  return writeNewPdf(to, fill(to))
+}
+
+/** Writes an `emptyPdf` that has been given these pages. */
+export function writeNewPdf(to: EditedFile, pages: Ref[]): Piece[] {
+  setPages(to, pages)
   const out = new FileBuilder(HEADER)
   for (const [num, object] of to.changed) out.addObject(num, object)
   return finish(out, to.changed.size, dictionary({ Root: new Ref(1) }))

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import { FIELD, HIGHLIGHT, INK, LINK, WIDGET } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import type { NewAnnot } from '../annots/annotations'
 import { OPS } from '../ops'
@@ -20,9 +21,9 @@ test('comments and fields are scaled with their page', async () => {
     host.open('a', await makePdf([{ size, rotate }]))
     const add = (annot: object) =>
       OPS.createAnnot(host, 'a', 0, { rect, ...look, ...annot } as NewAnnot)
-    add({ type: 9, segmentRects: [rect] })
+    add({ type: HIGHLIGHT, segmentRects: [rect] })
     add({
-      type: 15,
+      type: INK,
       inkList: [
         {
           points: [
@@ -33,9 +34,9 @@ test('comments and fields are scaled with their page', async () => {
       ],
       strokeWidth: 4
     })
-    const field = { type: 6, name: 'f', flag: 0, value: '' }
+    const field = { type: FIELD.TEXT, name: 'f', flag: 0, value: '' }
     OPS.createField(host, 'a', 0, {
-      type: 20,
+      type: WIDGET,
       pageIndex: 0,
       id: '',
       rect,
@@ -73,7 +74,7 @@ test('links, bookmarks and named destinations lead to the same spot', async () =
     destination: { pageIndex: 0, zoom: { mode: 1, params: { x: 0, y, zoom: 0 } }, view: [0, y, 0] }
   })
   OPS.setBookmarks(host, 'a', [{ title: 'b', target: destination(600), children: [] }])
-  OPS.createAnnot(host, 'a', 0, { rect, type: 2, target: destination(400) } as NewAnnot)
+  OPS.createAnnot(host, 'a', 0, { rect, type: LINK, target: destination(400) } as NewAnnot)
   OPS.resizePages(host, 'a', [0], 300, 400)
   assert.deepEqual(OPS.bookmarks(host, 'a')[0].target, destination(300))
   assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, y: 300 }])
@@ -148,6 +149,6 @@ test('pages per sheet shows the answers of a form that leaves drawing them to th
     catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field], DR, NeedAppearances: true }))
   })
   host.open('a', bytes)
-  host.open('sheets', OPS.nUp(host, 'a', 792, 612, 2, 1))
+  host.open('sheets', await OPS.nUp(host, 'a', 792, 612, 2, 1))
   assert.match(OPS.pageText(host, 'sheets', 0).chars.join(''), /Alice/)
 })

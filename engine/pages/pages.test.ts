@@ -162,14 +162,23 @@ test('a blank page measures as nothing', async () => {
 
 test('sheets hold several pages, booklets in folding order', async () => {
   host.open('a', await named('ABCDE'))
-  const sheets = saved(OPS.nUp(host, 'a', 792, 612, 2, 2))
+  const sheets = saved(await OPS.nUp(host, 'a', 792, 612, 2, 2))
   assert.deepEqual(sheets, { names: 'AE', frames: ['792x612/0', '792x612/0'] })
-  const sides = (rightToLeft: boolean) => {
-    host.open('b', OPS.booklet(host, 'a', 792, 612, rightToLeft))
+  const sides = async (rightToLeft: boolean) => {
+    host.open('b', await OPS.booklet(host, 'a', 792, 612, rightToLeft))
     return OPS.extractText(host, 'b', [0, 1, 2, 3]).map(text => text.replace(/\s+/g, ''))
   }
-  assert.deepEqual(sides(false), ['A', 'B', 'C', 'DE'])
-  assert.deepEqual(sides(true), ['A', 'B', 'C', 'ED'])
+  assert.deepEqual(await sides(false), ['A', 'B', 'C', 'DE'])
+  assert.deepEqual(await sides(true), ['A', 'B', 'C', 'ED'])
+})
+
+test('laying out a booklet can be cancelled', async t => {
+  host.open('a', await named('ABCDE'))
+  let nowMs = 0
+  t.mock.method(performance, 'now', () => (nowMs += 1000))
+  const booklet = OPS.booklet(host, 'a', 792, 612, false)
+  OPS.stopWork(host, 'a')
+  await assert.rejects(booklet, { code: 'cancelled' })
 })
 
 const LABELS: [string, Change, string][] = [
@@ -221,7 +230,7 @@ test('sheets show annotations and field values as they are displayed', async () 
       0,
       3
     )
-  host.open('b', OPS.nUp(host, 'a', 200, 200, 2, 1))
+  host.open('b', await OPS.nUp(host, 'a', 200, 200, 2, 1))
   for (const [x, y] of [
     [80, 30],
     [20, 125],

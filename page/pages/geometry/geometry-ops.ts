@@ -3,6 +3,7 @@ import { type RepeatSpec, repeatGrid } from '../../../common/repeat-grid'
 import type { Margins, PageInfo, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { engineJob } from '../../core/document/engine-job'
 import { cancelled } from '../../core/errors'
 import { openUnsaved } from '../../core/files/results'
 import { runJob } from '../../core/job'
@@ -68,8 +69,8 @@ export async function pagesPerSheet(doc: Doc): Promise<void> {
   const choice = await app.dialog<NupChoice>('nup', { doc })
   if (!choice) return
   const { cols, rows, paper, landscape } = choice
-  const bytes = await app.working('Laying out the sheets', () =>
-    doc.engine.call('nUp', doc.id, ...paperSize(paper, landscape), cols, rows)
+  const bytes = await runJob('Laying out the sheets', job =>
+    doc.inTurn(() => engineJob(doc, job, 'nUp', doc.id, ...paperSize(paper, landscape), cols, rows))
   )
   await openUnsaved(bytes, `${stripExt(doc.name)} (${cols * rows} per sheet).pdf`, doc)
 }

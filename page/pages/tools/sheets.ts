@@ -5,7 +5,7 @@ import { engineJob } from '../../core/document/engine-job'
 import { mustAllow } from '../../core/document/permissions'
 import { openOtherPdf } from '../../core/files/other-pdf'
 import { openUnsaved } from '../../core/files/results'
-import { runJob } from '../../core/job'
+import { type Job, runJob } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName, plural, stripExt } from '../../core/util'
 import { assemble, keepingPlace } from '../organize/page-ops'
 
@@ -17,13 +17,18 @@ export async function splitTiles(
   rightFirst: boolean
 ): Promise<void> {
   const parts = columns * rows
-  const split = async () => {
+  const split = async (job: Job) => {
     await doc.engine.call('splitPages', doc.id, pages, columns, rows, rightFirst)
+    // The engine splits all pages in one edit, so Cancel takes that edit back.
+    job.signal.throwIfAborted()
     doc.sel = null
   }
   await keepingPlace(
     doc,
-    () => app.working('Splitting the pages', () => assemble(doc, 'Split pages into parts', split)),
+    () =>
+      runJob('Splitting the pages', job =>
+        assemble(doc, 'Split pages into parts', () => split(job))
+      ),
     page => ({
       page: page + (parts - 1) * pages.filter(other => other < page).length,
       gone: pages.includes(page)
@@ -37,8 +42,8 @@ export async function splitTiles(
 export async function makeBooklet(doc: Doc, paper: PaperName, rightToLeft: boolean) {
   mustAllow(doc, 'copy')
   const [short, long] = PAPER[paper] ?? PAPER.Letter
-  const bytes = await app.working('Laying out the booklet', () =>
-    doc.engine.call('booklet', doc.id, long, short, rightToLeft)
+  const bytes = await runJob('Laying out the booklet', job =>
+    doc.inTurn(() => engineJob(doc, job, 'booklet', doc.id, long, short, rightToLeft))
   )
   return openUnsaved(bytes, `${stripExt(doc.name)} (booklet).pdf`, doc)
 }
