@@ -1,7 +1,18 @@
 // A source document in which annotations without an appearance stream have been given one, so that
 // they show when their page becomes a form XObject.
 
-import { WIDGET } from '../../common/annot-subtypes'
+import {
+  CARET,
+  CIRCLE,
+  FREE_TEXT,
+  INK,
+  LINE,
+  POLYGON,
+  POLYLINE,
+  SQUARE,
+  TEXT_MARKUP,
+  WIDGET
+} from '../../common/annot-subtypes'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -10,7 +21,17 @@ import { openDocument, type Source, sourceOf } from './copying/page-copies'
 import { pageNumbers } from './page-order'
 
 /** The FPDF_ANNOT subtypes for which PDFium can generate an appearance stream. */
-const GENERATABLE = new Set([3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15])
+const GENERATABLE = new Set([
+  FREE_TEXT,
+  LINE,
+  SQUARE,
+  CIRCLE,
+  POLYGON,
+  POLYLINE,
+  ...TEXT_MARKUP,
+  CARET,
+  INK
+])
 
 const NO_APPEARANCE = new Set<PdfValue | undefined>(['/Link', '/Popup'])
 

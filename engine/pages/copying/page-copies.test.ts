@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { LINK } from '../../../common/annot-subtypes'
 import { makePdf } from '../../../tests/pdf'
 import { toText } from '../../file/pdf-syntax'
 import { OPS } from '../../ops'
@@ -47,7 +48,7 @@ function seen(bytes = host.save('a'), password = '') {
     fields: OPS.fields(host, 'saved').map(({ field }) => `${field.name}=${field.value}`),
     links: pages.flatMap(page =>
       OPS.annots(host, 'saved', page).flatMap(({ type, target }) => {
-        if (type !== 2) return []
+        if (type !== LINK) return []
         if (target?.type === 'destination') return [target.destination.pageIndex]
         const action = target?.type === 'action' ? target.action : undefined
         return [action?.type === 1 ? action.destination.pageIndex : null]

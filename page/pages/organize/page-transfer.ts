@@ -15,7 +15,7 @@ import { openSourceFile, PICTURE_EXTENSIONS } from './source-file'
 import { showFolder, writeParts } from './splitting'
 
 /** Inserts pages of a PDF before the page `at`, all of them unless some are listed. Answers how many. */
-export async function insertPdf(
+async function insertPdf(
   doc: Doc,
   label: string,
   { bytes, password = '' }: { bytes: Uint8Array; password?: string },

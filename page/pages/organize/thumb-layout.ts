@@ -27,7 +27,7 @@ export interface DropSpot {
 }
 
 /** The size on screen of a page's picture; wide pages may be wider than the given width. */
-export function thumbSize({ w, h }: PageInfo, width: number, widest = Infinity) {
+function thumbSize({ w, h }: PageInfo, width: number, widest: number) {
   const ratio = w > 0 && h > 0 ? h / w : 1.3
   const wanted = ratio > 1.2 ? width : Math.min(1.35 * width, (0.9 * width) / Math.max(0.6, ratio))
   const shown = Math.min(wanted, widest)

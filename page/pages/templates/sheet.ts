@@ -7,7 +7,7 @@ export const RULE_BLUE = '0.62 0.72 0.85'
 export const PALE_BLUE = '0.8 0.84 0.9'
 
 export const MARGIN = 36
-export const CHECK_BOX_SIZE = 13
+const CHECK_BOX_SIZE = 13
 
 export interface SheetField {
   kind: 'line' | 'lines' | 'check'
