@@ -1,6 +1,8 @@
 // A block's text as it stands on the page: lines of clusters, in logical order and with their looks.
+
 import { hasRightToLeft, isRightToLeft, logicalOrder, readsRightToLeft } from '../../common/bidi'
 import { apply, type Matrix } from '../../common/matrix'
+import { median } from '../../common/median'
 import { drawModeOf, fillOf, hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
 import { type BlockSource, JUSTIFY, type TextLook } from './editing-types'
@@ -70,10 +72,6 @@ const ENDS_WITHOUT_SPACE =
 
 /** A gap of more ems than this is a space. */
 const WORD_GAP = 0.15
-
-export function median(values: number[]): number | undefined {
-  return values.toSorted((a, b) => a - b)[values.length >> 1]
-}
 
 export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix): OldText {
   const lines = source.lines.map(({ ks, bars, soft = false }, i) => {

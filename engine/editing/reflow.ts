@@ -2,10 +2,11 @@
 // the same stays exactly as it was, and a changed line keeps its old break while its words still fit.
 
 import { bidiLevels, visualOrder } from '../../common/bidi'
-import { DEFAULT_LEAD } from '../../common/text-metrics'
+import { median } from '../../common/median'
+import { DEFAULT_LEAD, LIST_MARKER_SOURCE } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
-import { median, type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
+import { type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
 import type { Piece } from './pieces'
 
 export interface PlacedPiece {
@@ -30,7 +31,7 @@ const OVERHANG = 0.35
 const SHRINK = 0.35
 /** An old break is kept while the line is no shorter than this part of the width. */
 const FULL_ENOUGH = 0.85
-const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)]) /u
+const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE} `, 'u')
 
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)

@@ -103,28 +103,6 @@ export function Select<Value extends string | number>(props: ChoiceProps<Value>)
   )
 }
 
-/** Choices that are whole phrases, one below the other. */
-export function RadioGroup<Value extends string | number>(props: ChoiceProps<Value>) {
-  const { value, options, onChange, label, disabled } = props
-  const name = useId()
-  return (
-    <div class="radio-group" role="radiogroup" aria-label={label}>
-      {options.map(([option, text]) => (
-        <label key={option} class="check-box">
-          <input
-            type="radio"
-            name={name}
-            checked={option === value}
-            disabled={disabled}
-            onChange={() => onChange(option)}
-          />
-          {text}
-        </label>
-      ))}
-    </div>
-  )
-}
-
 interface TextFieldProps extends FieldProps<string> {
   placeholder?: string
   /** The tooltip. */

@@ -1,4 +1,6 @@
 // Joins a page's text objects into lines, without joining across the gutter between two columns.
+import { median } from '../../../common/median'
+import { LIST_MARKER_SOURCE } from '../../../common/text-metrics'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
@@ -34,7 +36,7 @@ export interface BlockLine {
   compound?: boolean
 }
 
-export const LIST_MARKER = /^(?:[•·▪◦‣○●■□–—\uf0b7\uf0a7-]|\(?(?:\d+|\p{L})[.)])(?:\s|$)/u
+export const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE}(?:\\s|$)`, 'u')
 
 // Distances in ems.
 const SAME_BASELINE = 0.35
@@ -91,7 +93,6 @@ export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
     .sort((a, b) => Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0])
 }
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
 
 function sharesLine(main: TextObject, next: TextObject, gap: number, count: number): boolean {
@@ -128,7 +129,7 @@ function isGutter(all: TextObject[], from: number, to: number, y: number, size: 
 
 function lineOf(objects: TextObject[]): BlockLine {
   const inked = objects.filter(hasInk)
-  const usual = median(inked.flatMap(({ text, size }) => Array.from(text || ' ', () => size)))
+  const usual = median(inked.flatMap(({ text, size }) => Array.from(text || ' ', () => size)))!
   const obj = inked.find(({ size }) => Math.abs(size - usual) < 0.15 * usual)!
   const parts: TextPart[] = []
   const fonts = new Map<string, number>()
