@@ -17,9 +17,9 @@ function aptGet(...args) {
 let updated = false
 
 /** False where that isn't possible or didn't work. */
-export function installSystemPackages(packages, purpose) {
+export function installSystemPackages(packages, purpose, options = []) {
   if (process.platform !== 'linux' || !aptGet('--version')) return false
   console.error(`Installing ${packages.join(', ')} ${purpose} …`)
   if (!updated) updated = aptGet('update')
-  return aptGet('install', '-y', ...packages)
+  return aptGet('install', '-y', ...options, ...packages)
 }

@@ -31,7 +31,9 @@ const missing = Object.entries(readJson(join(ROOT, 'tests', 'judges.json')))
   .filter(([program]) => !isInstalled(program))
   .map(([, name]) => name)
 if (missing.length)
-  installSystemPackages([...new Set(missing)], 'to judge the files that tests write')
+  installSystemPackages([...new Set(missing)], 'to judge the files that tests write', [
+    '--no-install-recommends'
+  ])
 
 const tests = ['common', 'engine', 'host', 'page', 'tests']
   .flatMap(folder =>
