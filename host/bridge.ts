@@ -4,7 +4,7 @@ import type { LaterRequests } from './contract'
 import { fileHandlers } from './files/files'
 import { storeHandlers } from './files/stores'
 import { fontHandlers } from './fonts/installed'
-import { type Handlers, runFor } from './handlers'
+import { type Handlers, runFor, stopRequest } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
@@ -13,6 +13,7 @@ import { dialogHandlers } from './system/dialogs'
 import { htmlHandlers } from './system/html-to-pdf'
 import { mailHandlers } from './system/mail'
 import { systemHandlers } from './system/system'
+import { downloadHandlers } from './web/downloads'
 import { windowHandlers } from './window-handlers'
 import { windows } from './windows'
 
@@ -25,7 +26,6 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   shellPreviews: () => ({ available: false, on: false }),
   printSelf: later,
   screenCapture: later,
-  download: later,
   printers: () => [],
   print: later,
   officeAvailable: () => ({ windows: false, libreoffice: false }),
@@ -46,14 +46,14 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   aiKeyState: later,
   aiModels: later,
   aiChat: later,
-  aiCancel: later,
-  fetchUrl: later
+  aiCancel: later
 }
 
 const HANDLERS: Handlers = {
   ...addressHandlers,
   ...clipboardHandlers,
   ...dialogHandlers,
+  ...downloadHandlers,
   ...fileHandlers,
   ...fontHandlers,
   ...htmlHandlers,
@@ -64,7 +64,8 @@ const HANDLERS: Handlers = {
   ...mailHandlers,
   ...storeHandlers,
   ...systemHandlers,
-  ...windowHandlers
+  ...windowHandlers,
+  stopRequest
 }
 
 /** Carries out a request of the page in the window with this number. */

@@ -129,9 +129,20 @@ export interface EmailRequest {
 }
 
 export interface DownloadProgress {
-  url: string
-  done: number
+  /** The destination of a `download`, or the address of a `fetchUrl`, as the page gave it. */
+  rel: string
+  got: number
+  /** 0 when the server announced no size. */
   total: number
+}
+
+export interface FetchedFile {
+  data: Uint8Array
+  /** Fit to be a file's name; may be "". */
+  name: string
+  type: string
+  /** The address after all redirects. */
+  url: string
 }
 
 export interface ShellPreviewState {
@@ -183,7 +194,6 @@ export interface LaterRequests {
   shellPreviews(on?: boolean): ShellPreviewState
   printSelf(options?: { pageSize?: unknown }): Uint8Array
   screenCapture(): Uint8Array | null
-  download(url: string, to: string): unknown
   printers(): unknown[]
   print(job: unknown): { ok: boolean; reason?: string }
   officeAvailable(): { windows: boolean; libreoffice: boolean }
@@ -205,7 +215,6 @@ export interface LaterRequests {
   aiModels(request: unknown): { id: string; name: string }[]
   aiChat(id: string, request: unknown): string
   aiCancel(id: string): boolean
-  fetchUrl(url: string): unknown
 }
 
 export interface HostRequests extends LaterRequests {
@@ -244,6 +253,11 @@ export interface HostRequests extends LaterRequests {
   defaultApps(): boolean
   htmlToPdf(request: HtmlToPdfRequest): Uint8Array
   email(request: EmailRequest): { via: 'outlook' | 'mailto' }
+  /** Into the user-data folder, from a few known hosts. With `sha256` (hexadecimal), only that file is kept. */
+  download(url: string, rel: string, sha256?: string): { path: string; size: number }
+  fetchUrl(url: string): FetchedFile
+  /** Calls off this window's `download` (by its destination) or `fetchUrl` (by its address). */
+  stopRequest(key: string): void
   closeNow(): true
   /** The answer to `onEnding`: this window has put its work in safety. */
   readyToEnd(): true

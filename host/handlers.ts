@@ -28,3 +28,25 @@ export function cur(): HostWindow | undefined {
 export function runFor<Result>(window: HostWindow | undefined, request: () => Result): Result {
   return asking.run(window, request)
 }
+
+const running = new Set<{ window?: HostWindow; key: string; control: AbortController }>()
+
+/** Runs long work that the asking page can call off with `stopRequest(key)`. */
+export async function stoppable<Result>(
+  key: string,
+  work: (signal: AbortSignal) => Promise<Result>
+): Promise<Result> {
+  const request = { window: cur(), key, control: new AbortController() }
+  running.add(request)
+  try {
+    return await work(request.control.signal)
+  } finally {
+    running.delete(request)
+  }
+}
+
+export function stopRequest(key: string): void {
+  for (const request of running)
+    if (request.key === key && request.window === cur())
+      request.control.abort(new Error('Cancelled.'))
+}

@@ -2,6 +2,7 @@
 import type { HtmlToPdfRequest } from '../contract'
 import type { Handlers } from '../handlers'
 import { printToPdf } from '../runtime/html-printer'
+import { mustBeWebAddress } from '../web/request'
 
 /** Width and height in inches. */
 const PAPER: Record<string, [number, number]> = {
@@ -17,8 +18,7 @@ const MARGIN_INCHES = 0.6
 
 export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> {
   const { url, html = '', pageSize = 'Letter', margins = {} } = request
-  if (url !== undefined && !/^https?:\/\//i.test(url))
-    throw new Error('Type a web address that starts with http:// or https://')
+  if (url !== undefined) mustBeWebAddress(url)
   const size =
     typeof pageSize === 'string' ? PAPER[pageSize.toLowerCase()] : [pageSize.width, pageSize.height]
   if (!size) throw new Error(`Vellumora does not know the paper size "${pageSize}".`)

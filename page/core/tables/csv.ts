@@ -23,3 +23,37 @@ function csvCell(cell: string): string {
 export function toCsv(table: Table): string {
   return `\ufeff${table.map(row => `${row.map(csvCell).join(',')}\r\n`).join('')}`
 }
+
+/** Of comma, semicolon and tab, the one that the first line has most of outside its quoted cells. */
+function separatorOf(text: string): string {
+  const line = /^(?:(?<=^|[,;\t])"(?:[^"]|"")*"|[^\r\n])*/
+    .exec(text.slice(0, 65_536).replace(/^[\r\n]+/, ''))?.[0]
+    .replace(/(?<=^|[,;\t])"(?:[^"]|"")*"/g, '')
+  const parts = (separator: string) => line?.split(separator).length ?? 0
+  return [',', ';', '\t'].reduce((best, next) => (parts(next) > parts(best) ? next : best))
+}
+
+/** Reads comma-, semicolon- or tab-separated text. Rows without any text are left out. */
+export function parseCsv(source: string): Table {
+  const text = source.replace(/^\ufeff/, '')
+  const separator = separatorOf(text)
+  const table: Table = []
+  let row: string[] = []
+  for (let at = 0; at <= text.length; at++) {
+    let cell = ''
+    // Two quotes in a row close a quoted part and open the next, with one quote between them.
+    for (let between = ''; text[at] === '"'; between = '"') {
+      const closing = text.indexOf('"', at + 1)
+      cell += between + text.slice(at + 1, closing < 0 ? undefined : closing)
+      at = closing < 0 ? text.length : closing + 1
+    }
+    const start = at
+    while (at < text.length && text[at] !== separator && text[at] !== '\n' && text[at] !== '\r')
+      at++
+    row.push(cell + text.slice(start, at))
+    if (text[at] === separator) continue
+    if (row.some(Boolean)) table.push(row)
+    row = []
+  }
+  return table
+}

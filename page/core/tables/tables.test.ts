@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { strFromU8, unzipSync } from 'fflate'
-import { toCsv } from './csv'
+import { parseCsv, toCsv } from './csv'
 import { columnName, writeXlsx } from './xlsx-writer'
 
 const CELLS: [string, string][] = [
@@ -26,3 +26,19 @@ test('a workbook keeps numbers as numbers, and what only looks like one as text'
   assert.deepEqual(all(/preserve">(.*?)</g), ['7', '00123', '1234567890123456', '=1&lt;2'])
   assert.deepEqual([25, 26, 701, 702].map(columnName), ['Z', 'AA', 'ZZ', 'AAA'])
 })
+
+const READ: [text: string, rowsAndCells: string][] = [
+  ['\ufeffa,b\r\n1,\r\n,\r\n\r\n', 'a|b/1|'],
+  ['a;b,c;d\r1,5;2;3', 'a|b,c|d/1,5|2|3'],
+  ['a,b\tc', 'a|b\tc'],
+  ['"Name, first, last";Age\nx;1', 'Name, first, last|Age/x|1'],
+  ['"say ""hi""\nthere"!,5" nail,""', 'say "hi"\nthere!|5" nail|'],
+  ['a,"never closed\nb,c', 'a|never closed\nb,c']
+]
+
+for (const [text, rows] of READ)
+  test(`reading ${JSON.stringify(text)}`, () =>
+    assert.deepEqual(
+      parseCsv(text),
+      rows.split('/').map(row => row.split('|'))
+    ))

@@ -1,0 +1,135 @@
+// The host's one way to the network: every request has a limit on time and size, and each address
+// that a redirect leads to is checked like the first.
+import { homepage, version } from '../../package.json'
+
+export interface WebRequest {
+  /** With a body the request is a POST. */
+  body?: Uint8Array | string
+  headers?: Record<string, string>
+  /** For the whole request, redirects and body included. */
+  timeoutMs: number
+  maxBytes: number
+  /** Narrows the addresses that may be asked, which are otherwise all of http and https. */
+  allowed?(url: URL): boolean
+  /** `total` is 0 when the server announced no size. */
+  progress?(got: number, total: number): void
+  signal?: AbortSignal
+}
+
+export interface WebAnswer {
+  /** Whether the status is a success. The body of any other answer isn't read. */
+  ok: boolean
+  status: number
+  /** The address after all redirects. */
+  url: string
+  headers: Headers
+  data: Uint8Array
+}
+
+/** A request that broke one of its own limits. Failures of the network are plain errors. */
+export class WebLimit extends Error {
+  constructor(
+    readonly code: 'address' | 'size' | 'time',
+    message: string
+  ) {
+    super(message)
+  }
+}
+
+const USER_AGENT = `Vellumora/${version} (Tindlecraft; ${homepage})`
+const MOST_REDIRECTS = 10
+const REDIRECTS = [301, 302, 303, 307, 308]
+/** A connection that stays silent this long is dead, however much time the whole request has. */
+const SILENCE_MS = 60_000
+
+export function mustBeWebAddress(address: string): void {
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
+    throw new Error('Type a web address that starts with http:// or https://')
+}
+
+export async function webRequest(address: string, request: WebRequest): Promise<WebAnswer> {
+  const control = new AbortController()
+  const giveUp = () => control.abort(new WebLimit('time', 'The request timed out.'))
+  const callOff = () => control.abort(request.signal?.reason)
+  request.signal?.throwIfAborted()
+  request.signal?.addEventListener('abort', callOff)
+  const whole = setTimeout(giveUp, request.timeoutMs)
+  const silence = setTimeout(giveUp, SILENCE_MS)
+  try {
+    const response = await follow(address, request, control.signal)
+    const { ok, status, url, headers } = response
+    const data = ok ? await readBody(response, request, silence) : new Uint8Array()
+    return { ok, status, url, headers, data }
+  } catch (failure) {
+    throw control.signal.aborted ? control.signal.reason : withCause(failure)
+  } finally {
+    clearTimeout(whole)
+    clearTimeout(silence)
+    request.signal?.removeEventListener('abort', callOff)
+    // Closes a connection whose body wasn't read to its end.
+    control.abort()
+  }
+}
+
+async function follow(address: string, request: WebRequest, signal: AbortSignal) {
+  let { body } = request
+  let url = checked(address, request)
+  const headers = new Headers({ 'user-agent': USER_AGENT, ...request.headers })
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const response = await fetch(url, {
+      method: body === undefined ? 'GET' : 'POST',
+      body: body as BodyInit | undefined,
+      headers,
+      redirect: 'manual',
+      signal
+    })
+    const location = response.headers.get('location')
+    if (!location || !REDIRECTS.includes(response.status)) return response
+    await response.body?.cancel()
+    const next = checked(location, request, url)
+    if (next.origin !== url.origin) headers.delete('authorization')
+    // RFC 9110, 15.4.4: "See Other" names where to GET the result.
+    if (response.status === 303) {
+      body = undefined
+      headers.delete('content-type')
+    }
+    url = next
+  }
+  throw new WebLimit('address', 'That address redirects in a circle.')
+}
+
+function checked(address: string, { allowed }: WebRequest, base?: URL): URL {
+  const url = URL.canParse(address, base?.href) ? new URL(address, base) : null
+  if (!url || !/^https?:$/.test(url.protocol) || (allowed && !allowed(url)))
+    throw new WebLimit('address', 'That address is not allowed.')
+  return url
+}
+
+async function readBody(response: Response, request: WebRequest, silence: NodeJS.Timeout) {
+  const { maxBytes, progress } = request
+  const tooLarge = () =>
+    new WebLimit('size', `That file is larger than ${Math.round(maxBytes / 2 ** 20)} MB.`)
+  const announced = Number(response.headers.get('content-length')) || 0
+  if (announced > maxBytes) throw tooLarge()
+  // The length of a compressed body says nothing about what arrives here.
+  const total = response.headers.has('content-encoding') ? 0 : announced
+  const pieces: Uint8Array[] = []
+  let got = 0
+  for await (const piece of (response.body ?? []) as AsyncIterable<Uint8Array>) {
+    silence.refresh()
+    got += piece.length
+    if (got > maxBytes) throw tooLarge()
+    pieces.push(piece)
+    progress?.(got, total)
+  }
+  return Buffer.concat(pieces)
+}
+
+/** `fetch` only says "fetch failed"; what happened is in its cause. */
+function withCause(failure: unknown): unknown {
+  const cause = (failure as Error).cause as NodeJS.ErrnoException | undefined
+  if (!cause) return failure
+  if (/CERT|SSL|TLS|SIGNATURE/.test(cause.code ?? ''))
+    return new Error(`That server's identity could not be confirmed (${cause.message}).`)
+  return new Error(`Failed to fetch: ${cause.message || cause.code}`)
+}
