@@ -44,6 +44,7 @@ const COPIES = [
   ['page/index.html', 'index.html'],
   ['page/img', 'img'],
   ['fonts', 'fonts'],
+  ['icc', 'icc'],
   ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
   ['node_modules/dictionary-en/index.aff', 'spelling/index.aff'],
   ['node_modules/dictionary-en/index.dic', 'spelling/index.dic'],

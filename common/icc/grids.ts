@@ -1,0 +1,60 @@
+// Colour lookup tables (CLUTs): multilinear interpolation, and sampling a costly function into one.
+import { unit } from './curves'
+
+/** From the components of one colour to those of another, in a new list. */
+export type ColorMap = (color: number[]) => number[]
+
+/** `values` has `outputs` numbers for each node; the last dimension varies fastest. */
+export function clutInterpolator(
+  values: Float32Array,
+  points: number[],
+  outputs: number
+): ColorMap {
+  const strides = points.map((_, i) => points.slice(i + 1).reduce((a, b) => a * b, outputs))
+  const weights = new Float64Array(2 ** points.length)
+  const corners = new Int32Array(2 ** points.length)
+  return color => {
+    let count = 1
+    let first = 0
+    weights[0] = 1
+    for (let i = 0; i < points.length; i++) {
+      const scaled = unit(color[i]) * (points[i] - 1)
+      const cell = Math.floor(scaled)
+      const fraction = scaled - cell
+      first += cell * strides[i]
+      // On a node the far side has no weight, and on the last one it doesn't exist.
+      if (!fraction) continue
+      for (let k = 0; k < count; k++) {
+        corners[count + k] = corners[k] + strides[i]
+        weights[count + k] = weights[k] * fraction
+        weights[k] *= 1 - fraction
+      }
+      count *= 2
+    }
+    const result: number[] = []
+    for (let out = first; out < first + outputs; out++) {
+      let sum = 0
+      for (let k = 0; k < count; k++) sum += values[out + corners[k]] * weights[k]
+      result.push(sum)
+    }
+    return result
+  }
+}
+
+function sampled(map: ColorMap, inputs: number, outputs: number, points: number): ColorMap {
+  const nodes = points ** inputs
+  const values = new Float32Array(nodes * outputs)
+  const color = new Array<number>(inputs).fill(0)
+  for (let node = 0; node < nodes; node++) {
+    for (let i = inputs - 1, rest = node; i >= 0; i--, rest = Math.floor(rest / points))
+      color[i] = (rest % points) / (points - 1)
+    values.set(map(color), node * outputs)
+  }
+  return clutInterpolator(values, new Array(inputs).fill(points), outputs)
+}
+
+/** A transform of three inputs as a 33³ grid. */
+export const table3 = (map: ColorMap, outputs: number) => sampled(map, 3, outputs, 33)
+
+/** A transform of four inputs as a 17⁴ grid. */
+export const table4 = (map: ColorMap, outputs: number) => sampled(map, 4, outputs, 17)

@@ -1,0 +1,48 @@
+// Output intents (ISO 32000-1, 14.11.5): the profile of the device that a file's colours are meant for.
+import { type IccProfile, readProfile } from '../../common/icc/profile'
+import { changeCatalog } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { type PdfValue, textString } from '../file/pdf-syntax'
+
+const REGISTRY = 'http://www.color.org'
+
+/** The profile in a stream; null when colours can't be read with it. */
+export function embeddedProfile(file: EditedFile, ref: PdfValue | undefined): IccProfile | null {
+  const stream = file.stream(ref)
+  try {
+    const profile = stream && readProfile(file.decoded(stream))
+    profile?.toPCS(0)
+    profile?.toPCS(1)
+    return profile
+  } catch {
+    return null
+  }
+}
+
+/** The first CMYK profile among the file's output intents. */
+export function ownProfile(file: EditedFile): IccProfile | null {
+  for (const intent of file.list(file.catalog.get('OutputIntents'))) {
+    const profile = embeddedProfile(file, file.dict(intent).get('DestOutputProfile'))
+    if (profile?.space === 'CMYK') return profile
+  }
+  return null
+}
+
+/** Makes this the file's only output intent. */
+export function addOutputIntent(
+  file: EditedFile,
+  { name, channels, bytes }: IccProfile,
+  subtype = 'GTS_PDFX',
+  identifier = name
+): void {
+  const intent = dictionary({
+    Type: '/OutputIntent',
+    S: `/${subtype}`,
+    OutputConditionIdentifier: textString(identifier),
+    OutputCondition: textString(name),
+    Info: textString(name),
+    RegistryName: textString(REGISTRY),
+    DestOutputProfile: file.addCompressed(dictionary({ N: String(channels) }), bytes)
+  })
+  changeCatalog(file, [], catalog => catalog.set('OutputIntents', [intent]))
+}

@@ -1,0 +1,80 @@
+// The choices that the colour and print-shop dialogs share: the CMYK profile and the rendering intent.
+import { useEffect, useState } from 'preact/hooks'
+import type { Intent } from '../../../common/icc/profile'
+import { app } from '../../core/app'
+import { Hint, Select } from '../../core/controls/form'
+import { errorText, plainError } from '../../core/errors'
+import { attempt } from '../../core/job'
+import { basename } from '../../core/util'
+import { velm } from '../../core/velm'
+import { cmykProfile, colorSettings, rememberProfile } from './profiles'
+import './profile-pick.css'
+
+const BUILT_IN = ''
+/** No path can be this. */
+const CHOOSE = '*'
+
+interface ProfilePickProps {
+  /** Null for the built-in profile. */
+  path: string | null
+  onChange: (path: string | null) => void
+}
+
+export function ProfilePick({ path, onChange }: ProfilePickProps) {
+  const [about, setAbout] = useState({ text: '', wrong: false })
+  const [isChoosing, setChoosing] = useState(false)
+  useEffect(() => {
+    let isCurrent = true
+    cmykProfile(path).then(
+      ({ name }) => isCurrent && setAbout({ text: name, wrong: false }),
+      failure => isCurrent && setAbout({ text: plainError(errorText(failure)), wrong: true })
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [path])
+
+  const pick = async (value: string) => {
+    if (value !== CHOOSE) return onChange(value || null)
+    if (isChoosing) return
+    setChoosing(true)
+    await attempt(() => chooseProfile(onChange), 'That profile cannot be used.')
+    setChoosing(false)
+  }
+  const paths = new Set([...colorSettings().recentProfiles, ...(path ? [path] : [])])
+  return (
+    <div class="profile-pick">
+      <Select
+        label="Print colour profile"
+        value={isChoosing ? CHOOSE : (path ?? BUILT_IN)}
+        options={[
+          [BUILT_IN, 'Tindlecraft Coated (built in, ISO 12647-2 coated paper)'],
+          ...Array.from(paths, one => [one, basename(one)] as const),
+          [CHOOSE, 'Choose a profile file…']
+        ]}
+        onChange={pick}
+      />
+      <Hint wrong={about.wrong}>{about.text}</Hint>
+    </div>
+  )
+}
+
+async function chooseProfile(onChosen: (path: string) => void): Promise<void> {
+  const [path] = await velm.openDialog({
+    title: 'Choose a CMYK colour profile',
+    filters: [{ name: 'Colour profiles', extensions: ['icc', 'icm'] }]
+  })
+  if (!path) return
+  await cmykProfile(path)
+  await rememberProfile(path)
+  onChosen(path)
+}
+
+const INTENTS = [
+  [1, 'Keep the colors that can be printed as they are (relative colorimetric)'],
+  [0, 'Keep how the colors look together, for photos (perceptual)']
+] as const
+
+export function IntentPick(props: { value: Intent; onChange: (intent: Intent) => void }) {
+  return <Select label="Rendering intent" options={INTENTS} {...props} />
+}
