@@ -3,7 +3,7 @@
 export type Curve = (x: number) => number
 
 /** Also turns NaN into 0. */
-export const unit = (x: number): number => (x > 0 ? (x < 1 ? x : 1) : 0)
+export const unit = (x: number): number => (x > 0 ? Math.min(x, 1) : 0)
 
 export const s15Fixed16 = (view: DataView, at: number): number => view.getInt32(at) / 65_536
 

@@ -1,7 +1,6 @@
 // The choices that the colour and print-shop dialogs share: the CMYK profile and the rendering intent.
 import { useEffect, useState } from 'preact/hooks'
 import type { Intent } from '../../../common/icc/profile'
-import { app } from '../../core/app'
 import { Hint, Select } from '../../core/controls/form'
 import { errorText, plainError } from '../../core/errors'
 import { attempt } from '../../core/job'
