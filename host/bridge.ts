@@ -8,6 +8,7 @@ import { type Handlers, runFor, stopRequest } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
+import { certificateHandlers } from './system/certificates'
 import { clipboardHandlers } from './system/clipboard'
 import { dialogHandlers } from './system/dialogs'
 import { htmlHandlers } from './system/html-to-pdf'
@@ -33,15 +34,9 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   scan: later,
   scanDevices: () => [],
   printerTrays: () => [],
-  winUnwrap: () => '',
-  ltvFetch: () => null,
   printerProps: later,
   printTray: later,
   scanWith: later,
-  winCerts: later,
-  winSign: later,
-  tsaRequest: later,
-  makeKey: later,
   aiKeySet: later,
   aiKeyState: later,
   aiModels: later,
@@ -51,6 +46,7 @@ const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
 
 const HANDLERS: Handlers = {
   ...addressHandlers,
+  ...certificateHandlers,
   ...clipboardHandlers,
   ...dialogHandlers,
   ...downloadHandlers,

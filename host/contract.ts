@@ -150,10 +150,38 @@ export interface ShellPreviewState {
   on: boolean
 }
 
+/** What is kept beside an ID file, so that it can be listed without its password. */
+export interface IdMeta {
+  name?: string
+  email?: string
+  org?: string
+  /** ISO 8601, for an ID made here. */
+  created?: string
+  selfSigned?: boolean
+  imported?: string
+  /** Its certificate as PEM, once it has opened a file encrypted for certificates. */
+  cert?: string
+}
+
 export interface DigitalIdEntry {
   name: string
   path: string
-  meta: Record<string, unknown>
+  meta: IdMeta
+}
+
+/** A certificate in the user's personal store, whose key Windows keeps. */
+export interface WindowsCertificate {
+  thumb: string
+  subject: string
+  issuer: string
+  friendly: string
+  /** ISO 8601. */
+  notAfter: string
+  /** In Base64, as are its issuers in `chain`. */
+  der: string
+  chain: string[]
+  /** The OID of its key's algorithm. */
+  alg: string
 }
 
 /** The text index of a folder: per file path its size, time of change and the text of each page. */
@@ -201,15 +229,9 @@ export interface LaterRequests {
   scan(): string[]
   scanDevices(): unknown[]
   printerTrays(printer: string): string[]
-  winUnwrap(data: string): string
-  ltvFetch(url: string, body?: Uint8Array, type?: string): Uint8Array | null
   printerProps(printer: string): boolean
   printTray(job: unknown): { ok: boolean; reason?: string }
   scanWith(options: unknown): string[]
-  winCerts(): unknown[]
-  winSign(thumbprint: string, data: string): string
-  tsaRequest(url: string, query: Uint8Array): Uint8Array
-  makeKey(): string
   aiKeySet(provider: string, base: string, key: string): unknown
   aiKeyState(provider: string, base: string): unknown
   aiModels(request: unknown): { id: string; name: string }[]
@@ -269,8 +291,19 @@ export interface HostRequests extends LaterRequests {
   folderIndex(what: 'read' | 'write' | 'forget', folder: string, data?: FolderIndex): unknown
   windowCount(): number
   tempFile(name: string, bytes: Uint8Array): string
-  idsSave(name: string, bytes: Uint8Array, meta?: Record<string, unknown>): string
+  /** Never replaces an ID: a taken name gets a number. For an ID that is kept already, it adds to `meta`. */
+  idsSave(name: string, bytes: Uint8Array, meta?: IdMeta): string
   idsDelete(path: string): true
+  /** A new RSA private key, as PKCS#8 PEM. */
+  makeKey(): string
+  winCerts(): WindowsCertificate[]
+  /** Signs Base64 data with SHA-256. The answer is Base64; for ECDSA, of r and s side by side. */
+  winSign(thumbprint: string, data: string): string
+  /** The content of a CMS envelope, both in Base64; "" when Windows has no key for it. */
+  winUnwrap(envelope: string): string
+  tsaRequest(url: string, query: Uint8Array): Uint8Array
+  /** An OCSP response, or without a body a revocation list. Null for any failure. */
+  ltvFetch(url: string, body?: Uint8Array, type?: string): Uint8Array | null
   findFiles(folder: string, endings: string[], deep?: boolean): string[]
   log(kind: string, text: string): true
   cliJob(): CliJob | null

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { logHandlers, logLine } from '../log'
@@ -73,8 +73,8 @@ test('a folder has one index, whatever the capitals of its path', () => {
   assert.equal(storeHandlers.folderIndex('read', 'C:\\Docs'), null)
 })
 
-test('digital IDs stay in their folder, and nothing else is deleted there', async () => {
-  const path = await storeHandlers.idsSave('../a?.PFX', Buffer.from('key'), { org: 'b' })
+test('digital IDs stay in their folder, and nothing else is deleted there', () => {
+  const path = storeHandlers.idsSave('../a?.PFX', Buffer.from('key'), { org: 'b' })
   assert.equal(basename(path), '.._a_.PFX')
   const listed = [{ name: '.._a_.PFX', path, meta: { org: 'b' } }]
   assert.deepEqual(storeHandlers.idsList(), listed)
@@ -83,4 +83,16 @@ test('digital IDs stay in their folder, and nothing else is deleted there', asyn
   assert.ok(existsSync(files[0]) && existsSync(userPath('settings.json')))
   storeHandlers.idsDelete(path)
   assert.deepEqual(storeHandlers.idsList(), [])
+})
+
+test('an ID never replaces another of its name, and only its owner can read it', () => {
+  const save = (key: string, meta = {}) => storeHandlers.idsSave('李.pfx', Buffer.from(key), meta)
+  const paths = [save('one', { name: '李' }), save('two'), save('one', { cert: 'PEM' })]
+  assert.deepEqual(
+    paths.map(path => basename(path)),
+    ['李.pfx', '李 (2).pfx', '李.pfx']
+  )
+  const first = storeHandlers.idsList().find(({ path }) => path === paths[0])
+  assert.deepEqual(first?.meta, { name: '李', cert: 'PEM' })
+  if (process.platform !== 'win32') assert.equal(statSync(paths[1]).mode & 0o777, 0o600)
 })

@@ -1,13 +1,20 @@
 // What the program remembers between its runs: settings, recent files, folder indexes, digital IDs.
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync
+} from 'node:fs'
 import { access } from 'node:fs/promises'
-import { basename, dirname, extname, join, resolve } from 'node:path'
-import type { RecentEntry, RecentExtra, StoredSettings } from '../contract'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
 import { ps, psq } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
-import { saveFile } from './save-file'
 
 /** A store's value. One that is missing, or that nobody can read, counts as empty. */
 export function readJSON<Value>(path: string, empty: Value): Value {
@@ -110,6 +117,36 @@ const folderIndex: Handlers['folderIndex'] = (what, folder, data) => {
 }
 
 const IDS = 'digital-ids'
+const ID_ENDING = /\.(pfx|p12)$/i
+
+function idsList(): DigitalIdEntry[] {
+  const folder = userFolder(IDS)
+  return readdirSync(folder)
+    .filter(name => ID_ENDING.test(name))
+    .map(name => {
+      const path = join(folder, name)
+      return { name, path, meta: readJSON(`${path}.json`, {}) }
+    })
+}
+
+function idsSave(name: string, bytes: Uint8Array, meta: IdMeta = {}): string {
+  const kept = idsList().find(({ path }) => readFileSync(path).equals(bytes))
+  const path = kept?.path ?? freeIdPath(name)
+  if (!kept) writeFileSync(path, bytes, { flag: 'wx', mode: 0o600, flush: true })
+  writeJSON(`${path}.json`, { ...kept?.meta, ...meta })
+  return path
+}
+
+/** A private key that is overwritten can't be had again. */
+function freeIdPath(name: string): string {
+  const ending = ID_ENDING.exec(name)?.[0] ?? '.pfx'
+  const plain = name.replace(ID_ENDING, '').replace(/[^\p{L}\p{M}\p{N}_ .-]/gu, '_')
+  const stem = [...plain].slice(0, 60).join('')
+  for (let n = 1; ; n++) {
+    const path = join(userFolder(IDS), `${stem}${n > 1 ? ` (${n})` : ''}${ending}`)
+    if (!existsSync(path)) return path
+  }
+}
 
 export const storeHandlers = {
   settings: readSettings,
@@ -120,21 +157,8 @@ export const storeHandlers = {
   removeRecent: path => writeRecent(readRecent().filter(entry => entry.path !== path)),
   clearRecent: () => writeRecent(readRecent().filter(entry => entry.pinned)),
   folderIndex,
-  idsList() {
-    const folder = userFolder(IDS)
-    return readdirSync(folder)
-      .filter(name => ['.pfx', '.p12'].includes(extname(name).toLowerCase()))
-      .map(name => {
-        const path = join(folder, name)
-        return { name, path, meta: readJSON(`${path}.json`, {}) }
-      })
-  },
-  async idsSave(name, bytes, meta = {}) {
-    const path = join(userFolder(IDS), name.replace(/[^\w .-]/g, '_'))
-    await saveFile(path, bytes)
-    writeJSON(`${path}.json`, meta)
-    return path
-  },
+  idsList,
+  idsSave,
   idsDelete(path) {
     if (dirname(resolve(path)) === userFolder(IDS)) {
       rmSync(path, { force: true })

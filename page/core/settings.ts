@@ -70,8 +70,8 @@ export interface Settings {
   leftWidth: number
   /** By path in lower case. */
   views: Record<string, RememberedView>
-  /** Certificates whose signatures are trusted. */
-  trusted: unknown[]
+  /** The SHA-256 fingerprints of the certificates whose signatures are trusted. */
+  trusted: string[]
   measureScale: MeasureScale
   readVoice: string
   readRate: number

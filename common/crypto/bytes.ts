@@ -1,0 +1,52 @@
+// Bytes as the cryptographic formats spell them: hexadecimal, Base64 and PEM.
+
+export type Bytes = Uint8Array<ArrayBuffer>
+
+export function concat(...parts: Uint8Array[]): Bytes {
+  const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0))
+  let at = 0
+  for (const part of parts) {
+    joined.set(part, at)
+    at += part.length
+  }
+  return joined
+}
+
+export function equal(a: Uint8Array, b: Uint8Array): boolean {
+  if (a.length !== b.length) return false
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  return true
+}
+
+export const randomBytes = (count: number): Bytes => crypto.getRandomValues(new Uint8Array(count))
+
+/** In lower case. */
+export const toHex = (bytes: Uint8Array): string =>
+  Array.from(bytes, byte => byte.toString(16).padStart(2, '0')).join('')
+
+export function fromHex(hex: string): Bytes {
+  const pairs = (hex.length % 2 ? `0${hex}` : hex).match(/../g) ?? []
+  return Uint8Array.from(pairs, pair => Number.parseInt(pair, 16))
+}
+
+/** One character a byte. */
+export const toLatin1 = (bytes: Uint8Array): string =>
+  Array.from(bytes, byte => String.fromCharCode(byte)).join('')
+
+export const fromLatin1 = (text: string): Bytes => Uint8Array.from(text, char => char.charCodeAt(0))
+
+export const toBase64 = (bytes: Uint8Array): string => btoa(toLatin1(bytes))
+
+export const fromBase64 = (text: string): Bytes => fromLatin1(atob(text))
+
+/** RFC 7468. */
+export function toPem(label: string, der: Uint8Array): string {
+  const lines = toBase64(der).replace(/.{1,64}/g, '$&\n')
+  return `-----BEGIN ${label}-----\n${lines}-----END ${label}-----\n`
+}
+
+/** The first block with this label; null when the text has none. */
+export function fromPem(label: string, text: string): Bytes | null {
+  const block = new RegExp(`-----BEGIN ${label}-----([^-]*)-----END`).exec(text)
+  return block && fromBase64(block[1])
+}
