@@ -12,3 +12,8 @@ export const PERM = {
 } as const
 
 export const ALL_PERMS = 3900
+
+/** Other readers cut a password off at 127 bytes (ISO 32000-2, 7.6.4.3.3) and PDFium doesn't. */
+export const isTooLong = (password: string) => new TextEncoder().encode(password).length > 127
+
+export const TOO_LONG = 'That password is too long for a PDF. Choose a shorter one.'

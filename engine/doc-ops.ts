@@ -13,12 +13,10 @@ import { bookmarks } from './document/bookmarks'
 import { extras, setExtras } from './document/extras'
 import { setMetadata } from './document/metadata'
 import { namedDests } from './document/named-destinations'
-import { decrypt, encrypt, unlockOwner } from './document/protection'
 import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'
 import { structTree } from './document/structure'
 import { keptSignatures } from './file/saving'
-import { applyRedactions } from './redaction/redaction'
 import type { OpTable } from './table'
 
 export const engineDocOps = {
@@ -32,12 +30,8 @@ export const engineDocOps = {
   setMetadata,
   extras,
   setExtras,
-  encrypt,
-  decrypt,
-  unlockOwner,
   signatures,
   keptSignatures,
-  applyRedactions,
   removeAllComments,
   removeLinks,
   javascript,

@@ -8,6 +8,7 @@ import type { EngineHost } from './host'
 import { engineHostOps } from './host-ops'
 import { engineMediaOps } from './media-ops'
 import { enginePageOps } from './page-ops'
+import { engineProtectionOps } from './protection-ops'
 import { engineScanOps } from './scan-ops'
 import type { PageCalls } from './table'
 
@@ -17,6 +18,7 @@ const ALL = {
   ...engineCommentOps,
   ...engineMediaOps,
   ...enginePageOps,
+  ...engineProtectionOps,
   ...engineScanOps,
   ...engineContentOps,
   ...engineFormOps,
@@ -90,6 +92,8 @@ const READING: (keyof typeof ALL)[] = [
   'bookmarks',
   'attachments',
   'attachmentData',
+  'redactionPages',
+  'examine',
   'signatures',
   'keptSignatures',
   'javascript',

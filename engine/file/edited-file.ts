@@ -139,11 +139,18 @@ export class EditedFile {
 
   /** A new stream with these entries; its data is Flate-compressed. */
   addCompressed(entries: PdfDict, content: string | Uint8Array): Ref {
+    const ref = new Ref(this.next++)
+    this.setCompressed(ref.num, entries, content)
+    return ref
+  }
+
+  /** The same in the place of an object. */
+  setCompressed(num: number, entries: PdfDict, content: string | Uint8Array): void {
     const data = zlibSync(typeof content === 'string' ? toBytes(content) : content)
     const dict = new Map(entries)
     for (const key of ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms', 'DL']) dict.delete(key)
     dict.set('Filter', '/FlateDecode').set('Length', String(data.length))
-    return this.add(dict, data)
+    this.set(num, dict, data)
   }
 
   /** A short content stream that many pages share, added once. */

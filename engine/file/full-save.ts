@@ -3,14 +3,16 @@
 import { zlibSync } from 'fflate'
 import {
   eachRef,
+  hexString,
   type PdfDict,
   type PdfValue,
-  type Ref,
+  Ref,
   toBytes,
   toText,
   writeValue
 } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
+import { type Encryption, encryptedObject } from './security-handler'
 import { FileBuilder } from './xref-writer'
 
 /** Few enough that a reader needn't inflate much to get at one object. */
@@ -18,23 +20,26 @@ const OBJECTS_PER_STREAM = 200
 
 export interface FullSaveOptions {
   decrypt?: boolean
+  /** Encrypts a file that isn't encrypted yet. */
+  encryption?: Encryption
   /** Whether to use object streams; as the file does, unless given. */
   packed?: boolean
 }
 
 export function fullSave(
   file: SavedFile,
-  { decrypt, packed = file.hasXrefStream }: FullSaveOptions = {}
+  { decrypt, encryption, packed = file.hasXrefStream }: FullSaveOptions = {}
 ): Uint8Array<ArrayBuffer> {
   const trailer = file.trailerToKeep()
   const isDecrypted = !!decrypt && trailer.delete('Encrypt')
+  if (encryption) trailer.set('ID', fileIdentifiers(file))
   const live = reachable(file, trailer)
-  const out = new FileBuilder(header(file))
-  const write = (num: number, object: SavedObject) =>
-    out.addObject(
-      num,
-      isDecrypted ? (file.withoutCryptFilter(num) ?? object) : file.encrypted(num, object)
-    )
+  const out = new FileBuilder(header(file, encryption ? AES_256_VERSION : ''))
+  const stored = (num: number, object: SavedObject) => {
+    if (encryption) return encryptedObject(encryption.handler, num, object)
+    return isDecrypted ? (file.withoutCryptFilter(num) ?? object) : file.encrypted(num, object)
+  }
+  const write = (num: number, object: SavedObject) => out.addObject(num, stored(num, object))
 
   // What decrypting needs can't lie in an object stream, which is encrypted itself.
   const forDecrypting = ['Encrypt', 'ID'].map(key => trailer.get(key) ?? 'null')
@@ -52,7 +57,7 @@ export function fullSave(
       members.get(entry.stream)!.push(num)
     } else if (packed && !('data' in object || object.gen || isSignature || unpackable.has(num)))
       loose.push(num)
-    else if (isDecrypted) write(num, object)
+    else if (isDecrypted || encryption) write(num, object)
     else out.addSource(num, entry.gen, file.source(entry.at))
   }
 
@@ -78,14 +83,27 @@ export function fullSave(
     write(stream, objectStream(numbers, live))
     for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
   }
+  if (encryption) {
+    out.addObject(size, { value: encryption.dict })
+    trailer.set('Encrypt', new Ref(size++))
+  }
   return out.finish(trailer.set('Size', String(size)), packed || members.size > 0)
 }
 
 type InStream = { stream: number; index: number }
 
-function header({ bytes }: SavedFile): Uint8Array {
+/** An encrypted file must have them, as direct objects. */
+function fileIdentifiers(file: SavedFile): PdfValue[] {
+  const fresh = hexString(toText(crypto.getRandomValues(new Uint8Array(16))))
+  const stated = file.list(file.trailer.get('ID'))
+  return [0, 1].map(i => file.resolve(stated[i]) ?? fresh)
+}
+
+const AES_256_VERSION = '%PDF-1.7'
+
+function header({ bytes }: SavedFile, least: string): Uint8Array {
   const version = /^%PDF-\d\.\d/.exec(toText(bytes.subarray(0, 8)))?.[0] ?? '%PDF-1.7'
-  return toBytes(`${version}\n%\xe2\xe3\xcf\xd3`)
+  return toBytes(`${version < least ? least : version}\n%\xe2\xe3\xcf\xd3`)
 }
 
 function reachable(file: SavedFile, from: PdfValue): Map<number, SavedObject> {

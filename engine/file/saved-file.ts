@@ -11,7 +11,12 @@ import {
   readValue,
   toText
 } from './pdf-syntax'
-import { mapStrings, type SecurityHandler, securityHandler } from './security-handler'
+import {
+  encryptedObject,
+  mapStrings,
+  type SecurityHandler,
+  securityHandler
+} from './security-handler'
 import { FileBuilder, type SavedObject } from './xref-writer'
 
 export type { SavedObject }
@@ -276,14 +281,8 @@ export class SavedFile {
 
   /** The object as this file has to store it. */
   encrypted(num: number, object: SavedObject): SavedObject {
-    const { value, data, gen = 0 } = object
-    const handler = this.handlerFor(num, value)
-    if (!handler) return object
-    return {
-      value: mapStrings(value, bytes => handler.strings.encrypt(bytes, num, gen)),
-      data: data && handler.streams.encrypt(data, num, gen),
-      gen
-    }
+    const handler = this.handlerFor(num, object.value)
+    return handler ? encryptedObject(handler, num, object) : object
   }
 
   /** Undefined for an object that is stored in the clear. */
@@ -293,20 +292,31 @@ export class SavedFile {
     if (encrypt instanceof Ref && encrypt.num === num) return undefined
     // Resolving a stream's /Length comes here too, and shouldn't derive a key.
     if (typeof value === 'string' && !isStringToken(value)) return undefined
-    this.handler ??= this.readHandler(encrypt)
+    this.handler ??= this.readHandler()
     const isMetadata = value instanceof Map && value.get('Type') === '/Metadata'
     return isMetadata && !this.handler.encryptsMetadata ? undefined : this.handler
   }
 
-  private readHandler(encrypt: PdfValue): SecurityHandler {
+  private readHandler(): SecurityHandler {
+    const id = this.inTheClear(this.trailer.get('ID'))
+    const first = (Array.isArray(id) && id[0]) || '()'
+    return securityHandler(this.encryptionDictionary(), String(first), this.password)
+  }
+
+  /** Without indirect references; empty for a file that isn't encrypted. */
+  encryptionDictionary(): PdfDict {
+    return this.dict(this.inTheClear(this.trailer.get('Encrypt')))
+  }
+
+  /** A value that is never encrypted, with all that it refers to. */
+  private inTheClear(start: PdfValue = 'null'): PdfValue {
     const direct = (value: PdfValue, depth: number): PdfValue =>
       mapValue(value, part =>
         part instanceof Ref && depth < 5 ? direct(this.resolve(part) ?? 'null', depth + 1) : part
       )
     this.isReadingHandler = true
     try {
-      const id = this.resolve(this.list(this.trailer.get('ID'))[0]) ?? '()'
-      return securityHandler(this.dict(direct(encrypt, 0)), String(id), this.password)
+      return direct(start, 0)
     } finally {
       this.isReadingHandler = false
     }

@@ -1,10 +1,12 @@
 // The standard security handler (ISO 32000-2, 7.6): the file encryption key from a password, and the
-// encryption of strings and streams. PDFium does the same, but keeps its keys to itself.
+// encryption of strings and streams. PDFium does the same, but keeps its keys to itself. The public-key
+// handler differs only in how the key is derived.
 import { cbc } from '@noble/ciphers/aes.js'
-import { md5 } from '@noble/hashes/legacy.js'
+import { md5, sha1 } from '@noble/hashes/legacy.js'
 import { sha256, sha384, sha512 } from '@noble/hashes/sha2.js'
 import { concatBytes, hexToBytes } from '@noble/hashes/utils.js'
 import {
+  hexString,
   isStringToken,
   type PdfDict,
   type PdfValue,
@@ -13,6 +15,7 @@ import {
   toText,
   writeValue
 } from './pdf-syntax'
+import type { SavedObject } from './xref-writer'
 
 /** Encrypts or decrypts one string or stream of the object with this number and generation. */
 export type Transform = (data: Uint8Array, num: number, gen: number) => Uint8Array
@@ -30,6 +33,14 @@ export interface SecurityHandler {
   encryptsMetadata: boolean
 }
 
+/** What a file is encrypted with: its encryption dictionary, and the handler that has its key. */
+export interface Encryption {
+  dict: PdfDict
+  handler: SecurityHandler
+}
+
+export const PUBLIC_KEY_FILTER = '/Adobe.PubSec'
+
 const IDENTITY: CryptFilter = { encrypt: data => data, decrypt: data => data }
 const PADDING = hexToBytes('28bf4e5e4e758a4164004e56fffa01082e2e00b6d0683e802f0ca9fe6453697a')
 const BLOCK = 16
@@ -37,7 +48,10 @@ const BLOCK = 16
 /** Deriving a key is slow by design, and every version of a document has the same one. */
 let last: { of: string; handler: SecurityHandler } | undefined
 
-/** `encrypt` is the encryption dictionary without indirect references, `id` the first file identifier. */
+/**
+ * `encrypt` is the encryption dictionary without indirect references, `id` the first file identifier.
+ * For the public-key handler, `password` is the seed, one character a byte.
+ */
 export function securityHandler(encrypt: PdfDict, id: string, password: string): SecurityHandler {
   const of = `${writeValue(encrypt)} ${id} ${password}`
   if (last?.of === of) return last.handler
@@ -53,13 +67,20 @@ export function securityHandler(encrypt: PdfDict, id: string, password: string):
     const both: Transform = (data, num, gen) => rc4(objectKey(key(), num, gen, ''), data)
     return { encrypt: both, decrypt: both }
   }
-  const encryptsMetadata = encrypt.get('EncryptMetadata') !== 'false'
+  const encryptsMetadata = isMetadataEncrypted(encrypt)
   const [strings, streams] = ['StrF', 'StmF'].map(entry => named(String(encrypt.get(entry))))
   last = { of, handler: { strings, streams, named, encryptsMetadata } }
   return last.handler
 }
 
-function cryptFilterOf(encrypt: PdfDict, name: string): PdfDict {
+/** The public-key handler says so in its crypt filter. */
+function isMetadataEncrypted(encrypt: PdfDict): boolean {
+  const isPublicKey = encrypt.get('Filter') === PUBLIC_KEY_FILTER
+  const filter = isPublicKey ? cryptFilterOf(encrypt, String(encrypt.get('StmF'))) : undefined
+  return (filter?.get('EncryptMetadata') ?? encrypt.get('EncryptMetadata')) !== 'false'
+}
+
+export function cryptFilterOf(encrypt: PdfDict, name: string): PdfDict {
   const dict = (value: PdfValue | undefined): PdfDict => (value instanceof Map ? value : new Map())
   return dict(dict(encrypt.get('CF')).get(name.slice(1)))
 }
@@ -70,6 +91,7 @@ const bytesOf = (encrypt: PdfDict, key: string) =>
 const startsWith = (bytes: Uint8Array, start: Uint8Array) => start.every((b, i) => bytes[i] === b)
 
 function fileKey(encrypt: PdfDict, id: Uint8Array, password: string): Uint8Array {
+  if (encrypt.get('Filter') === PUBLIC_KEY_FILTER) return recipientsKey(encrypt, toBytes(password))
   // Writers disagree about the encoding of passwords; PDFium, too, tries Latin-1 and UTF-8.
   for (const bytes of [new TextEncoder().encode(password), toBytes(password), new Uint8Array()]) {
     const key =
@@ -81,6 +103,15 @@ function fileKey(encrypt: PdfDict, id: Uint8Array, password: string): Uint8Array
       ? 'Vellumora cannot change a file with this kind of protection.'
       : 'This part of the PDF is protected by a password. Use "Remove security" on the Protect tab to enter it.'
   )
+}
+
+/** ISO 32000-2, 7.6.5.3. */
+function recipientsKey(encrypt: PdfDict, seed: Uint8Array): Uint8Array {
+  const filter = cryptFilterOf(encrypt, String(encrypt.get('StmF')))
+  const envelopes = [filter.get('Recipients') ?? []].flat().map(one => stringBytes(String(one)))
+  const mark = isMetadataEncrypted(encrypt) ? '' : '\xff\xff\xff\xff'
+  const hashed = concatBytes(seed, toBytes(envelopes.join('') + mark))
+  return filter.get('CFM') === '/AESV3' ? sha256(hashed) : sha1(hashed).subarray(0, 16)
 }
 
 function keyLength(encrypt: PdfDict): number {
@@ -142,6 +173,40 @@ function aes256Key(encrypt: PdfDict, password: Uint8Array): Uint8Array | undefin
   return undefined
 }
 
+/** Bits 7, 8 and 13 to 32 of /P are always set, bits 1 and 2 never. */
+const RESERVED_PERMISSIONS = 0xfffff0c0
+
+/** AES-256 under a new random key, as revision 6 (algorithms 8, 9 and 10). */
+export function passwordEncryption(user: string, owner: string, permissions: number): Encryption {
+  const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
+  const encrypted = (key: Uint8Array, data: Uint8Array) =>
+    unpaddedCbc(key, new Uint8Array(BLOCK)).encrypt(data)
+  const key = random(32)
+  const entriesFor = (password: string, extra: Uint8Array) => {
+    const bytes = new TextEncoder().encode(password)
+    const hash = (salt: Uint8Array) =>
+      hardenedHash(sha256(concatBytes(bytes, salt, extra)), bytes, extra)
+    const [validationSalt, keySalt] = [random(8), random(8)]
+    const check = concatBytes(hash(validationSalt), validationSalt, keySalt)
+    return [check, encrypted(hash(keySalt), key)]
+  }
+  const [U, UE] = entriesFor(user, new Uint8Array())
+  const [O, OE] = entriesFor(owner, U)
+  const flags = (permissions | RESERVED_PERMISSIONS) & ~3
+  const flagBytes = Uint8Array.from([0, 8, 16, 24], shift => flags >> shift)
+  const Perms = encrypted(key, concatBytes(flagBytes, toBytes('\xff\xff\xff\xffTadb'), random(4)))
+  const filter: PdfDict = new Map()
+  filter.set('CFM', '/AESV3').set('AuthEvent', '/DocOpen').set('Length', '32')
+  const dict: PdfDict = new Map()
+  dict.set('Filter', '/Standard').set('V', '5').set('R', '6').set('Length', '256')
+  dict.set('CF', new Map([['StdCF', filter]])).set('P', String(flags))
+  dict.set('StmF', '/StdCF').set('StrF', '/StdCF')
+  for (const [name, bytes] of Object.entries({ O, U, OE, UE, Perms }))
+    dict.set(name, hexString(toText(bytes)))
+  const aes = aesFilter(() => key)
+  return { dict, handler: { strings: aes, streams: aes, named: () => aes, encryptsMetadata: true } }
+}
+
 /** Algorithm 2.B. */
 function hardenedHash(first: Uint8Array, password: Uint8Array, extra: Uint8Array): Uint8Array {
   let hash = first
@@ -197,6 +262,18 @@ function rc4(key: Uint8Array, data: Uint8Array): Uint8Array {
     result[at] = data[at] ^ state[(state[i] + state[j]) & 255]
   }
   return result
+}
+
+export function encryptedObject(
+  { strings, streams }: SecurityHandler,
+  num: number,
+  { value, data, gen = 0 }: SavedObject
+): SavedObject {
+  return {
+    value: mapStrings(value, bytes => strings.encrypt(bytes, num, gen)),
+    data: data && streams.encrypt(data, num, gen),
+    gen
+  }
 }
 
 /** The value with its strings encrypted or decrypted. A signature's /Contents is always in the clear. */

@@ -39,25 +39,16 @@ export function correctMetadataSaving(m: WrappedPdfiumModule): void {
     (byte, at, memory) => byte === SUBTYPE[0] && SUBTYPE.every((part, i) => memory[at + i] === part)
   )
   const files = new Map<number, { from: number; size: number; state?: MetadataState }>()
-  /** Documents that were given a password since they were loaded. */
-  const protectedNow = new Set<number>()
 
   const isLikeOthers = (docPtr: number, flags: number): boolean => {
     const isEncrypted = flags !== NO_SECURITY && m.EPDF_IsEncrypted(docPtr)
-    if (flags !== NO_SECURITY && protectedNow.has(docPtr)) return true
     const file = files.get(docPtr)
     if (!file) return false
     file.state ??= readState(pdfium.HEAPU8.subarray(file.from, file.from + file.size))
     return file.state.hasFilter || (isEncrypted && !file.state.isCleartext)
   }
 
-  const {
-    FPDF_LoadMemDocument: load,
-    FPDF_CloseDocument: close,
-    FPDF_SaveAsCopy: save,
-    EPDF_SetEncryption: encrypt,
-    EPDF_RemoveEncryption: decrypt
-  } = m
+  const { FPDF_LoadMemDocument: load, FPDF_CloseDocument: close, FPDF_SaveAsCopy: save } = m
   const corrected: Partial<WrappedPdfiumModule> = {
     FPDF_LoadMemDocument(from, size, password) {
       const docPtr = load(from, size, password)
@@ -66,17 +57,7 @@ export function correctMetadataSaving(m: WrappedPdfiumModule): void {
     },
     FPDF_CloseDocument(docPtr) {
       files.delete(docPtr)
-      protectedNow.delete(docPtr)
       return close(docPtr)
-    },
-    EPDF_SetEncryption(docPtr, ...passwords) {
-      const done = encrypt(docPtr, ...passwords)
-      if (done) protectedNow.add(docPtr)
-      return done
-    },
-    EPDF_RemoveEncryption(docPtr) {
-      protectedNow.delete(docPtr)
-      return decrypt(docPtr)
     },
     FPDF_SaveAsCopy(docPtr, writer, flags) {
       if (!isLikeOthers(docPtr, flags)) return save(docPtr, writer, flags)

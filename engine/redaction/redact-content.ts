@@ -120,7 +120,7 @@ class Pass {
       properties => this.resources.add('Properties', properties),
       number => structParents !== undefined && redactor.noteTag(structParents, number)
     )
-    this.cutter = new TextCutter(positionedTexts(host, file, text, resources, state), areas)
+    this.cutter = TextCutter.under(positionedTexts(host, file, text, resources, state), areas)
     this.state = { matrix: IDENTITY, text: state, pattern: '', written: '', dashes: ['[]', 0] }
   }
 

@@ -11,6 +11,7 @@ import { pageRefs } from '../file/page-tree'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import { hull, type Polygon, rectangle, type Spot } from '../polygons'
 import { type RedactedPage, verifyRedaction } from './read-back'
@@ -22,19 +23,49 @@ import { removeUnusedCharProcs } from './type3-glyphs'
 
 /** Applies all redaction marks of these pages, or fails and leaves the document as it was. */
 export function applyRedactions(host: EngineHost, id: string, pages: number[]): true {
-  const marked = [...new Set(pages)]
-    .map(page => ({ page, colors: boxColors(host, id, page) }))
-    .filter(({ colors }) => colors.length)
-  if (!marked.length) return true
+  Array.from(redactionSteps(host, id, pages))
+  return true
+}
+
+/** The same with progress, and it can be called off between two pages. */
+export async function redact(host: EngineHost, id: string, pages: number[], progress?: number) {
+  const pace = pacer(host, id, progress)
+  let done = 0
+  for (const _ of redactionSteps(host, id, pages)) await pace(done++, 2 * pages.length)
+}
+
+/** The pages that have redaction marks. No page has to be loaded to find them. */
+export function redactionPages(host: EngineHost, id: string): number[] {
+  const file = readableFile(host, id)
+  return pageRefs(file, pageNumbers(host, id)).flatMap((ref, page) =>
+    marksOf(file, file.dict(ref)).length ? [page] : []
+  )
+}
+
+const marksOf = (file: EditedFile, page: PdfDict) =>
+  file
+    .list(page.get('Annots'))
+    .map(annot => file.dict(annot))
+    .filter(annot => annot.get('Subtype') === '/Redact')
+
+/** Pauses twice for each page: after reading its marks, and after redacting it. */
+function* redactionSteps(host: EngineHost, id: string, pages: number[]): Generator<void> {
+  const marked: { page: number; colors: string[] }[] = []
+  for (const page of new Set(pages)) {
+    const colors = boxColors(host, id, page)
+    if (colors.length) marked.push({ page, colors })
+    yield
+  }
+  if (!marked.length) return
   const file = readableFile(host, id)
   const redactor = new ContentRedactor(host, file)
   const refs = pageRefs(file, pageNumbers(host, id))
-  const redacted = marked.map(
-    ({ page, colors }): RedactedPage => ({
-      page,
-      areas: redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
-    })
-  )
+  const redacted: RedactedPage[] = []
+  for (const { page, colors } of marked) {
+    const areas = redactPage(redactor, refs[page], colors, host.page(id, page).rotation)
+    redacted.push({ page, areas })
+    yield
+  }
   removePrivateData(file)
   removeXfa(file)
   removeAlternateText(file, redactor.tags)
@@ -51,7 +82,6 @@ export function applyRedactions(host: EngineHost, id: string, pages: number[]): 
     host.reload(id, before, true)
     throw error
   }
-  return true
 }
 
 /** The colour that each mark of a page leaves behind. */
@@ -72,10 +102,7 @@ function redactPage(
 ): Polygon[] {
   const { file } = redactor
   const page = file.dict(ref)
-  const marks = file
-    .list(page.get('Annots'))
-    .map(annot => file.dict(annot))
-    .filter(annot => annot.get('Subtype') === '/Redact')
+  const marks = marksOf(file, page)
   const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
   const areas = boxes.flatMap(box => box.areas)
   const { left, tags, drawings } = removeCovered(file, page, areas, turns)

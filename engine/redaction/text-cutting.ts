@@ -36,21 +36,22 @@ const REPOSITIONING = new Set(['Td', 'TD', 'Tm', 'T*', 'BT', 'ET', "'", '"'])
 export class TextCutter {
   /** The text position where removal began, until an adjustment has made up for the removed glyphs. */
   private gap: GlyphPosition | undefined
-  private readonly removed: Set<Glyph>
 
   constructor(
     private readonly texts: ShownTexts,
-    areas: Polygon[]
-  ) {
+    private readonly removed: Set<Glyph>
+  ) {}
+
+  /** Removes the glyphs that lie in the areas. */
+  static under(texts: ShownTexts, areas: Polygon[]): TextCutter {
     const glyphs = Array.from(texts.values()).flatMap(text =>
       text.filter(item => typeof item !== 'number')
     )
-    this.removed = new Set(
-      glyphs.filter((glyph, i) => isCovered(glyph, glyphs[i + 1]?.place, areas))
-    )
+    const covered = glyphs.filter((glyph, i) => isCovered(glyph, glyphs[i + 1]?.place, areas))
+    return new TextCutter(texts, new Set(covered))
   }
 
-  /** The operation without the covered glyphs; null when it can stay as it is. */
+  /** The operation without the removed glyphs; null when it can stay as it is. */
   cut(scan: ContentScanner): { rest: string; taken: Glyph[]; left: boolean } | null {
     if (REPOSITIONING.has(scan.op)) this.gap = undefined
     const text = this.texts.get(scan.start)

@@ -1,0 +1,23 @@
+// The operations that protect a document: encryption, redaction and removing hidden information.
+import { decrypt, encrypt, unlockOwner } from './document/protection'
+import { decryptForRecipient, encryptForRecipients, envelopesOf } from './document/recipients'
+import { applyRedactions, redact, redactionPages } from './redaction/redaction'
+import { matchTexts } from './redaction/text-matches'
+import { earlierVersions, examine, sanitize } from './sanitizing/sanitizing'
+import type { OpTable } from './table'
+
+export const engineProtectionOps = {
+  encrypt,
+  decrypt,
+  unlockOwner,
+  encryptForRecipients,
+  decryptForRecipient,
+  envelopesOf,
+  applyRedactions,
+  redact,
+  redactionPages,
+  matchTexts,
+  examine,
+  sanitize,
+  earlierVersions
+} satisfies OpTable

@@ -1,0 +1,13 @@
+// Runs search expressions off the page's thread: one that a user has written may never come back, and
+// only a worker can be ended.
+import type { EngineHost } from '../host'
+
+/** For each text, where the global expressions match: the start and end of each match that isn't empty. */
+export function matchTexts(_host: EngineHost, texts: string[], expressions: RegExp[]) {
+  return texts.map(text =>
+    expressions
+      .flatMap(expression => [...text.matchAll(expression)])
+      .filter(match => match[0])
+      .map((match): [start: number, end: number] => [match.index, match.index + match[0].length])
+  )
+}

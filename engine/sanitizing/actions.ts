@@ -1,0 +1,92 @@
+// Removing scripts and other actions wherever they stand: on the catalog, pages, annotations, fields
+// and bookmarks, and anywhere in a /Next chain (ISO 32000-1, 12.6).
+import { changeCatalog } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { nameTreeEntries } from '../file/name-tree'
+import { isStringToken, type PdfDict, type PdfValue, textOfString } from '../file/pdf-syntax'
+import { changeEveryDict, nameIn } from './dictionaries'
+import { cutFromXfa } from './xfa-packets'
+
+/** Tells by an action's type, such as "Launch", and its dictionary whether it has to go. */
+export type ActionTest = (type: string, action: PdfDict) => boolean
+
+/** Entries that hold an action; /Next may hold an array of them. */
+const ACTION_KEYS = ['A', 'OpenAction', 'PA', 'NA', 'Next']
+
+/** Removes the actions that pass the test, and answers how many. The others of a chain stay. */
+export function removeActions(file: EditedFile, goes: ActionTest): number {
+  let count = 0
+  const isGoing = (value: PdfValue) => {
+    const action = file.dict(value)
+    const type = nameIn(file, action, 'S')
+    return type !== '' && goes(type, action)
+  }
+  const survivors = (chain: PdfValue | undefined, seen: Set<PdfDict>): PdfValue[] =>
+    file.items(chain).flatMap(item => {
+      if (!isGoing(item)) return [item]
+      const action = file.dict(item)
+      if (seen.has(action)) return []
+      count++
+      return survivors(action.get('Next'), seen.add(action))
+    })
+  changeEveryDict(file, dict => {
+    for (const key of ACTION_KEYS) {
+      if (!dict.has(key) || !file.items(dict.get(key)).some(isGoing)) continue
+      const [first, ...others] = survivors(dict.get(key), new Set())
+      if (!first) dict.delete(key)
+      else if (!others.length) dict.set(key, first)
+      else {
+        const action = new Map(file.dict(first))
+        dict.set(key, action.set('Next', [...file.items(action.get('Next')), ...others]))
+      }
+    }
+  })
+  return count
+}
+
+/** Removes every additional-actions dictionary (/AA). Answers how many triggers they had. */
+export function removeTriggers(file: EditedFile): number {
+  let count = 0
+  changeEveryDict(file, dict => {
+    if (!dict.has('AA')) return
+    count += file.dict(dict.get('AA')).size
+    dict.delete('AA')
+  })
+  return count
+}
+
+/** Removes the scripts of the /JavaScript name tree, and answers how many. */
+export function removeDocumentScripts(file: EditedFile): number {
+  const tree = file.dict(file.catalog.get('Names')).get('JavaScript')
+  if (tree === undefined) return 0
+  const count = nameTreeEntries(file, tree).length
+  changeCatalog(file, ['Names'], names => names.delete('JavaScript'))
+  return count
+}
+
+/** Actions that run code, or reach files and servers. */
+const ACTIVE_TYPES = new Set(['JavaScript', 'Launch', 'ImportData', 'SubmitForm'])
+
+/** Removes all that runs by itself or runs code, and answers how many scripts and actions that were. */
+export function removeScripts(file: EditedFile): number {
+  // This walk comes first: it also spells disguised keys plainly.
+  let count = removeTriggers(file) + removeDocumentScripts(file)
+  // Opening at a certain page goes with the rest, but is nothing to report.
+  const opening = file.dict(file.catalog.get('OpenAction'))
+  if (opening.size && (nameIn(file, opening, 'S') !== 'GoTo' || opening.has('Next'))) count++
+  changeCatalog(file, [], catalog => catalog.delete('OpenAction'))
+  count += removeActions(
+    file,
+    (type, action) => ACTIVE_TYPES.has(type) || (type === 'URI' && isScriptUri(file, action))
+  )
+  // The scripts of renditions, 3D models and rich media.
+  changeEveryDict(file, dict => {
+    for (const key of ['JS', 'OnInstantiate', 'Scripts']) if (dict.delete(key)) count++
+  })
+  return count + cutFromXfa(file, 'script')
+}
+
+function isScriptUri(file: EditedFile, action: PdfDict): boolean {
+  const uri = file.resolve(action.get('URI'))
+  return typeof uri === 'string' && isStringToken(uri) && /^\s*javascript:/i.test(textOfString(uri))
+}

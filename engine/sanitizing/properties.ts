@@ -1,0 +1,44 @@
+// Removing what a document says about itself: the information dictionary, XMP metadata on any object,
+// and the private data of the programs that made it.
+import type { EditedFile } from '../file/edited-file'
+import { Ref, textOfString, toText } from '../file/pdf-syntax'
+import { changeEveryDict } from './dictionaries'
+import { cutFromXfa } from './xfa-packets'
+
+/** The XMP property that says the same as each entry of the information dictionary. */
+const XMP_NAMES: Record<string, string> = {
+  Title: 'dc:title',
+  Author: 'dc:creator',
+  Subject: 'dc:description',
+  Keywords: 'pdf:Keywords',
+  Creator: 'x[am]p:CreatorTool',
+  Producer: 'pdf:Producer'
+}
+
+const UNCOUNTED = ['CreationDate', 'ModDate', 'Trapped']
+
+/** Answers how many properties there were; dates, XMP and private data alone count as one. */
+export function removeProperties(file: EditedFile): number {
+  const info = file.trailer.get('Info')
+  const stated = [...file.dict(info)]
+    .filter(([, value]) => textOfString(String(file.resolve(value))).trim())
+    .map(([key]) => key)
+  const names = new Set([...stated.filter(key => !UNCOUNTED.includes(key)), ...namesInXmp(file)])
+  let others = stated.length + cutFromXfa(file, 'x:xmpmeta')
+  if (info instanceof Ref) file.set(info.num, new Map())
+  changeEveryDict(file, dict => {
+    for (const key of ['Metadata', 'PieceInfo', 'SpiderInfo']) if (dict.delete(key)) others++
+  })
+  return names.size || Math.min(others, 1)
+}
+
+function namesInXmp(file: EditedFile): string[] {
+  const packet = file.stream(file.catalog.get('Metadata'))
+  const xmp = packet ? toText(file.decoded(packet)) : ''
+  return Object.keys(XMP_NAMES).filter(key => {
+    const name = XMP_NAMES[key]
+    const [, attribute, content = ''] =
+      new RegExp(`${name}=["']([^"'])|<${name}[^>/]*>([\\s\\S]*?)</${name}`).exec(xmp) ?? []
+    return attribute || content.replace(/<[^>]*>/g, '').trim()
+  })
+}

@@ -1,0 +1,188 @@
+// What a document holds besides what its pages show: counting it, and removing it for good. Counting
+// runs the removals on a copy that is thrown away, so the two can't disagree.
+import { removeFromPages } from '../annots/annot-removal'
+import { flattenFields } from '../annots/flattening'
+import { bookmarks } from '../document/bookmarks'
+import { ensureInfo } from '../document/metadata'
+import { changeCatalog, editDocument, putChanges, readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import { type PdfDict, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { pageNumbers } from '../pages/page-order'
+import type { BookmarkNode } from '../types'
+import { removeScripts } from './actions'
+import { removeEmbeddedFiles } from './embedded-files'
+import { countLayers, hiddenOnScreen, removeLayers } from './optional-content'
+import { removeProperties } from './properties'
+import { UnseenContent } from './unseen-content'
+
+export interface SanitizeOptions {
+  meta: boolean
+  attachments: boolean
+  comments: boolean
+  links: boolean
+  /** Fields become page content. */
+  forms: boolean
+  scripts: boolean
+  bookmarks: boolean
+  hiddenText: boolean
+  layers: boolean
+}
+
+export type HiddenKind = keyof SanitizeOptions
+export type HiddenCounts = Record<HiddenKind, number>
+
+const noneFound = (): HiddenCounts => ({
+  ...{ meta: 0, attachments: 0, comments: 0, links: 0, forms: 0 },
+  ...{ scripts: 0, bookmarks: 0, hiddenText: 0, layers: 0 }
+})
+
+/** Every other annotation is a comment. */
+const KIND_OF_SUBTYPE: Record<string, HiddenKind> = {
+  '/Link': 'links',
+  '/Widget': 'forms',
+  '/FileAttachment': 'attachments'
+}
+
+const kindOf = (annot: PdfDict) => KIND_OF_SUBTYPE[String(annot.get('Subtype'))] ?? 'comments'
+
+/** Pop-ups and replies are parts of another comment. */
+const isCounted = (annot: PdfDict) =>
+  annot.size > 0 && annot.get('Subtype') !== '/Popup' && !annot.has('IRT')
+
+/** The removals that need only the file's objects. Each answers how much it has removed. */
+const REMOVALS: [HiddenKind, (file: EditedFile) => number][] = [
+  ['attachments', removeEmbeddedFiles],
+  ['scripts', removeScripts],
+  ['meta', removeProperties]
+]
+
+const countAll = (nodes: BookmarkNode[]): number =>
+  nodes.reduce((sum, { children = [] }) => sum + 1 + countAll(children), 0)
+
+export async function examine(host: EngineHost, id: string, progress?: number) {
+  const pace = pacer(host, id, progress)
+  const file = readableFile(host, id)
+  const counts = noneFound()
+  counts.bookmarks = countAll(bookmarks(host, id))
+  counts.layers = countLayers(file)
+  const pages = pageRefs(file, pageNumbers(host, id))
+  const content = new UnseenContent(host, file, { text: true }, true)
+  for (const [index, page] of pages.entries()) {
+    await pace(index, pages.length)
+    for (const annot of file.list(file.dict(page).get('Annots')).map(one => file.dict(one)))
+      if (isCounted(annot)) counts[kindOf(annot)]++
+    content.cleanPage(page)
+  }
+  counts.hiddenText = content.invisibleTexts
+  for (const [kind, remove] of REMOVALS) {
+    await pace(pages.length, pages.length)
+    counts[kind] += remove(file)
+  }
+  return counts
+}
+
+/** Removes the chosen kinds and writes the file anew. Answers how much of each there was. */
+export async function sanitize(
+  host: EngineHost,
+  id: string,
+  chosen: Partial<SanitizeOptions>,
+  progress?: number
+): Promise<HiddenCounts> {
+  const pace = pacer(host, id, progress)
+  const counts = noneFound()
+  removeAnnotations(host, id, chosen, counts)
+  if (chosen.forms) flattenForm(host, id, counts)
+  if (chosen.bookmarks) counts.bookmarks = countAll(bookmarks(host, id))
+  // One that lies in the trailer itself can't be changed there.
+  if (chosen.meta && readableFile(host, id).trailer.get('Info') instanceof Map) ensureInfo(host, id)
+
+  const file = readableFile(host, id)
+  const pages = pageRefs(file, pageNumbers(host, id))
+  const isHidden = chosen.layers && file.catalog.has('OCProperties') && hiddenOnScreen(file)
+  if (chosen.hiddenText || isHidden) {
+    const unseen = { text: !!chosen.hiddenText, isHidden: isHidden || undefined }
+    const content = new UnseenContent(host, file, unseen)
+    for (const [index, page] of pages.entries()) {
+      await pace(index, pages.length)
+      content.cleanPage(page)
+    }
+    content.finish(pages)
+    counts.hiddenText = content.invisibleTexts
+  }
+  if (isHidden) {
+    counts.layers = countLayers(file)
+    removeLayers(file)
+  }
+  if (chosen.bookmarks) removeOutline(file)
+  for (const [kind, remove] of REMOVALS.filter(([kind]) => chosen[kind])) {
+    await pace(pages.length, pages.length)
+    counts[kind] += remove(file)
+  }
+  putChanges(host, id, file)
+  host.compact(id)
+  return counts
+}
+
+/** Those of the chosen kinds, and those in hidden layers that are about to go. */
+function removeAnnotations(
+  host: EngineHost,
+  id: string,
+  chosen: Partial<SanitizeOptions>,
+  counts: HiddenCounts
+): void {
+  let isHidden: ReturnType<typeof hiddenOnScreen> | undefined
+  removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) =>
+    annots.filter(value => {
+      const annot = file.dict(value)
+      const kind = kindOf(annot)
+      isHidden ??= hiddenOnScreen(file)
+      // A file that is pinned to a page is a comment too.
+      const isChosen = chosen[kind] || (kind === 'attachments' && chosen.comments)
+      if (!isChosen || kind === 'forms') return chosen.layers && isHidden(annot.get('OC'))
+      if (isCounted(annot)) counts[kind]++
+      return true
+    })
+  )
+}
+
+function flattenForm(host: EngineHost, id: string, counts: HiddenCounts): void {
+  const before = readableFile(host, id)
+  const form = before.dict(before.catalog.get('AcroForm'))
+  const widgets = pageRefs(before, pageNumbers(host, id))
+    .flatMap(page => before.list(before.dict(page).get('Annots')))
+    .filter(annot => kindOf(before.dict(annot)) === 'forms')
+  counts.forms = widgets.length || before.list(form.get('Fields')).length || Number(form.has('XFA'))
+  flattenFields(host, id)
+  // Fields without a widget would keep their values.
+  const removeForm = (catalog: PdfDict) => {
+    for (const key of ['AcroForm', 'NeedsRendering', 'Perms']) catalog.delete(key)
+  }
+  editDocument(host, id, file => changeCatalog(file, [], removeForm), true)
+}
+
+function removeOutline(file: EditedFile): void {
+  changeCatalog(file, [], catalog => {
+    catalog.delete('Outlines')
+    if (catalog.get('PageMode') === '/UseOutlines') catalog.delete('PageMode')
+  })
+}
+
+const END_OF_FILE = '%%EOF'
+
+/** How many earlier versions of itself a file keeps under its incremental updates. */
+export function earlierVersions(_host: EngineHost, bytes: Uint8Array): number {
+  const textAt = (from: number, length: number) =>
+    toText(bytes.subarray(Math.max(0, from), from + length))
+  const percent = END_OF_FILE.charCodeAt(0)
+  let ends = 0
+  for (let at = bytes.indexOf(percent); at >= 0; at = bytes.indexOf(percent, at + 1))
+    if (bytes[at + 1] === percent && textAt(at, END_OF_FILE.length) === END_OF_FILE)
+      // PostScript and font programs end with the same marker.
+      ends += Number(textAt(at - 64, 64).includes('startxref'))
+  // A linearized file has one more, behind the cross-reference section of its first page.
+  const isLinearized = textAt(0, 1024).includes('/Linearized')
+  return Math.max(0, ends - (isLinearized ? 2 : 1))
+}

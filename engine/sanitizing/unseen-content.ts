@@ -1,0 +1,168 @@
+// Deletes invisible text and the content of hidden layers from pages and from all that they paint.
+// Every other operation stays as it is written.
+import { MarkedContentStack } from '../content/alternate-text'
+import { ContentResources } from '../content/content-resources'
+import { ContentScanner } from '../content/content-scanner'
+import { positionedTexts, readTexts } from '../content/glyph-positions'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import type { Content } from '../redaction/redact-content'
+import { removeAlternateText } from '../redaction/redact-traces'
+import { removeUnpainted } from '../redaction/superseded-objects'
+import { TextCutter } from '../redaction/text-cutting'
+import {
+  FAINT,
+  type Findings,
+  findUnseen,
+  type Ink,
+  isInvisible,
+  PLAIN_INK,
+  type Unseen
+} from './unseen-operations'
+
+export class UnseenContent {
+  /** The pieces of invisible text met so far. */
+  invisibleTexts = 0
+  /** The stream that stands for each one that was looked through, by object number and ink. */
+  private readonly done = new Map<string, Ref>()
+  /** Objects that may no longer be painted anywhere. */
+  private readonly dropped = new Set<number>()
+  /** The MCIDs that have lost content, by their stream's StructParents key. */
+  private readonly tags = new Map<number, Set<number>>()
+
+  constructor(
+    private readonly host: EngineHost,
+    private readonly file: EditedFile,
+    private readonly unseen: Unseen,
+    private readonly onlyCounts = false
+  ) {}
+
+  cleanPage(ref: Ref): void {
+    const { file } = this
+    const page = file.dict(ref)
+    const resources = file.dict(file.inherited(page, 'Resources'))
+    const rest = this.clean({ text: file.joined(page.get('Contents')), resources }, page, PLAIN_INK)
+    for (const annot of file.list(page.get('Annots')))
+      for (const appearance of file.dict(file.dict(annot).get('AP')).values())
+        for (const form of file.stream(appearance) ? [appearance] : file.dict(appearance).values())
+          this.cleanStream(form, new Map())
+    if (!rest) return
+    for (const part of file.items(page.get('Contents'))) this.drop(part)
+    const changed = new Map(page)
+      .set('Contents', file.addCompressed(new Map(), rest.text))
+      .set('Resources', rest.resources)
+    // It may show a layer that was switched on when it was made.
+    changed.delete('Thumb')
+    file.set(ref.num, changed)
+  }
+
+  /** Removes what still tells of the deleted content, once all these pages are cleaned. */
+  finish(pages: Ref[]): void {
+    removeAlternateText(this.file, this.tags)
+    removeUnpainted(this.file, pages, this.dropped)
+  }
+
+  /** Cleans a form XObject or tiling pattern, and returns what is to be painted in its place. */
+  private cleanStream(value: PdfValue | undefined, outer: PdfDict, outerInk = PLAIN_INK) {
+    const { file } = this
+    const dict = file.dict(value)
+    if (!(value instanceof Ref) || !dict.has('BBox')) return value
+    const stream = file.stream(value)
+    if (!stream) return value
+    const ink = inkInside(dict, outerInk)
+    const isShared = ink === PLAIN_INK
+    const key = `${value.num} ${isShared ? '' : Object.values(ink)}`
+    const known = this.done.get(key)
+    if (known) return known
+    // A form may paint itself.
+    this.done.set(key, value)
+    const resources = dict.has('Resources') ? file.dict(dict.get('Resources')) : outer
+    const rest = this.clean({ text: toText(file.decoded(stream)), resources }, dict, ink)
+    if (!rest) return value
+    const entries = new Map(dict).set('Resources', rest.resources)
+    if (isShared) file.setCompressed(value.num, entries, rest.text)
+    // Its text is invisible only here: elsewhere the same form may be painted plainly.
+    else this.done.set(key, file.addCompressed(entries, rest.text))
+    return this.done.get(key)
+  }
+
+  /** Null when there is nothing to delete. */
+  private clean({ text, resources }: Content, owner: PdfDict, ink: Ink): Content | null {
+    const { file } = this
+    const found = findUnseen(file, text, resources, ink, this.unseen)
+    this.invisibleTexts += found.invisible.size
+    const own = new ContentResources(file, resources)
+    for (const [offset, { xobject, ink }] of found.painted) {
+      const form = this.cleanStream(xobject, resources, ink)
+      if (form instanceof Ref && xobject instanceof Ref && form.num !== xobject.num)
+        found.replacements.set(offset, `${own.add('XObject', form)} Do`)
+    }
+    for (const pattern of own.kind('Pattern').values()) this.cleanStream(pattern, resources)
+    if (this.onlyCounts || !(found.texts.size || found.replacements.size)) return null
+    const rest = this.rewritten(text, own, found, owner)
+    return { text: rest, resources: own.usedBy(rest) }
+  }
+
+  private rewritten(text: string, own: ContentResources, found: Findings, owner: PdfDict): string {
+    const { file } = this
+    const cutter = this.cutterFor(text, own.all, found)
+    const marks = new MarkedContentStack(
+      file,
+      properties => own.add('Properties', properties),
+      mcid => this.noteTag(owner, mcid)
+    )
+    const out: string[] = []
+    const scan = new ContentScanner(text)
+    while (scan.next()) {
+      const { op, start, end } = scan
+      const replacement = cutter.cut(scan)?.rest ?? found.replacements.get(start)
+      const at = out.push(replacement ?? text.slice(start, end)) - 1
+      if (op === 'BMC') marks.begin(scan.operand(), '', undefined, () => () => {})
+      else if (op === 'BDC')
+        marks.begin(scan.operand(1), scan.operand(), own.kind('Properties'), () => operation => {
+          out[at] &&= operation
+        })
+      else if (op === 'EMC') marks.end()
+      else if (replacement !== undefined) marks.touch()
+      if (op === 'Do' && replacement !== undefined) this.drop(own.find('XObject', scan.operand()))
+    }
+    marks.endAll()
+    return out.filter(operation => operation).join('\n')
+  }
+
+  private cutterFor(text: string, resources: PdfDict, found: Findings): TextCutter {
+    const { host, file } = this
+    const state = { settings: {} }
+    if (!found.texts.size) return new TextCutter(new Map(), new Set())
+    // Finding the glyphs' positions is slow, and a scan's text layer has no need of them.
+    const texts = found.movesText
+      ? positionedTexts(host, file, text, resources, state)
+      : readTexts(file, text, resources, state).texts
+    const items = [...found.texts].flatMap(offset => texts.get(offset) ?? [])
+    return new TextCutter(texts, new Set(items.filter(item => typeof item !== 'number')))
+  }
+
+  private noteTag(owner: PdfDict, mcid: number): void {
+    if (!owner.has('StructParents')) return
+    const key = Number(this.file.resolve(owner.get('StructParents')))
+    this.tags.set(key, (this.tags.get(key) ?? new Set<number>()).add(mcid))
+  }
+
+  /** With the XObjects that it paints: shared resource dictionaries would keep them in the file. */
+  private drop(value: PdfValue | undefined): void {
+    if (!(value instanceof Ref) || this.dropped.has(value.num)) return
+    const { file } = this
+    this.dropped.add(value.num)
+    const resources = file.dict(file.dict(value).get('Resources'))
+    for (const inner of file.dict(resources.get('XObject')).values()) this.drop(inner)
+  }
+}
+
+/** The ink that a form begins with; `PLAIN_INK` itself when it makes no text invisible. */
+function inkInside(form: PdfDict, outer: Ink): Ink {
+  // A transparency group takes the alpha as a whole (ISO 32000-1, 11.6.6).
+  const inFaintGroup = outer.inFaintGroup || outer.fillAlpha < FAINT
+  const ink = form.has('Group') ? { ...PLAIN_INK, mode: outer.mode, inFaintGroup } : outer
+  return isInvisible(ink) ? ink : PLAIN_INK
+}
