@@ -15,6 +15,7 @@ import { charStyles, objects } from './content/objects/objects'
 import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
+import { removePieceInfo } from './document/piece-info'
 import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'
@@ -74,6 +75,7 @@ export const engineContentOps = {
   imageFile,
   imageList,
   compress,
+  removePieceInfo,
   grayscale,
   addOcrText,
   replaceWord,

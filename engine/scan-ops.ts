@@ -4,7 +4,9 @@ import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
 import { pageWords } from './scans/page-words'
+import { paintOut } from './scans/painting-out'
 import { hideRedactionMarks, replaceWithPictures } from './scans/rasterizing'
+import { canType, pageWriting, putRecognized } from './scans/recognized-text'
 import { pageSkew } from './scans/skew'
 import { levelAnnots, levelContent } from './scans/straightening'
 import type { OpTable } from './table'
@@ -22,6 +24,10 @@ export const engineScanOps = {
   imageAsG4,
   putG4Images,
   pageWords,
+  pageWriting,
+  canType,
+  paintOut,
+  putRecognized,
   hideRedactionMarks,
   replaceWithPictures,
   pictureFiles

@@ -48,6 +48,14 @@ const COPIES = [
   ['node_modules/@embedpdf/pdfium/dist/pdfium.wasm', 'pdfium.wasm'],
   ['node_modules/dictionary-en/index.aff', 'spelling/index.aff'],
   ['node_modules/dictionary-en/index.dic', 'spelling/index.dic'],
+  [
+    'node_modules/@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz',
+    'ocr/lang/eng.traineddata.gz'
+  ],
+  ...['lstm.js', 'lstm.wasm', 'relaxedsimd-lstm.js', 'relaxedsimd-lstm.wasm'].map(name => [
+    `node_modules/tesseract.js-core/tesseract-core-${name}`,
+    `ocr/core/tesseract-core-${name}`
+  ]),
   ...Object.entries(FONT_FILES).map(([name, source]) => [source, `fonts/${name}`])
 ]
 
@@ -70,6 +78,13 @@ export async function buildAll() {
       ...browser,
       metafile: true,
       entryPoints: { engine: 'engine/worker.ts' },
+      outdir: BUNDLE
+    }),
+    // A classic worker, because Tesseract's core is a classic script.
+    build({
+      ...browser,
+      format: 'iife',
+      entryPoints: { 'ocr/worker': 'page/convert/ocr/worker.ts' },
       outdir: BUNDLE
     }),
     build({

@@ -2,6 +2,7 @@
 // JPEG.
 import type { ImageInfo } from '../content/content-types'
 import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
 import { downsample } from './downsampling'
 import { type ImageStream, ImageXObjects, replaceImageStreams, storedSize } from './image-xobjects'
 import { imageList, imagePixels, replaceImage, withImage } from './images'
@@ -29,6 +30,7 @@ export async function compress(
   quality: number,
   progress?: number
 ): Promise<CompressResult> {
+  const pace = pacer(host, id)
   const images = imageList(host, id)
   const stored = new ImageXObjects(host, id)
   const numbers = images.map(({ page, k, px: [w, h] }) =>
@@ -48,6 +50,7 @@ export async function compress(
   let saved = 0
   for (const [i, image] of images.entries()) {
     if (progress) host.onProgress({ progress, done: i + 1, total: images.length })
+    await pace(i, images.length)
     const num = numbers[i]
     if (num && done.has(num)) continue
     if (num) done.add(num)

@@ -12,13 +12,14 @@ import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { removeUnpainted } from '../redaction/superseded-objects'
 import { bilevelOf, bilevelStream } from '../scans/bilevel'
+import type { PagePixels } from '../types'
 import { describeImage, type ImageStream } from './image-xobjects'
 
 /** The PNG filter that stores each sample as its difference from the one above. */
 const PNG_UP = 2
 
 /** One bit, one byte or three bytes a pixel. PDFium would store every PNG as RGB with a soft mask. */
-function losslessStream({ w, h, data }: ImagePixels): ImageStream {
+export function losslessStream({ w, h, data }: PagePixels): ImageStream {
   const bits = bilevelOf(data, w * h, 4)
   if (bits) return bilevelStream(bits, w, h)
   let channels = 1

@@ -60,6 +60,15 @@ export class ImageXObjects {
     return isStencilMask(this.file, this.file.dict(new Ref(num)))
   }
 
+  /** The pixel size of an image's soft or explicit mask; null when it has none. */
+  maskSize(num: number): [number, number] | null {
+    const { file } = this
+    const image = file.dict(new Ref(num))
+    const mask = file.dict(image.get('SMask') ?? image.get('Mask'))
+    const [w, h] = ['Width', 'Height'].map(key => Number(file.resolve(mask.get(key))))
+    return w > 0 && h > 0 ? [w, h] : null
+  }
+
   /** The image XObjects in a page's resources, then those in its form XObjects. */
   private on(page: number): ImageXObject[] {
     const known = this.pages.get(page)
@@ -115,33 +124,42 @@ export function replaceImageStreams(
     const replacements = new Map(
       changed.map(([num, image]) => [num, file.add(...newImageStream(file, num, image))])
     )
-    const seen = new Set<number>()
-    const replacementOf = (xobject: PdfValue): Ref | undefined => {
-      if (!(xobject instanceof Ref)) return undefined
-      if (inForms && !seen.has(xobject.num)) {
-        seen.add(xobject.num)
-        const form = file.dict(xobject)
-        const own = changedResources(form.get('Resources'))
-        const copy =
-          own && file.add(new Map(form).set('Resources', own), file.stream(xobject)?.data)
-        if (copy) replacements.set(xobject.num, copy)
-      }
-      return replacements.get(xobject.num)
-    }
-    /** A copy, since other pages may share the resources; null when nothing in them changes. */
-    const changedResources = (resources: PdfValue | undefined): PdfDict | null => {
-      const xobjects = [...xobjectsIn(file, resources)]
-      const own = new Map(xobjects.map(([name, value]) => [name, replacementOf(value) ?? value]))
-      if (xobjects.every(([name, value]) => own.get(name) === value)) return null
-      return new Map(file.dict(resources)).set('XObject', own)
-    }
-    for (const page of pages) {
-      const num = host.page(id, page).objectNumber!
-      const pageDict = file.dict(new Ref(num))
-      const own = changedResources(file.inherited(pageDict, 'Resources'))
-      if (own) file.set(num, new Map(pageDict).set('Resources', own))
-    }
+    const numbers = Array.from(pages, page => host.page(id, page).objectNumber!)
+    replaceXObjects(file, numbers, replacements, inForms)
   })
+}
+
+/** Points the resources of these pages at other XObjects; pages and XObjects go by object number. */
+export function replaceXObjects(
+  file: EditedFile,
+  pages: number[],
+  replacements: Map<number, Ref>,
+  inForms: boolean
+): void {
+  const seen = new Set<number>()
+  const replacementOf = (xobject: PdfValue): Ref | undefined => {
+    if (!(xobject instanceof Ref)) return undefined
+    if (inForms && !seen.has(xobject.num)) {
+      seen.add(xobject.num)
+      const form = file.dict(xobject)
+      const own = changedResources(form.get('Resources'))
+      const copy = own && file.add(new Map(form).set('Resources', own), file.stream(xobject)?.data)
+      if (copy) replacements.set(xobject.num, copy)
+    }
+    return replacements.get(xobject.num)
+  }
+  /** A copy, since other pages may share the resources; null when nothing in them changes. */
+  const changedResources = (resources: PdfValue | undefined): PdfDict | null => {
+    const xobjects = [...xobjectsIn(file, resources)]
+    const own = new Map(xobjects.map(([name, value]) => [name, replacementOf(value) ?? value]))
+    if (xobjects.every(([name, value]) => own.get(name) === value)) return null
+    return new Map(file.dict(resources)).set('XObject', own)
+  }
+  for (const num of pages) {
+    const pageDict = file.dict(new Ref(num))
+    const own = changedResources(file.inherited(pageDict, 'Resources'))
+    if (own) file.set(num, new Map(pageDict).set('Resources', own))
+  }
 }
 
 export function newImageStream(

@@ -158,7 +158,7 @@ export function readUnmasked(host: EngineHost, image: number): ImagePixels | nul
 const PROBE_SIZE_PX = 512
 
 /** Whether a mask makes any pixel transparent. PDFium's own answer ignores soft masks. */
-function hasTransparency(host: EngineHost, page: LoadedPage, image: number): boolean {
+export function hasTransparency(host: EngineHost, page: LoadedPage, image: number): boolean {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   if (!w || !h) return false
   return !!renderedAt(host, page, image, Math.min(w, PROBE_SIZE_PX), Math.min(h, PROBE_SIZE_PX))
@@ -166,7 +166,7 @@ function hasTransparency(host: EngineHost, page: LoadedPage, image: number): boo
 }
 
 /** The image with its masks, drawn upright and opaque at this size. */
-function renderedAt(
+export function renderedAt(
   host: EngineHost,
   page: LoadedPage,
   image: number,

@@ -55,7 +55,7 @@ function onPage(geo: PageGeometry, { x, y, w, h }: Rect): Rect {
 }
 
 /** The active images among these objects and in their form XObjects. */
-function* drawnImages(
+export function* drawnImages(
   host: EngineHost,
   objects: number[],
   above: number[] = [],

@@ -2,7 +2,7 @@
 
 import { inVisualOrder } from '../../common/bidi'
 import { OBJECT, type OcrWord } from '../content/content-types'
-import { objectsOf, removeObject } from '../content/loaded-page'
+import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { placeText, turn } from '../content/placing'
 import type { EngineHost } from '../host'
@@ -47,7 +47,7 @@ export function makeWords(
   geo: PageGeometry,
   docPtr: number,
   words: OcrWord[],
-  add: (object: number) => void
+  add: (object: number, word: OcrWord) => void
 ): void {
   const { m, mem } = host
   const font = loadLayerFont(host, docPtr, glyphless!, words)
@@ -69,7 +69,7 @@ export function makeWords(
       )
       const sx = w / (text.length * 0.5 * size)
       placeText(host, geo, object, origin, { mode: INVISIBLE, sx, angle })
-      add(object)
+      add(object, word)
     }
   } finally {
     m.FPDFFont_Close(font)
@@ -99,16 +99,19 @@ function loadLayerFont(
 
 /** Removes the page's invisible text; answers how many objects it was. */
 export function dropHiddenText(host: EngineHost, id: string, page: number): number {
-  const { m } = host
   return editPage(host, id, page, ctx => {
-    const hidden = objectsOf(host, ctx).filter(
-      object =>
-        m.FPDFPageObj_GetType(object) === OBJECT.text &&
-        m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-    )
+    const hidden = objectsOf(host, ctx).filter(object => isHiddenText(host, object))
     for (const object of hidden.toReversed()) removeObject(host, ctx, object)
     return hidden.length
   })
+}
+
+/** Other programs wrap their text layer in a form XObject. */
+function isHiddenText(host: EngineHost, object: number): boolean {
+  const type = host.m.FPDFPageObj_GetType(object)
+  if (type === OBJECT.text) return host.m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+  const inner = type === OBJECT.form ? objectsOfForm(host, object) : []
+  return inner.length > 0 && inner.every(part => isHiddenText(host, part))
 }
 
 /** Whether recognising text would help: the page's characters and images. */

@@ -1,6 +1,6 @@
 // Correcting a word that OCR misread, in the invisible text layer or in the page's visible text.
 import { inVisualOrder } from '../../common/bidi'
-import { OBJECT } from '../content/content-types'
+import { OBJECT, type OcrWord } from '../content/content-types'
 import { changeText, objectsOf, removeObject } from '../content/loaded-page'
 import { deleteObjects } from '../content/objects/object-edits'
 import { boxOf, textOf } from '../content/objects/object-reading'
@@ -22,7 +22,7 @@ export function replaceWord(
   host: EngineHost,
   id: string,
   page: number,
-  rect: Rect,
+  rect: Omit<OcrWord, 'text'>,
   oldText: string,
   newText: string
 ): number {

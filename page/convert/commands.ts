@@ -1,5 +1,7 @@
 // Commands that turn PDFs into other files and other files into PDFs.
 import { later } from '../core/commands'
+import './ocr/commands'
+import './reduce/commands'
 
 later([
   {
@@ -117,53 +119,6 @@ later([
     tip: 'Make a PDF from a picture of the whole screen.',
     kw: 'screenshot capture screen print screen',
     needsDoc: false
-  },
-  {
-    id: 'ocr',
-    label: 'Recognize text',
-    icon: 'scan-text',
-    tab: 'Convert',
-    tip: 'OCR: find the words in scanned pages so you can search, select and copy them.',
-    kw: 'ocr scan searchable'
-  },
-  {
-    id: 'ocr-editable',
-    label: 'Make scanned text editable',
-    icon: 'file-pen-line',
-    tab: 'Convert',
-    tip: 'Turns the words in scanned pages into real text you can change with Edit text. The scanned words are painted out and typed over in a plain font.',
-    kw: 'ocr edit scan text change words'
-  },
-  {
-    id: 'ocr-review',
-    label: 'Review recognized words',
-    icon: 'spell-check',
-    tab: 'Convert',
-    tip: 'Look at the words text recognition was not sure of, and correct them.',
-    kw: 'ocr doubtful suspect words correct'
-  },
-  {
-    id: 'compress',
-    label: 'Reduce size',
-    icon: 'file-archive',
-    tab: 'Convert',
-    tip: 'Make the file smaller by shrinking large pictures.',
-    kw: 'compress optimize smaller'
-  },
-  {
-    id: 'flatten-all',
-    label: 'Flatten',
-    icon: 'layers',
-    tab: 'Convert',
-    tip: 'Make comments and form fields part of the pages.'
-  },
-  {
-    id: 'grayscale',
-    label: 'Grayscale',
-    icon: 'contrast',
-    tab: 'Convert',
-    tip: 'Change colors to shades of gray.',
-    kw: 'black and white monochrome'
   },
   {
     id: 'compare',

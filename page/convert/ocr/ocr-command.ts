@@ -1,0 +1,47 @@
+// The flows of the commands that recognise a document's text and review it.
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { dismiss } from '../../core/document/messages'
+import { attempt, runJob } from '../../core/job'
+import { plural } from '../../core/util'
+import { ocrDoubts } from './doubts'
+import { type OcrOptions, type OcrResultCounts, ocrDoc } from './ocr-doc'
+
+const DOUBTS_AFTER_MS = 2600
+const DOUBTS_SHOWN_MS = 9000
+
+export async function runOcrCommand(doc: Doc, editable = false): Promise<void> {
+  const options = await app.dialog<OcrOptions>('ocr', { doc, editable })
+  if (!options) return
+  await attempt(async () => {
+    const counts = await runJob('Recognizing text', job => ocrDoc(doc, options, job))
+    if (counts.words) dismiss(doc, 'scan')
+    app.toast(outcomeText(counts), counts.words ? 'ok' : 'info')
+    setTimeout(offerReview, DOUBTS_AFTER_MS, doc)
+  }, 'Text recognition did not work.')
+}
+
+function outcomeText({ done, words, skipped }: OcrResultCounts): string {
+  if (!words)
+    return skipped
+      ? 'Those pages already have text, so there was nothing to recognize.'
+      : 'No text was found on those pages.'
+  const found = words === 1 ? '1 word' : `${words.toLocaleString()} words`
+  const had = skipped ? ` ${plural(skipped, 'page')} already had text.` : ''
+  return `Recognized ${found} on ${plural(done - skipped, 'page')}. You can now search, select and copy the text.${had}`
+}
+
+function offerReview(doc: Doc): void {
+  const { length } = ocrDoubts(doc)
+  if (!length || doc.closed || app.dialogs.some(({ name }) => name === 'ocr-review')) return
+  const text = `${plural(length, 'recognized word was', 'recognized words were')} hard to read.`
+  app.toast(text, 'info', { label: 'Review them', run: () => reviewWords(doc) }, DOUBTS_SHOWN_MS)
+}
+
+export async function reviewWords(doc: Doc): Promise<void> {
+  if (doc.closed || !ocrDoubts(doc).length)
+    return app.toast(
+      'There are no doubtful recognized words in this document. Recognize text first; the words it is unsure of can then be reviewed until the document is closed.'
+    )
+  await app.dialog('ocr-review', { doc })
+}

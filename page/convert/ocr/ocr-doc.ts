@@ -1,0 +1,125 @@
+// Making scanned pages searchable or editable. All pages are read first, and the document changes
+// after that in one go: a run that is cancelled or finds nothing leaves no trace.
+import type { RecognizedPage } from '../../../engine/scans/recognized-text'
+import type { Rect } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import type { Job } from '../../core/job'
+import { inRect } from '../../core/util'
+import { noteDoubts } from './doubts'
+import { type EditableStyle, retypedLayer } from './editable'
+import { mapResult, type OcrResult, type OcrWord } from './ocr-result'
+import { recognize, stopOcr } from './recognize'
+
+export interface OcrOptions {
+  pages: number[]
+  langs: string[]
+  /** Leave out the pages that have text already. */
+  skipText: boolean
+  dpi: number
+  /** Without it the words are laid over the scan as invisible text. */
+  editable?: EditableStyle
+}
+
+export interface OcrResultCounts {
+  /** The skipped pages count too. */
+  done: number
+  words: number
+  skipped: number
+}
+
+/** A page number or a stamp on a scan has no more. */
+const MOST_CHARS_OF_A_SCAN = 30
+const LONGEST_PX = 5000
+
+/** Without `asStep` it runs inside the caller's `change`, and the caller compacts the document. */
+export async function ocrDoc(
+  doc: Doc,
+  options: OcrOptions,
+  job: Job,
+  asStep = true
+): Promise<OcrResultCounts> {
+  const { editable } = options
+  // The questions come before the long work.
+  if (asStep) await doc.mustEdit('modify')
+  const pages = [...new Set(options.pages)]
+  const layers: RecognizedPage[] = []
+  const found = new Map<number, OcrWord[]>()
+  let skipped = 0
+  for (const [i, page] of pages.entries()) {
+    job.step(i, pages.length)
+    const read = await untilCancelled(job, readPage(doc, page, options, job.signal))
+    if (!read) skipped++
+    else if (read.words.length) {
+      found.set(page, read.words)
+      layers.push(read.layer)
+    }
+  }
+  job.step(pages.length, pages.length)
+
+  if (layers.length) {
+    const put = async () => {
+      await doc.engine.call('putRecognized', doc.id, layers)
+      job.signal.throwIfAborted()
+    }
+    const label = editable ? 'Make scanned text editable' : 'Recognize text'
+    await (asStep ? doc.change(label, put, [...found.keys()]) : put())
+    for (const [page, words] of found) noteDoubts(doc, page, words)
+    if (editable && asStep) await doc.compact()
+  }
+  return { done: pages.length, words: [...found.values()].flat().length, skipped }
+}
+
+/** Cancel doesn't wait for the page: reading it changes nothing. */
+function untilCancelled<Result>({ signal }: Job, work: Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const cancel = () => {
+      stopOcr()
+      reject(signal.reason)
+    }
+    signal.addEventListener('abort', cancel)
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
+  })
+}
+
+/** Null for a page that has its text already. */
+async function readPage(doc: Doc, page: number, options: OcrOptions, signal: AbortSignal) {
+  const { engine, id } = doc
+  const { langs, skipText, dpi, editable } = options
+  if (skipText && (await engine.call('needsOcr', id, page)).chars > MOST_CHARS_OF_A_SCAN)
+    return null
+  const { w, h } = doc.pages[page]!
+  const scale = Math.min(dpi / 72, LONGEST_PX / Math.max(w, h))
+  const look = { scale, annots: false, forms: false }
+  const picture = await engine.call('encodePage', id, page, look, 'image/png')
+  signal.throwIfAborted()
+  const inPixels = await recognize(picture.data, langs, true)
+  const all = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
+
+  const { shown, hasHidden } = await engine.call('pageWriting', id, page)
+  const result = only(all, word => {
+    const real = shown.filter(({ x, y }) => inRect(word, x, y)).map(({ text }) => text)
+    // Real text that gives other letters than it shows (a font without ToUnicode) is made searchable.
+    return editable ? !real.length : !spells(real, word.text)
+  })
+  if (all.words.length && !result.words.length) return null
+  const layer: RecognizedPage = editable
+    ? { page, hasHidden, ...(await retypedLayer(doc, page, result, editable)) }
+    : { page, hasHidden, text: result.words }
+  return { words: result.words, layer }
+}
+
+/** Whether these characters are most of the word's. */
+function spells(chars: string[], word: string): boolean {
+  if (!/[\p{L}\p{N}]/u.test(word)) return chars.length > 0
+  return [...word].filter(char => chars.includes(char)).length >= word.length / 2
+}
+
+/** The other words count as unread. */
+function only(result: OcrResult, keeps: (word: OcrWord) => boolean): OcrResult {
+  const words = new Set(result.words.filter(word => word.w > 0 && word.h > 0 && keeps(word)))
+  const lines = result.lines
+    .map(line => ({ ...line, words: line.words.filter(word => words.has(word)) }))
+    .filter(line => line.words.length)
+  const unread: Rect[] = [...result.unread, ...result.words.filter(word => !words.has(word))]
+  return { ...result, words: [...words], lines, unread }
+}

@@ -1,0 +1,130 @@
+// What text recognition read in a picture, and how Tesseract's blocks become that.
+import { apply, IDENTITY, type Matrix, meanScale } from '../../../common/matrix'
+import type { Point, Rect } from '../../../engine/types'
+
+export interface OcrWord extends Rect {
+  text: string
+  /** Tesseract's confidence, 0 to 100. */
+  conf: number
+  /** The quarter turn of its baseline in degrees, counter-clockwise. */
+  angle: number
+}
+
+export interface OcrLine extends Rect {
+  text: string
+  /** The y of the baseline's middle. */
+  base: number
+  /** Its two ends, from left to right for someone who reads the line. */
+  baseline: [Point, Point]
+  /** The row height: from the descenders to the ascenders. */
+  size: number
+  words: OcrWord[]
+}
+
+/** Everything is in reading order, and in pixels of the picture. */
+export interface OcrResult {
+  words: OcrWord[]
+  lines: OcrLine[]
+  /** Also holds the words that are left out of `words`. */
+  text: string
+  /** The boxes of those words. */
+  unread: Rect[]
+}
+
+interface Ends {
+  x0: number
+  y0: number
+  x1: number
+  y1: number
+}
+
+export interface TesseractLine {
+  words: { text: string; confidence: number; bbox: Ends }[]
+  baseline?: Ends & { has_baseline?: boolean }
+  rowAttributes?: { rowHeight: number }
+}
+
+export interface TesseractBlock {
+  paragraphs: { lines: TesseractLine[] }[]
+}
+
+const LEAST_CONFIDENCE = 25
+/** Shares of a line's height, for lines that report no baseline or row height. */
+const DESCENT = 0.22
+const ROW_HEIGHT = 1.1
+
+export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
+  const lines: OcrLine[] = []
+  const unread: Rect[] = []
+  for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
+    const words: OcrWord[] = []
+    for (const { text, confidence: conf, bbox } of line.words) {
+      if (!text.trim()) continue
+      if (conf < LEAST_CONFIDENCE) unread.push(rectOf(bbox))
+      else words.push({ ...rectOf(bbox), text: text.trim(), conf, angle: 0 })
+    }
+    if (words.length) lines.push(lineOf(words, line))
+  }
+  return mapResult({ words: [], lines, text, unread }, IDENTITY)
+}
+
+function lineOf(words: OcrWord[], { baseline, rowAttributes }: TesseractLine): OcrLine {
+  const box = rectOf({
+    x0: Math.min(...words.map(({ x }) => x)),
+    y0: Math.min(...words.map(({ y }) => y)),
+    x1: Math.max(...words.map(({ x, w }) => x + w)),
+    y1: Math.max(...words.map(({ y, h }) => y + h))
+  })
+  const guess = box.y + (1 - DESCENT) * box.h
+  const { x0, y0, x1, y1 } =
+    baseline && baseline.has_baseline !== false && baseline.y0 > 0
+      ? baseline
+      : { x0: box.x, y0: guess, x1: box.x + box.w, y1: guess }
+  const rowHeight = rowAttributes?.rowHeight ?? 0
+  return {
+    ...box,
+    text: words.map(({ text }) => text).join(' '),
+    base: (y0 + y1) / 2,
+    baseline: [
+      { x: x0, y: y0 },
+      { x: x1, y: y1 }
+    ],
+    size: rowHeight > 0 ? rowHeight : ROW_HEIGHT * box.h,
+    words
+  }
+}
+
+function rectOf({ x0, y0, x1, y1 }: Ends): Rect {
+  return { x: Math.min(x0, x1), y: Math.min(y0, y1), w: Math.abs(x1 - x0), h: Math.abs(y1 - y0) }
+}
+
+/** Degrees from the x axis, counter-clockwise. */
+export function angleOf([from, to]: [Point, Point]): number {
+  return (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
+}
+
+/** The result in another space, which may be scaled and turned by quarters. */
+export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
+  const point = (at: Point): Point => {
+    const [x, y] = apply(matrix, at.x, at.y)
+    return { x, y }
+  }
+  const rect = ({ x, y, w, h }: Rect): Rect => {
+    const [[x0, y0], [x1, y1]] = [apply(matrix, x, y), apply(matrix, x + w, y + h)]
+    return rectOf({ x0, y0, x1, y1 })
+  }
+  const lines = result.lines.map((line): OcrLine => {
+    const baseline: OcrLine['baseline'] = [point(line.baseline[0]), point(line.baseline[1])]
+    const angle = (90 * Math.round(angleOf(baseline) / 90) + 360) % 360
+    return {
+      ...rect(line),
+      text: line.text,
+      base: (baseline[0].y + baseline[1].y) / 2,
+      baseline,
+      size: line.size * meanScale(matrix),
+      words: line.words.map(word => ({ ...word, ...rect(word), angle }))
+    }
+  })
+  const words = lines.flatMap(line => line.words)
+  return { words, lines, text: result.text, unread: result.unread.map(rect) }
+}

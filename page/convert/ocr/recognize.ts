@@ -1,0 +1,66 @@
+// The one way into text recognition. It owns the page's one OCR worker, which is slow to start and
+// therefore stays for as long as the languages do.
+import { cancelled } from '../../core/errors'
+import { appUrl, velm } from '../../core/velm'
+import { ensureLang, langPath, langUrl } from './languages'
+import type { OcrResult } from './ocr-result'
+import type { OcrReply, OcrRequest } from './worker'
+
+interface Slot {
+  langs: string[]
+  /** There once the languages are. */
+  worker?: Worker
+  ready: Promise<void>
+  /** The worker answers in the order in which it is asked. */
+  waiting: { resolve: (result: OcrResult) => void; reject: (failure: unknown) => void }[]
+}
+
+let slot: Slot | null = null
+
+/**
+ * Reads the words of a PNG picture. A call with other languages ends the calls under way. With
+ * `anyWayUp`, a picture that lies on its side or upside down is read as well.
+ */
+export function recognize(png: Uint8Array, langs: string[], anyWayUp = false): Promise<OcrResult> {
+  if (slot?.langs.join('+') !== langs.join('+')) stopOcr()
+  slot ??= newSlot(langs)
+  const own = slot
+  const request: OcrRequest = { png, anyWayUp, langs: langs.map(code => [code, langUrl(code)]) }
+  return new Promise((resolve, reject) => {
+    own.waiting.push({ resolve, reject })
+    own.ready.then(() => own.worker?.postMessage(request), reject)
+  })
+}
+
+/** Ends the worker; what it was asked fails quietly. */
+export function stopOcr(): void {
+  if (!slot) return
+  // A download that has ended meanwhile needn't be stopped.
+  if (!slot.worker) for (const code of slot.langs) velm.stopRequest(langPath(code)).catch(() => {})
+  end(slot, cancelled())
+}
+
+function newSlot(langs: string[]): Slot {
+  const start = async () => {
+    for (const code of langs) await ensureLang(code)
+    if (slot !== own) return
+    own.worker = new Worker(appUrl('bundle', 'ocr/worker.js'))
+    own.worker.onerror = ({ message }) => end(own, new Error(message || 'Its worker stopped.'))
+    own.worker.onmessage = ({ data }: MessageEvent<OcrReply>) => {
+      if ('result' in data) own.waiting.shift()?.resolve(data.result)
+      // The core can't be trusted after a failure: the next call gets a new one.
+      else end(own, new Error(data.error))
+    }
+  }
+  const ready = Promise.resolve()
+    .then(start)
+    .catch(failure => end(own, failure))
+  const own: Slot = { langs, ready, waiting: [] }
+  return own
+}
+
+function end(ended: Slot, failure: unknown): void {
+  if (slot === ended) slot = null
+  ended.worker?.terminate()
+  for (const { reject } of ended.waiting.splice(0)) reject(failure)
+}

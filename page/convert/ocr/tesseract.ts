@@ -1,0 +1,82 @@
+// Reading pictures with Tesseract's WebAssembly core. This runs in the OCR worker.
+import type { Matrix } from '../../../common/matrix'
+import { mapResult, type OcrResult, resultOf } from './ocr-result'
+
+interface BaseApi {
+  Init(dataPath: null, langs: string, engineMode: number): number
+  SetVariable(name: string, value: string): boolean
+  /** Reads the file "/input"; 1 is a failure. */
+  SetImageFile(exifOrientation: number, radians: number): number
+  Recognize(monitor: null): number
+  GetJSONText(): string
+  GetUTF8Text(): string
+  Clear(): void
+}
+
+export interface CoreModule {
+  FS: { writeFile(path: string, data: Uint8Array): void }
+  TessBaseAPI: new () => BaseApi
+}
+
+/** With `anyWayUp`, a picture that lies on its side or upside down is read as well. */
+export type ReadPicture = (png: Uint8Array, anyWayUp: boolean) => OcrResult
+
+const LSTM_ONLY = 1
+/** Page segmentation modes. */
+const AUTO = '3'
+const SINGLE_BLOCK = '6'
+
+/** The EXIF orientations that turn a picture by 0 to 3 quarters clockwise. */
+const ORIENTATIONS = [1, 6, 3, 8]
+/** Letters that stand upside down are read with a mean confidence of about 35. */
+const UPRIGHT_CONFIDENCE = 60
+const SURE = 75
+
+/** `data`: each language's trained data by its code, the main language first. */
+export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>): ReadPicture {
+  for (const [code, file] of data) core.FS.writeFile(`./${code}.traineddata`, file)
+  const api = new core.TessBaseAPI()
+  if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
+    throw new Error('The data of that language could not be read.')
+
+  return (png, anyWayUp) => {
+    core.FS.writeFile('/input', png)
+    const read = (turns: number, mode = AUTO) => {
+      api.SetVariable('tessedit_pageseg_mode', mode)
+      if (api.SetImageFile(ORIENTATIONS[turns]!, 0) === 1)
+        throw new Error('Vellumora could not read that picture.')
+      api.Recognize(null)
+      const result = resultOf(JSON.parse(api.GetJSONText()).blocks ?? [], api.GetUTF8Text() ?? '')
+      api.Clear()
+      return turns ? mapResult(result, turnedBack(png, turns)) : result
+    }
+    let best = read(0)
+    if (!best.words.length && !best.unread.length) {
+      // Layout analysis overlooks a lone word. But without it any photo has "words".
+      const block = read(0, SINGLE_BLOCK)
+      return meanConfidence(block) >= SURE ? block : best
+    }
+    if (!anyWayUp || meanConfidence(best) >= UPRIGHT_CONFIDENCE) return best
+    // Tesseract turns vertical lines by itself, but only one way: half a turn gives it the other.
+    const turned = read(2)
+    if (sureLetters(turned) > 2 * sureLetters(best)) best = turned
+    return best
+  }
+}
+
+/** From the turned picture to the picture as it was given. */
+function turnedBack(png: Uint8Array, turns: number): Matrix {
+  // The IHDR chunk comes first.
+  const header = new DataView(png.buffer, png.byteOffset)
+  const [w, h] = [header.getUint32(16), header.getUint32(20)]
+  if (turns === 1) return [0, -1, 1, 0, 0, h]
+  return turns === 2 ? [-1, 0, 0, -1, w, h] : [0, 1, -1, 0, w, 0]
+}
+
+function meanConfidence({ words, unread }: OcrResult): number {
+  return words.reduce((sum, { conf }) => sum + conf, 0) / (words.length + unread.length || 1)
+}
+
+function sureLetters({ words }: OcrResult): number {
+  return words.reduce((sum, { text, conf }) => sum + (conf >= SURE ? text.length : 0), 0)
+}

@@ -1,0 +1,83 @@
+// Making a document smaller, grey or flat.
+import type { Doc } from '../../core/document/doc'
+import { engineJob } from '../../core/document/engine-job'
+import { allPages } from '../../core/document/page-selection'
+import type { Job } from '../../core/job'
+import { bwToG4 } from '../../pages/scans/clean-up'
+
+/** `ppi` is the highest resolution that pictures keep, `quality` that of their JPEGs. */
+export const SIZE_LEVELS = {
+  high: {
+    ppi: 200,
+    quality: 0.85,
+    label: 'High quality',
+    text: 'Best quality: pictures stay sharp for printing.'
+  },
+  medium: {
+    ppi: 150,
+    quality: 0.72,
+    label: 'Medium',
+    text: 'Balanced: good for email and the web.'
+  },
+  low: {
+    ppi: 96,
+    quality: 0.55,
+    label: 'Smallest',
+    text: 'Smallest: fine on screen, rough when printed.'
+  }
+}
+
+export interface CompressChoice {
+  ppi: number
+  quality: number
+  /** Also remove the editing data that other programs store. */
+  meta: boolean
+}
+
+/** Recompresses the large pictures. Call it inside a `change`. */
+export function compressDoc(doc: Doc, ppi: number, quality: number, job: Job) {
+  return engineJob(doc, job, 'compress', doc.id, ppi, quality)
+}
+
+/**
+ * One undo step, after which the file is written whole: ask about its signatures first. Answers the
+ * file's sizes in bytes. A document that wouldn't get smaller stays as it is.
+ */
+export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoice, job: Job) {
+  const before = (await doc.inTurn(() => doc.saveBytes())).length
+  const noGain = new Error('The file would not get smaller.')
+  const reduce = async () => {
+    // First, or a black-and-white scan would become a blurred JPEG that is larger than its Group 4.
+    await bwToG4(doc, job.step)
+    await compressDoc(doc, ppi, quality, job)
+    if (meta) await doc.engine.call('removePieceInfo', doc.id)
+    const bytes = await doc.engine.call('save', doc.id, { rewrite: true })
+    const { length } = bytes
+    job.signal.throwIfAborted()
+    if (length >= before) throw noGain
+    await doc.engine.callT('replace', [bytes.buffer as ArrayBuffer], doc.id, bytes, doc.password)
+    doc.incremental = false
+    // The rewritten copy carries it.
+    doc.securityPending = undefined
+    return length
+  }
+  const after = await doc.change('Reduce file size', reduce).catch(failure => {
+    if (failure !== noGain) throw failure
+    return before
+  })
+  return { before, after }
+}
+
+/** Answers how many colours and pictures have changed. */
+export function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
+  const convert = () => engineJob(doc, job, 'grayscale', doc.id, allPages(doc))
+  return doc.change('Convert to grayscale', convert, 'all')
+}
+
+/** Links go on working, and redaction marks stay marks: flattened, they would only look applied. */
+export function flattenDoc(doc: Doc): Promise<void> {
+  return doc.change('Flatten', async () => {
+    await doc.engine.call('flattenFields', doc.id)
+    await doc.engine.call('flattenComments', doc.id)
+  })
+}
