@@ -1,5 +1,6 @@
 // Every operation of the engine worker, joined from the tables of its subjects.
 import { engineAnnotOps } from './annot-ops'
+import { engineColourOps } from './colour-ops'
 import { engineCommentOps } from './comment-ops'
 import { engineContentOps } from './content-ops'
 import { engineDocOps } from './doc-ops'
@@ -15,6 +16,7 @@ import type { PageCalls } from './table'
 const ALL = {
   ...engineHostOps,
   ...engineAnnotOps,
+  ...engineColourOps,
   ...engineCommentOps,
   ...engineMediaOps,
   ...enginePageOps,
@@ -37,6 +39,7 @@ const READING: (keyof typeof ALL)[] = [
   'bitmap',
   'annotBitmaps',
   'encodePage',
+  'inkPlates',
   'pageText',
   'extractText',
   'search',

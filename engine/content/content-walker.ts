@@ -3,6 +3,7 @@
 import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, toText } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
 import { ContentScanner } from './content-scanner'
 
 export interface Content {
@@ -182,8 +183,9 @@ export class ContentWalker {
     const parts: Content['parts'] = []
     let text = ''
     for (const ref of streams) {
-      if (!(ref instanceof Ref) || !this.file.stream(ref)) continue
-      const data = decodedOrNull(this.file, ref)
+      const stream = this.file.stream(ref)
+      if (!stream || !(ref instanceof Ref)) continue
+      const data = decodedOrNull(this.file, stream)
       if (!data) {
         this.visitor.unreadable?.(ref)
         continue
@@ -267,10 +269,9 @@ export class ContentWalker {
 }
 
 /** A stream's decoded data; null when its filters can't be undone. */
-export function decodedOrNull(file: EditedFile, ref: PdfValue): Uint8Array | null {
-  const stream = file.stream(ref)
-  if (!stream?.data) return null
+export function decodedOrNull(file: EditedFile, stream: SavedObject): Uint8Array | null {
   const { data } = stream
+  if (!data) return null
   const plain = file.decoded(stream)
   // PDFium hands back as it is what it can't decode.
   const isUntouched =

@@ -1,0 +1,84 @@
+// Converts the operations of a content stream that set a colour or hold an inline image.
+import { zlibSync } from 'fflate'
+import { unit } from '../../common/icc/curves'
+import { storedAs } from '../content/content-edits'
+import type { ContentScanner } from '../content/content-scanner'
+import type { Content, WalkState } from '../content/content-walker'
+import { inlineImage } from '../content/inline-images'
+import { hexString, type PdfDict, toText, writeValue } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import type { SpaceConverter } from './color-spaces'
+import type { Image } from './image-samples'
+import { convertSmallImage, spaceOfImage } from './images'
+
+export const COLOR_OPERATORS = new Set('g G rg RG k K cs CS sc SC scn SCN'.split(' '))
+
+const operands = (color: number[]) =>
+  color.map(value => Math.round(unit(value) * 1000) / 1000).join(' ')
+
+/** What takes the place of one of the `COLOR_OPERATORS`; null when it stays. */
+export function convertOperation(
+  spaces: SpaceConverter,
+  scanner: ContentScanner,
+  state: WalkState
+): string | null {
+  const { file, device, target } = spaces
+  const { op } = scanner
+  const strokes = op < 'a'
+  const cased = (operator: string) => (strokes ? operator.toUpperCase() : operator)
+  const { space, color } = strokes ? state.stroke : state.fill
+  if (op === cased('cs')) {
+    if (!spaces.conversionOf(space)) return null
+    const initial = target.plate ? ` ${operands(target.plate.black)} ${cased('sc')}` : ''
+    return `${device.name} ${op}${initial}`
+  }
+  // An uncoloured pattern is painted in a colour of its space's underlying space.
+  const [family, underlying] = file.items(space)
+  const isPattern = family === '/Pattern'
+  const conversion = spaces.conversionOf(isPattern ? underlying : space)
+  if (!conversion || scanner.count < conversion.channels + Number(isPattern)) return null
+  const converted = operands(conversion.solid(color.slice(-conversion.channels)))
+  if (isPattern) return `${converted} ${scanner.operand()} ${op}`
+  return `${converted} ${op.startsWith(cased('sc')) ? op : cased(device.operator)}`
+}
+
+/** The operators that make the initial black a plate's own, for content that begins with it. */
+export function initialColors({ target, device }: SpaceConverter, content: Content): string | null {
+  const isColoured = content.kind === 'pattern' && content.owner.get('PaintType') !== '2'
+  const begins = isColoured || content.kind === 'page' || content.kind === 'appearance'
+  if (!target.plate || !begins) return null
+  const black = operands(target.plate.black)
+  return `${black} ${device.operator} ${black} ${device.operator.toUpperCase()}\n`
+}
+
+/** The new operation; null when the image stays, false when it should change but can't be read. */
+export function convertInlineImage(
+  host: EngineHost,
+  spaces: SpaceConverter,
+  scanner: ContentScanner,
+  content: Content
+): string | null | false {
+  const { file } = spaces
+  const named = file.dict(content.resources.get('ColorSpace'))
+  const image = inlineImage(file, scanner.inlineImage, named) as Image
+  const space = spaceOfImage(file, image)
+  const conversion = spaces.conversionOf(space)
+  if (!conversion) {
+    // A space among the resources is converted there.
+    if (!space || [...named.values()].includes(space) || !spaces.changes(space)) return null
+    const value = new Map(image.value).set('ColorSpace', spaces.special(file.list(space)))
+    return inlineOperation(value, scanner.inlineImage.data)
+  }
+  const made = convertSmallImage(host, spaces, conversion, image)
+  if (!made) return false
+  if (made.data === image.data) return inlineOperation(made.value, scanner.inlineImage.data)
+  // In hexadecimal digits no "EI" can end the data early.
+  const data = zlibSync(made.data)
+  const value = storedAs(made.value, data).set('Filter', ['/ASCIIHexDecode', '/FlateDecode'])
+  return inlineOperation(value, hexString(toText(data)).slice(1))
+}
+
+function inlineOperation(dict: PdfDict, data: string): string {
+  for (const key of ['Type', 'Subtype', 'Length', 'L']) dict.delete(key)
+  return `BI ${writeValue(dict).slice(2, -2)} ID\n${data}\nEI`
+}

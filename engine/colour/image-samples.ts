@@ -1,0 +1,146 @@
+// The samples of an image as the file has them, before its colour space gives them a meaning.
+import { decodedOrNull } from '../content/content-walker'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { type PdfDict, toBytes } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { readUnmasked } from '../images/images'
+import { readJpeg } from '../images/jpeg'
+import { inverseDct } from '../images/jpeg-dct'
+import { BitReader } from './bits'
+
+export interface Image {
+  value: PdfDict
+  data: Uint8Array
+}
+
+export interface Samples {
+  w: number
+  h: number
+  /** A byte for each sample, without padding between rows. It may end early. */
+  data: Uint8Array
+  /** From one pixel to the next. */
+  step: number
+  /** The greatest value of a sample. */
+  max: number
+}
+
+/** Work that yields now and then, so that its caller can pause. */
+export type Steps<Result> = Generator<void, Result>
+
+const MAX_PIXELS = 2 ** 28
+
+export const numberIn = (file: EditedFile, dict: PdfDict, key: string) =>
+  Number(file.resolve(dict.get(key))) || 0
+
+/** The image codec, which is the last filter. */
+export const codecOf = (file: EditedFile, { value }: Image) =>
+  String(file.resolve(file.items(value.get('Filter')).at(-1)) ?? '')
+
+/** Null when they can't be read. Of 16 bits the high byte is kept. */
+export function* readSamples(
+  host: EngineHost,
+  file: EditedFile,
+  image: Image,
+  channels: number
+): Steps<Samples | null> {
+  const [w, h] = ['Width', 'Height'].map(key => numberIn(file, image.value, key))
+  if (!(w > 0 && h > 0 && w * h <= MAX_PIXELS)) return null
+  const codec = codecOf(file, image)
+  if (/DCT|JPX|CCITT|JBIG2/.test(codec)) {
+    if (channels === 4) return /DCT/.test(codec) ? yield* cmykJpeg(file.decoded(image), w, h) : null
+    // In a device space without a Decode array, PDFium's pixels are the samples.
+    const value = new Map(image.value).set(
+      'ColorSpace',
+      channels > 1 ? '/DeviceRGB' : '/DeviceGray'
+    )
+    value.delete('Decode')
+    return screenPixels(host, file, { value, data: image.data })
+  }
+  const bits = numberIn(file, image.value, 'BitsPerComponent') || 8
+  const packed = decodedOrNull(file, image)
+  if (!packed?.length || ![1, 2, 4, 8, 16].includes(bits)) return null
+  const data = bits === 8 ? packed : yield* unpacked(packed, bits, w * channels, h)
+  return { w, h, data, step: channels, max: Math.min(255, 2 ** bits - 1) }
+}
+
+function* unpacked(packed: Uint8Array, bits: number, perRow: number, h: number): Steps<Uint8Array> {
+  const rows = Math.min(h, Math.floor(packed.length / Math.ceil((perRow * bits) / 8)))
+  const data = new Uint8Array(perRow * rows)
+  const reader = new BitReader(packed)
+  for (let at = 0; at < data.length; ) {
+    for (const end = at + perRow; at < end; at++)
+      data[at] = bits === 16 ? packed[at * 2] : reader.read(bits)
+    reader.align()
+    yield
+  }
+  return data
+}
+
+/** The image in RGB as PDFium shows it, without its masks. */
+export function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples | null {
+  const { m } = host
+  const value = new Map(image.value)
+  for (const key of ['Mask', 'SMask', 'OC', 'Metadata']) value.delete(key)
+  const pixels = file.asPdf(
+    add => ({
+      page: dictionary({
+        MediaBox: ['0', '0', '1', '1'],
+        Resources: dictionary({ XObject: dictionary({ I: add(value, image.data) }) }),
+        Contents: add(dictionary({ Length: '5' }), toBytes('/I Do'))
+      })
+    }),
+    docPtr => {
+      const pagePtr = m.FPDF_LoadPage(docPtr, 0)
+      try {
+        return readUnmasked(host, m.FPDFPage_GetObject(pagePtr, 0))
+      } finally {
+        m.FPDF_ClosePage(pagePtr)
+      }
+    }
+  )
+  return pixels && { w: pixels.w, h: pixels.h, data: pixels.data, step: 4, max: 255 }
+}
+
+/** How many components a JPEG 2000 codestream has, from its SIZ marker; 0 when it has none. */
+export function jpxComponents(file: EditedFile, image: Image): number {
+  const data = file.decoded(image)
+  const SOC_SIZ = [0xff, 0x4f, 0xff, 0x51]
+  const at = data.findIndex(
+    (byte, i) => byte === 0xff && SOC_SIZ.every((b, k) => data[i + k] === b)
+  )
+  return at < 0 ? 0 : data[at + 41]
+}
+
+/** The colour transform flag of an Adobe segment that says YCCK. */
+const YCCK = 2
+
+/** PDFium hands out four-component images only after it has made RGB of them. */
+function* cmykJpeg(bytes: Uint8Array, w: number, h: number): Steps<Samples | null> {
+  const jpeg = readJpeg(bytes)
+  if (jpeg?.components.length !== 4 || jpeg.width < w || jpeg.height < h) return null
+  const { components } = jpeg
+  const data = new Uint8ClampedArray(w * h * 4)
+  for (const [channel, component] of components.entries()) {
+    const across = Math.max(...components.map(one => one.h)) / component.h
+    const down = Math.max(...components.map(one => one.v)) / component.v
+    for (let row = 0; row < component.rows; row++) {
+      for (let column = 0; column < component.columns; column++) {
+        const block = inverseDct(component, (row * component.columns + column) * 64)
+        const [left, top] = [Math.ceil(column * 8 * across), Math.ceil(row * 8 * down)]
+        for (let y = 0; y < 8 * down && top + y < h; y++)
+          for (let x = 0; x < 8 * across && left + x < w; x++)
+            data[((top + y) * w + left + x) * 4 + channel] =
+              block[Math.floor(y / down) * 8 + Math.floor(x / across)] + 128
+      }
+      yield
+    }
+  }
+  if (jpeg.adobeSegment?.[11] === YCCK)
+    for (let at = 0; at < data.length; at += 4) {
+      const [luma, cb, cr] = [255 - data[at], data[at + 1] - 128, data[at + 2] - 128]
+      data[at] = luma - 1.402 * cr
+      data[at + 1] = luma + 0.344136 * cb + 0.714136 * cr
+      data[at + 2] = luma - 1.772 * cb
+    }
+  return { w, h, data: new Uint8Array(data.buffer), step: 4, max: 255 }
+}

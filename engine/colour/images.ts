@@ -1,0 +1,288 @@
+// Converts images to a target space, sample by sample, with their Decode arrays and masks.
+import { Zlib } from 'fflate'
+import type { ColorMap } from '../../common/icc/grids'
+import { storedAs } from '../content/content-edits'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { type Conversion, type SpaceConverter, toByte, unitRanges } from './color-spaces'
+import type { ColorConv } from './converter'
+import {
+  codecOf,
+  type Image,
+  jpxComponents,
+  numberIn,
+  readSamples,
+  type Samples,
+  type Steps,
+  screenPixels
+} from './image-samples'
+
+/** Awaited between steps: it reports progress, and throws when the work is called off. */
+export type Pace = (done: number, total: number) => Promise<void>
+
+/** Pixels of the target space, a byte for each component. */
+interface Pixels {
+  w: number
+  h: number
+  channels: number
+  data: Uint8Array
+}
+
+const JPEG_QUALITY = 0.92
+const JPX_SPACES = [undefined, '/DeviceGray', '/DeviceGray', '/DeviceRGB', '/DeviceCMYK']
+
+/** A JPEG 2000 image may leave its colour space to its data. */
+export function spaceOfImage(file: EditedFile, image: Image): PdfValue | undefined {
+  if (file.resolve(image.value.get('ImageMask')) === 'true') return undefined
+  const space = image.value.get('ColorSpace')
+  if (space || codecOf(file, image) !== '/JPXDecode') return space
+  return JPX_SPACES[jpxComponents(file, image)]
+}
+
+/** The converted image; null when it can't be read. */
+export async function convertImage(
+  host: EngineHost,
+  spaces: SpaceConverter,
+  conversion: Conversion,
+  image: Image,
+  pause: () => Promise<void>
+): Promise<Image | null> {
+  const { file, target } = spaces
+  const paletted = asIndexed(spaces, conversion, image)
+  if (paletted) return paletted
+  const made = await paced(convertPixels(host, spaces, conversion, image), pause)
+  if (!made) return null
+  const { value, pixels } = made
+  if (target.plate) return { value: storedAs(value, pixels.data), data: pixels.data }
+  const staysJpeg = pixels.channels === 3 && /DCT|JPX/.test(codecOf(file, image))
+  // A canvas refuses very large pictures.
+  const jpeg = staysJpeg && (await asJpeg(host, pixels).catch(() => null))
+  if (jpeg) return { value: storedAs(value, jpeg, '/DCTDecode'), data: jpeg }
+  return paced(deflated(value, pixels), pause)
+}
+
+/** The same without pauses and compression: inline images are small. */
+export function convertSmallImage(
+  host: EngineHost,
+  spaces: SpaceConverter,
+  conversion: Conversion,
+  image: Image
+): Image | null {
+  const paletted = asIndexed(spaces, conversion, image)
+  if (paletted) return paletted
+  const steps = convertPixels(host, spaces, conversion, image)
+  let step = steps.next()
+  while (!step.done) step = steps.next()
+  if (!step.value) return null
+  const { value, pixels } = step.value
+  return { value: storedAs(value, pixels.data), data: pixels.data }
+}
+
+/** A new DeviceCMYK image XObject of these RGBA pixels, whose alpha is ignored. */
+export async function cmykImage(
+  file: EditedFile,
+  rgba: { w: number; h: number; data: Uint8Array },
+  conv: ColorConv,
+  pace?: Pace
+): Promise<Ref> {
+  const pause = async () => pace?.(0, 1)
+  const samples = { ...rgba, step: 4, max: 255 }
+  const pixels = await paced(mapped(samples, unitRanges(3), conv.rgbToCmykPx, 4), pause)
+  const entries = dictionary({ Type: '/XObject', Subtype: '/Image', ColorSpace: '/DeviceCMYK' })
+  const { value, data } = await paced(deflated(described(entries, pixels), pixels), pause)
+  return file.add(value, data)
+}
+
+async function paced<Result>(steps: Steps<Result>, pause: () => Promise<void>): Promise<Result> {
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value
+    await pause()
+  }
+}
+
+function decodeOf(file: EditedFile, image: Image, { ranges }: Conversion): number[] {
+  const decode = file.numbers(image.value.get('Decode')).slice(0, ranges.length)
+  return decode.length < ranges.length || codecOf(file, image) === '/JPXDecode' ? ranges : decode
+}
+
+/** A grey image needs no decoding: its samples become the indices of a palette. */
+function asIndexed(spaces: SpaceConverter, conversion: Conversion, image: Image): Image | null {
+  const { file } = spaces
+  const codec = codecOf(file, image)
+  const bits = /CCITT|JBIG2/.test(codec) ? 1 : numberIn(file, image.value, 'BitsPerComponent')
+  if (conversion.channels > 1 || ![1, 2, 4, 8].includes(bits) || /DCT|JPX/.test(codec)) return null
+  const [low, high] = decodeOf(file, image, conversion)
+  const colors = Array.from({ length: 2 ** bits }, (_, i) =>
+    conversion.tone([low + ((high - low) * i) / (2 ** bits - 1)])
+  )
+  const value = new Map(image.value).set('ColorSpace', spaces.indexed(colors))
+  value.delete('Decode')
+  return { value, data: image.data }
+}
+
+function* convertPixels(
+  host: EngineHost,
+  spaces: SpaceConverter,
+  conversion: Conversion,
+  image: Image
+): Steps<{ value: PdfDict; pixels: Pixels } | null> {
+  const { file, device, target } = spaces
+  // Alpha inside JPEG 2000 data can't be had apart from the colours, and would be lost.
+  if (numberIn(file, image.value, 'SMaskInData') && !target.plate) return null
+  const own = yield* readSamples(host, file, image, conversion.channels)
+  const isCoded = /DCT|JPX/.test(codecOf(file, image))
+  const all = own ?? (isCoded ? screenPixels(host, file, image) : null)
+  if (!all) return null
+  const samples = target.plate ? thinned(all, target.plate.maxSidePx) : all
+  const decode = own ? decodeOf(file, image, conversion) : unitRanges(3)
+  const map = own ? conversion.tone : spaces.conversionOf('/DeviceRGB')?.tone
+  const pixels = yield* mapped(samples, decode, map ?? (rgb => rgb), device.channels)
+
+  const value = described(new Map(image.value).set('ColorSpace', device.name), pixels)
+  const key = file.numbers(value.get('Mask'))
+  if (key.length) {
+    if (!own) return null
+    const scale = numberIn(file, image.value, 'BitsPerComponent') === 16 ? 256 : 1
+    const ranges = key.slice(0, conversion.channels * 2).map(limit => Math.floor(limit / scale))
+    value.set('Mask', stencilFor(file, samples, ranges))
+  }
+  const softMask = file.stream(value.get('SMask'))
+  const matte = file.numbers(file.dict(softMask?.value).get('Matte'))
+  if (softMask && matte.length) {
+    const entries = new Map(file.dict(softMask.value))
+    entries.set('Matte', conversion.tone(matte).map(decimal))
+    value.set('SMask', file.add(entries, softMask.data))
+  }
+  return { value, pixels }
+}
+
+function described(dict: PdfDict, { w, h }: Pixels): PdfDict {
+  for (const key of ['Decode', 'SMaskInData']) dict.delete(key)
+  return dict.set('Width', String(w)).set('Height', String(h)).set('BitsPerComponent', '8')
+}
+
+/** Every nth pixel of every nth row. */
+function thinned(samples: Samples, maxSidePx: number): Samples {
+  const { step } = samples
+  const [w, h] = [Math.min(samples.w, maxSidePx), Math.min(samples.h, maxSidePx)]
+  if (w === samples.w && h === samples.h) return samples
+  const data = new Uint8Array(w * h * step)
+  let to = 0
+  for (let y = 0; y < h; y++) {
+    const row = Math.floor(((y + 0.5) * samples.h) / h) * samples.w
+    if ((row + samples.w) * step > samples.data.length) break
+    for (let x = 0; x < w; x++) {
+      const from = (row + Math.floor(((x + 0.5) * samples.w) / w)) * step
+      for (let k = 0; k < step; k++) data[to++] = samples.data[from + k]
+    }
+  }
+  return { ...samples, w, h, data: data.subarray(0, to) }
+}
+
+/** The cache of converted pixels has 2 to the power of this many places. */
+const CACHE_BITS = 20
+
+function* mapped(
+  samples: Samples,
+  decode: number[],
+  map: ColorMap,
+  outputs: number
+): Steps<Pixels> {
+  const { w, h, data, step, max } = samples
+  const inputs = decode.length / 2
+  // What the data falls short of is paper.
+  const out = new Uint8Array(w * h * outputs).fill(outputs === 4 ? 0 : 255)
+  const count = Math.min(w * h, Math.floor(data.length / step))
+  const bits = Math.min(CACHE_BITS, Math.ceil(Math.log2(count + 2)))
+  // Pairs of a pixel and its result, both packed. Every place begins with the pixel 0.
+  const cache = new Int32Array(2 << bits)
+  const color = new Array<number>(inputs).fill(0.5)
+  const convert = (pixel: number) => {
+    for (let k = 0; k < inputs; k++) {
+      const low = decode[k * 2]
+      color[k] = low + (((pixel >>> (k * 8)) & 255) / max) * (decode[k * 2 + 1] - low)
+    }
+    const result = map(color)
+    let packed = 0
+    for (let k = 0; k < outputs; k++) packed |= toByte(result[k]) << (k * 8)
+    return packed
+  }
+  cache[1] = convert(0)
+  const convertRun = (first: number, end: number) => {
+    for (let i = first; i < end; i++) {
+      let pixel = 0
+      for (let k = 0; k < inputs; k++) pixel |= data[i * step + k] << (k * 8)
+      const place = (Math.imul(pixel, 0x9e3779b1) >>> (32 - bits)) * 2
+      if (cache[place] !== pixel) {
+        cache[place] = pixel
+        cache[place + 1] = convert(pixel)
+      }
+      for (let k = 0; k < outputs; k++) out[i * outputs + k] = cache[place + 1] >>> (k * 8)
+    }
+  }
+  for (let first = 0; first < count; first += RUN) {
+    convertRun(first, Math.min(count, first + RUN))
+    yield
+  }
+  return { w, h, channels: outputs, data: out }
+}
+
+/** How many pixels are worked on between pauses. */
+const RUN = 65_536
+
+/** A colour key names samples of the old space, so it becomes an explicit mask (ISO 32000-1, 8.9.6). */
+function stencilFor(file: EditedFile, { w, h, data, step }: Samples, ranges: number[]): Ref {
+  const rowBytes = Math.ceil(w / 8)
+  const bits = new Uint8Array(rowBytes * h)
+  for (let y = 0, at = 0; y < h; y++)
+    for (let x = 0; x < w; x++, at += step) {
+      let isKeyed = true
+      for (let k = 0; isKeyed && k * 2 < ranges.length; k++)
+        isKeyed = data[at + k] >= ranges[k * 2] && data[at + k] <= ranges[k * 2 + 1]
+      if (isKeyed) bits[y * rowBytes + (x >> 3)] |= 0x80 >> (x & 7)
+    }
+  const size = { Width: String(w), Height: String(h), BitsPerComponent: '1' }
+  const entries = dictionary({ Type: '/XObject', Subtype: '/Image', ImageMask: 'true', ...size })
+  return file.addCompressed(entries, bits)
+}
+
+/** The PNG filter type that stores the difference to the row above. */
+const UP = 2
+
+function* deflated(dict: PdfDict, { w, h, channels, data }: Pixels): Steps<Image> {
+  const chunks: Uint8Array[] = []
+  const zlib = new Zlib({ level: 3 }, chunk => chunks.push(chunk))
+  const rowBytes = w * channels
+  const rowsPerRun = Math.ceil(RUN / w)
+  for (let top = 0; top < h; top += rowsPerRun) {
+    const bottom = Math.min(h, top + rowsPerRun)
+    zlib.push(predicted(data, rowBytes, top, bottom), bottom === h)
+    yield
+  }
+  const packed = new Uint8Array(chunks.reduce((sum, chunk) => sum + chunk.length, 0))
+  let at = 0
+  for (const chunk of chunks) {
+    packed.set(chunk, at)
+    at += chunk.length
+  }
+  const parameters = { Predictor: '12', Colors: String(channels), Columns: String(w) }
+  const value = storedAs(dict, packed, '/FlateDecode').set('DecodeParms', dictionary(parameters))
+  return { value, data: packed }
+}
+
+function predicted(data: Uint8Array, rowBytes: number, top: number, bottom: number): Uint8Array {
+  const rows = new Uint8Array((bottom - top) * (rowBytes + 1))
+  for (let y = top, to = 0; y < bottom; y++) {
+    rows[to++] = UP
+    for (let at = y * rowBytes; at < (y + 1) * rowBytes; at++)
+      rows[to++] = y ? data[at] - data[at - rowBytes] : data[at]
+  }
+  return rows
+}
+
+async function asJpeg(host: EngineHost, { w, h, data }: Pixels): Promise<Uint8Array> {
+  const rgba = new Uint8Array(w * h * 4).fill(255)
+  for (let i = 0; i < w * h; i++) for (let k = 0; k < 3; k++) rgba[i * 4 + k] = data[i * 3 + k]
+  return host.encodePicture({ w, h, data: rgba }, 'image/jpeg', JPEG_QUALITY)
+}

@@ -1,0 +1,81 @@
+// Where colours go: to CMYK, to RGB, or onto the plates of the ink preview.
+import { type ColorMap, table3, table4 } from '../../common/icc/grids'
+import { labToXyz } from '../../common/icc/lab'
+import { chain } from '../../common/icc/lut-tags'
+import { srgb } from '../../common/icc/srgb'
+import { fromXyz, transform } from '../../common/icc/transform'
+import type { Family, Maps, Source, Target } from './color-spaces'
+import { type ColorConv, cmykOf, isGray, onDemand, rgbOf, withoutScum } from './converter'
+import type { Targets } from './recoloring'
+
+const both = (map: ColorMap): Maps => ({ solid: map, tone: map })
+
+/** ISO 32000-1, 11.5.3. */
+const luminosity: ColorMap = ([r, g, b]) => [0.3 * r + 0.59 * g + 0.11 * b]
+
+const LUMINOSITIES: Record<Family, ColorMap> = {
+  gray: gray => gray,
+  rgb: luminosity,
+  cmyk: chain(rgbOf, luminosity),
+  lab: ([lightness]) => [lightness / 100]
+}
+
+function maskTarget(families: Family[]): Target {
+  return {
+    family: 'gray',
+    mapsFor: ({ family }) => (families.includes(family) ? both(LUMINOSITIES[family]) : null)
+  }
+}
+
+/** An RGB space with a profile of its own, such as a camera's, is read through that. */
+function rgbMaps(source: Source, conv: ColorConv | null): Maps {
+  if (!conv) return both(cmykOf)
+  const own = source.profile()
+  if (!own || /sRGB/i.test(own.name)) return { solid: conv.rgbToCmyk, tone: conv.rgbToCmykPx }
+  const grid = onDemand(() => table3(transform(own, conv.profile, conv.intent), 4))
+  const inSrgb = transform(own, srgb())
+  const tone: ColorMap = rgb => withoutScum(grid(rgb))
+  const solid: ColorMap = rgb => {
+    if (!conv.keepBlack || !isGray(rgb)) return tone(rgb)
+    const [, level] = inSrgb(rgb)
+    return conv.rgbToCmyk([level, level, level])
+  }
+  return { solid, tone }
+}
+
+export function cmykTargets(conv: ColorConv | null): Targets {
+  const mapsFor = (source: Source) => (source.family === 'rgb' ? rgbMaps(source, conv) : null)
+  return { main: { family: 'cmyk', mapsFor }, mask: maskTarget(['rgb']) }
+}
+
+export function rgbTargets(conv: ColorConv | null): Targets {
+  const mapsFor = ({ family, profile }: Source) => {
+    if (family !== 'cmyk') return null
+    const own = profile()
+    if (own) return both(onDemand(() => table4(transform(own, srgb(), conv?.intent), 3)))
+    return both(conv?.cmykToRgb ?? rgbOf)
+  }
+  return { main: { family: 'rgb', mapsFor }, mask: maskTarget(['cmyk']) }
+}
+
+/**
+ * Red, green and blue stand for three of the inks (0 is cyan, 3 black), as the paper that each leaves
+ * bare. Rendered so, inks blend as they do in a CMYK group (ISO 32000-1, 11.3.4).
+ */
+export function plateTargets(conv: ColorConv | null, inks: number[], maxSidePx: number): Targets {
+  const onPlates: ColorMap = cmyk => inks.map(ink => 1 - cmyk[ink])
+  const inksOf = (source: Source): ColorMap => {
+    if (source.family === 'cmyk') return cmyk => cmyk
+    if (source.family === 'gray') return ([gray]) => [0, 0, 0, 1 - gray]
+    const { tone } = rgbMaps(source, conv)
+    return source.family === 'lab' ? chain(labToXyz, fromXyz(srgb(), 1), tone) : tone
+  }
+  return {
+    main: {
+      family: 'rgb',
+      mapsFor: source => both(chain(inksOf(source), onPlates)),
+      plate: { black: onPlates([0, 0, 0, 1]), maxSidePx }
+    },
+    mask: { ...maskTarget(['gray', 'rgb', 'cmyk', 'lab']), plate: { black: [0], maxSidePx } }
+  }
+}
