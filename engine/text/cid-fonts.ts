@@ -38,7 +38,7 @@ const SECTION = 100
 
 export const hexCid = (cid: number) => hex(String.fromCharCode(cid))
 
-function bfranges(entries: CidEntry[]): string[] {
+function bfranges(entries: CidEntry[], hexCode: typeof hexCid): string[] {
   const ranges: { first: CidEntry; last: CidEntry }[] = []
   for (const next of entries) {
     const range = ranges[ranges.length - 1]
@@ -52,7 +52,7 @@ function bfranges(entries: CidEntry[]): string[] {
     else ranges.push({ first: next, last: next })
   }
   return ranges.map(
-    ({ first, last }) => `<${hexCid(first.cid)}> <${hexCid(last.cid)}> <${hex(first.text)}>`
+    ({ first, last }) => `<${hexCode(first.cid)}> <${hexCode(last.cid)}> <${hex(first.text)}>`
   )
 }
 
@@ -65,13 +65,15 @@ function sectionsOf(kind: 'bfchar' | 'bfrange', lines: string[]): string[] {
   return sections
 }
 
-export function toUnicodeCMap(entries: CidEntry[]): string {
+/** The codes of a simple font have one byte. */
+export function toUnicodeCMap(entries: CidEntry[], codeBytes = 2): string {
+  const hexCode = (cid: number) => hexCid(cid).slice(-2 * codeBytes)
   const longer = entries.filter(({ text }) => text.length > 1)
   const sections = [
-    ...sectionsOf('bfrange', bfranges(entries.filter(({ text }) => text.length === 1))),
+    ...sectionsOf('bfrange', bfranges(entries.filter(({ text }) => text.length === 1), hexCode)),
     ...sectionsOf(
       'bfchar',
-      longer.map(({ cid, text }) => `<${hexCid(cid)}> <${hex(text)}>`)
+      longer.map(({ cid, text }) => `<${hexCode(cid)}> <${hex(text)}>`)
     )
   ]
   return [
@@ -82,7 +84,7 @@ export function toUnicodeCMap(entries: CidEntry[]): string {
     '/CMapName /Adobe-Identity-UCS def',
     '/CMapType 2 def',
     '1 begincodespacerange',
-    '<0000> <FFFF>',
+    `<${hexCode(0)}> <${hexCode(0xffff)}>`,
     'endcodespacerange',
     ...sections,
     'endcmap',

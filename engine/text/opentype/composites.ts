@@ -5,6 +5,9 @@ import { type Tables, viewOf, words } from './sfnt'
 const ARGS_ARE_WORDS = 1
 const ARGS_ARE_XY_VALUES = 2
 const MORE_COMPONENTS = 32
+const HAS_X_AND_Y_SCALE = 64
+/** 1 as an F2DOT14 number. */
+const UNSCALED = 0x4000
 
 /** Offsets of the fields that change. */
 const HEAD_LOCA_FORMAT = 50
@@ -34,16 +37,21 @@ export function appendComposites(tables: Tables, clusters: GlyphCluster[]): numb
   const added: number[] = []
   for (const { glyphs, advance } of clusters) {
     const drawn = glyphs.filter(({ id }) => offsets[id + 1] > offsets[id])
-    const boxes = drawn.map(({ id, x, y }) =>
-      [x, y, x, y].map((shift, side) => shift + viewOf(glyf).getInt16(offsets[id] + 2 + 2 * side))
+    const boxes = drawn.map(({ id, x, y, scaleX = 1 }) =>
+      [x, y, x, y].map((shift, side) => {
+        const edge = viewOf(glyf).getInt16(offsets[id] + 2 + 2 * side)
+        return shift + (side % 2 ? edge : Math.round(edge * scaleX))
+      })
     )
     const box = [Math.min, Math.min, Math.max, Math.max].map((pick, side) =>
       pick(...boxes.map(sides => sides[side]))
     )
     if (drawn.length) added.push(-1, ...box)
-    for (const [i, { id, x, y }] of drawn.entries()) {
+    for (const [i, { id, x, y, scaleX }] of drawn.entries()) {
       const more = i < drawn.length - 1 ? MORE_COMPONENTS : 0
-      added.push(ARGS_ARE_WORDS | ARGS_ARE_XY_VALUES | more, id, x, y)
+      const scaled = scaleX ? HAS_X_AND_Y_SCALE : 0
+      added.push(ARGS_ARE_WORDS | ARGS_ARE_XY_VALUES | more | scaled, id, x, y)
+      if (scaleX) added.push(Math.round(scaleX * UNSCALED), UNSCALED)
     }
     offsets.push(end + 2 * added.length)
     metrics.push(advance, drawn.length ? box[0] : 0)

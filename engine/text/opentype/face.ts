@@ -9,6 +9,8 @@ export interface PlacedGlyph {
   id: number
   x: number
   y: number
+  /** A horizontal scale below 1, for a glyph that stands in for a narrower one. */
+  scaleX?: number
 }
 
 /** Characters that can't be drawn apart: a letter with its marks, a ligature, an Indic syllable. */
