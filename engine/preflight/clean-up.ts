@@ -3,6 +3,7 @@ import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
 import { type PdfDict, type PdfValue, textString } from '../file/pdf-syntax'
 import { allDicts, type Copy, nameOf, noteCount, textOf } from './copy'
+import { countFileAnnots } from './copy-annots'
 
 /** ISO 19005-2, 6.5.1. */
 const FORBIDDEN_ACTIONS = new Set([
@@ -30,7 +31,14 @@ function standardDicts(file: EditedFile): PdfDict[] {
   return dicts.filter(dict => !tables.has(dict))
 }
 
-export function removeActions(copy: Copy): void {
+export function cleanUp(copy: Copy): void {
+  removeActions(copy)
+  removeAttachments(copy)
+  tidyForm(copy)
+  makeSmallChanges(copy)
+}
+
+function removeActions(copy: Copy): void {
   const { file } = copy
   let [actions, automatic] = [0, 0]
   for (const dict of standardDicts(file)) {
@@ -53,19 +61,19 @@ export function removeActions(copy: Copy): void {
   noteCount(copy, automatic, 'Took out # automatic action(s) (run when a page or field is opened)')
 }
 
-/** Answers how many files the document's own list had. */
-export function removeAttachments({ file }: Copy): number {
+function removeAttachments(copy: Copy): void {
+  const { file } = copy
   const names = file.dict(file.catalog.get('Names'))
-  const count = nameTreeEntries(file, names.get('EmbeddedFiles')).length
+  const count = nameTreeEntries(file, names.get('EmbeddedFiles')).length + countFileAnnots(copy)
   names.delete('EmbeddedFiles')
   file.catalog.delete('Collection')
   if (nameOf(file, file.catalog.get('PageMode')) === 'UseAttachments') file.catalog.delete('PageMode')
   // Associated files and file specifications would keep the data in the copy.
   for (const dict of standardDicts(file)) for (const key of ['AF', 'EF', 'RF']) dict.delete(key)
-  return count
+  noteCount(copy, count, 'Left out # attached file(s): archival files can only carry archival PDFs')
 }
 
-export function tidyForm({ file, report }: Copy): void {
+function tidyForm({ file, report }: Copy): void {
   const form = file.dict(file.catalog.get('AcroForm'))
   if (form.delete('XFA')) report.changes.push('Took out the old XFA part of the form')
   form.delete('NeedAppearances')
@@ -80,7 +88,6 @@ export function removeSignatures(copy: Copy): void {
   const { file } = copy
   const signed = allDicts(file).filter(dict => file.dict(dict.get('V')).has('ByteRange'))
   for (const field of signed) field.delete('V')
-  for (const key of ['Perms', 'DSS', 'Legal']) file.catalog.delete(key)
   file.dict(file.catalog.get('AcroForm')).delete('SigFlags')
   noteCount(
     copy,
@@ -89,7 +96,7 @@ export function removeSignatures(copy: Copy): void {
   )
 }
 
-export function makeSmallChanges(copy: Copy): void {
+function makeSmallChanges(copy: Copy): void {
   const { file } = copy
   let count = nameLayers(file)
   const remove = (dict: PdfDict, ...keys: string[]) => {
@@ -115,6 +122,8 @@ export function makeSmallChanges(copy: Copy): void {
   }
   remove(file.catalog, 'Requirements')
   remove(file.dict(file.catalog.get('Names')), 'AlternatePresentations', 'Renditions')
+  // These belong to signatures, which no copy keeps.
+  for (const key of ['Perms', 'DSS', 'Legal']) file.catalog.delete(key)
   // These would overrule the version in the header.
   for (const key of ['Version', 'Extensions']) file.catalog.delete(key)
   noteCount(copy, count, 'Made # small change(s) to pictures, layers and drawing settings')
@@ -140,11 +149,11 @@ function nameLayers(file: EditedFile): number {
 }
 
 /** What is still there at the end and can't be taken out. */
-export function findObstacles({ file, report }: Copy, isForPrint: boolean): void {
+export function findObstacles({ file, report }: Copy, kind: 'archival' | 'print-shop'): void {
   for (const dict of allDicts(file)) {
     if (nameOf(file, dict.get('Subtype')) === 'PS')
       report.problems.push(
-        `The file holds a PostScript drawing, which ${isForPrint ? 'print-shop' : 'archival'} files may not use.`
+        `The file holds a PostScript drawing, which ${kind} files may not use.`
       )
     if (file.items(dict.get('Filter')).some(filter => nameOf(file, filter) === 'LZWDecode'))
       report.problems.push(

@@ -33,6 +33,19 @@ export interface Copy {
   report: CopyReport
 }
 
+/** Awaited between the steps of long work. */
+export type Pace = (done: number, total: number) => Promise<void>
+
+/** The pace of one of several stages, which share the progress bar equally. */
+export function stage(pace: Pace, index: number, stages: number): Pace {
+  return (done, total) => pace(Math.round((100 * (index + done / (total || 1))) / stages), 100)
+}
+
+/** The first few of some names, and "…" when there are more. */
+export function listed(names: Set<string>, most: number, separator = ', '): string {
+  return [...names].slice(0, most).join(separator) + (names.size > most ? '…' : '')
+}
+
 /** Notes a change unless it was made 0 times. In the template "#" is the count and "(s)" the plural. */
 export function noteCount({ report }: Copy, count: number, template: string): void {
   if (!count) return

@@ -1,0 +1,150 @@
+// Embedding the fonts that a copy shows text in without having their programs.
+import { withoutSubsetTag } from '../../common/font-names'
+import { libFileFor, standardFontFor } from '../../common/standard-fonts'
+import { ContentWalker, resourceOf } from '../content/content-walker'
+import { readableFile } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { isStringToken, type PdfDict, type PdfValue, stringBytes, tokens, writeValue } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { faceNamed } from '../text/fonts'
+import { allDicts, type Copy, listed, nameOf, type Pace } from './copy'
+import { follower } from './saved-values'
+import { embedSimpleFont } from './simple-fonts'
+
+/** By the name of a font in the file: the registered face that is installed under that name. */
+export type InstalledFaces = Record<string, string>
+
+const SYMBOL_FONT = /^(Symbol|ZapfDingbats|ZaDb|Wingdings|Webdings)/i
+const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"'])
+
+export const fontName = (file: EditedFile, font: PdfDict): string =>
+  withoutSubsetTag(nameOf(file, font.get('BaseFont'))) || 'a font'
+
+export function lacksProgram(file: EditedFile, font: PdfDict): boolean {
+  const subtype = nameOf(file, font.get('Subtype'))
+  if (!font.size || subtype === 'Type3') return false
+  const described = subtype === 'Type0' ? file.dict(file.items(font.get('DescendantFonts'))[0]) : font
+  const descriptor = file.dict(described.get('FontDescriptor'))
+  return !['FontFile', 'FontFile2', 'FontFile3'].some(key => file.stream(descriptor.get(key)))
+}
+
+/** The /Font dictionaries of all resources. */
+const fontTables = (file: EditedFile) =>
+  allDicts(file).flatMap(dict => (dict.has('Font') ? [file.dict(dict.get('Font'))] : []))
+
+/** The names of the fonts that a copy can only take from the installed ones. */
+export function fontsToFind(host: EngineHost, id: string): string[] {
+  const file = readableFile(host, id)
+  const fonts = fontTables(file).flatMap(table => Array.from(table.values(), font => file.dict(font)))
+  const names = fonts.filter(font => lacksProgram(file, font)).map(font => fontName(file, font))
+  return [...new Set(names)].filter(name => !standardFontFor(name))
+}
+
+export async function embedFonts(
+  host: EngineHost,
+  copy: Copy,
+  installed: InstalledFaces,
+  pace: Pace
+): Promise<void> {
+  const { file, report } = copy
+  const shown = await shownCodes(copy, pace)
+  replaceUnused(host, file, shown)
+  // Some programs write the same font anew for every page.
+  const alike = new Map<string, PdfDict[]>()
+  for (const font of shown.keys()) {
+    const key = writeValue(font)
+    alike.set(key, [...(alike.get(key) ?? []), font])
+  }
+  const [embedded, refused] = [new Set<string>(), new Set<string>()]
+  for (const [font, ...others] of alike.values()) {
+    const name = fontName(file, font)
+    const codes = new Set([font, ...others].flatMap(one => [...shown.get(one)!]))
+    const source = sourceOf(file, font, installed)
+    if (source && tryToEmbed(host, file, font, source.face, codes)) {
+      embedded.add(`${name} ${source.description}`)
+      for (const other of others) {
+        other.clear()
+        for (const entry of font) other.set(...entry)
+      }
+    } else refused.add(name)
+  }
+  if (embedded.size)
+    report.changes.push(
+      `Embedded ${embedded.size} font${embedded.size === 1 ? '' : 's'}: ${listed(embedded, 6, '; ')}`
+    )
+  if (refused.size)
+    report.problems.push(
+      `These fonts are not in the file and Vellumora cannot embed them: ${[...refused].join(', ')}. Install them on this computer, or convert those pages to pictures, then try again.`
+    )
+}
+
+/** The bytes that are shown in each font that lacks its program. */
+async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDict, Set<number>>> {
+  const shown = new Map<PdfDict, Set<number>>()
+  const follow = follower<PdfDict>()
+  /** A form may show text in the font that it was painted with. */
+  let latest: PdfDict = new Map()
+  const walker = new ContentWalker(file, {
+    annots: () => true,
+    operation(scanner, _, content) {
+      const { op } = scanner
+      let set: PdfValue | undefined
+      if (op === 'Tf') set = resourceOf(file, content, 'Font', scanner.operand(1)) ?? 'null'
+      if (op === 'gs')
+        [set] = file.list(file.dict(resourceOf(file, content, 'ExtGState', scanner.operand())).get('Font'))
+      const font = follow(scanner, content, set ? file.dict(set) : undefined) ?? latest
+      latest = font
+      if (!SHOWS_TEXT.has(op) || !(shown.has(font) || lacksProgram(file, font))) return
+      for (const token of tokens(scanner.operand()))
+        if (isStringToken(token))
+          for (const byte of stringBytes(token))
+            shown.set(font, (shown.get(font) ?? new Set()).add(byte.charCodeAt(0)))
+    }
+  })
+  for (const [i, page] of pages.entries()) {
+    walker.page(page)
+    await pace(i + 1, pages.length)
+  }
+  return shown
+}
+
+/**
+ * A font that shows nothing is no reason to refuse the copy, but checkers look at all resources. Content
+ * may still select it, so its name stays, for a font that is embedded.
+ */
+function replaceUnused(host: EngineHost, file: EditedFile, shown: Map<PdfDict, unknown>): void {
+  const formFonts = file.dict(file.dict(file.dict(file.catalog.get('AcroForm')).get('DR')).get('Font'))
+  let standIn: PdfValue | undefined
+  const addStandIn = () => {
+    const font = dictionary({ Subtype: '/Type1', BaseFont: '/Helvetica', Encoding: '/WinAnsiEncoding' })
+    tryToEmbed(host, file, font, libFileFor('Helvetica')!, new Set())
+    return file.add(font)
+  }
+  for (const table of fontTables(file))
+    for (const [name, value] of table === formFonts ? [] : table) {
+      const font = file.dict(value)
+      if (shown.has(font) || !lacksProgram(file, font)) continue
+      standIn ??= addStandIn()
+      table.set(name, standIn)
+    }
+}
+
+function sourceOf(file: EditedFile, font: PdfDict, installed: InstalledFaces) {
+  const name = fontName(file, font)
+  if (nameOf(file, font.get('Subtype')) === 'Type0' || SYMBOL_FONT.test(name)) return null
+  const shipped = libFileFor(standardFontFor(name) ?? '')
+  if (shipped)
+    return { face: shipped, description: `as ${shipped.replace('.ttf', '').replaceAll('-', ' ')}` }
+  if (!Object.hasOwn(installed, name)) return null
+  return { face: installed[name], description: '(installed on this computer)' }
+}
+
+function tryToEmbed(host: EngineHost, file: EditedFile, font: PdfDict, name: string, codes: Set<number>) {
+  try {
+    const face = faceNamed(host, name)
+    return !!face && embedSimpleFont(host, file, font, face, codes)
+  } catch {
+    // A damaged font file: the report names the font among those that can't be embedded.
+    return false
+  }
+}

@@ -1,0 +1,49 @@
+// An archival copy, made to the rules of PDF/A-2b (ISO 19005-2).
+import { srgb } from '../../common/icc/srgb'
+import { cmykToRgb } from '../colour/conversion'
+import { type ColorOptions, colorConv } from '../colour/converter'
+import { addOutputIntent, ownProfile } from '../colour/output-intents'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { drawChecks } from './check-boxes'
+import { cleanUp, findObstacles, removeSignatures } from './clean-up'
+import { type CopyResult, noteCount, stage, writeCopy } from './copy'
+import { completeAppearances, keepForArchive, openCopy } from './copy-annots'
+import { type CopyNames, writeMetadata } from './copy-metadata'
+import { embedFonts, type InstalledFaces } from './font-embedding'
+
+export interface ArchivalOptions extends CopyNames {
+  installed: InstalledFaces
+  /** Null when the chosen profile can't be read: the plain formulas then turn CMYK into RGB. */
+  colors: ColorOptions | null
+}
+
+/** The document is a scratch one: it may be changed on the way. */
+export async function makeArchival(
+  host: EngineHost,
+  id: string,
+  options: ArchivalOptions,
+  progress?: number
+): Promise<CopyResult> {
+  const pace = pacer(host, id, progress)
+  const copy = openCopy(host, id)
+  const { file, report } = copy
+  cleanUp(copy)
+  removeSignatures(copy)
+  keepForArchive(copy)
+  completeAppearances(copy)
+  noteCount(
+    copy,
+    drawChecks(copy),
+    'Drew # check box(es) and round button(s) with lines instead of a font that cannot be embedded'
+  )
+  await embedFonts(host, copy, options.installed, stage(pace, 0, 2))
+
+  const conv = options.colors && colorConv(options.colors, ownProfile(file))
+  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 1, 2))
+  report.changes.push(...changed)
+  report.problems.push(...problems)
+  addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')
+  findObstacles(copy, 'archival')
+  return writeCopy(copy, '1.7', writeMetadata(file, options))
+}

@@ -1,0 +1,106 @@
+// A print-shop copy, made to the rules of PDF/X-4, PDF/X-1a or PDF/X-3 (ISO 15930-7, -4 and -6).
+import { isOpaqueOnly, PDFX_NAMES, type PdfxStandard } from '../../common/print-standards'
+import { rgbToCmyk } from '../colour/conversion'
+import { type ColorOptions, colorConv } from '../colour/converter'
+import { addOutputIntent } from '../colour/output-intents'
+import type { PdfValue } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { nestBoxes } from './boxes'
+import { drawChecks } from './check-boxes'
+import { cleanUp, findObstacles } from './clean-up'
+import { allDicts, type Copy, type CopyResult, nameOf, noteCount, type Pace, stage, writeCopy } from './copy'
+import { completeAppearances, flattenForPrint, openCopy } from './copy-annots'
+import { type CopyNames, writeMetadata } from './copy-metadata'
+import { embedFonts, type InstalledFaces } from './font-embedding'
+import { scanPages } from './page-scan'
+import { rasterizePages } from './raster-pages'
+
+export interface PrintShopOptions extends CopyNames {
+  std: PdfxStandard
+  installed: InstalledFaces
+  colors: ColorOptions
+}
+
+const MAX_SPACE_DEPTH = 6
+
+/** The document is a scratch one: it may be changed on the way. */
+export async function makePdfx(
+  host: EngineHost,
+  id: string,
+  options: PrintShopOptions,
+  progress?: number
+): Promise<CopyResult> {
+  const { std } = options
+  const pace = pacer(host, id, progress)
+  const conv = colorConv(options.colors)
+  const copy = openCopy(host, id)
+  const { file, pages, report } = copy
+  completeAppearances(copy)
+  drawChecks(copy)
+  cleanUp(copy)
+  flattenForPrint(copy)
+  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 0, 4))
+  await embedFonts(host, copy, options.installed, stage(pace, 1, 4))
+
+  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 2, 4))
+  report.changes.push(...changed)
+  report.problems.push(...problems)
+  if (std === 'X-1a') removeProfiles(copy)
+  if (isOpaqueOnly(std)) removeGroups(copy)
+  await findLeftovers(copy, std, stage(pace, 3, 4))
+  findObstacles(copy, 'print-shop')
+
+  addOutputIntent(file, conv.profile)
+  report.changes.push(`Noted the print colour profile “${conv.profile.name}” as the output intent`)
+  const trimmed = pages.filter(page => nestBoxes(file, file.dict(page)))
+  noteCount(copy, trimmed.length, 'Set the trim box (where the paper is cut) on # page(s)')
+  const info = writeMetadata(file, options, PDFX_NAMES[std])
+  report.changes.push(`Marked the copy as ${PDFX_NAMES[std]}`)
+  return writeCopy(copy, std === 'X-4' ? '1.6' : '1.4', info)
+}
+
+const DEVICE_SPACES: Record<string, string> = { 1: '/DeviceGray', 4: '/DeviceCMYK' }
+
+/** Turns ICC-based grey and CMYK into the device's, also where another colour space is built on them. */
+function removeProfiles(copy: Copy): void {
+  const { file } = copy
+  let count = 0
+  const plain = (space: PdfValue, depth = 0): PdfValue => {
+    const items = file.list(space)
+    const isIcc = nameOf(file, items[0]) === 'ICCBased'
+    const device = isIcc && DEVICE_SPACES[String(file.resolve(file.dict(items[1]).get('N')))]
+    if (device) count++
+    else if (depth < MAX_SPACE_DEPTH) for (const [i, item] of items.entries()) items[i] = plain(item, depth + 1)
+    return device || space
+  }
+  for (const dict of allDicts(file)) {
+    const value = dict.get('ColorSpace')
+    if (!value) continue
+    dict.set('ColorSpace', plain(value))
+    const resources = file.dict(value)
+    for (const [name, space] of resources)
+      if (/^Default(Gray|RGB|CMYK)$/.test(name)) resources.delete(name)
+      else resources.set(name, plain(space))
+  }
+  noteCount(copy, count, 'Changed # colour profile(s) to plain print colours, as PDF/X-1a asks')
+}
+
+/** The pages that still have transparency groups are opaque, so the groups make no difference. */
+function removeGroups(copy: Copy): void {
+  const { file, pages } = copy
+  const grouped = allDicts(file).filter(
+    dict => nameOf(file, file.dict(dict.get('Group')).get('S')) === 'Transparency'
+  )
+  const removed = [...grouped, ...pages.map(page => file.dict(page))].filter(dict => dict.delete('Group'))
+  noteCount(copy, removed.length, 'Took out # empty see-through setting(s)')
+}
+
+async function findLeftovers({ file, pages, report }: Copy, std: PdfxStandard, pace: Pace): Promise<void> {
+  for (const [page, scan] of (await scanPages(file, pages, pace)).entries()) {
+    const note = (fault: string) => report.problems.push(`Page ${page + 1} ${fault}.`)
+    if (scan.rgb) note('still uses screen colors (RGB) that could not be changed')
+    if (scan.effects && isOpaqueOnly(std)) note('still has see-through parts')
+    if ((scan.iccRgb || scan.lab) && std === 'X-1a') note('uses colours PDF/X-1a does not allow')
+  }
+}

@@ -1,0 +1,59 @@
+// Making archival (PDF/A) and print-shop (PDF/X) copies of a document, without asking anything.
+import type { PdfxStandard } from '../../../common/print-standards'
+import type { CopyResult } from '../../../engine/preflight/copy'
+import type { InstalledFaces } from '../../../engine/preflight/font-embedding'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { securityHooks } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
+import type { Job } from '../../core/job'
+import { stripExt } from '../../core/util'
+import { registerFace, systemFonts } from '../../edit/fonts/fonts'
+import { matchPdfFont } from '../../edit/fonts/matching'
+import { type ColorSettings, colorOptions } from '../colour/profiles'
+import { currentBytes, isProtected, type Scratch, withScratch } from './scratch'
+
+export interface PdfxOptions extends Pick<ColorSettings, 'profilePath' | 'intent' | 'keepBlack'> {
+  std: PdfxStandard
+}
+
+export function mustBeUnprotected(doc: Doc, copy: 'An archival copy' | 'A print-shop copy'): void {
+  if (!isProtected(doc)) return
+  throw new Refusal(
+    `${copy} cannot have a password. Remove the password first (Protect > Remove security), then try again.`,
+    { label: 'Remove security', run: () => securityHooks.removeSecurity?.(doc) }
+  )
+}
+
+export async function makeArchival(doc: Doc, job: Job): Promise<CopyResult> {
+  mustBeUnprotected(doc, 'An archival copy')
+  const colors = await colorOptions().catch(() => null)
+  return makeCopy(doc, job, 'makeArchival', { colors })
+}
+
+export async function makePdfx(doc: Doc, { std, ...choices }: PdfxOptions, job: Job): Promise<CopyResult> {
+  mustBeUnprotected(doc, 'A print-shop copy')
+  return makeCopy(doc, job, 'makePdfx', { std, colors: await colorOptions(choices) })
+}
+
+async function makeCopy(doc: Doc, job: Job, op: 'makeArchival' | 'makePdfx', options: object) {
+  const names = { title: stripExt(doc.name), producer: `Vellumora ${app.info.version ?? ''}`.trim() }
+  return withScratch(await currentBytes(doc), doc.password, job, async scratch => {
+    const installed = await registerInstalled(scratch)
+    return scratch.engine.withProgress(op, scratch.report, scratch.id, { ...options, ...names, installed })
+  })
+}
+
+/** Hands the engine the installed faces of the fonts that the file lacks. */
+async function registerInstalled({ engine, id }: Scratch): Promise<InstalledFaces> {
+  const names = await engine.call('fontsToFind', id)
+  const faces = names.length ? (await systemFonts()).filter(face => face.ttf) : []
+  const installed: InstalledFaces = {}
+  for (const name of names) {
+    const [bold, italic] = [/bold|black|heavy/i.test(name), /italic|oblique/i.test(name)]
+    const face = matchPdfFont(faces, name, name.split(/[,-]/)[0], bold, italic)
+    const registered = face && (await registerFace(engine, face))
+    if (registered) installed[name] = registered
+  }
+  return installed
+}

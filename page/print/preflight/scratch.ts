@@ -1,0 +1,43 @@
+// Work on a file in an engine of its own. The open document stays as it is and can be drawn meanwhile, and
+// Cancel ends the work at once.
+import type { Doc } from '../../core/document/doc'
+import { type Engine, withEngine } from '../../core/document/engine-client'
+import type { Job } from '../../core/job'
+
+export interface Scratch {
+  engine: Engine
+  id: string
+  /** For operations that report their progress. */
+  report(done: number, total: number): void
+}
+
+/** The document as it is now, after the changes that are under way. */
+export const currentBytes = (doc: Doc): Promise<Uint8Array> => doc.inTurn(() => doc.saveBytes())
+
+/** The bytes move to the engine. */
+export function withScratch<Result>(
+  bytes: Uint8Array,
+  password: string | undefined,
+  { signal, step }: Job,
+  work: (scratch: Scratch) => Promise<Result>
+): Promise<Result> {
+  return withEngine(async engine => {
+    signal.throwIfAborted()
+    const stop = () => engine.terminate()
+    signal.addEventListener('abort', stop)
+    try {
+      const id = 'scratch'
+      await engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, password)
+      return await work({ engine, id, report: (done, total) => signal.aborted || step(done, total) })
+    } finally {
+      signal.removeEventListener('abort', stop)
+      signal.throwIfAborted()
+    }
+  })
+}
+
+/** A password that was set but not yet saved counts, and so does encryption for certificates. */
+export function isProtected(doc: Doc): boolean {
+  if (doc.certLock) return true
+  return doc.securityPending ? doc.securityPending === 'encrypt' : !!doc.info?.encrypted
+}
