@@ -23,7 +23,10 @@ export function libFileFor(name: string): string | null {
 
 /** The families with a standard font's widths, and its regular, bold, italic and bold italic names. */
 const FAMILIES: [RegExp, string[]][] = [
-  [/^(Helvetica|Arial|LiberationSans|Arimo|NimbusSans|Helv\b)/i, Object.keys(LIB_FONTS).slice(0, 4)],
+  [
+    /^(Helvetica|Arial|LiberationSans|Arimo|NimbusSans|Helv\b)/i,
+    Object.keys(LIB_FONTS).slice(0, 4)
+  ],
   [/^(Times|LiberationSerif|Tinos|NimbusRom)/i, Object.keys(LIB_FONTS).slice(4, 8)],
   [/^(Courier|LiberationMono|Cousine|NimbusMono|Cour\b)/i, Object.keys(LIB_FONTS).slice(8)]
 ]
@@ -31,6 +34,7 @@ const FAMILIES: [RegExp, string[]][] = [
 /** The standard font that a base name such as "Arial,BoldItalic" stands for. */
 export function standardFontFor(baseName: string): string | undefined {
   const name = withoutSubsetTag(baseName)
-  const style = (/bold|black|heavy|demi/i.test(name) ? 1 : 0) + (/italic|oblique/i.test(name) ? 2 : 0)
+  const style =
+    (/bold|black|heavy|demi/i.test(name) ? 1 : 0) + (/italic|oblique/i.test(name) ? 2 : 0)
   return FAMILIES.find(([family]) => family.test(name))?.[1][style]
 }

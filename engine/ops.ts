@@ -9,6 +9,7 @@ import type { EngineHost } from './host'
 import { engineHostOps } from './host-ops'
 import { engineMediaOps } from './media-ops'
 import { enginePageOps } from './page-ops'
+import { enginePreflightOps } from './preflight-ops'
 import { engineProtectionOps } from './protection-ops'
 import { engineScanOps } from './scan-ops'
 import type { PageCalls } from './table'
@@ -22,6 +23,7 @@ const ALL = {
   ...enginePageOps,
   ...engineProtectionOps,
   ...engineScanOps,
+  ...enginePreflightOps,
   ...engineContentOps,
   ...engineFormOps,
   ...engineDocOps
@@ -70,6 +72,8 @@ const READING: (keyof typeof ALL)[] = [
   'canType',
   'paintOut',
   'findScans',
+  'preflight',
+  'fontsToFind',
   'cleanScan',
   'flateImages',
   'imageAsG4',

@@ -54,8 +54,15 @@ const where = <Item>(items: Item[], test: (item: Item) => unknown): number[] =>
   items.flatMap((item, page) => (test(item) ? page : []))
 
 /** The issue, unless it concerns no page. In the text, "<pages>" stands for their list. */
-function onPages(pages: number[], sev: PreflightIssue['sev'], text: string, fix?: Fix): PreflightIssue[] {
-  return pages.length ? [{ sev, text: text.replace('<pages>', pagesPhrase(pages)), pages, fix }] : []
+function onPages(
+  pages: number[],
+  sev: PreflightIssue['sev'],
+  text: string,
+  fix?: Fix
+): PreflightIssue[] {
+  return pages.length
+    ? [{ sev, text: text.replace('<pages>', pagesPhrase(pages)), pages, fix }]
+    : []
 }
 
 const strictness = (std: Standard) => (std === 'basic' ? 'warn' : 'error')
@@ -79,11 +86,18 @@ export async function preflight(
   if (isCopy) return issues
   issues.push(...sharpnessIssues(scans))
   if (colors)
-    issues.push(...(await inkIssues(host, id, colors, inkLimit || DEFAULT_INK_LIMIT, stage(pace, 1, 2))))
+    issues.push(
+      ...(await inkIssues(host, id, colors, inkLimit || DEFAULT_INK_LIMIT, stage(pace, 1, 2)))
+    )
   return issues
 }
 
-const mendedByCopy = (text: string): PreflightIssue => ({ sev: 'error', text, pages: [], fix: 'pdfx' })
+const mendedByCopy = (text: string): PreflightIssue => ({
+  sev: 'error',
+  text,
+  pages: [],
+  fix: 'pdfx'
+})
 
 function contentIssues(scans: PageScan[], std: Standard): PreflightIssue[] {
   const fonts = new Set(scans.flatMap(scan => [...scan.fontsMissing]))
@@ -154,7 +168,9 @@ function contentIssues(scans: PageScan[], std: Standard): PreflightIssue[] {
 function annotIssues(file: EditedFile, pages: PdfDict[], std: Standard): PreflightIssue[] {
   const harmless = new Set(['', 'Link', 'Popup', ...PRINT_MARKS])
   const hasComments = (page: PdfDict) =>
-    file.list(page.get('Annots')).some(annot => !harmless.has(nameOf(file, file.dict(annot).get('Subtype'))))
+    file
+      .list(page.get('Annots'))
+      .some(annot => !harmless.has(nameOf(file, file.dict(annot).get('Subtype'))))
   return onPages(
     where(pages, hasComments),
     strictness(std),
@@ -181,7 +197,8 @@ function boxIssues(file: EditedFile, pages: PdfDict[], std: Standard): Preflight
       return String([right - left, top - bottom].map(Math.round))
     })
   )
-  if (sizes.size > 1) issues.push({ sev: 'info', text: `The pages are ${sizes.size} different sizes.`, pages: [] })
+  if (sizes.size > 1)
+    issues.push({ sev: 'info', text: `The pages are ${sizes.size} different sizes.`, pages: [] })
   return issues
 }
 

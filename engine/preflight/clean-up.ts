@@ -1,7 +1,9 @@
 // Taking out what neither PDF/A nor PDF/X allows: scripts, attached files, transfer functions and the like.
 import type { EditedFile } from '../file/edited-file'
-import { nameTreeEntries } from '../file/name-tree'
-import { type PdfDict, type PdfValue, textString } from '../file/pdf-syntax'
+import { type PdfDict, textString } from '../file/pdf-syntax'
+import { removeActions, removeDocumentScripts, removeTriggers } from '../sanitizing/actions'
+import { nameIn } from '../sanitizing/dictionaries'
+import { removeEmbeddedFiles } from '../sanitizing/embedded-files'
 import { allDicts, type Copy, nameOf, noteCount, textOf } from './copy'
 import { countFileAnnots } from './copy-annots'
 
@@ -12,65 +14,20 @@ const FORBIDDEN_ACTIONS = new Set([
 ])
 const NAMED_ACTIONS = new Set(['NextPage', 'PrevPage', 'FirstPage', 'LastPage'])
 
-/** Dictionaries whose keys are names of the file's own choosing, where "AA" may be a font or a state. */
-const NAME_TABLES = [
-  ...['Font', 'XObject', 'ExtGState', 'ColorSpace', 'Pattern', 'Shading', 'Properties'],
-  ...['CharProcs', 'Dests', 'N', 'D', 'RoleMap', 'ClassMap', 'Colorants']
-]
-
-/** The dictionaries whose keys mean what the PDF standard says. */
-function standardDicts(file: EditedFile): PdfDict[] {
-  const dicts = allDicts(file)
-  const tables = new Set<PdfValue | undefined>()
-  for (const dict of dicts)
-    for (const key of NAME_TABLES) {
-      const table = dict.has(key) && file.dict(dict.get(key))
-      // /N and /D also lead to streams, layer configurations and the next bead of an article.
-      if (table && !file.stream(dict.get(key)) && !table.has('Type')) tables.add(table)
-    }
-  return dicts.filter(dict => !tables.has(dict))
-}
-
 export function cleanUp(copy: Copy): void {
-  removeActions(copy)
-  removeAttachments(copy)
-  tidyForm(copy)
-  makeSmallChanges(copy)
-}
-
-function removeActions(copy: Copy): void {
   const { file } = copy
-  let [actions, automatic] = [0, 0]
-  for (const dict of standardDicts(file)) {
-    if (dict.delete('AA')) automatic++
-    for (const key of ['A', 'OpenAction', 'PA']) {
-      const action = file.dict(dict.get(key))
-      const type = nameOf(file, action.get('S'))
-      const isForbidden =
-        type === 'Named'
-          ? !NAMED_ACTIONS.has(nameOf(file, action.get('N')))
-          : FORBIDDEN_ACTIONS.has(type)
-      if (isForbidden) {
-        dict.delete(key)
-        actions++
-      } else if (type) action.delete('Next')
-    }
-  }
-  if (file.dict(file.catalog.get('Names')).delete('JavaScript')) actions++
+  const automatic = removeTriggers(file)
+  const actions =
+    removeDocumentScripts(file) +
+    removeActions(file, (type, action) =>
+      type === 'Named' ? !NAMED_ACTIONS.has(nameIn(file, action, 'N')) : FORBIDDEN_ACTIONS.has(type)
+    )
   noteCount(copy, actions, 'Took out # script(s) or action(s) archival files may not have')
   noteCount(copy, automatic, 'Took out # automatic action(s) (run when a page or field is opened)')
-}
-
-function removeAttachments(copy: Copy): void {
-  const { file } = copy
-  const names = file.dict(file.catalog.get('Names'))
-  const count = nameTreeEntries(file, names.get('EmbeddedFiles')).length + countFileAnnots(copy)
-  names.delete('EmbeddedFiles')
-  file.catalog.delete('Collection')
-  if (nameOf(file, file.catalog.get('PageMode')) === 'UseAttachments') file.catalog.delete('PageMode')
-  // Associated files and file specifications would keep the data in the copy.
-  for (const dict of standardDicts(file)) for (const key of ['AF', 'EF', 'RF']) dict.delete(key)
-  noteCount(copy, count, 'Left out # attached file(s): archival files can only carry archival PDFs')
+  const files = removeEmbeddedFiles(file) + countFileAnnots(copy)
+  noteCount(copy, files, 'Left out # attached file(s): archival files can only carry archival PDFs')
+  tidyForm(copy)
+  makeSmallChanges(copy)
 }
 
 function tidyForm({ file, report }: Copy): void {
@@ -79,7 +36,9 @@ function tidyForm({ file, report }: Copy): void {
   form.delete('NeedAppearances')
   // A form that is drawn from its XFA part has only a notice for other programs on its pages.
   if (file.resolve(file.catalog.get('NeedsRendering')) === 'true')
-    report.problems.push('The pages of this form are drawn from its XFA part, which the copy may not have.')
+    report.problems.push(
+      'The pages of this form are drawn from its XFA part, which the copy may not have.'
+    )
   file.catalog.delete('NeedsRendering')
 }
 
@@ -102,7 +61,7 @@ function makeSmallChanges(copy: Copy): void {
   const remove = (dict: PdfDict, ...keys: string[]) => {
     for (const key of keys) if (dict.delete(key)) count++
   }
-  for (const dict of standardDicts(file)) {
+  for (const dict of allDicts(file)) {
     const subtype = nameOf(file, dict.get('Subtype'))
     if (subtype === 'Image' && file.resolve(dict.get('Interpolate')) === 'true') {
       dict.set('Interpolate', 'false')
@@ -110,6 +69,7 @@ function makeSmallChanges(copy: Copy): void {
     }
     if (subtype === 'Image' || subtype === 'Form') remove(dict, 'Alternates', 'OPI', 'Ref')
     remove(dict, 'PresSteps')
+    if (file.stream(file.dict(dict.get('EF')).get('F'))) remove(dict, 'EF', 'RF')
     // /Type is optional in a graphics state, so they are found through the resources.
     const states = file.dict(dict.get('ExtGState'))
     for (const value of dict.has('PatternType') ? [states] : states.values()) {
@@ -140,7 +100,10 @@ function nameLayers(file: EditedFile): number {
   }
   for (const [i, layer] of file.list(properties.get('OCGs')).entries())
     name(file.dict(layer), `Layer ${i + 1}`)
-  for (const [i, value] of [properties.get('D'), ...file.list(properties.get('Configs'))].entries()) {
+  for (const [i, value] of [
+    properties.get('D'),
+    ...file.list(properties.get('Configs'))
+  ].entries()) {
     const configuration = file.dict(value)
     name(configuration, i ? `Layers ${i + 1}` : 'Layers')
     if (configuration.delete('AS')) count++
@@ -152,9 +115,7 @@ function nameLayers(file: EditedFile): number {
 export function findObstacles({ file, report }: Copy, kind: 'archival' | 'print-shop'): void {
   for (const dict of allDicts(file)) {
     if (nameOf(file, dict.get('Subtype')) === 'PS')
-      report.problems.push(
-        `The file holds a PostScript drawing, which ${kind} files may not use.`
-      )
+      report.problems.push(`The file holds a PostScript drawing, which ${kind} files may not use.`)
     if (file.items(dict.get('Filter')).some(filter => nameOf(file, filter) === 'LZWDecode'))
       report.problems.push(
         'Part of the file is compressed the old LZW way, which archival files may not use.'

@@ -29,17 +29,24 @@ export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 export function openCopy(host: EngineHost, id: string): Copy {
   const { m } = host
   for (const { index } of host.doc(id).pages)
-    eachAnnot(host, host.reading(() => host.docPtr(id)), index, (annot, subtype) => {
-      if (![NOTE, STAMP, REDACTION].includes(subtype) || m.FPDFAnnot_HasKey(annot, 'AP')) return
-      host.st(id)
-      host.touch(annot)
-      m.EPDFAnnot_GenerateAppearance(annot)
-    })
+    eachAnnot(
+      host,
+      host.reading(() => host.docPtr(id)),
+      index,
+      (annot, subtype) => {
+        if (![NOTE, STAMP, REDACTION].includes(subtype) || m.FPDFAnnot_HasKey(annot, 'AP')) return
+        host.st(id)
+        host.touch(annot)
+        m.EPDFAnnot_GenerateAppearance(annot)
+      }
+    )
   return { ...openWithAppearances(host, id), report: { changes: [], problems: [] } }
 }
 
-const subtypeOf = (file: EditedFile, annot: PdfValue) => nameOf(file, file.dict(annot).get('Subtype'))
-const flagsOf = (file: EditedFile, annot: PdfValue) => Number(file.resolve(file.dict(annot).get('F'))) || 0
+const subtypeOf = (file: EditedFile, annot: PdfValue) =>
+  nameOf(file, file.dict(annot).get('Subtype'))
+const flagsOf = (file: EditedFile, annot: PdfValue) =>
+  Number(file.resolve(file.dict(annot).get('F'))) || 0
 const annotsOf = (file: EditedFile, page: Ref) =>
   file.list(file.dict(page).get('Annots')).filter(annot => file.dict(annot).size)
 
@@ -129,11 +136,16 @@ export function keepForArchive(copy: Copy): void {
   for (const page of pages) {
     const painted: PdfValue[] = []
     for (const annot of annotsOf(file, page)) {
-      const [dict, subtype, flags] = [file.dict(annot), subtypeOf(file, annot), flagsOf(file, annot)]
+      const [dict, subtype, flags] = [
+        file.dict(annot),
+        subtypeOf(file, annot),
+        flagsOf(file, annot)
+      ]
       if (subtype === 'Popup') continue
       if (MULTIMEDIA.has(subtype)) multimedia.push(annot)
       // The standard has every annotation show, and what was hidden must not come to light.
-      else if (flags & (HIDDEN | NO_VIEW | (ARCHIVAL.has(subtype) ? 0 : INVISIBLE))) hidden.push(annot)
+      else if (flags & (HIDDEN | NO_VIEW | (ARCHIVAL.has(subtype) ? 0 : INVISIBLE)))
+        hidden.push(annot)
       else if (!ARCHIVAL.has(subtype)) painted.push(annot)
       else {
         const printable = (flags | PRINT) & ~(INVISIBLE | TOGGLE_NO_VIEW)

@@ -35,7 +35,10 @@ const CONTAINERS: Record<string, string> = {
 export function writeMetadata(file: EditedFile, names: CopyNames, pdfxVersion?: string): PdfDict {
   const old = file.dict(file.trailer.get('Info'))
   // XML can't hold control characters, and reads every kind of line end as a line feed.
-  const own = (key: string) => textOf(file, old.get(key)).replace(/\p{Cc}+/gu, ' ').trim()
+  const own = (key: string) =>
+    textOf(file, old.get(key))
+      .replace(/\p{Cc}+/gu, ' ')
+      .trim()
   const now = new Date()
   const stated = parsePdfDate(own('CreationDate'))
   const created = stated && stated.getUTCFullYear() <= 9999 ? stated : now

@@ -25,7 +25,11 @@ interface WidthSetting {
  * Raises the line widths below 0.25 that draw hairlines, so that they come to 0.25 pt on the page. Answers
  * how many were changed.
  */
-export async function thickenLines(host: EngineHost, id: string, progress?: number): Promise<number> {
+export async function thickenLines(
+  host: EngineHost,
+  id: string,
+  progress?: number
+): Promise<number> {
   const pace = pacer(host, id, progress)
   const { file, pages } = openDocument(host, id)
   const edits = new ContentEdits(file)

@@ -4,7 +4,14 @@ import { libFileFor, standardFontFor } from '../../common/standard-fonts'
 import { ContentWalker, resourceOf } from '../content/content-walker'
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { isStringToken, type PdfDict, type PdfValue, stringBytes, tokens, writeValue } from '../file/pdf-syntax'
+import {
+  isStringToken,
+  type PdfDict,
+  type PdfValue,
+  stringBytes,
+  tokens,
+  writeValue
+} from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { faceNamed } from '../text/fonts'
 import { allDicts, type Copy, listed, nameOf, type Pace } from './copy'
@@ -23,7 +30,8 @@ export const fontName = (file: EditedFile, font: PdfDict): string =>
 export function lacksProgram(file: EditedFile, font: PdfDict): boolean {
   const subtype = nameOf(file, font.get('Subtype'))
   if (!font.size || subtype === 'Type3') return false
-  const described = subtype === 'Type0' ? file.dict(file.items(font.get('DescendantFonts'))[0]) : font
+  const described =
+    subtype === 'Type0' ? file.dict(file.items(font.get('DescendantFonts'))[0]) : font
   const descriptor = file.dict(described.get('FontDescriptor'))
   return !['FontFile', 'FontFile2', 'FontFile3'].some(key => file.stream(descriptor.get(key)))
 }
@@ -35,7 +43,9 @@ const fontTables = (file: EditedFile) =>
 /** The names of the fonts that a copy can only take from the installed ones. */
 export function fontsToFind(host: EngineHost, id: string): string[] {
   const file = readableFile(host, id)
-  const fonts = fontTables(file).flatMap(table => Array.from(table.values(), font => file.dict(font)))
+  const fonts = fontTables(file).flatMap(table =>
+    Array.from(table.values(), font => file.dict(font))
+  )
   const names = fonts.filter(font => lacksProgram(file, font)).map(font => fontName(file, font))
   return [...new Set(names)].filter(name => !standardFontFor(name))
 }
@@ -91,7 +101,9 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDic
       let set: PdfValue | undefined
       if (op === 'Tf') set = resourceOf(file, content, 'Font', scanner.operand(1)) ?? 'null'
       if (op === 'gs')
-        [set] = file.list(file.dict(resourceOf(file, content, 'ExtGState', scanner.operand())).get('Font'))
+        [set] = file.list(
+          file.dict(resourceOf(file, content, 'ExtGState', scanner.operand())).get('Font')
+        )
       const font = follow(scanner, content, set ? file.dict(set) : undefined) ?? latest
       latest = font
       if (!SHOWS_TEXT.has(op) || !(shown.has(font) || lacksProgram(file, font))) return
@@ -113,10 +125,16 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDic
  * may still select it, so its name stays, for a font that is embedded.
  */
 function replaceUnused(host: EngineHost, file: EditedFile, shown: Map<PdfDict, unknown>): void {
-  const formFonts = file.dict(file.dict(file.dict(file.catalog.get('AcroForm')).get('DR')).get('Font'))
+  const formFonts = file.dict(
+    file.dict(file.dict(file.catalog.get('AcroForm')).get('DR')).get('Font')
+  )
   let standIn: PdfValue | undefined
   const addStandIn = () => {
-    const font = dictionary({ Subtype: '/Type1', BaseFont: '/Helvetica', Encoding: '/WinAnsiEncoding' })
+    const font = dictionary({
+      Subtype: '/Type1',
+      BaseFont: '/Helvetica',
+      Encoding: '/WinAnsiEncoding'
+    })
     tryToEmbed(host, file, font, libFileFor('Helvetica')!, new Set())
     return file.add(font)
   }
@@ -139,7 +157,13 @@ function sourceOf(file: EditedFile, font: PdfDict, installed: InstalledFaces) {
   return { face: installed[name], description: '(installed on this computer)' }
 }
 
-function tryToEmbed(host: EngineHost, file: EditedFile, font: PdfDict, name: string, codes: Set<number>) {
+function tryToEmbed(
+  host: EngineHost,
+  file: EditedFile,
+  font: PdfDict,
+  name: string,
+  codes: Set<number>
+) {
   try {
     const face = faceNamed(host, name)
     return !!face && embedSimpleFont(host, file, font, face, codes)

@@ -1,6 +1,12 @@
 // What a page's content uses that matters in print: colour spaces, transparency, fonts, hairlines.
 import { meanScale } from '../../common/matrix'
-import { type Content, ContentWalker, colorSpaceOf, resourceOf, type WalkState } from '../content/content-walker'
+import {
+  type Content,
+  ContentWalker,
+  colorSpaceOf,
+  resourceOf,
+  type WalkState
+} from '../content/content-walker'
 import { inlineImage } from '../content/inline-images'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
@@ -41,7 +47,11 @@ export function isHairline(op: string, { lineWidth, ctm }: WalkState, content: C
   return Math.abs(lineWidth) * (meanScale(ctm) || 1) < HAIRLINE - 1e-4
 }
 
-export async function scanPages(file: EditedFile, pages: PdfValue[], pace: Pace): Promise<PageScan[]> {
+export async function scanPages(
+  file: EditedFile,
+  pages: PdfValue[],
+  pace: Pace
+): Promise<PageScan[]> {
   const scans: PageScan[] = []
   for (const page of pages) {
     scans.push(scanPage(file, page))
@@ -130,7 +140,9 @@ function noteXObject(
   scan.effects ||= !!file.stream(xobject.get('SMask')) || Number(entry('SMaskInData')) > 0
   const [w, h] = [Math.hypot(a, b), Math.hypot(c, d)]
   if (Math.min(w, h) < LEAST_IMAGE_SIDE || content.kind === 'glyph' || content.inMask) return
-  scan.resolutions.push(Math.round(72 * Math.min(Number(entry('Width')) / w, Number(entry('Height')) / h)))
+  scan.resolutions.push(
+    Math.round(72 * Math.min(Number(entry('Width')) / w, Number(entry('Height')) / h))
+  )
 }
 
 function noteSpace(file: EditedFile, scan: PageScan, space: PdfValue | undefined, depth = 0): void {

@@ -9,7 +9,16 @@ import { pacer } from '../pacing'
 import { nestBoxes } from './boxes'
 import { drawChecks } from './check-boxes'
 import { cleanUp, findObstacles } from './clean-up'
-import { allDicts, type Copy, type CopyResult, nameOf, noteCount, type Pace, stage, writeCopy } from './copy'
+import {
+  allDicts,
+  type Copy,
+  type CopyResult,
+  nameOf,
+  noteCount,
+  type Pace,
+  stage,
+  writeCopy
+} from './copy'
 import { completeAppearances, flattenForPrint, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
@@ -71,7 +80,8 @@ function removeProfiles(copy: Copy): void {
     const isIcc = nameOf(file, items[0]) === 'ICCBased'
     const device = isIcc && DEVICE_SPACES[String(file.resolve(file.dict(items[1]).get('N')))]
     if (device) count++
-    else if (depth < MAX_SPACE_DEPTH) for (const [i, item] of items.entries()) items[i] = plain(item, depth + 1)
+    else if (depth < MAX_SPACE_DEPTH)
+      for (const [i, item] of items.entries()) items[i] = plain(item, depth + 1)
     return device || space
   }
   for (const dict of allDicts(file)) {
@@ -92,11 +102,17 @@ function removeGroups(copy: Copy): void {
   const grouped = allDicts(file).filter(
     dict => nameOf(file, file.dict(dict.get('Group')).get('S')) === 'Transparency'
   )
-  const removed = [...grouped, ...pages.map(page => file.dict(page))].filter(dict => dict.delete('Group'))
+  const removed = [...grouped, ...pages.map(page => file.dict(page))].filter(dict =>
+    dict.delete('Group')
+  )
   noteCount(copy, removed.length, 'Took out # empty see-through setting(s)')
 }
 
-async function findLeftovers({ file, pages, report }: Copy, std: PdfxStandard, pace: Pace): Promise<void> {
+async function findLeftovers(
+  { file, pages, report }: Copy,
+  std: PdfxStandard,
+  pace: Pace
+): Promise<void> {
   for (const [page, scan] of (await scanPages(file, pages, pace)).entries()) {
     const note = (fault: string) => report.problems.push(`Page ${page + 1} ${fault}.`)
     if (scan.rgb) note('still uses screen colors (RGB) that could not be changed')

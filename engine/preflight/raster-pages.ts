@@ -32,7 +32,12 @@ export async function rasterizePages(
   removeTags(file, chosen)
   for (const [i, ref] of chosen.entries()) {
     const page = file.dict(ref)
-    const image = await cmykImage(file, renderUnrotated(host, file, page), conv, stage(pace, i, chosen.length))
+    const image = await cmykImage(
+      file,
+      renderUnrotated(host, file, page),
+      conv,
+      stage(pace, i, chosen.length)
+    )
     const { left, bottom, right, top } = cropBoxOf(file, page)
     const [w, h, x, y] = [right - left, top - bottom, left, bottom].map(value => value.toFixed(3))
     page.set('Contents', file.addCompressed(new Map(), `q ${w} 0 0 ${h} ${x} ${y} cm /PFlat Do Q`))
@@ -55,7 +60,9 @@ function renderUnrotated(host: EngineHost, file: EditedFile, page: PdfDict): Pag
   const unit = Number(file.resolve(page.get('UserUnit'))) || 1
   const scale = Math.min(PIXELS_PER_POINT * unit, Math.sqrt(MAX_PIXELS / (area.w * area.h)))
   const bare = new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
-  bare.set('MediaBox', boxEntry(box)).set('Resources', file.inherited(page, 'Resources') ?? new Map())
+  bare
+    .set('MediaBox', boxEntry(box))
+    .set('Resources', file.inherited(page, 'Resources') ?? new Map())
   const root = new Map([...file.catalog].filter(([key]) => key === 'OCProperties'))
   return file.asPdf(
     () => ({ page: bare, root }),

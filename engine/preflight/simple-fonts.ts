@@ -7,7 +7,14 @@ import { decimal, type PdfDict, type PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { toUnicodeCMap } from '../text/cid-fonts'
 import type { Face, GlyphCluster } from '../text/opentype/face'
-import { postScriptName, readTables, type Tables, viewOf, words, writeTables } from '../text/opentype/sfnt'
+import {
+  postScriptName,
+  readTables,
+  type Tables,
+  viewOf,
+  words,
+  writeTables
+} from '../text/opentype/sfnt'
 import { clusterKey, subsetFont } from '../text/opentype/subset'
 import { glyphNamesOf, listedChar, spelledChar, winAnsiNames } from './encodings'
 
@@ -37,7 +44,9 @@ export function embedSimpleFont(
   if (!needed.every(canShow)) return false
   // A nonsymbolic font finds its glyphs by character, so a character can have only one width.
   const widths = new Map(needed.map(({ char, width }) => [char, width]))
-  const isPlain = needed.every(slot => listedChar(slot.name) && widths.get(slot.char) === slot.width)
+  const isPlain = needed.every(
+    slot => listedChar(slot.name) && widths.get(slot.char) === slot.width
+  )
   // The other characters come along, for whoever fills in a field of the copy.
   const slots = isPlain ? all.filter(slot => listedChar(slot.name) && canShow(slot)) : needed
   if (isPlain)
@@ -49,13 +58,20 @@ export function embedSimpleFont(
   const tables = fontProgram(face, slots, isPlain)
   const byCode = new Map(slots.map(slot => [slot.code, slot]))
   const first = Math.min(32, ...byCode.keys())
-  font.set('Type', '/Font').set('Subtype', '/TrueType').set('BaseFont', `/${postScriptName(tables)}`)
+  font
+    .set('Type', '/Font')
+    .set('Subtype', '/TrueType')
+    .set('BaseFont', `/${postScriptName(tables)}`)
   font.set('FirstChar', String(first)).set('LastChar', '255')
-  font.set('Widths', all.slice(first).map(({ code }) => decimal(byCode.get(code)?.width ?? 0)))
+  font.set(
+    'Widths',
+    all.slice(first).map(({ code }) => decimal(byCode.get(code)?.width ?? 0))
+  )
   font.set('FontDescriptor', file.add(descriptorOf(file, tables, isPlain)))
   if (isPlain) font.set('Encoding', encodingOf(slots))
   else font.delete('Encoding')
-  if (!isPlain && !file.stream(font.get('ToUnicode'))) font.set('ToUnicode', toUnicodeOf(file, slots))
+  if (!isPlain && !file.stream(font.get('ToUnicode')))
+    font.set('ToUnicode', toUnicodeOf(file, slots))
   return true
 }
 
@@ -65,7 +81,8 @@ function readSlots(host: EngineHost, file: EditedFile, font: PdfDict, face: Face
   const info = (code: number) => probe.info(String.fromCharCode(code))
   const stated = file.numbers(font.get('Widths'))
   const first = Number(file.resolve(font.get('FirstChar'))) || 0
-  const missing = Number(file.resolve(file.dict(font.get('FontDescriptor')).get('MissingWidth'))) || 0
+  const missing =
+    Number(file.resolve(file.dict(font.get('FontDescriptor')).get('MissingWidth'))) || 0
   const charOf = (code: number, name?: string) => {
     const char = name && (listedChar(name) ?? spelledChar(name) ?? info(code).text)
     return !char || char === UNKNOWN_CHAR ? '' : char
@@ -104,7 +121,10 @@ function fontProgram(face: Face, slots: Slot[], isPlain: boolean): Tables {
     ])
   )
   // Some readers take the second codes of the space and the hyphen for characters of their own.
-  for (const [second, char] of [[0xa0, 0x20], [0xad, 0x2d]])
+  for (const [second, char] of [
+    [0xa0, 0x20],
+    [0xad, 0x2d]
+  ])
     if (cmap.has(char) && !cmap.has(second)) cmap.set(second, cmap.get(char)!)
   return readTables(bytes).set('cmap', cmapTable(cmap, isPlain ? 1 : 0))
 }
@@ -129,7 +149,11 @@ function encodingOf(slots: Slot[]): PdfValue {
     name === base[code] ? [] : [String(code), `/${name}`]
   )
   if (!differences.length) return '/WinAnsiEncoding'
-  return dictionary({ Type: '/Encoding', BaseEncoding: '/WinAnsiEncoding', Differences: differences })
+  return dictionary({
+    Type: '/Encoding',
+    BaseEncoding: '/WinAnsiEncoding',
+    Differences: differences
+  })
 }
 
 function toUnicodeOf(file: EditedFile, slots: Slot[]): PdfValue {

@@ -70,7 +70,13 @@ export function toUnicodeCMap(entries: CidEntry[], codeBytes = 2): string {
   const hexCode = (cid: number) => hexCid(cid).slice(-2 * codeBytes)
   const longer = entries.filter(({ text }) => text.length > 1)
   const sections = [
-    ...sectionsOf('bfrange', bfranges(entries.filter(({ text }) => text.length === 1), hexCode)),
+    ...sectionsOf(
+      'bfrange',
+      bfranges(
+        entries.filter(({ text }) => text.length === 1),
+        hexCode
+      )
+    ),
     ...sectionsOf(
       'bfchar',
       longer.map(({ cid, text }) => `<${hexCode(cid)}> <${hex(text)}>`)

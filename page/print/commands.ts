@@ -1,5 +1,6 @@
 // Commands for paper, print colours and the copies that print shops and archives ask for.
 import { later } from '../core/commands'
+import './preflight/commands'
 
 later([
   {
@@ -41,29 +42,5 @@ later([
     tab: 'Convert',
     tip: 'Change print colors (CMYK) in pages and pictures to screen colors (RGB), for the web, screens and archival copies.',
     kw: 'cmyk rgb convert colors color space preflight print production'
-  },
-  {
-    id: 'preflight',
-    label: 'Preflight',
-    icon: 'clipboard-check',
-    tab: 'Convert',
-    tip: 'Check the file before it goes to a print shop: fonts, colors, see-through parts, picture sharpness, thin lines, total ink, and what PDF/X asks for. Most problems can be fixed from the list.',
-    kw: 'preflight prepress print shop check pdf/x printer ready fonts colors resolution ink'
-  },
-  {
-    id: 'save-pdfx',
-    label: 'Print-shop copy (PDF/X)',
-    icon: 'printer-check',
-    tab: 'Convert',
-    tip: 'Save a copy to the PDF/X standard print shops ask for (X-4, X-1a or X-3): fonts embedded, print colors through a profile, a trim box, no comments or scripts.',
-    kw: 'pdf/x pdfx x-1a x-4 x-3 print shop printer prepress press ready output intent'
-  },
-  {
-    id: 'save-archival',
-    label: 'Archival copy (PDF/A)',
-    icon: 'archive',
-    tab: 'Convert',
-    tip: 'Save a copy made to the PDF/A-2b archival rules: every font embedded, a color profile, no scripts. Vellumora cannot check it with an independent checker; use veraPDF (free) to be sure.',
-    kw: 'pdf/a pdfa archive archival long term preserve save as other iso 19005'
   }
 ])

@@ -90,7 +90,12 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
 /** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
 const CHANGE_LIMIT_SECONDS = 300
 /** These report how far they are, so the user sees whether to go on waiting. */
-const REPORTING: ReadonlySet<string> = new Set(['grayscale', 'compress'])
+const REPORTING: ReadonlySet<string> = new Set([
+  'grayscale',
+  'compress',
+  'makeArchival',
+  'makePdfx'
+])
 
 function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
   if (REPORTING.has(op)) return Number.POSITIVE_INFINITY

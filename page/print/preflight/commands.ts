@@ -4,9 +4,18 @@ import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 
-registerDialog('preflight', lazy(async () => (await import('./preflight-dialog')).PreflightDialog))
-registerDialog('pdfx', lazy(async () => (await import('./pdfx-dialog')).PdfxDialog))
-registerDialog('archive-report', lazy(async () => (await import('./report-dialog')).ReportDialog))
+registerDialog(
+  'preflight',
+  lazy(async () => (await import('./preflight-dialog')).PreflightDialog)
+)
+registerDialog(
+  'pdfx',
+  lazy(async () => (await import('./pdfx-dialog')).PdfxDialog)
+)
+registerDialog(
+  'archive-report',
+  lazy(async () => (await import('./report-dialog')).ReportDialog)
+)
 
 defs([
   {
@@ -16,7 +25,7 @@ defs([
     tab: 'Convert',
     tip: 'Check the file before it goes to a print shop: fonts, colors, see-through parts, picture sharpness, thin lines, total ink, and what PDF/X asks for. Most problems can be fixed from the list.',
     kw: 'preflight prepress print shop check pdf/x printer ready fonts colors resolution ink',
-    run: argument => app.dialog('preflight', { doc: argument?.doc ?? app.doc })
+    run: () => app.dialog('preflight', { doc: app.doc })
   },
   {
     id: 'save-pdfx',

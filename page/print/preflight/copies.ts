@@ -31,16 +31,27 @@ export async function makeArchival(doc: Doc, job: Job): Promise<CopyResult> {
   return makeCopy(doc, job, 'makeArchival', { colors })
 }
 
-export async function makePdfx(doc: Doc, { std, ...choices }: PdfxOptions, job: Job): Promise<CopyResult> {
+export async function makePdfx(
+  doc: Doc,
+  { std, ...choices }: PdfxOptions,
+  job: Job
+): Promise<CopyResult> {
   mustBeUnprotected(doc, 'A print-shop copy')
   return makeCopy(doc, job, 'makePdfx', { std, colors: await colorOptions(choices) })
 }
 
 async function makeCopy(doc: Doc, job: Job, op: 'makeArchival' | 'makePdfx', options: object) {
-  const names = { title: stripExt(doc.name), producer: `Vellumora ${app.info.version ?? ''}`.trim() }
+  const names = {
+    title: stripExt(doc.name),
+    producer: `Vellumora ${app.info.version ?? ''}`.trim()
+  }
   return withScratch(await currentBytes(doc), doc.password, job, async scratch => {
     const installed = await registerInstalled(scratch)
-    return scratch.engine.withProgress(op, scratch.report, scratch.id, { ...options, ...names, installed })
+    return scratch.engine.withProgress(op, scratch.report, scratch.id, {
+      ...options,
+      ...names,
+      installed
+    })
   })
 }
 

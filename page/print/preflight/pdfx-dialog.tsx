@@ -11,7 +11,10 @@ import type { PdfxOptions } from './copies'
 
 const PDFX_STDS = STDS.filter((row): row is [PdfxStandard, string] => row[0] !== 'basic')
 
-export function PdfxDialog({ std: given, close }: { std?: PdfxStandard } & DialogProps<PdfxOptions>) {
+export function PdfxDialog({
+  std: given,
+  close
+}: { std?: PdfxStandard } & DialogProps<PdfxOptions>) {
   const [options, setOptions] = useState((): PdfxOptions => {
     const { profilePath, intent, keepBlack } = colorSettings()
     const std = given ?? rememberedChoices().std
@@ -27,7 +30,12 @@ export function PdfxDialog({ std: given, close }: { std?: PdfxStandard } & Dialo
       onClose={() => close()}
     >
       <Row label="Standard">
-        <Select label="PDF/X standard" value={options.std} options={PDFX_STDS} onChange={std => set({ std })} />
+        <Select
+          label="PDF/X standard"
+          value={options.std}
+          options={PDFX_STDS}
+          onChange={std => set({ std })}
+        />
       </Row>
       <Row label="Print colors">
         <ProfilePick path={options.profilePath} onChange={profilePath => set({ profilePath })} />
@@ -43,7 +51,9 @@ export function PdfxDialog({ std: given, close }: { std?: PdfxStandard } & Dialo
         />
       </Row>
       <Hint>
-        {'Ask the print shop which standard and profile they want. Comments and form fields are drawn into the pages, fonts are embedded, and every page gets a trim box.'}
+        {
+          'Ask the print shop which standard and profile they want. Comments and form fields are drawn into the pages, fonts are embedded, and every page gets a trim box.'
+        }
         {isOpaqueOnly(options.std) && ' Pages with see-through parts become pictures.'}
         {' The open document is not changed.'}
       </Hint>

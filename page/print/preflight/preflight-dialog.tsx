@@ -103,7 +103,9 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
           <span class="form-extra" role="status">
             {result && summaryOf(result.issues)}
           </span>
-          {std !== 'basic' && <Button label="Make a print-shop copy…" onClick={() => mend('pdfx')} />}
+          {std !== 'basic' && (
+            <Button label="Make a print-shop copy…" onClick={() => mend('pdfx')} />
+          )}
           <Button label="Close" kind="main" onClick={() => close()} />
         </>
       }
@@ -127,7 +129,11 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
             onChange={inkLimit => set({ inkLimit })}
           />
           <span class="preflight-again">
-            <Button label={isChecking ? 'Checking…' : 'Check again'} disabled={isChecking} onClick={check} />
+            <Button
+              label={isChecking ? 'Checking…' : 'Check again'}
+              disabled={isChecking}
+              onClick={check}
+            />
           </span>
         </Row>
         <div class="preflight-results" aria-busy={isChecking}>
@@ -138,8 +144,12 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
             )}
             {result?.issues.map(({ sev, text, pages: [page], fix }) => (
               <Finding key={text} kind={sev} text={text}>
-                {page !== undefined && <Button label={`Page ${page + 1}`} onClick={() => goTo(page)} />}
-                {fix && <Button label={FIX_LABELS[fix]} disabled={isChecking} onClick={() => mend(fix)} />}
+                {page !== undefined && (
+                  <Button label={`Page ${page + 1}`} onClick={() => goTo(page)} />
+                )}
+                {fix && (
+                  <Button label={FIX_LABELS[fix]} disabled={isChecking} onClick={() => mend(fix)} />
+                )}
               </Finding>
             ))}
           </ul>

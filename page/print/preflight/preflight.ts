@@ -28,8 +28,11 @@ export async function preflight(
     : { inkLimit, colors: await colorOptions(profilePath === undefined ? {} : { profilePath }) }
   let issues: PreflightIssue[]
   try {
-    issues = await withScratch(bytes?.slice() ?? (await currentBytes(doc)), doc.password, job, scratch =>
-      scratch.engine.withProgress('preflight', scratch.report, scratch.id, std, options)
+    issues = await withScratch(
+      bytes?.slice() ?? (await currentBytes(doc)),
+      doc.password,
+      job,
+      scratch => scratch.engine.withProgress('preflight', scratch.report, scratch.id, std, options)
     )
   } catch (failure) {
     if (!(failure instanceof EngineError)) throw failure
@@ -48,7 +51,11 @@ export async function preflight(
 /** Ends a change that found nothing to do, so that it leaves no undo step. */
 const NOTHING_TO_DO = new Error('Nothing was changed.')
 
-async function countedChange(doc: Doc, label: string, work: () => Promise<number>): Promise<number> {
+async function countedChange(
+  doc: Doc,
+  label: string,
+  work: () => Promise<number>
+): Promise<number> {
   try {
     return await doc.change(label, async () => (await work()) || Promise.reject(NOTHING_TO_DO))
   } catch (failure) {

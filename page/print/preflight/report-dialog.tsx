@@ -30,7 +30,9 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
   const { ok, report, file = '', kind, std, issues = [], close } = props
   const isPdfx = kind === 'pdfx'
   const savedTitle = isPdfx ? 'Print-shop copy saved' : 'Archival copy saved'
-  const refusedTitle = isPdfx ? 'The print-shop copy was not made' : 'The archival copy was not made'
+  const refusedTitle = isPdfx
+    ? 'The print-shop copy was not made'
+    : 'The archival copy was not made'
   const open = () => {
     close()
     return attempt(() => app.openPath(file))
@@ -52,7 +54,9 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
         {ok && (
           <p>
             Saved <b>{basename(file)}</b>
-            {isPdfx ? `: a print-shop copy (${std}).` : ': an archival copy (PDF/A-2b, not independently checked).'}
+            {isPdfx
+              ? `: a print-shop copy (${std}).`
+              : ': an archival copy (PDF/A-2b, not independently checked).'}
           </p>
         )}
         <Section
@@ -60,10 +64,16 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
           kind="error"
           lines={report.problems}
         />
-        <Section heading="Vellumora's Preflight still finds:" kind="error" lines={issues.map(({ text }) => text)} />
+        <Section
+          heading="Vellumora's Preflight still finds:"
+          kind="error"
+          lines={issues.map(({ text }) => text)}
+        />
         <Section
           heading={
-            ok ? 'What Vellumora changed in the copy (the open document is not changed):' : 'What it would have changed:'
+            ok
+              ? 'What Vellumora changed in the copy (the open document is not changed):'
+              : 'What it would have changed:'
           }
           kind="ok"
           lines={report.changes}
@@ -71,7 +81,9 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
         {ok && isPdfx && (
           <Hint>
             {!issues.length && "Vellumora's Preflight finds nothing against the standard. "}
-            {"Vellumora has no independent PDF/X checker; a print shop's own preflight is the final word."}
+            {
+              "Vellumora has no independent PDF/X checker; a print shop's own preflight is the final word."
+            }
           </Hint>
         )}
         {ok && !isPdfx && <CheckerHint />}
@@ -80,7 +92,15 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
   )
 }
 
-function Section({ heading, kind, lines }: { heading: string; kind: 'error' | 'ok'; lines: string[] }) {
+function Section({
+  heading,
+  kind,
+  lines
+}: {
+  heading: string
+  kind: 'error' | 'ok'
+  lines: string[]
+}) {
   if (!lines.length) return null
   return (
     <>

@@ -60,9 +60,14 @@ function agreesToLoseSignatures(): Promise<boolean> {
 
 async function askTarget(doc: Doc, suffix: string, title: string): Promise<string | null> {
   const defaultPath = joinPath(folderOf(doc), safeName(`${stripExt(doc.name)} (${suffix}).pdf`))
-  const path = await velm.saveDialog({ title, defaultPath, filters: [{ name: 'PDF', extensions: ['pdf'] }] })
+  const path = await velm.saveDialog({
+    title,
+    defaultPath,
+    filters: [{ name: 'PDF', extensions: ['pdf'] }]
+  })
   // The copy lacks comments, attachments or signatures that only the original has.
-  if (path && path === doc.path) throw new Refusal('The copy cannot replace its original. Choose another name.')
+  if (path && path === doc.path)
+    throw new Refusal('The copy cannot replace its original. Choose another name.')
   return path
 }
 

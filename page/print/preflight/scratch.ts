@@ -28,7 +28,11 @@ export function withScratch<Result>(
     try {
       const id = 'scratch'
       await engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, password)
-      return await work({ engine, id, report: (done, total) => signal.aborted || step(done, total) })
+      return await work({
+        engine,
+        id,
+        report: (done, total) => signal.aborted || step(done, total)
+      })
     } finally {
       signal.removeEventListener('abort', stop)
       signal.throwIfAborted()

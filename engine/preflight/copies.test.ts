@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { judge, judgeBytes, needs } from '../../tests/judges'
+import { stream } from '../../tests/raw-pdf'
+import { toText } from '../file/pdf-syntax'
+import { render } from '../reading/rendering'
+import { findFont } from '../testing'
+import { registerFont } from '../text/fonts'
+import { preflight } from './check'
+import { archival, type Fixture, fixture, form, host, opened, printShop } from './testing'
+
+const unpacked = (bytes: Uint8Array) =>
+  toText(judgeBytes('qpdf', '--stream-data=uncompress', bytes, '-'))
+
+/** The red, green and blue at a point of the page as it shows. */
+function colorAt(bytes: Uint8Array, x: number, y: number): number[] {
+  const { w, data } = render(host, opened(bytes), 0, { scale: 1, annots: true })
+  return [...data.subarray(4 * (y * w + x), 4 * (y * w + x) + 3)]
+}
+const isBlank = (color: number[]) => color.every(part => part > 245)
+
+const text = (font: string, shown: string): Fixture => ({
+  content: `BT /F 10 Tf 5 20 Td ${shown} Tj ET`,
+  resources: `/Font<</F<</Type/Font/Subtype/Type1${font}>>>>`,
+  objects: [
+    stream('1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <41> <0416> endbfchar')
+  ]
+})
+
+const FONTS: [name: string, font: string, shown: string, reads: string][] = [
+  ['StandardEncoding', '/BaseFont/Times-Roman', "(it's \\256ne)", 'it’s fine'],
+  [
+    'MacRomanEncoding',
+    '/BaseFont/Arial,BoldItalic/Encoding/MacRomanEncoding',
+    '(caf\\216 \\322x)',
+    'café “x'
+  ],
+  [
+    'widths of its own',
+    '/BaseFont/ArialNarrow/Encoding/WinAnsiEncoding/FirstChar 65/LastChar 66/Widths[400 900]',
+    '(ABAB)',
+    'ABAB'
+  ],
+  ['a ToUnicode CMap', '/BaseFont/Courier/ToUnicode 5 0 R', '(A)', 'Ж'],
+  [
+    'other glyph names and low codes',
+    '/BaseFont/Helvetica/Encoding<</Differences[1/Ccaron/uni0416/a]>>/FirstChar 1/LastChar 3/Widths[722 900 556]',
+    '<010203>',
+    'ČЖa'
+  ]
+]
+
+for (const [name, font, shown, reads] of FONTS)
+  test(
+    `a font with ${name} keeps its text and spacing`,
+    needs('pdffonts', 'pdftotext'),
+    async () => {
+      const file = text(font, shown)
+      const { bytes } = await archival(file)
+      assert.match(judge('pdffonts', bytes), /TrueType +\w+ +yes yes/)
+      assert.equal(judge('pdftotext', bytes, '-').trim().normalize('NFKC'), reads)
+      const edges = (pdf: Uint8Array) =>
+        judge('pdftotext', '-bbox', pdf, '-').match(/xM(in|ax)="\d+\.\d/g)
+      assert.deepEqual(edges(bytes), edges(fixture(file)))
+      const { data } = render(host, opened(bytes), 0, { scale: 2 })
+      assert.ok(
+        data.some(value => value < 100),
+        'the glyphs are drawn'
+      )
+    }
+  )
+
+test('only a font that shows text and is nowhere to be found stops the copy', async () => {
+  const refused = await archival(text('/BaseFont/Symbol', '(a)'))
+  assert.equal(refused.bytes.length, 0)
+  assert.match(String(refused.report.problems), /cannot embed them: Symbol\./)
+  assert.deepEqual((await archival(text('/BaseFont/Symbol', '()'))).report.problems, [])
+  registerFont(host, 'sys:Noto', findFont('NotoSans-Regular.ttf')!)
+  const { report } = await archival(text('/BaseFont/NotoSans', '(a)'), { NotoSans: 'sys:Noto' })
+  assert.deepEqual(report.changes, ['Embedded 1 font: NotoSans (installed on this computer)'])
+})
+
+test('LZW streams give one problem', async () => {
+  const lzw = stream('\x80\x40\x40', '/Filter/LZWDecode')
+  const { report } = await archival({ catalog: '/X[5 0 R 6 0 R]', objects: [lzw, lzw] })
+  assert.equal(report.problems.length, 1)
+})
+
+test(
+  'an archival copy has no scripts or files, and says what it is',
+  needs('qpdf', 'pdfinfo'),
+  async () => {
+    const link = (action: string) => `<</Subtype/Link/Rect[0 0 9 9]/A<<${action}>>>>`
+    const { bytes, report } = await archival({
+      content: '0 1 1 0 k 0 0 9 9 re f',
+      resources: '/ExtGState<</G<</TR/Identity>>>>',
+      page: `/AA<</O<</S/JavaScript/JS(secret)>>>>/Annots[${link('/S/Named/N/Print')}${link('/S/Named/N/PrevPage/Next<</S/Launch/F(secret)>>')}]`,
+      catalog: '/Version/2.0/Names<</EmbeddedFiles<</Names[(a)6 0 R]>>>>/AF[6 0 R]',
+      objects: [stream('secret'), '<</F(a)/EF<</F 5 0 R>>>>']
+    })
+    const all = unpacked(bytes)
+    assert.doesNotMatch(all, /secret|\/Print\b|\/TR\b| 0 k /)
+    for (const part of [/\/PrevPage/, /\/GTS_PDFA1/, /<pdfaid:part>2</, /&amp; &lt;Co&gt;</])
+      assert.match(all, part)
+    assert.match(judge('pdfinfo', bytes), /Title: +Zoë & <Co>\n[\s\S]*PDF version: +1\.7/)
+    assert.ok(
+      report.changes.includes(
+        'Left out 1 attached file: archival files can only carry archival PDFs'
+      )
+    )
+  }
+)
+
+const COMMENTED: Fixture = {
+  page: '/Annots[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R]',
+  catalog: '/AcroForm<</Fields[7 0 R 9 0 R]>>',
+  objects: [
+    form('0 0 20 20 re f'),
+    '<</Subtype/Stamp/F 6/Rect[0 0 20 20]/Contents(secret)/AP<</N 5 0 R>>>>',
+    '<</Subtype/Widget/FT/Tx/T(a)/V(secret)/F 2/Rect[0 0 20 20]/AP<</N 5 0 R>>>>',
+    '<</Subtype/Square/F 4/Rect[25 0 45 20]/C[0 0 0]/IC[0 0 0]>>',
+    '<</Subtype/Widget/FT/Btn/T(b)/F 4/AS/Yes/Rect[50 0 70 20]/AP<</N<</Yes 11 0 R>>>>>>',
+    '<</Subtype/Stamp/Rect[75 0 95 20]/AP<</N 5 0 R>>>>',
+    form('BT /ZaDb 12 Tf (4) Tj ET')
+  ]
+}
+
+for (const kind of ['archival', 'print-shop'])
+  test(
+    `the ${kind} copy drops hidden comments and draws missing appearances`,
+    needs('qpdf'),
+    async () => {
+      const isArchival = kind === 'archival'
+      const { bytes, report } = await (isArchival
+        ? archival(COMMENTED)
+        : printShop(COMMENTED, 'X-4'))
+      assert.doesNotMatch(unpacked(bytes), /secret|Dingbats/)
+      assert.match(
+        String(report.changes),
+        isArchival ? /Left out 2 hidden/ : /Left out 3 comments or fields/
+      )
+      const blanks = [
+        [10, 40],
+        [35, 40],
+        [58, 44],
+        [85, 40]
+      ].map(([x, y]) => isBlank(colorAt(bytes, x, y)))
+      assert.deepEqual(blanks, [true, false, false, !isArchival])
+    }
+  )
+
+const TRANSPARENT: Fixture = {
+  content: '/G gs 1 0 0 rg 10 0 20 20 re f',
+  resources: '/ExtGState<</G<</ca .5>>>>',
+  page: '/Rotate 90/CropBox[10 0 100 50]/TrimBox[10 -9 200 40]/BleedBox[20 20 30 30]'
+}
+
+for (const [std, version, images] of [
+  ['X-4', '1.6', 0],
+  ['X-1a', '1.4', 1],
+  ['X-3', '1.4', 1]
+] as const)
+  test(
+    `a PDF/${std} copy of a turned, see-through page`,
+    needs('pdfimages', 'pdfinfo'),
+    async () => {
+      const { bytes } = await printShop(TRANSPARENT, std)
+      assert.equal(toText(bytes.subarray(0, 8)), `%PDF-${version}`)
+      assert.equal(
+        judge('pdfimages', '-list', bytes).match(/cmyk .* 300 +300/g)?.length ?? 0,
+        images
+      )
+      assert.match(
+        judge('pdfinfo', '-box', bytes),
+        /BleedBox: +10\.00 +0\.00 +100\.00 +40\.00\nTrimBox: +10\.00 +0\.00 +100\.00 +40\.00/
+      )
+      const [red, green] = colorAt(bytes, 10, 10)
+      assert.ok(red > 220 && green > 100 && green < 180, `${red} ${green}`)
+      assert.ok(isBlank(colorAt(bytes, 40, 10)))
+      const issues = await preflight(host, opened(bytes), std, { isCopy: true })
+      assert.deepEqual(
+        issues.filter(({ sev }) => sev === 'error'),
+        []
+      )
+    }
+  )
+
+test('a hidden layer stays hidden in a copy that can have no layers', async () => {
+  const { bytes } = await printShop(
+    {
+      content: '/OC /L BDC 0 0 50 50 re f EMC 50 0 50 50 re f',
+      resources: '/Properties<</L 5 0 R>>',
+      catalog: '/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>',
+      objects: ['<</Type/OCG>>']
+    },
+    'X-1a'
+  )
+  assert.doesNotMatch(toText(bytes), /OCProperties/)
+  assert.deepEqual(
+    [25, 75].map(x => isBlank(colorAt(bytes, x, 25))),
+    [true, false]
+  )
+})
