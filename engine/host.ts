@@ -567,11 +567,12 @@ function openingError(code: number, password: string): Error {
     )
   if (code === BAD_FORMAT)
     return codedError('This file is not a PDF, or it is damaged beyond repair.', 'format')
-  return new Error(
-    code === BAD_SECURITY
-      ? 'Vellumora could not open this file. It has a kind of protection that Vellumora does not know.'
-      : 'Vellumora could not open this file. It may be damaged.'
-  )
+  if (code === BAD_SECURITY)
+    return codedError(
+      'Vellumora could not open this file. It has a kind of protection that Vellumora does not know.',
+      'security'
+    )
+  return new Error('Vellumora could not open this file. It may be damaged.')
 }
 
 /** For steps whose failure must not stop what comes after them, such as closing. */

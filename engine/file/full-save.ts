@@ -45,6 +45,12 @@ export function fullSave(
   const forDecrypting = ['Encrypt', 'ID'].map(key => trailer.get(key) ?? 'null')
   const unpackable = new Set(reachable(file, forDecrypting).keys())
   eachRef(trailer.get('Root')!, ({ num }) => unpackable.add(num))
+  let size = file.size
+  if (encryption) {
+    // At the very start, where a quick look at the file finds it.
+    out.addObject(size, { value: encryption.dict })
+    trailer.set('Encrypt', new Ref(size++))
+  }
   const members = new Map<number, number[]>()
   const loose: number[] = []
   for (const num of [...live.keys()].sort((a, b) => a - b)) {
@@ -76,16 +82,11 @@ export function fullSave(
     for (const num of numbers) out.addCompressed(num, file.entryOf(num) as InStream)
   }
 
-  let size = file.size
   for (let from = 0; from < loose.length; from += OBJECTS_PER_STREAM) {
     const numbers = loose.slice(from, from + OBJECTS_PER_STREAM)
     const stream = size++
     write(stream, objectStream(numbers, live))
     for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
-  }
-  if (encryption) {
-    out.addObject(size, { value: encryption.dict })
-    trailer.set('Encrypt', new Ref(size++))
   }
   return out.finish(trailer.set('Size', String(size)), packed || members.size > 0)
 }

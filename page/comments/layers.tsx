@@ -39,8 +39,6 @@ registerLayer({
 
 selectHooks.contextMenu = event => attempt(async () => (await import('./menu')).contextMenu(event))
 
-selectHooks.redactText = async doc => (await import('./tools/markup')).markSelection(doc, 'redact')
-
 selectHooks.reshaped = async annot =>
   annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
 

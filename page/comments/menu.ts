@@ -146,7 +146,7 @@ function textMenu(doc: Doc): MenuItem[] {
     command('Strikethrough', 'strikethrough', 'tool-strikeout'),
     command('Replace text…', 'replace', 'replace-text'),
     item('Add note to text', 'message-square-text', () => addNoteToText(doc)),
-    item('Mark for redaction', 'ban', () => mark(doc, 'redact')),
+    item('Mark for redaction', 'ban', () => selectHooks.redactText?.(doc)),
     item('Add link', 'link-2', () => selectHooks.linkText?.(doc)),
     item('Add bookmark here', 'bookmark-plus', async () =>
       (await import('../pages/tools/bookmark-tools')).addBookmarkFromSelection(doc)

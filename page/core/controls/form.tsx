@@ -15,6 +15,8 @@ export interface FormDialogProps extends Omit<ModalProps, 'footer'> {
   cancel?: string
   /** The main button, or Enter in a field. */
   onOk: () => unknown
+  /** Enter in a field, where that does something else than the main button. */
+  onEnter?: () => unknown
   disabled?: boolean
   danger?: boolean
   /** Buttons or a remark at the footer's left end. */
@@ -31,7 +33,8 @@ export function FormDialog(props: FormDialogProps) {
     if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
     if (!(event.target instanceof HTMLInputElement)) return
     event.preventDefault()
-    if (!latest.current.disabled) latest.current.onOk()
+    if (latest.current.onEnter) latest.current.onEnter()
+    else if (!latest.current.disabled) latest.current.onOk()
   }
   return (
     <Modal
@@ -111,10 +114,18 @@ interface TextFieldProps extends FieldProps<string> {
   wrong?: boolean
   /** More than one makes it a text area. */
   rows?: number
+  /** A password: it shows as dots. */
+  secret?: boolean
+  /** Texts that the field offers. */
+  suggestions?: string[]
+  /** Takes the focus when its dialog opens. */
+  focus?: boolean
 }
 
 export function TextField(props: TextFieldProps) {
   const { value, onChange, label, disabled, placeholder, title, wrong, rows = 1 } = props
+  const { secret, suggestions, focus } = props
+  const listId = useId()
   const shared = {
     class: 'text-field',
     value,
@@ -123,9 +134,22 @@ export function TextField(props: TextFieldProps) {
     disabled,
     'aria-label': label,
     'aria-invalid': wrong,
+    'data-focus': focus || undefined,
     onInput: (event: { currentTarget: { value: string } }) => onChange(event.currentTarget.value)
   }
-  return rows > 1 ? <textarea rows={rows} {...shared} /> : <input type="text" {...shared} />
+  if (rows > 1) return <textarea rows={rows} {...shared} />
+  if (secret) return <input type="password" autocomplete="off" {...shared} />
+  if (!suggestions) return <input type="text" {...shared} />
+  return (
+    <>
+      <input type="text" list={listId} {...shared} />
+      <datalist id={listId}>
+        {suggestions.map(text => (
+          <option key={text} value={text} />
+        ))}
+      </datalist>
+    </>
+  )
 }
 
 interface SliderProps extends FieldProps<number> {

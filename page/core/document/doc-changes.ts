@@ -31,6 +31,7 @@ export type FieldValue = OpArgs<'setField'>[3] | { radio: string; value: string 
 
 /** How the next save writes the file. It belongs to a copy of the document, and comes back with it. */
 interface SaveMode {
+  password: string
   incremental: boolean
   securityPending?: 'encrypt' | 'decrypt'
 }
@@ -92,6 +93,7 @@ export abstract class DocChanges {
   abstract sel: unknown
   abstract dirty: boolean
   abstract incremental: boolean
+  abstract password: string
   abstract securityPending?: SaveMode['securityPending']
   abstract touch(): void
   abstract annots(page: number): Promise<Annot[]>
@@ -339,7 +341,8 @@ export abstract class DocChanges {
   }
 
   #saveMode(): SaveMode {
-    return { incremental: this.incremental, securityPending: this.securityPending }
+    const { incremental, securityPending, password } = this
+    return { incremental, securityPending, password }
   }
 
   async #restore(step: SnapStep, snapshot: number): Promise<void> {

@@ -15,7 +15,13 @@ import { basename, clamp, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
 import { RenderQueue, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
-import { type ChangeAct, mayChangeCertified, mayLoseSignatures, mustAllow } from './permissions'
+import {
+  type ChangeAct,
+  mayChangeCertified,
+  mayLoseSignatures,
+  mustAllow,
+  rightsUnder
+} from './permissions'
 
 export type PageMode = 'continuous' | 'single' | 'two-continuous' | 'two'
 export type PageFit = 'width' | 'page' | 'height'
@@ -102,6 +108,8 @@ export interface CertLock {
   seed: Uint8Array
   envelopes: Uint8Array[]
   perms: number
+  /** It was made here: whoever protects a document stays its owner for as long as it is open. */
+  isOwn?: boolean
 }
 
 /** A form that builds its own pages (XFA), while it is open. */
@@ -242,7 +250,7 @@ export class Doc extends DocChanges {
   }
 
   setInfo(info: DocInfo): void {
-    this.info = info
+    this.info = this.certLock ? { ...info, ...rightsUnder(this.certLock) } : info
     for (const versions of [this.pageVer, this.annVer]) {
       while (versions.length < info.pageCount) versions.push(0)
       versions.length = info.pageCount

@@ -1,10 +1,10 @@
 // What may be done with a document: the permission bits of its encryption, and what its signatures
 // tolerate. Every route to printing, copying or changing passes here.
-import { PERM } from '../../../common/permissions'
+import { ALL_PERMS, PERM } from '../../../common/permissions'
 import type { SourceInfo } from '../../../engine/types'
 import { app } from '../app'
 import { Refusal } from '../errors'
-import type { Doc } from './doc'
+import type { CertLock, Doc } from './doc'
 
 /** "assemble" is inserting, deleting, moving and turning pages; "copy" covers exporting too. */
 export type ChangeAct = 'annotate' | 'fill' | 'assemble' | 'modify'
@@ -25,6 +25,12 @@ const REVISION_2_BITS = PERM.print | PERM.modify | PERM.copy | PERM.annotate
 
 /** The way out of a refusal; the protection feature sets it. */
 export const securityHooks: { removeSecurity?: (doc: Doc) => unknown } = {}
+
+/** What a file that is encrypted for certificates allows its reader; the engine sees only the plain file. */
+export function rightsUnder({ perms, isOwn }: CertLock) {
+  const ownerUnlocked = !!isOwn || (perms & ALL_PERMS) === ALL_PERMS
+  return { encrypted: true, permissions: perms, ownerUnlocked }
+}
 
 export function allows(info: SourceInfo | null, act: Act): boolean {
   if (!info?.encrypted || info.ownerUnlocked) return true
@@ -90,14 +96,17 @@ export async function mayLoseSignatures(doc: Doc): Promise<boolean> {
 }
 
 /** Asks before a change that writes the whole file anew. False: the user declined. */
-export async function mayBreakSignatures(doc: Doc): Promise<boolean> {
-  if (!doc.info?.signatureCount) return true
-  return mayGiveUp(doc, 'This change rewrites the file, so the signatures will no longer be valid.')
+export async function mayBreakSignatures(
+  doc: Doc,
+  consequence = 'This change rewrites the file, so the signatures will no longer be valid.',
+  ok?: string
+): Promise<boolean> {
+  return !doc.info?.signatureCount || mayGiveUp(doc, consequence, ok)
 }
 
-async function mayGiveUp(doc: Doc, consequence: string): Promise<boolean> {
+async function mayGiveUp(doc: Doc, consequence: string, ok = 'Continue'): Promise<boolean> {
   const text = `This PDF has certificate signatures. ${consequence}`
-  const agreed = await app.confirm('Break signatures?', text, 'Continue', 'Cancel', true)
+  const agreed = await app.confirm('Break signatures?', text, ok, 'Cancel', true)
   if (agreed) givenUp.add(doc)
   return agreed
 }

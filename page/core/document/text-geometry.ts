@@ -19,6 +19,10 @@ export function hasBox(text: PageText, index: number): boolean {
   return (text.flags[index]! & BOXED) !== 0
 }
 
+export function isLineEndHyphen(text: PageText, index: number): boolean {
+  return (text.flags[index]! & HYPHEN) !== 0
+}
+
 export function box({ boxes }: PageText, index: number): Rect {
   const at = index * 4
   return { x: boxes[at]!, y: boxes[at + 1]!, w: boxes[at + 2]!, h: boxes[at + 3]! }

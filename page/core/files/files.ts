@@ -1,9 +1,8 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
-import { ALL_PERMS } from '../../../common/permissions'
 import type { MovedDocument } from '../../../host/contract'
 import { type AppStore, app } from '../app'
-import { type CertLock, Doc } from '../document/doc'
+import { Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { endTyping } from '../document/typing'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
@@ -131,37 +130,29 @@ async function readRest(doc: Doc): Promise<Doc | null> {
 }
 
 /** Opens the bytes in the document, asking for what unlocks them. False when the user cancelled. */
-async function openHere(doc: Doc, bytes: Uint8Array, password: string): Promise<boolean> {
-  let plain = bytes
-  let lock: CertLock | undefined
-  if (fileHooks.isCertLocked(bytes)) {
-    const unlocked = await fileHooks.openForMe(bytes, doc.name)
-    if (!unlocked) return false
-    plain = unlocked.bytes
-    lock = unlocked.lock
-  }
+async function openHere(
+  doc: Doc,
+  bytes: Uint8Array,
+  password: string,
+  isSealed = fileHooks.isCertLocked(bytes)
+): Promise<boolean> {
+  const plain = isSealed ? await fileHooks.openForMe(bytes, doc.name) : { bytes, lock: undefined }
+  if (!plain) return false
+  doc.certLock = plain.lock
   for (let typed: string | null = password; typed !== null; ) {
     const tried: string = typed
     try {
-      await app.working(`Opening ${doc.name}`, () => doc.open(plain, tried, FIRST_PAGES))
-      if (lock) keepLock(doc, lock)
+      await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, FIRST_PAGES))
       return true
     } catch (failure) {
-      if (!(failure instanceof EngineError) || failure.code !== 'password') throw failure
+      const code = failure instanceof EngineError && failure.code
+      // The quick look misses an encryption dictionary in the middle of a large file.
+      if (code === 'security' && !isSealed) return openHere(doc, bytes, password, true)
+      if (code !== 'password') throw failure
       typed = await app.dialog<string>('password', { name: doc.name, wrong: tried !== '' })
     }
   }
   return false
-}
-
-function keepLock(doc: Doc, lock: CertLock): void {
-  doc.certLock = lock
-  doc.setInfo({
-    ...doc.info!,
-    encrypted: true,
-    permissions: lock.perms,
-    ownerUnlocked: (lock.perms & ALL_PERMS) === ALL_PERMS
-  })
 }
 
 async function addToRecent(doc: Doc): Promise<void> {
@@ -173,12 +164,14 @@ async function addToRecent(doc: Doc): Promise<void> {
     console.warn('The recent list was not updated.', failure)
     return
   }
-  setTimeout(() => addThumbnail(doc).catch(() => {}), THUMBNAIL_AFTER_MS)
+  setTimeout(() => renewThumbnail(doc).catch(() => {}), THUMBNAIL_AFTER_MS)
 }
 
-async function addThumbnail(doc: Doc): Promise<void> {
-  const thumb = await makeThumbnail(doc)
-  if (!thumb || !doc.path) return
+/** Gives the recent list the first page as it is now; a protected document loses its picture there. */
+export async function renewThumbnail(doc: Doc): Promise<void> {
+  if (!doc.path || doc.closed || app.cli) return
+  // No picture is better than one that shows what has been removed.
+  const thumb = (await makeThumbnail(doc).catch(() => null)) ?? ''
   await velm.updateRecent(doc.path, { thumb })
   app.recent = await velm.recent()
   app.notify()
@@ -270,7 +263,10 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
   // What was changed since the bytes were taken isn't in the file.
-  if (doc.edits === edits) doc.dirty = false
+  if (doc.edits === edits) {
+    doc.dirty = false
+    doc.securityPending = undefined
+  }
   // Any copy is older than the file now.
   void clearRecovery(doc)
   doc.touch()

@@ -5,8 +5,15 @@ export interface FileHooks {
   /** Turns other kinds of files into PDFs; the last one opened, or null after saying why not. */
   createFromFiles(paths: string[]): Promise<Doc | null>
   isCertLocked(bytes: Uint8Array): boolean
-  /** The plain PDF and its envelope; null when it can't be opened, after telling the user why. */
-  openForMe(bytes: Uint8Array, name: string): Promise<{ bytes: Uint8Array; lock: CertLock } | null>
+  /**
+   * The plain PDF, and its lock if it really has one; null when it can't be opened, after telling the user
+   * why. A file under the `known` lock opens without a question.
+   */
+  openForMe(
+    bytes: Uint8Array,
+    name: string,
+    known?: CertLock
+  ): Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
   lockForCerts(bytes: Uint8Array, lock: CertLock): Promise<Uint8Array>
   /** Asks for the first page's picture before the document's view exists. */
   drawEarly(doc: Doc): unknown

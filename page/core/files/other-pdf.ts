@@ -1,8 +1,7 @@
 // PDFs that are read without a tab of their own: to insert, combine, overlay or compare.
-import { ALL_PERMS } from '../../../common/permissions'
 import { app } from '../app'
 import { type Engine, EngineError } from '../document/engine-client'
-import { type Act, mustAllowFile } from '../document/permissions'
+import { type Act, mustAllowFile, rightsUnder } from '../document/permissions'
 import { cancelled, Refusal } from '../errors'
 import { fileHooks } from './hooks'
 
@@ -50,11 +49,7 @@ export async function openOtherPdf(
   const bytes = sealed?.bytes ?? file
   const open = async (password: string) => {
     const info = await engine.call('sourceInfo', bytes, password)
-    if (sealed) {
-      const { perms } = sealed.lock
-      const ownerUnlocked = (perms & ALL_PERMS) === ALL_PERMS
-      Object.assign(info, { encrypted: true, permissions: perms, ownerUnlocked })
-    }
+    if (sealed?.lock) Object.assign(info, rightsUnder(sealed.lock))
     mustAllowFile(info, name, act)
     return { name, bytes, password, pageCount: info.pageCount, encrypted: info.encrypted }
   }

@@ -146,6 +146,14 @@ async function writeCopy(doc: Doc): Promise<void> {
   doc.recoverVer = edits
 }
 
+/** Replaces the document's copy, if it has one, because it holds what must not stay on the disk. */
+export async function renewRecoveryCopy(doc: Doc): Promise<void> {
+  const copied = copies.get(doc)
+  if (!copied) return
+  await copied.catch(() => {})
+  await saveRecoveryCopy(doc).catch(() => clearRecovery(doc))
+}
+
 /** Forgets and deletes the document's copy. Never fails: at worst it is offered once more. */
 export async function clearRecovery(doc: Doc): Promise<void> {
   const copied = copies.get(doc)
@@ -265,7 +273,7 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
 
 async function unlocked(doc: Doc, file: Uint8Array): Promise<Uint8Array | null> {
   if (!fileHooks.isCertLocked(file)) return file
-  return (await fileHooks.openForMe(file, doc.name))?.bytes ?? null
+  return (await fileHooks.openForMe(file, doc.name, doc.certLock))?.bytes ?? null
 }
 
 const restartEngine: AppStore['restartEngine'] = async (doc, reason) => {

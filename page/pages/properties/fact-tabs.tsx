@@ -25,7 +25,7 @@ export function Fact(props: { label: string; text?: string | null; tone?: 'yes' 
 export function SecurityTab({ doc, close }: { doc: Doc; close: () => void }) {
   const info = doc.info!
   const access = info.ownerUnlocked
-    ? 'Full (opened with the permissions password)'
+    ? `Full${doc.certLock ? '' : ' (opened with the permissions password)'}`
     : 'Limited by the permissions below'
   const command = info.encrypted ? 'protect-remove' : 'protect-password'
   return (

@@ -7,6 +7,8 @@ import { allows } from '../../core/document/permissions'
 
 export function securityText({ encrypted, securityRevision }: DocInfo): string {
   if (!encrypted) return 'None'
+  // Only the standard security handler has revisions.
+  if (securityRevision < 0) return 'Encrypted for certain people (certificates)'
   if (securityRevision >= 6) return 'Password protected (AES-256)'
   if (securityRevision >= 4) return 'Password protected (AES-128 or RC4-128)'
   return 'Password protected (older, weaker encryption)'

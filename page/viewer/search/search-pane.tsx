@@ -8,6 +8,7 @@ import { goPage } from '../navigate'
 import { followLink } from '../overlay/links'
 import { PaneHeader } from '../panes/pane-header'
 import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
+import { searchHooks } from './search-hooks'
 import { matchSummary, type PlaceHit, type SearchPlaces, searchPlaces } from './search-places'
 import { SearchResults } from './search-results'
 import './search-pane.css'
@@ -100,8 +101,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
       {search && search.total > 0 && (
         // Their place is kept from the first match on: the list must not move away from a click.
         <div class="search-actions" style={{ visibility: search.done ? 'visible' : 'hidden' }}>
-          <Button label="Mark all for redaction" disabled onClick={() => {}} />
-          <Button label="Highlight all" disabled onClick={() => {}} />
+          <Button label="Mark all for redaction" onClick={() => searchHooks.redactAll?.(doc)} />
+          <Button label="Highlight all" onClick={() => searchHooks.highlightAll?.(doc)} />
         </div>
       )}
       {found.length > 0 && (

@@ -2,6 +2,7 @@
 // attached files, and the other open documents.
 import type { BookmarkNode, LinkTarget } from '../../../engine/types'
 import type { Doc, SearchState } from '../../core/document/doc'
+import { wordsPattern } from '../../core/document/search-pattern'
 import { MATCH_CASE, runSearch, WHOLE_WORDS } from './search'
 
 const CONTEXT_BEFORE = 30
@@ -54,11 +55,10 @@ export async function searchPlaces(
 }
 
 export function patternOf(words: string, flags: number): RegExp {
-  const literal = words.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-  return new RegExp(
-    flags & WHOLE_WORDS ? `\\b${literal}\\b` : literal,
-    flags & MATCH_CASE ? '' : 'i'
-  )
+  return wordsPattern(words, {
+    matchCase: !!(flags & MATCH_CASE),
+    wholeWords: !!(flags & WHOLE_WORDS)
+  })
 }
 
 /** The words with what stands around them, or the text's beginning when they aren't in it. */

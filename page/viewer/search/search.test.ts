@@ -107,7 +107,7 @@ test('moving between hits goes around the ends', async () => {
 const PATTERNS: [words: string, flags: number, text: string, found: boolean][] = [
   ['cat', 0, 'Concatenate', true],
   ['cat', 2, 'concatenate', false],
-  ['caf', 2, 'café', true],
+  ['caf', 2, 'café', false],
   ['Cat', 1, 'cat', false],
   ['a.b (c)', 0, 'A.B (C)', true],
   ['a.b', 0, 'axb', false]

@@ -1,0 +1,76 @@
+// Giving a document a password and restrictions, and taking them off. Both reach the file with the next
+// save.
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { mayBreakSignatures } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
+import { saveDoc } from '../../core/files/files'
+import { stopEncrypting } from '../recipients/encrypting'
+import { renewTraces } from '../traces'
+import type { SecurityChoice } from './choices'
+
+const OWNER_NEEDED = 'needs the permissions (owner) password set by whoever protected the file.'
+
+const saveAction = (doc: Doc) => ({ label: 'Save', run: () => saveDoc(doc) })
+
+export async function addPassword(doc: Doc): Promise<void> {
+  mustTakePassword(doc)
+  if (!(await becomeOwner(doc, 'Changing security'))) return
+  const choice = await app.dialog<SecurityChoice>('security', { doc })
+  if (!choice) return
+  await app.working('Encrypting', () => setPassword(doc, choice))
+  const text = choice.user
+    ? 'The password is set. Save the file to lock it.'
+    : 'The restrictions are set. Save the file to apply them.'
+  app.toast(text, 'ok', saveAction(doc))
+}
+
+function mustTakePassword(doc: Doc): void {
+  if (doc.info!.signatureCount)
+    throw new Refusal('This PDF has certificate signatures. Adding a password would break them.')
+  if (doc.certLock)
+    throw new Refusal(
+      'This PDF is encrypted for people, and cannot have a password too. Use "Stop encrypting for people" first.'
+    )
+}
+
+/** Replaces whatever password the document has, as one undo step. */
+export async function setPassword(doc: Doc, { user, owner, perms }: SecurityChoice): Promise<void> {
+  mustTakePassword(doc)
+  // Without a permissions password, nobody knows the owner's.
+  const ownerPassword = owner || (user && crypto.randomUUID())
+  await doc.change('Add password', async () => {
+    await doc.engine.call('encrypt', doc.id, user, ownerPassword, perms)
+    // Reopened with the other one, the document would hold its own author to the restrictions.
+    doc.password = ownerPassword
+    doc.securityPending = 'encrypt'
+  })
+  await renewTraces(doc)
+}
+
+export async function removeSecurity(doc: Doc): Promise<void> {
+  if (doc.certLock) return stopEncrypting(doc)
+  if (!doc.info!.encrypted) return app.toast('This PDF has no password or restrictions.')
+  if (!(await becomeOwner(doc, 'Removing security')) || !(await mayBreakSignatures(doc))) return
+  await doc.change('Remove security', async () => {
+    await doc.engine.call('decrypt', doc.id)
+    // An incremental update would stay encrypted like the rest of the file.
+    doc.incremental = false
+    doc.securityPending = doc.securityPending === 'encrypt' ? undefined : 'decrypt'
+  })
+  app.toast('Security will be removed when you save.', 'ok', saveAction(doc))
+}
+
+/** Asks for the permissions password, if it is needed, until the engine takes it. False: given up. */
+async function becomeOwner(doc: Doc, purpose: string): Promise<boolean> {
+  if (!doc.info!.encrypted || doc.info!.ownerUnlocked) return true
+  for (let wrong = ''; ; wrong = 'That is not the permissions password. ') {
+    const question = `${wrong}${purpose} ${OWNER_NEEDED}`
+    const password = await app.prompt('Permissions password', question, '', { type: 'password' })
+    if (password === null) return false
+    if (!(await doc.engine.call('unlockOwner', doc.id, password))) continue
+    doc.password = password
+    await doc.refreshInfo()
+    return true
+  }
+}

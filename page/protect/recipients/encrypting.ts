@@ -1,0 +1,59 @@
+// Choosing for whom a document is encrypted when it is saved, and ending that.
+import { app } from '../../core/app'
+import type { CertLock, Doc } from '../../core/document/doc'
+import { securityHooks } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
+import { saveDoc } from '../../core/files/files'
+import { plural } from '../../core/util'
+import { renewTraces } from '../traces'
+import type { Recipient } from './envelopes'
+
+export async function encryptForPeople(doc: Doc): Promise<void> {
+  mustHaveAllRights(doc)
+  if (doc.info!.encrypted && !doc.certLock)
+    throw new Refusal(
+      'This PDF has a password. Remove it first, then encrypt the file for people.',
+      {
+        label: 'Remove security',
+        run: () => securityHooks.removeSecurity?.(doc)
+      }
+    )
+  const signed =
+    'This document is signed. Encrypting it changes the file, so the signatures will show as changed. Encrypt it anyway?'
+  const ask = () =>
+    app.confirm('Encrypting breaks the signatures', signed, 'Encrypt', 'Cancel', true)
+  if (doc.info!.signatureCount && !(await ask())) return
+  const people = await app.dialog<Recipient[]>('cert-encrypt')
+  if (!people?.length || !(await doc.guard())) return
+  const { newLock } = await import('./envelopes')
+  await setLock(doc, { ...newLock(people), isOwn: true })
+  await renewTraces(doc)
+  app.toast(
+    `The file will be encrypted for ${plural(people.length, 'person', 'people')} when you save it. Only they can open the saved file.`,
+    'ok',
+    { label: 'Save', run: () => saveDoc(doc) }
+  )
+}
+
+export async function stopEncrypting(doc: Doc): Promise<void> {
+  mustHaveAllRights(doc)
+  await setLock(doc, undefined)
+  app.toast('The file will be saved without encryption.', 'ok')
+}
+
+/** Whoever may change the encryption could give themselves every right. */
+function mustHaveAllRights({ certLock, info, name }: Doc): void {
+  if (certLock && !info!.ownerUnlocked)
+    throw new Refusal(
+      `Your rights to ${name} are limited, so you cannot change or remove its encryption. Ask the person who sent it.`
+    )
+}
+
+function setLock(doc: Doc, lock: CertLock | undefined): Promise<void> {
+  return doc.inTurn(async () => {
+    doc.certLock = lock
+    await doc.refreshInfo()
+    doc.dirty = true
+    doc.touch()
+  })
+}

@@ -1,0 +1,144 @@
+// The dialog "Find & redact".
+import { useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { Button, CheckBox } from '../../core/controls'
+import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import type { WordOptions } from '../../core/document/search-pattern'
+import { attempt, runJob } from '../../core/job'
+import { plural, rangesText } from '../../core/util'
+import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
+import { type Findings, findForRedaction } from './finding'
+import { markFound, toastMarked } from './marking'
+import { customExpression, expressionsOf, REDACT_PATTERNS, type RedactList } from './patterns'
+import { quoted } from './quotes'
+
+const LISTS: SavedChoicesWords = {
+  label: 'Saved lists',
+  use: 'Use a saved list…',
+  none: 'No saved lists yet',
+  save: 'Save this list…',
+  question: ['Save list', 'Name for these words and kinds:', 'My list']
+}
+
+export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
+  const [list, setList] = useState<RedactList>({ words: '', pats: [], custom: '' })
+  const [options, setOptions] = useState<WordOptions>({ wholeWords: true, matchCase: false })
+  const [findings, setFindings] = useState<Findings | null>(null)
+  const count = findings?.found.reduce((sum, { ranges }) => sum + ranges.length, 0) ?? 0
+  const change = (typed: Partial<RedactList>, ticked: Partial<WordOptions> = {}) => {
+    setList({ ...list, ...typed })
+    setOptions({ ...options, ...ticked })
+    setFindings(null)
+  }
+  const tick = (id: string, on: boolean) =>
+    change({ pats: on ? [...list.pats, id] : list.pats.filter(other => other !== id) })
+
+  const find = async () => {
+    const expressions = expressionsOf(list, options)
+    if (!expressions) return app.toast('Type words to find or tick a kind of information.', 'error')
+    setFindings(await runJob('Searching', job => findForRedaction(doc, expressions, job)))
+  }
+  const mark = async () => {
+    const marked = await runJob('Marking', job => markFound(doc, findings!.found, job))
+    close()
+    toastMarked(doc, `Marked ${plural(marked, 'place')} for redaction. Look them over, then apply.`)
+  }
+
+  return (
+    <FormDialog
+      title="Find & redact"
+      icon="search"
+      size="mid"
+      ok={count ? `Mark ${count} for redaction` : 'Mark for redaction'}
+      cancel="Close"
+      disabled={!count}
+      extra={<Button label="Find" icon="search" onClick={() => attempt(find)} />}
+      onOk={() => attempt(mark)}
+      onEnter={() => attempt(count ? mark : find)}
+      onClose={close}
+    >
+      <Row label="Words or phrases">
+        <TextField
+          label="Words or phrases"
+          placeholder="One on each line"
+          rows={3}
+          value={list.words}
+          onChange={words => change({ words })}
+        />
+      </Row>
+      <Row>
+        <div class="redact-ticks">
+          <CheckBox
+            label="Whole words only"
+            value={options.wholeWords}
+            onChange={wholeWords => change({}, { wholeWords })}
+          />
+          <CheckBox
+            label="Match case"
+            value={options.matchCase}
+            onChange={matchCase => change({}, { matchCase })}
+          />
+        </div>
+      </Row>
+      <Row label="Also find">
+        <div class="redact-ticks">
+          {REDACT_PATTERNS.map(({ id, label }) => (
+            <CheckBox
+              key={id}
+              label={label}
+              value={list.pats.includes(id)}
+              onChange={on => tick(id, on)}
+            />
+          ))}
+        </div>
+      </Row>
+      <Row label="Pattern">
+        <TextField
+          label="Pattern"
+          placeholder="A regular expression (optional), such as INV-\d{6}"
+          value={list.custom}
+          wrong={!customExpression(list.custom)}
+          onChange={custom => change({ custom })}
+        />
+      </Row>
+      <SavedChoices
+        setting="redactLists"
+        words={LISTS}
+        current={list}
+        canSave={!!(list.words.trim() || list.pats.length || list.custom.trim())}
+        onUse={change}
+      />
+      <div role="status">{findings && <Results {...findings} pageCount={doc.count} />}</div>
+    </FormDialog>
+  )
+}
+
+function Results({ found, unsearched, pageCount }: Findings & { pageCount: number }) {
+  const pages = rangesText(unsearched)
+  return (
+    <div class="redact-results">
+      {found.length > 0 && (
+        <ul class="redact-list">
+          {found.map(({ page, ranges, samples }) => (
+            <li key={page}>
+              <b>Page {page + 1}</b> · {ranges.length} found{' '}
+              <span>{samples.map(sample => quoted(sample, 40, 38)).join(', ')}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+      {!found.length && unsearched.length < pageCount && (
+        <p>{unsearched.length ? 'Nothing found on the pages that have text.' : 'Nothing found.'}</p>
+      )}
+      {unsearched.length > 0 && (
+        <Hint wrong>
+          {unsearched.length === 1
+            ? `Page ${pages} has no text and could not be searched. If it is a scan, run Recognize Text (OCR) first.`
+            : `Pages ${pages} have no text and could not be searched. If they are scans, run Recognize Text (OCR) first.`}
+        </Hint>
+      )}
+    </div>
+  )
+}

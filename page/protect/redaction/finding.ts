@@ -1,0 +1,85 @@
+// Searching all pages for what is to be redacted.
+import type { PageText } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
+import { type TextRange, textOf } from '../../core/document/text-geometry'
+import { Refusal } from '../../core/errors'
+import type { Job } from '../../core/job'
+import { matchedRanges, readingsOf } from './readings'
+
+export interface FindResult {
+  page: number
+  ranges: TextRange[]
+  /** The texts of the first few. */
+  samples: string[]
+}
+
+export interface Findings {
+  found: FindResult[]
+  /** Pages that show something but have no text to search, such as scans, and damaged ones. */
+  unsearched: number[]
+}
+
+const SAMPLES = 3
+/** A sound expression is through with a page in milliseconds. */
+const PAGE_LIMIT_MS = 5000
+
+/** The expressions must be global. They run in a worker of their own, which can be ended. */
+export function findForRedaction(doc: Doc, expressions: RegExp[], job: Job): Promise<Findings> {
+  return withEngine(async matcher => {
+    const findings: Findings = { found: [], unsearched: [] }
+    for (let page = 0; page < doc.count; page++) {
+      job.step(page, doc.count)
+      const text = await searchableText(doc, page)
+      if (!text) {
+        findings.unsearched.push(page)
+        continue
+      }
+      const ranges = await rangesIn(matcher, text, expressions, job.signal)
+      const samples = ranges.slice(0, SAMPLES).map(range => textOf(text, ...range))
+      if (ranges.length) findings.found.push({ page, ranges, samples })
+    }
+    return findings
+  })
+}
+
+/** Asked of the engine itself: the document would keep the text of every page. */
+async function searchableText(doc: Doc, page: number): Promise<PageText | null> {
+  try {
+    const text = await doc.engine.call('pageText', doc.id, page)
+    if (text.chars.some(char => char.trim())) return text
+    const isBlank = !(await doc.engine.call('objects', doc.id, page)).length
+    return isBlank ? text : null
+  } catch (failure) {
+    if (failure instanceof EngineError && failure.code === 'refused') return null
+    throw failure
+  }
+}
+
+async function rangesIn(
+  matcher: Engine,
+  text: PageText,
+  expressions: RegExp[],
+  signal: AbortSignal
+) {
+  const readings = readingsOf(text)
+  const texts = readings.map(reading => reading.text)
+  // Ending the worker fails its request quietly.
+  const stop = () => matcher.terminate()
+  let isTooSlow = false
+  const timer = setTimeout(() => {
+    isTooSlow = true
+    stop()
+  }, PAGE_LIMIT_MS)
+  signal.addEventListener('abort', stop)
+  try {
+    return matchedRanges(readings, await matcher.call('matchTexts', texts, expressions))
+  } catch (failure) {
+    throw isTooSlow
+      ? new Refusal('That pattern takes too long to search with. Try a simpler one.')
+      : failure
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', stop)
+  }
+}

@@ -1,0 +1,129 @@
+// Making redaction marks: of the selection, of search hits, of whole pages, and copies of one mark.
+import { HIGHLIGHT, REDACTION } from '../../../common/annot-subtypes'
+import type { Annot, Rect } from '../../../engine/types'
+import type { NewComment } from '../../comments/records'
+import { markupRecord } from '../../comments/tools/markup'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { selRects, type TextRange, textOf } from '../../core/document/text-geometry'
+import { Refusal } from '../../core/errors'
+import { attempt, type Job, runJob } from '../../core/job'
+import { fromE, parseRanges, plural } from '../../core/util'
+import { rangeOnPage } from '../../viewer/tools/text-selection'
+import { applyRedactions, BLACK, fillOf, piecesOf } from './applying'
+import type { FindResult } from './finding'
+
+type RecordsOf = (page: number) => NewComment[] | Promise<NewComment[]>
+
+/** Adds the annotations of these pages as one undo step, and answers how many that were. */
+function addAll(doc: Doc, label: string, pages: number[], recordsOf: RecordsOf, job?: Job) {
+  const add = async () => {
+    let count = 0
+    for (const [done, page] of pages.entries())
+      for (const record of await recordsOf(page)) {
+        job?.step(done, pages.length)
+        await doc.engine.call('createAnnot', doc.id, page, record)
+        count++
+      }
+    return count
+  }
+  return doc.change(label, add, pages, 'annotate')
+}
+
+const markOf = (rects: Rect[], contents: string, overlayColor = BLACK): NewComment => ({
+  ...markupRecord('redact', REDACTION, rects, contents),
+  overlayColor
+})
+
+/** In the fill colour of the redaction tool. */
+async function marksOfRanges(doc: Doc, page: number, ranges: TextRange[]): Promise<NewComment[]> {
+  const text = await doc.text(page)
+  return ranges.flatMap(range => {
+    const rects = selRects(text, ...range)
+    return rects.length ? markupRecord('redact', REDACTION, rects, textOf(text, ...range)) : []
+  })
+}
+
+/** A notice that offers to apply the marks. */
+export function toastMarked(doc: Doc, text: string): void {
+  app.toast(text, 'ok', { label: 'Apply', run: () => attempt(() => applyRedactions(doc)) })
+}
+
+export async function redactSelection(doc: Doc): Promise<void> {
+  const { sel } = doc
+  if (sel?.kind !== 'text') return
+  const { page, page2 = page } = sel
+  const first = Math.min(page, page2)
+  const pages = Array.from({ length: Math.abs(page2 - page) + 1 }, (_, i) => first + i)
+  const count = await addAll(doc, 'Mark for redaction', pages, async page =>
+    marksOfRanges(doc, page, [rangeOnPage(sel, page, (await doc.text(page)).n)!])
+  )
+  doc.sel = null
+  doc.touch()
+  if (count) toastMarked(doc, 'Marked for redaction. Use Apply redactions to remove it for good.')
+}
+
+/** Answers how many marks were made. */
+export function markFound(doc: Doc, found: FindResult[], job: Job): Promise<number> {
+  const ranges = new Map(found.map(({ page, ranges }) => [page, ranges]))
+  const marksOf = (page: number) => marksOfRanges(doc, page, ranges.get(page)!)
+  return addAll(doc, 'Mark for redaction', [...ranges.keys()], marksOf, job)
+}
+
+/** Covers every hit of the document's search. Null when there is none. */
+async function coverHits(
+  doc: Doc,
+  label: string,
+  cover: (rects: Rect[], words: string) => NewComment
+) {
+  if (!doc.search?.total) return null
+  const { query, flags, results } = doc.search
+  const pages = results.map(({ page }) => page).filter(page => page < doc.count)
+  // Asked anew: the page may have been edited since the search.
+  const recordsOf = async (page: number) =>
+    (await doc.engine.call('search', doc.id, page, query, flags))
+      .filter(({ rects }) => rects.length)
+      .map(({ rects }) => cover(rects, query))
+  return runJob('Marking', job => addAll(doc, label, pages, recordsOf, job))
+}
+
+export async function redactSearchResults(doc: Doc): Promise<void> {
+  const count = await coverHits(doc, 'Mark search results for redaction', markOf)
+  if (count !== null) toastMarked(doc, `Marked ${plural(count, 'place')} for redaction.`)
+}
+
+export async function highlightSearchResults(doc: Doc): Promise<void> {
+  const count = await coverHits(doc, 'Highlight search results', (rects, words) =>
+    markupRecord('highlight', HIGHLIGHT, rects, words)
+  )
+  if (count !== null) app.toast(`Highlighted ${plural(count, 'place')}.`, 'ok')
+}
+
+export async function markWholePages(doc: Doc): Promise<void> {
+  const question = `Which pages? (1-${doc.count}, for example 2, 5-7)`
+  const typed = await app.prompt('Redact whole pages', question, String(doc.view.page + 1))
+  if (typed === null) return
+  const pages = [...new Set(typed.trim() ? parseRanges(typed, doc.count) : [])]
+  if (!pages.length) throw new Refusal('Those are not pages in this document.')
+  const marksOf = (page: number) => {
+    const { w, h } = doc.pages[page]!
+    return [markOf([{ x: 0, y: 0, w, h }], 'Whole page')]
+  }
+  await runJob('Marking', job => addAll(doc, 'Mark pages for redaction', pages, marksOf, job))
+  toastMarked(doc, `Marked ${plural(pages.length, 'page')}.`)
+}
+
+/** Copies a mark to the same place of these pages, moved in where it would stick out. Answers how often. */
+export async function repeatMark(doc: Doc, from: number, mark: Annot, pages: number[], job: Job) {
+  const others = [...new Set(pages)].filter(page => page !== from)
+  if (!others.length) return 0
+  const box = fromE(mark.rect)
+  const copiesOn = (page: number) => {
+    const { w, h } = doc.pages[page]!
+    const dx = Math.min(0, Math.max(0, w - box.w) - box.x)
+    const dy = Math.min(0, Math.max(0, h - box.h) - box.y)
+    const pieces = piecesOf(mark).map(piece => ({ ...piece, x: piece.x + dx, y: piece.y + dy }))
+    return [markOf(pieces, mark.contents ?? '', fillOf(mark))]
+  }
+  return addAll(doc, 'Repeat redaction mark', others, copiesOn, job)
+}

@@ -1,0 +1,80 @@
+// The ways in which a page's text can be read where lines end. A hyphen there may break a word
+// ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
+import type { PageText } from '../../../engine/types'
+import { UNSPACED } from '../../core/document/search-pattern'
+import { isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+
+export interface Reading {
+  text: string
+  /** For each UTF-16 unit of the text, the index of the page's character that it comes from. */
+  origins: number[]
+}
+
+/** The whole of a line's end: blanks and the pair of line-break characters. */
+const LINE_END = '[ \\t]*[\\r\\n][\\r\\n \\t]*'
+
+/** Stands for a hyphen that the engine found at a line's end; no line break need follow it. */
+const SOFT_HYPHEN = '\u00ad'
+
+const HYPHENATION = new RegExp(`${SOFT_HYPHEN}(?:${LINE_END})?|(?<=\\S)[-‐]${LINE_END}`, 'gu')
+
+/** Lines break without a blank inside addresses, and anywhere in Chinese. */
+const BREAK_IN_WORD = new RegExp(
+  [
+    `(?<=${UNSPACED})${LINE_END}(?=${UNSPACED})`,
+    `(?<=\\S[@/_])${LINE_END}`,
+    `${LINE_END}(?=[@.]\\w)`,
+    `(?<=\\w\\.)${LINE_END}(?=[a-z])`
+  ].join('|'),
+  'gu'
+)
+
+/** Ligatures, Arabic presentation forms, full-width forms, and radicals that stand for ideographs. */
+const PRESENTATION_FORMS = /[\ufb00-\ufdff\ufe70-\ufefc\uff01-\uff5e\u2e80-\u2fdf]/g
+
+function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
+  const origins: number[] = []
+  let copied = 0
+  const copyTo = (end: number) => {
+    while (copied < end) origins.push(reading.origins[copied++]!)
+  }
+  const text = reading.text.replace(pattern, (found, at: number) => {
+    const replacement = by(found)
+    copyTo(at)
+    for (let i = 0; i < replacement.length; i++) origins.push(reading.origins[at]!)
+    copied += found.length
+    return replacement
+  })
+  copyTo(reading.text.length)
+  return { text, origins }
+}
+
+/** The different readings of a page; just one where no line ends inside a word. */
+export function readingsOf(page: PageText): Reading[] {
+  const chars = page.chars.map((char, i) => (isLineEndHyphen(page, i) ? SOFT_HYPHEN : char))
+  const origins = chars.flatMap((char, i) => Array<number>(char.length).fill(i))
+  const whole = replaced({ text: chars.join(''), origins }, PRESENTATION_FORMS, form =>
+    form.normalize('NFKC')
+  )
+  const readings = ['-', '']
+    .map(hyphen => replaced(whole, HYPHENATION, () => hyphen))
+    .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
+    .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
+  return [...new Map(readings.map(reading => [reading.text, reading])).values()]
+}
+
+/** The page's characters that the matches of each reading cover, in order, with overlaps joined. */
+export function matchedRanges(readings: Reading[], matches: TextRange[][]): TextRange[] {
+  const ranges = readings
+    .flatMap(({ origins }, i) =>
+      matches[i]!.map(([start, end]): TextRange => [origins[start]!, origins[end - 1]! + 1])
+    )
+    .sort((a, b) => a[0] - b[0])
+  const joined: TextRange[] = []
+  for (const range of ranges) {
+    const last = joined.at(-1)
+    if (last && range[0] < last[1]) last[1] = Math.max(last[1], range[1])
+    else joined.push(range)
+  }
+  return joined
+}

@@ -1,0 +1,9 @@
+// What the program itself keeps of a document must not tell what was just removed or locked away.
+import type { Doc } from '../core/document/doc'
+import { renewThumbnail } from '../core/files/files'
+import { renewRecoveryCopy } from '../core/files/recovery'
+
+/** Renews the document's recovery copy and its picture in the recent list. */
+export async function renewTraces(doc: Doc): Promise<void> {
+  await Promise.all([renewRecoveryCopy(doc), renewThumbnail(doc)])
+}
