@@ -1,5 +1,6 @@
 // The operations on pages as pictures: scans, and pages that become pictures.
 import { pictureFiles } from './images/picture-files'
+import { picturesToPdf } from './pictures/pictures-pdf'
 import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
@@ -30,5 +31,6 @@ export const engineScanOps = {
   putRecognized,
   hideRedactionMarks,
   replaceWithPictures,
-  pictureFiles
+  pictureFiles,
+  picturesToPdf
 } satisfies OpTable

@@ -14,6 +14,10 @@ const UPRIGHT: Matrix[] = [
   [0, 1, -1, 0, 1, 0]
 ]
 
+export function orientationMatrix(orientation: number): Matrix {
+  return UPRIGHT[orientation - 1] ?? IDENTITY
+}
+
 export function uprightMatrix(file: Uint8Array): Matrix {
-  return UPRIGHT[exifOrientation(file) - 1] ?? IDENTITY
+  return orientationMatrix(exifOrientation(file))
 }

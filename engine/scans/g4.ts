@@ -3,7 +3,7 @@
 const codes = (table: string) => table.trim().split(/\s+/)
 
 /** T.4, table 2: terminating codes for runs of 0 to 63 pixels; white, then black. */
-const TERMINATING = [
+export const TERMINATING = [
   codes(`
     00110101 000111 0111 1000 1011 1100 1110 1111
     10011 10100 00111 01000 001000 000011 110100 110101
@@ -31,7 +31,7 @@ const EXTENDED = `
   000000010110 000000010111 000000011100 000000011101 000000011110 000000011111`
 
 /** T.4, table 3a: make-up codes for 64, 128, … 1728 pixels; white, then black. */
-const MAKE_UP = [
+export const MAKE_UP = [
   codes(`
     11011 10010 010111 0110111 00110110 00110111 01100100 01100101 01101000
     01100111 011001100 011001101 011010010 011010011 011010100 011010101 011010110 011010111
@@ -48,10 +48,10 @@ const MAKE_UP = [
 const LONGEST_MAKE_UP = 2560
 
 // T.6, table 1: the coding modes.
-const PASS = '0001'
-const HORIZONTAL = '001'
+export const PASS = '0001'
+export const HORIZONTAL = '001'
 /** By a1 - b1, from -3 to 3. */
-const VERTICAL = codes('0000010 000010 010 1 011 000011 0000011')
+export const VERTICAL = codes('0000010 000010 010 1 011 000011 0000011')
 const EOFB = '000000000001000000000001'
 
 class BitWriter {
