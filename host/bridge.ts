@@ -8,11 +8,14 @@ import { type Handlers, runFor, stopRequest } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
+import { scanHandlers } from './scanning/scanning'
 import { certificateHandlers } from './system/certificates'
 import { clipboardHandlers } from './system/clipboard'
 import { dialogHandlers } from './system/dialogs'
 import { htmlHandlers } from './system/html-to-pdf'
 import { mailHandlers } from './system/mail'
+import { officeHandlers } from './system/office'
+import { screenHandlers } from './system/screen'
 import { systemHandlers } from './system/system'
 import { downloadHandlers } from './web/downloads'
 import { windowHandlers } from './window-handlers'
@@ -25,18 +28,11 @@ function later(): never {
 // Lists and look-ups never fail: there is simply nothing to be found yet.
 const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   shellPreviews: () => ({ available: false, on: false }),
-  printSelf: later,
-  screenCapture: later,
   printers: () => [],
   print: later,
-  officeAvailable: () => ({ windows: false, libreoffice: false }),
-  officeToPdf: later,
-  scan: later,
-  scanDevices: () => [],
   printerTrays: () => [],
   printerProps: later,
   printTray: later,
-  scanWith: later,
   aiKeySet: later,
   aiKeyState: later,
   aiModels: later,
@@ -58,6 +54,9 @@ const HANDLERS: Handlers = {
   ...laterHandlers,
   ...logHandlers,
   ...mailHandlers,
+  ...officeHandlers,
+  ...scanHandlers,
+  ...screenHandlers,
   ...storeHandlers,
   ...systemHandlers,
   ...windowHandlers,

@@ -119,6 +119,38 @@ export interface HtmlToPdfRequest {
   margins?: Partial<Record<'top' | 'bottom' | 'left' | 'right', number>>
 }
 
+export interface OfficeConversion {
+  /** The PDF, in the temporary folder. */
+  path: string
+  via: 'Microsoft Office' | 'LibreOffice'
+}
+
+export interface ScannerInfo {
+  id: string
+  name: string
+}
+
+export interface ScanOptions {
+  /** The first scanner found unless given. */
+  device?: string
+  dpi?: number | string
+  color?: 'color' | 'gray' | 'bw'
+  source?: 'flatbed' | 'feeder' | 'duplex'
+  /** "Letter", "Legal", "A4" or "A5"; anything else scans the scanner's own area. */
+  paper?: string
+  brightness?: number
+  contrast?: number
+}
+
+export interface Scanned {
+  /** The pictures' paths, in page order. */
+  pages: string[]
+  /** The resolution that the scanner really used. */
+  dpi?: number
+  /** What ended the scan early, such as a jam. The pages before it are good. */
+  problem?: string
+}
+
 export interface EmailRequest {
   /** Addresses, separated by commas. */
   to?: string
@@ -220,18 +252,11 @@ export type StoredSettings = Record<string, unknown>
 /** Requests whose work isn't built yet: they fail with one plain sentence. */
 export interface LaterRequests {
   shellPreviews(on?: boolean): ShellPreviewState
-  printSelf(options?: { pageSize?: unknown }): Uint8Array
-  screenCapture(): Uint8Array | null
   printers(): unknown[]
   print(job: unknown): { ok: boolean; reason?: string }
-  officeAvailable(): { windows: boolean; libreoffice: boolean }
-  officeToPdf(path: string): unknown
-  scan(): string[]
-  scanDevices(): unknown[]
   printerTrays(printer: string): string[]
   printerProps(printer: string): boolean
   printTray(job: unknown): { ok: boolean; reason?: string }
-  scanWith(options: unknown): string[]
   aiKeySet(provider: string, base: string, key: string): unknown
   aiKeyState(provider: string, base: string): unknown
   aiModels(request: unknown): { id: string; name: string }[]
@@ -274,11 +299,22 @@ export interface HostRequests extends LaterRequests {
   openPath(path: string): string
   defaultApps(): boolean
   htmlToPdf(request: HtmlToPdfRequest): Uint8Array
+  /** The asking window's page as its print styles show it. */
+  printSelf(options?: Pick<HtmlToPdfRequest, 'pageSize'>): Uint8Array
+  officeAvailable(): { windows: boolean; libreoffice: boolean }
+  /** Null when no office program is installed; fails when one is, but can't read the file. */
+  officeToPdf(path: string): OfficeConversion | null
+  scanDevices(): ScannerInfo[]
+  /** One page through the scanner's own window; none when the user cancels. */
+  scan(): string[]
+  scanWith(options: ScanOptions): Scanned
+  /** A PNG of the screen without the asking window. */
+  screenCapture(): Uint8Array | null
   email(request: EmailRequest): { via: 'outlook' | 'mailto' }
   /** Into the user-data folder, from a few known hosts. With `sha256` (hexadecimal), only that file is kept. */
   download(url: string, rel: string, sha256?: string): { path: string; size: number }
   fetchUrl(url: string): FetchedFile
-  /** Calls off this window's `download` (by its destination) or `fetchUrl` (by its address). */
+  /** Calls off this window's long request: "html", "office", "scan", a download's `rel` or a fetch's `url`. */
   stopRequest(key: string): void
   closeNow(): true
   /** The answer to `onEnding`: this window has put its work in safety. */

@@ -71,6 +71,7 @@ export function readJpeg(data: Uint8Array): Jpeg | null {
   let quantTableIds: number[] = []
   let adobeSegment: Uint8Array | undefined
   let restart = 0
+  let isProgressive = false
   for (let at = 0; at < data.length; ) {
     if (data[at++] !== 0xff) continue
     const marker = data[at++]
@@ -88,11 +89,14 @@ export function readJpeg(data: Uint8Array): Jpeg | null {
     else if (marker === DHT) readHuffmanTables(segment, codes)
     else if (marker >= BASELINE && marker <= PROGRESSIVE) {
       jpeg = readFrame(segment)
+      isProgressive = marker === PROGRESSIVE
       quantTableIds = jpeg?.components.map((_, i) => segment[8 + i * 3]) ?? []
     } else if (marker <= 0xcf) return null
     if (marker !== SOS) continue
     if (!jpeg) return null
-    at = readScan(data, end, jpeg, { ...scanOf(segment, jpeg, codes), restart })
+    // A sequential scan holds all coefficients, though some old writers leave zeros in its header.
+    const band = isProgressive ? {} : { first: 0, last: 63, bitLow: 0, bitHigh: 0 }
+    at = readScan(data, end, jpeg, { ...scanOf(segment, jpeg, codes), ...band, restart })
     // Tables may be changed between scans.
     jpeg.components.forEach((component, i) => {
       if (!component.quantTable.length)

@@ -51,13 +51,17 @@ export async function picturesToPdf(
     try {
       const pictures = picturesOf(bytes)
       for (const [i, read] of pictures.entries()) {
-        const share = files.length > 1 ? { done, total: files.length } : { done: i, total: pictures.length }
+        const share =
+          files.length > 1 ? { done, total: files.length } : { done: i, total: pictures.length }
         if (progress && share.total > 1) host.onProgress({ progress, ...share })
         await pdf.addPage(await read(), layout)
       }
     } catch (failure) {
       if (!(failure instanceof BadPicture)) throw failure
-      throw codedError(`Vellumora could not read the picture ${name}. ${failure.message}`, 'picture')
+      throw codedError(
+        `Vellumora could not read the picture ${name}. ${failure.message}`,
+        'picture'
+      )
     }
   return pdf.finish()
 }

@@ -33,7 +33,9 @@ function jpegPicture(file: Uint8Array): Picture {
   }
   const named = (wanted: number, name: string) =>
     segments
-      .filter(([marker, data]) => marker === wanted && toText(data.subarray(0, 12)).startsWith(name))
+      .filter(
+        ([marker, data]) => marker === wanted && toText(data.subarray(0, 12)).startsWith(name)
+      )
       .map(([, data]) => data)
   const short = (data: Uint8Array, at: number) => (data[at] << 8) | data[at + 1]
   const frame = segments.find(([marker]) => marker >= SOF0 && marker <= SOF2)?.[1]

@@ -48,7 +48,8 @@ function printerFor(kind: Kind): Printer {
 
 export async function printToPdf(
   source: { url: string } | { html: string },
-  paper: Protocol.Page.PrintToPDFRequest
+  paper: Protocol.Page.PrintToPDFRequest,
+  signal: AbortSignal
 ): Promise<Uint8Array> {
   const kind = 'url' in source ? 'web' : 'markup'
   const printer = printerFor(kind)
@@ -59,6 +60,8 @@ export async function printToPdf(
     isLate = true
     retire(kind, printer)
   }, LONGEST_JOB_MS)
+  // Only ending its browser stops a page that is being laid out. Another window's job is let finish.
+  signal.addEventListener('abort', () => printer.jobs === 1 && retire(kind, printer))
   try {
     return await withPage(printer.browser, async page => {
       await ('url' in source ? loadAddress(page, source.url) : loadMarkup(page, source.html))

@@ -165,6 +165,10 @@ export class View {
     return Buffer.from(data, 'base64')
   }
 
+  async toPdf(paper: Protocol.Page.PrintToPDFRequest): Promise<Uint8Array> {
+    return Buffer.from((await this.#page.send('Page.printToPDF', paper)).data, 'base64')
+  }
+
   async toFront(): Promise<void> {
     if ((await this.state()) === 'minimized') await this.setState('normal')
     await this.#page.send('Page.bringToFront')

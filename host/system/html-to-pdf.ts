@@ -1,8 +1,9 @@
 // Turning markup or a web page into a PDF.
 import type { HtmlToPdfRequest } from '../contract'
-import type { Handlers } from '../handlers'
+import { cur, type Handlers, stoppable } from '../handlers'
 import { printToPdf } from '../runtime/html-printer'
 import { mustBeWebAddress } from '../web/request'
+import { viewOf } from '../windows'
 
 /** Width and height in inches. */
 const PAPER: Record<string, [number, number]> = {
@@ -16,25 +17,36 @@ const PAPER: Record<string, [number, number]> = {
 }
 const MARGIN_INCHES = 0.6
 
-export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> {
-  const { url, html = '', pageSize = 'Letter', margins = {} } = request
-  if (url !== undefined) mustBeWebAddress(url)
+function paperOf(pageSize: HtmlToPdfRequest['pageSize'] = 'Letter') {
   const size =
     typeof pageSize === 'string' ? PAPER[pageSize.toLowerCase()] : [pageSize.width, pageSize.height]
   if (!size) throw new Error(`Vellumora does not know the paper size "${pageSize}".`)
-  return printToPdf(url === undefined ? { html } : { url }, {
-    paperWidth: size[0],
-    paperHeight: size[1],
+  return { paperWidth: size[0], paperHeight: size[1], printBackground: true }
+}
+
+export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> {
+  const { url, html = '', pageSize, margins = {} } = request
+  if (url !== undefined) mustBeWebAddress(url)
+  const paper = {
+    ...paperOf(pageSize),
     landscape: request.landscape,
     preferCSSPageSize: request.cssPageSize,
     marginTop: margins.top ?? MARGIN_INCHES,
     marginBottom: margins.bottom ?? MARGIN_INCHES,
     marginLeft: margins.left ?? MARGIN_INCHES,
     marginRight: margins.right ?? MARGIN_INCHES,
-    printBackground: true,
     generateTaggedPDF: true,
     generateDocumentOutline: true
-  })
+  }
+  const source = url === undefined ? { html } : { url }
+  return stoppable('html', signal => printToPdf(source, paper, signal))
 }
 
-export const htmlHandlers = { htmlToPdf } satisfies Partial<Handlers>
+async function printSelf({ pageSize }: HtmlToPdfRequest = {}): Promise<Uint8Array> {
+  const window = cur()
+  if (!window) throw new Error('No window is open.')
+  const edges = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 }
+  return (await viewOf(window)).toPdf({ ...paperOf(pageSize), ...edges, preferCSSPageSize: true })
+}
+
+export const htmlHandlers = { htmlToPdf, printSelf } satisfies Partial<Handlers>

@@ -6,6 +6,8 @@ export interface ToolOptions {
   /** Written to the tool's standard input. */
   input?: string | Uint8Array
   timeoutMs?: number
+  /** Ends the tool early. */
+  signal?: AbortSignal
 }
 
 /** What a tool that fails gave: its exit code, or "ENOENT" when it isn't installed. */
@@ -20,13 +22,13 @@ const MOST_OUTPUT = 16 * 1024 * 1024
 export function runTool(
   command: string,
   args: string[],
-  { input, timeoutMs = 0 }: ToolOptions = {}
+  { input, timeoutMs = 0, signal }: ToolOptions = {}
 ): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const tool = execFile(
       command,
       args,
-      { encoding: 'buffer', timeout: timeoutMs, maxBuffer: MOST_OUTPUT, windowsHide: true },
+      { encoding: 'buffer', timeout: timeoutMs, signal, maxBuffer: MOST_OUTPUT, windowsHide: true },
       (error, stdout, stderr) =>
         error ? reject(Object.assign(error, { stderr })) : resolve(stdout)
     )
@@ -73,11 +75,15 @@ export function startTool(command: string, args: string[], verbatim = false): Pr
 }
 
 /** Runs a script of Windows' shell scripting and gives what it printed. */
-export async function ps(script: string, timeoutMs = 3 * 60_000): Promise<string> {
+export async function ps(
+  script: string,
+  timeoutMs = 3 * 60_000,
+  signal?: AbortSignal
+): Promise<string> {
   const utf8 = '[Console]::OutputEncoding = [Text.Encoding]::UTF8\n'
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
   try {
-    return String(await runTool('powershell.exe', [...args, utf8 + script], { timeoutMs }))
+    return String(await runTool('powershell.exe', [...args, utf8 + script], { timeoutMs, signal }))
   } catch (error) {
     const { stderr, message } = error as ToolError
     const lines = String(stderr ?? '')

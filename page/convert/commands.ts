@@ -1,5 +1,6 @@
 // Commands that turn PDFs into other files and other files into PDFs.
 import { later } from '../core/commands'
+import './create/commands'
 import './ocr/commands'
 import './reduce/commands'
 
@@ -77,50 +78,6 @@ later([
     kw: 'csv spreadsheet table comma'
   },
   {
-    id: 'create-from-files',
-    label: 'From files',
-    icon: 'file-plus',
-    tab: 'Convert',
-    tip: 'Make a PDF from pictures, Word, Excel, PowerPoint, text or web page files.',
-    kw: 'new create convert to pdf',
-    needsDoc: false
-  },
-  {
-    id: 'create-scan',
-    label: 'From scanner',
-    icon: 'scan-line',
-    tab: 'Convert',
-    tip: 'Scan paper into a new PDF, with ready-made or saved settings.',
-    kw: 'scanner twain wia presets',
-    needsDoc: false
-  },
-  {
-    id: 'create-clipboard',
-    label: 'From clipboard',
-    icon: 'clipboard-paste',
-    tab: 'Convert',
-    tip: 'Make a PDF from a picture or text you copied.',
-    needsDoc: false
-  },
-  {
-    id: 'create-web',
-    label: 'From web page',
-    icon: 'globe',
-    tab: 'Convert',
-    tip: 'Save a web page as a PDF.',
-    kw: 'url website html',
-    needsDoc: false
-  },
-  {
-    id: 'create-screen',
-    label: 'From the screen',
-    icon: 'monitor',
-    tab: 'Convert',
-    tip: 'Make a PDF from a picture of the whole screen.',
-    kw: 'screenshot capture screen print screen',
-    needsDoc: false
-  },
-  {
     id: 'compare',
     label: 'Compare files',
     icon: 'git-compare',
@@ -136,15 +93,6 @@ later([
     tab: 'Convert',
     tip: 'Do one thing to many PDFs at once: shrink, OCR, protect, watermark, number, convert and more.',
     kw: 'batch bulk folder',
-    needsDoc: false
-  },
-  {
-    id: 'create-each',
-    label: 'Each file to a PDF',
-    icon: 'files',
-    tab: 'Convert',
-    tip: 'Turn many pictures, documents or emails into PDFs, one each, saved beside them.',
-    kw: 'batch convert folder bulk',
     needsDoc: false
   },
   {

@@ -40,3 +40,19 @@ export async function attempt(work: () => unknown, prefix?: string): Promise<voi
     app.error(failure, prefix)
   }
 }
+
+/** Runs work that happens elsewhere. The job's Cancel calls `stop`, which has to make that work end. */
+export async function calledOffBy<Result>(
+  job: Job | undefined,
+  stop: () => unknown,
+  work: () => Promise<Result>
+): Promise<Result> {
+  job?.signal.throwIfAborted()
+  job?.signal.addEventListener('abort', stop)
+  try {
+    return await work()
+  } finally {
+    job?.signal.removeEventListener('abort', stop)
+    job?.signal.throwIfAborted()
+  }
+}

@@ -111,15 +111,6 @@ later([
     needsDoc: false
   },
   {
-    id: 'open-url',
-    label: 'Open from the web',
-    icon: 'globe',
-    tab: 'File',
-    tip: 'Open a PDF from a web address.',
-    kw: 'url download internet',
-    needsDoc: false
-  },
-  {
     id: 'reflow',
     label: 'Reading view',
     icon: 'book-open-text',

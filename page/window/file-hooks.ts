@@ -1,11 +1,10 @@
 // Hands the ground floor what it needs of the features to open and save files.
-import { createFromFiles } from '../convert/create'
 import { type FileHooks, fileHooks } from '../core/files/hooks'
 import { isCertLocked, lockForCerts, openForMe } from '../protect/recipients/cert-lock'
 import { drawEarly } from '../viewer/drawing/pictures'
 
 Object.assign(fileHooks, {
-  createFromFiles,
+  createFromFiles: async paths => (await import('../convert/create/create')).createFromFiles(paths),
   isCertLocked,
   openForMe,
   lockForCerts,

@@ -51,7 +51,10 @@ function oldStream(file: Uint8Array, tags: Directory, segments: Segment[]): Segm
 
 /** The size of a minimum coded unit, in pixels. */
 function mcuOf({ components }: Jpeg): [number, number] {
-  return [8 * Math.max(...components.map(({ h }) => h)), 8 * Math.max(...components.map(({ v }) => v))]
+  return [
+    8 * Math.max(...components.map(({ h }) => h)),
+    8 * Math.max(...components.map(({ v }) => v))
+  ]
 }
 
 function emptyLike(part: Jpeg, width: number, height: number): Jpeg {

@@ -116,7 +116,13 @@ function undoDifferencing(row: Uint8Array, count: number, size: number, little: 
     else view.setUint32(at, view.getUint32(at, little) + view.getUint32(at - step, little), little)
 }
 
-function toBytes(row: Uint8Array, length: number, depth: number, little: boolean, isIndex: boolean) {
+function toBytes(
+  row: Uint8Array,
+  length: number,
+  depth: number,
+  little: boolean,
+  isIndex: boolean
+) {
   if (depth === 8) return row.subarray(0, length)
   const line = new Uint8Array(length)
   if (depth % 8 === 0) {
@@ -148,7 +154,8 @@ function spreadChroma(
   const blocksInRow = Math.ceil(w / across)
   for (let row = 0; row < h && y + row < height; row++)
     for (let column = 0; column < w && x + column < width; column++) {
-      const block = (Math.floor(row / down) * blocksInRow + Math.floor(column / across)) * (lumas + 2)
+      const block =
+        (Math.floor(row / down) * blocksInRow + Math.floor(column / across)) * (lumas + 2)
       const to = ((y + row) * width + x + column) * 3
       samples[to] = raw[block + (row % down) * across + (column % across)]
       samples[to + 1] = raw[block + lumas]

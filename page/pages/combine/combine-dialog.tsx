@@ -8,11 +8,12 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { Engine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
+import { CONVERTIBLE_EXTENSIONS } from '../../core/files/filters'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { basename, fileBytes, fmtBytes, parseRanges, plural } from '../../core/util'
 import { velm } from '../../core/velm'
-import { isPdfName, PICTURE_EXTENSIONS } from '../organize/source-file'
+import { isPdfName } from '../organize/source-file'
 import { type CombineEntry, combineAndOpen } from './combine'
 import './combine-dialog.css'
 
@@ -21,7 +22,7 @@ const FAILED = 'Vellumora could not combine the files.'
 const FILTERS = [
   {
     name: 'PDFs, pictures and documents',
-    extensions: ['pdf', ...PICTURE_EXTENSIONS, 'txt', 'md', 'html', 'docx', 'xlsx', 'pptx']
+    extensions: ['pdf', ...CONVERTIBLE_EXTENSIONS]
   },
   { name: 'All files', extensions: ['*'] }
 ]

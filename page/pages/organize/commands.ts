@@ -1,7 +1,7 @@
 // Commands that organise whole pages, with their dialogs and the pane of thumbnails.
 
 import { app } from '../../core/app'
-import { type CommandDef, defs, later } from '../../core/commands'
+import { type CommandDef, defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectPages, selPages } from '../../core/document/page-selection'
@@ -215,20 +215,21 @@ defs([
     tip: 'Select the pages that are taller than they are wide (portrait).',
     kw: 'portrait',
     run: selecting('portrait')
-  }
-])
-
-later([
+  },
   {
     id: 'pages-insert-scan',
     label: 'From a scanner…',
     icon: 'scan-line',
-    tab: 'Pages'
+    tab: 'Pages',
+    act: 'assemble',
+    run: onPages((ops, doc) => ops.insertScan(doc))
   },
   {
     id: 'pages-insert-clipboard',
     label: 'From the clipboard',
     icon: 'clipboard-paste',
-    tab: 'Pages'
+    tab: 'Pages',
+    act: 'assemble',
+    run: onPages((ops, doc) => ops.insertClipboard(doc))
   }
 ])

@@ -7,13 +7,14 @@ import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
+import { CONVERTIBLE_EXTENSIONS } from '../../core/files/filters'
 import { attempt } from '../../core/job'
 import { basename, clamp, parseRanges, plural, rangesText } from '../../core/util'
 import { velm } from '../../core/velm'
 import { OrientationRow, PAPERS, paperSize } from '../geometry/paper'
 import type { BlankPages } from './page-ops'
 import type { ExtractChoice, InsertChoice, ReplaceChoice } from './page-transfer'
-import { isPdfName, openSourceFile, PICTURE_EXTENSIONS } from './source-file'
+import { isPdfName, openSourceFile } from './source-file'
 
 interface ChosenFile {
   path: string
@@ -54,7 +55,7 @@ const INSERTED_FILES = {
   filters: [
     {
       name: 'PDFs and other files',
-      extensions: ['pdf', ...PICTURE_EXTENSIONS, 'txt', 'html', 'docx']
+      extensions: ['pdf', ...CONVERTIBLE_EXTENSIONS]
     },
     { name: 'All files', extensions: ['*'] }
   ]

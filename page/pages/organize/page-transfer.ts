@@ -1,5 +1,6 @@
 // Pages that come from other files and documents, or go to them.
-import { imagesToPdf } from '../../convert/pictures-to-pdf'
+import { imagesToPdf } from '../../convert/create/pictures-to-pdf'
+import type { ScanSettings } from '../../convert/create/scan-settings'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
@@ -79,10 +80,36 @@ export async function insertPictures(doc: Doc): Promise<void> {
     filters: [{ name: 'Pictures', extensions: PICTURE_EXTENSIONS }]
   })
   if (!paths.length) return
-  const bytes = await runJob('Making pages from the pictures', job => imagesToPdf(paths, job))
+  const bytes = await runJob('Making pages from the pictures', job => imagesToPdf(paths, {}, job))
   const at = doc.view.page + 1
   await insertPdf(doc, 'Insert pictures', { bytes }, at)
   goPage(doc, at)
+}
+
+export async function insertClipboard(doc: Doc): Promise<void> {
+  const bytes = await (await import('../../convert/create/capture')).clipboardToPdf()
+  if (!bytes) return
+  const at = doc.view.page + 1
+  await insertPdf(doc, 'Insert from clipboard', { bytes }, at)
+  goPage(doc, at)
+}
+
+export async function insertScan(doc: Doc): Promise<void> {
+  // Asked before the paper has gone through the scanner.
+  await doc.mustEdit('assemble')
+  const settings = await app.dialog<ScanSettings>('scan', { insert: true })
+  if (!settings) return
+  const { afterScan, scanToPdf } = await import('../../convert/create/scanning')
+  const bytes = await scanToPdf(settings)
+  if (!bytes) return
+  const at = doc.view.page + 1
+  const length = await insertPdf(doc, 'Insert scanned page', { bytes }, at)
+  goPage(doc, at)
+  await afterScan(
+    doc,
+    Array.from({ length }, (_, i) => at + i),
+    settings
+  )
 }
 
 export interface ExtractChoice {

@@ -1,5 +1,5 @@
 // Files that pages are taken from.
-import { fileToPdf } from '../../convert/create'
+import { fileToPdf } from '../../convert/create/create'
 import type { Engine } from '../../core/document/engine-client'
 import { errorText, plainError, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
@@ -23,6 +23,6 @@ export async function openSourceFile(
   const file = await reading.catch(failure => {
     throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
   })
-  const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path)
+  const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path, file)
   return bytes && openOtherPdf(engine, bytes, name, 'copy', password)
 }

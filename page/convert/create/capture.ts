@@ -1,0 +1,40 @@
+// PDFs of what is on the screen or on the clipboard.
+import { app } from '../../core/app'
+import { openUnsaved } from '../../core/files/results'
+import { runJob } from '../../core/job'
+import { velm } from '../../core/velm'
+import { htmlToPdf, textToPdf } from './markup'
+import { imagesToPdf } from './pictures-to-pdf'
+
+/** Null after telling the user why there is none. */
+export function screenToPdf(): Promise<Uint8Array | null> {
+  return app.working('Taking a picture of the screen', async () => {
+    const bytes = await velm.screenCapture().catch(() => null)
+    if (bytes) return imagesToPdf([{ name: 'of the screen', bytes }])
+    app.toast('Vellumora could not take a picture of the screen.', 'error')
+    return null
+  })
+}
+
+/** Null after telling the user why there is none. */
+export async function clipboardToPdf(): Promise<Uint8Array | null> {
+  const { image, html, text = '' } = await velm.readClipboard()
+  if (!image && !html && !text.trim()) {
+    app.toast('The clipboard is empty. Copy a picture or some text first.')
+    return null
+  }
+  return runJob('Making the PDF', job => {
+    if (image) return imagesToPdf([{ name: 'on the clipboard', bytes: image }], {}, job)
+    return html ? htmlToPdf(html, 'Clipboard', job) : textToPdf(text, 'Clipboard', false, job)
+  })
+}
+
+export async function createScreenCommand(): Promise<void> {
+  const bytes = await screenToPdf()
+  if (bytes) await openUnsaved(bytes, 'Screen.pdf')
+}
+
+export async function createClipboardCommand(): Promise<void> {
+  const bytes = await clipboardToPdf()
+  if (bytes) await openUnsaved(bytes, 'Clipboard.pdf')
+}

@@ -1,0 +1,69 @@
+// An e-mail message as a page: its header above its text. Nothing has to be cleaned out of it, since
+// the host prints markup without scripts, network or files.
+import PostalMime, { decodeWords } from 'postal-mime'
+import { dataUrl } from '../../core/files/pictures'
+import type { Job } from '../../core/job'
+import { escapeHtml } from '../../core/util'
+import { htmlPage, htmlToPdf } from './markup'
+
+export interface Email {
+  from: string
+  to: string
+  cc: string
+  subject: string
+  /** As it was written. */
+  date: string
+  text: string
+  /** With the pictures that came with the message inside it. */
+  html: string
+  attachments: string[]
+}
+
+export async function parseEml(message: Uint8Array): Promise<Email> {
+  const { headers, text = '', html = '', attachments } = await PostalMime.parse(message)
+  const header = (name: string) =>
+    decodeWords(headers.findLast(({ key }) => key === name)?.value ?? '')
+  // RFC 2392: "cid:" names another part of the message.
+  const withPictures = html.replace(/cid:([^"'\s)>]+)/gi, (address, id) => {
+    const part = attachments.find(({ contentId }) => contentId?.replace(/^<|>$/g, '') === id)
+    if (!part || !/^image\/[\w.+-]+$/.test(part.mimeType)) return address
+    return dataUrl(new Uint8Array(part.content as ArrayBuffer), part.mimeType)
+  })
+  return {
+    from: header('from'),
+    to: header('to'),
+    cc: header('cc'),
+    subject: header('subject'),
+    date: header('date'),
+    text,
+    html: withPictures,
+    attachments: attachments.flatMap(({ filename }) => filename || [])
+  }
+}
+
+const FONT = 'Arial, "Segoe UI", sans-serif'
+const STYLE = `
+  body { margin: 0; font: 10.5pt ${FONT}; overflow-wrap: break-word }
+  pre { white-space: pre-wrap; font: inherit }
+  img { max-width: 100%; object-fit: contain }
+  :is(img, iframe):not([src^="data:" i]) { display: none !important }
+  #mail-header { width: 100%; margin-bottom: 12pt; padding-bottom: 8pt; border: 0; border-bottom: 1px solid #ccc }
+  #mail-header :is(th, td) { all: revert; font: 10pt ${FONT}; color: #000; text-align: left; vertical-align: top; overflow-wrap: anywhere }
+  #mail-header th { width: 80pt; font-weight: bold; color: #666 }`
+
+export async function emlToPdf(message: Uint8Array, title: string, job?: Job) {
+  const { from, to, cc, date, subject, attachments, html, text } = await parseEml(message)
+  const fields = {
+    From: from,
+    To: to,
+    Cc: cc,
+    Date: date,
+    Subject: subject,
+    Attachments: attachments.join(', ')
+  }
+  const rows = Object.entries(fields)
+    .filter(([, value]) => value)
+    .map(([label, value]) => `<tr><th>${label}</th><td>${escapeHtml(value)}</td></tr>`)
+  const body = `<table id="mail-header">${rows.join('')}</table>${html || `<pre>${escapeHtml(text)}</pre>`}`
+  return htmlToPdf(htmlPage(subject || title, body, STYLE), title, job)
+}

@@ -1,0 +1,64 @@
+// Office documents: the host asks an installed office program, and Word files have a way without one.
+import { app } from '../../core/app'
+import { errorText, isQuiet, plainError, Refusal } from '../../core/errors'
+import { calledOffBy, type Job } from '../../core/job'
+import { basename, fileBytes, stripExt } from '../../core/util'
+import { velm } from '../../core/velm'
+import { htmlToPdf } from './markup'
+
+const LIBREOFFICE_PAGE = 'https://www.libreoffice.org/download/'
+
+/** Null when no office program is installed. */
+async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | null> {
+  const convert = () => velm.officeToPdf(path)
+  const made = await calledOffBy(job, () => velm.stopRequest('office'), convert).catch(failure => {
+    if (isQuiet(failure)) throw failure
+    const reason = plainError(errorText(failure))
+    throw new Refusal(`Vellumora could not turn ${basename(path)} into a PDF. ${reason}`)
+  })
+  return made && fileBytes(made.path).finally(() => velm.deleteFile(made.path))
+}
+
+/** Microsoft's programs can only be asked on Windows. */
+const either = (microsoft: string) =>
+  app.info.platform === 'win32' ? `${microsoft} or LibreOffice` : 'LibreOffice'
+
+export async function officeToPdf(path: string, job?: Job): Promise<Uint8Array> {
+  const pdf = await byOfficeProgram(path, job)
+  if (pdf) return pdf
+  throw new Refusal(
+    `To turn ${basename(path)} into a PDF, Vellumora needs ${either('Microsoft Office')} installed.`,
+    { label: 'Get LibreOffice', run: () => velm.openExternal(LIBREOFFICE_PAGE) }
+  )
+}
+
+/** `note` hears what the user should know about the result. */
+export async function docxToPdf(
+  path: string,
+  bytes: Uint8Array,
+  job?: Job,
+  note?: (text: string) => void
+): Promise<Uint8Array> {
+  let refusal: Refusal | undefined
+  try {
+    const pdf = await byOfficeProgram(path, job)
+    if (pdf) return pdf
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure
+    refusal = failure
+  }
+  const name = basename(path)
+  const { default: mammoth } = await import('mammoth')
+  const { value } = await mammoth.convertToHtml({ arrayBuffer: bytes.slice().buffer }).catch(() => {
+    throw (
+      refusal ??
+      new Refusal(`Vellumora could not read ${name}. It may be damaged or need a password.`)
+    )
+  })
+  const pdf = await htmlToPdf(value, stripExt(name), job)
+  const advice = refusal
+    ? 'The office program could not open it, so the layout may differ.'
+    : `For exact layout, install ${either('Microsoft Word')}.`
+  note?.(`Converted with Vellumora’s built-in Word reader. ${advice}`)
+  return pdf
+}

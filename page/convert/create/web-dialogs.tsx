@@ -1,0 +1,74 @@
+// The dialogs that ask for a web address.
+import { useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import { attempt } from '../../core/job'
+import { createFromWeb, openFromWeb } from './web'
+
+const SCHEME = 'https://'
+
+function useAddress() {
+  const [text, setText] = useState(SCHEME)
+  // An address that is pasted behind the given scheme brings its own.
+  const change = (typed: string) => setText(typed.replace(/^https:\/\/(?=https?:\/\/)/i, ''))
+  const row = (
+    <Row label="Web address">
+      <TextField label="Web address" value={text} onChange={change} />
+    </Row>
+  )
+  return { address: text.trim(), row }
+}
+
+export function WebDialog({ close }: DialogProps<boolean>) {
+  const { address, row } = useAddress()
+  const [fetching, setFetching] = useState(false)
+  const make = async () => {
+    setFetching(true)
+    try {
+      if (await createFromWeb(address)) close(true)
+    } catch (failure) {
+      app.error(failure, 'Vellumora could not get that web page.')
+    }
+    setFetching(false)
+  }
+  return (
+    <FormDialog
+      title="PDF from a web page"
+      icon="globe"
+      size="mid"
+      ok={fetching ? 'Working…' : 'Make PDF'}
+      disabled={fetching || !/^https?:\/\/[^\s.]+\.\S/i.test(address)}
+      onOk={make}
+      onClose={() => close()}
+    >
+      {row}
+      <Hint>The page is printed the way your browser would print it, with links kept.</Hint>
+    </FormDialog>
+  )
+}
+
+export function OpenUrlDialog({ close }: DialogProps) {
+  const { address, row } = useAddress()
+  const open = () => {
+    close()
+    return attempt(() => openFromWeb(address), 'Vellumora could not open that address.')
+  }
+  return (
+    <FormDialog
+      title="Open from the web"
+      icon="globe"
+      size="mid"
+      ok="Open"
+      disabled={!/^(https?:\/\/)?[^\s/]+\.\S+$/i.test(address)}
+      onOk={open}
+      onClose={() => close()}
+    >
+      {row}
+      <Hint>
+        For example https://www.example.com/report.pdf. Vellumora connects to that site only to get
+        the file.
+      </Hint>
+    </FormDialog>
+  )
+}
