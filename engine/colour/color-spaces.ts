@@ -3,8 +3,16 @@ import { unit } from '../../common/icc/curves'
 import type { ColorMap } from '../../common/icc/grids'
 import type { IccProfile } from '../../common/icc/profile'
 import type { EditedFile } from '../file/edited-file'
-import { hexString, type PdfValue, stringBytes, toBytes, toText } from '../file/pdf-syntax'
+import {
+  hexString,
+  type PdfDict,
+  type PdfValue,
+  stringBytes,
+  toBytes,
+  toText
+} from '../file/pdf-syntax'
 import { mappedFunction, newFunction } from './functions'
+import type { Samples } from './image-samples'
 import { embeddedProfile } from './output-intents'
 
 export type Family = 'gray' | 'rgb' | 'cmyk' | 'lab'
@@ -34,12 +42,16 @@ export interface Target {
   /** Null for a source that stays as it is. */
   mapsFor(source: Source): Maps | null
   /** Set when the result is only rendered, to show ink amounts, and never saved. */
-  plate?: {
-    /** The target's colour for the initial black. */
-    black: number[]
-    /** Images are thinned out to about this many pixels a side. */
-    maxSidePx: number
-  }
+  plate?: Plate
+}
+
+export interface Plate {
+  /** The target's colour for the initial black. */
+  black: number[]
+  /** Images are thinned out to this many pixels a side. */
+  maxSidePx: number
+  /** The thinned images, which the page's other plates need too. */
+  samples: Map<PdfDict, Samples>
 }
 
 export interface Conversion extends Maps {
@@ -78,6 +90,7 @@ export class SpaceConverter {
   spotCount = 0
   hasFailed = false
   private readonly conversions = new Map<PdfValue | undefined, Conversion | null>()
+  private readonly functions = new Map<ColorMap, Map<unknown, PdfValue>>()
   private readonly specials = new Map<PdfValue[], PdfValue[]>()
 
   constructor(
@@ -132,6 +145,15 @@ export class SpaceConverter {
     return this.specials.get(space)!
   }
 
+  /** A function with the target's colours as results. Many shadings may share one. */
+  functionFor(value: PdfValue | undefined, { tone }: Conversion): PdfValue {
+    const made = this.functions.get(tone) ?? new Map()
+    this.functions.set(tone, made)
+    const key = this.file.resolve(value)
+    if (!made.has(key)) made.set(key, mappedFunction(this.file, value, tone))
+    return made.get(key)
+  }
+
   /** Whether this is a special space that changes. */
   changes(space: PdfValue | undefined): boolean {
     const found = this.file.resolve(space)
@@ -180,7 +202,7 @@ export class SpaceConverter {
     const fromCmyk = isProcess && this.conversionOf('/DeviceCMYK')?.tone
     const transform = fromCmyk
       ? newFunction(file, unitRanges(inks.length), tints => fromCmyk(inksOf(tints)))
-      : mappedFunction(file, tintTransform, conversion.tone)
+      : this.functionFor(tintTransform, conversion)
     this.spotCount++
     const result = [kind, names, device.name, transform]
     // The other attributes of a DeviceN space describe its process colours in the old space.

@@ -22,6 +22,8 @@ export interface Samples {
   step: number
   /** The greatest value of a sample. */
   max: number
+  /** The file's own couldn't be had: these are the RGB pixels that PDFium shows. */
+  areShown?: boolean
 }
 
 /** Work that yields now and then, so that its caller can pause. */
@@ -47,7 +49,11 @@ export function* readSamples(
   if (!(w > 0 && h > 0 && w * h <= MAX_PIXELS)) return null
   const codec = codecOf(file, image)
   if (/DCT|JPX|CCITT|JBIG2/.test(codec)) {
-    if (channels === 4) return /DCT/.test(codec) ? yield* cmykJpeg(file.decoded(image), w, h) : null
+    if (channels === 4) {
+      const own = /DCT/.test(codec) ? yield* cmykJpeg(file.decoded(image), w, h) : null
+      const shown = own ? null : screenPixels(host, file, image)
+      return shown ? { ...shown, areShown: true } : own
+    }
     // In a device space without a Decode array, PDFium's pixels are the samples.
     const value = new Map(image.value).set(
       'ColorSpace',
@@ -77,7 +83,7 @@ function* unpacked(packed: Uint8Array, bits: number, perRow: number, h: number):
 }
 
 /** The image in RGB as PDFium shows it, without its masks. */
-export function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples | null {
+function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples | null {
   const { m } = host
   const value = new Map(image.value)
   for (const key of ['Mask', 'SMask', 'OC', 'Metadata']) value.delete(key)

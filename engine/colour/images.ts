@@ -14,8 +14,7 @@ import {
   numberIn,
   readSamples,
   type Samples,
-  type Steps,
-  screenPixels
+  type Steps
 } from './image-samples'
 
 /** Awaited between steps: it reports progress, and throws when the work is called off. */
@@ -130,11 +129,13 @@ function* convertPixels(
   const { file, device, target } = spaces
   // Alpha inside JPEG 2000 data can't be had apart from the colours, and would be lost.
   if (numberIn(file, image.value, 'SMaskInData') && !target.plate) return null
-  const own = yield* readSamples(host, file, image, conversion.channels)
-  const isCoded = /DCT|JPX/.test(codecOf(file, image))
-  const all = own ?? (isCoded ? screenPixels(host, file, image) : null)
+  const { plate } = target
+  const all =
+    plate?.samples.get(image.value) ?? (yield* readSamples(host, file, image, conversion.channels))
   if (!all) return null
-  const samples = target.plate ? thinned(all, target.plate.maxSidePx) : all
+  const samples = plate ? thinned(all, plate.maxSidePx) : all
+  plate?.samples.set(image.value, samples)
+  const own = !samples.areShown
   const decode = own ? decodeOf(file, image, conversion) : unitRanges(3)
   const map = own ? conversion.tone : spaces.conversionOf('/DeviceRGB')?.tone
   const pixels = yield* mapped(samples, decode, map ?? (rgb => rgb), device.channels)

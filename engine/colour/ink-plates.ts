@@ -3,11 +3,11 @@
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
-import { decimal, type PdfDict, Ref } from '../file/pdf-syntax'
+import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { openWithAppearances } from '../pages/missing-appearances'
 import { copied, paint, RGBA } from '../reading/rendering'
-import type { PagePixels } from '../types'
-import type { Target } from './color-spaces'
+import type { PagePixels, Rect } from '../types'
 import { type ColorOptions, colorConv } from './converter'
 import { Recoloring } from './recoloring'
 import { plateTargets } from './targets'
@@ -36,18 +36,24 @@ export async function inkPlates(
   const conv = options && colorConv(options)
   const { w: pageW, h: pageH } = host.geo(id, page)
   const maxSidePx = Math.ceil(Math.max(pageW, pageH) * scale)
-  const pageRef = new Ref(host.page(id, page).objectNumber!)
-  // Each rendering recolours a file of its own, and nothing is ever put back.
-  const render = async (file: EditedFile, inks: number[]) => {
-    const targets = plateTargets(conv, inks, maxSidePx)
-    const bare = barePage(file, file.dict(pageRef), targets.main)
+  const { file, dict } = withAppearances(host, id, page)
+  const bare = barePage(file, dict)
+  const samples = new Map()
+  // The file is recoloured for each rendering, and never put back into the document.
+  const render = async (inks: number[]) => {
+    const before = new Map(file.changed)
     const ref = file.add(bare)
-    await new Recoloring(host, file, targets).run([ref], ref)
-    return renderPage(host, file, file.dict(ref), { x: 0, y: 0, w: pageW, h: pageH }, scale)
+    await new Recoloring(host, file, plateTargets(conv, inks, { maxSidePx, samples })).run(
+      [ref],
+      ref
+    )
+    const pixels = renderPage(host, file, file.dict(ref), { x: 0, y: 0, w: pageW, h: pageH }, scale)
+    file.changed.clear()
+    for (const [num, object] of before) file.changed.set(num, object)
+    return pixels
   }
-  const files = [readableFile(host, id), readableFile(host, id)]
-  const colors = await render(files[0], [0, 1, 2])
-  const black = await render(files[1], [3, 3, 3])
+  const colors = await render([0, 1, 2])
+  const black = await render([3, 3, 3])
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
   return { w: colors.w, h: colors.h, c, m, y, k: plateOf(black, 0) }
 }
@@ -61,32 +67,31 @@ function plateOf({ w, h, data }: PagePixels, channel: number): Uint8Array {
 const picked = (dict: PdfDict, keys: string[]): PdfDict =>
   new Map([...dict].filter(([key]) => keys.includes(key)))
 
-const SHOWN_BY = ['Subtype', 'Rect', 'F', 'OC', 'AP', 'AS']
-/** What PDFium draws an annotation from that has no appearance stream. */
-const DRAWN_FROM = ['QuadPoints', 'InkList', 'Border', 'BS', 'CA']
-const DRAWN = /^\/(Highlight|Underline|StrikeOut|Squiggly|Ink|Square|Circle)$/
-const FAMILIES = [undefined, 'gray', undefined, 'rgb', 'cmyk'] as const
+/** PDFium would draw the missing appearances while it renders, in colours that mean no ink. */
+function withAppearances(host: EngineHost, id: string, page: number) {
+  const file = readableFile(host, id)
+  const dict = file.dict(new Ref(host.page(id, page).objectNumber!))
+  const lacksOne = annotsOf(file, dict).some(
+    annot => !annot.has('AP') && !/^\/(Link|Popup)$/.test(String(annot.get('Subtype')))
+  )
+  if (!lacksOne) return { file, dict }
+  const source = openWithAppearances(host, id)
+  return { file: source.file, dict: source.file.dict(source.pages[page]) }
+}
+
+const annotsOf = (file: EditedFile, page: PdfDict) =>
+  file.list(page.get('Annots')).map(annot => file.dict(annot))
 
 /** The page with what shows on it, and without the entries that lead to the rest of the document. */
-function barePage(file: EditedFile, page: PdfDict, target: Target): PdfDict {
-  const bare = picked(page, ['Contents', 'Group', 'UserUnit'])
+function barePage(file: EditedFile, page: PdfDict): PdfDict {
+  const bare = picked(page, ['Contents', 'Group'])
   for (const key of INHERITED) {
     const value = file.inherited(page, key)
     if (value) bare.set(key, value)
   }
-  const annots = file.list(page.get('Annots')).flatMap(item => {
-    const annot = file.dict(item)
-    if (annot.has('AP')) return [picked(annot, SHOWN_BY)]
-    if (!DRAWN.test(String(annot.get('Subtype')))) return []
-    const drawn = picked(annot, [...SHOWN_BY, ...DRAWN_FROM])
-    for (const key of ['C', 'IC']) {
-      const color = key === 'C' && !annot.has(key) ? [0] : file.numbers(annot.get(key))
-      const family = FAMILIES[color.length]
-      const maps = family && target.mapsFor({ family, profile: () => null })
-      drawn.set(key, maps ? maps.solid(color).map(decimal) : [])
-    }
-    return [drawn]
-  })
+  const annots = annotsOf(file, page)
+    .filter(annot => annot.has('AP'))
+    .map(annot => picked(annot, ['Subtype', 'Rect', 'F', 'OC', 'AP', 'AS']))
   return bare.set('Annots', annots)
 }
 
@@ -94,7 +99,7 @@ function renderPage(
   host: EngineHost,
   file: EditedFile,
   page: PdfDict,
-  area: { x: number; y: number; w: number; h: number },
+  area: Rect,
   scale: number
 ): PagePixels {
   const { m } = host

@@ -5,7 +5,6 @@ import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict } from '../file/pdf-syntax'
 import { BitReader, BitWriter } from './bits'
 import { type Conversion, type SpaceConverter, toByte, unitRanges } from './color-spaces'
-import { mappedFunction } from './functions'
 
 interface Shading {
   value: PdfDict
@@ -14,15 +13,16 @@ interface Shading {
 
 /** It throws for a shading that is malformed. */
 export function convertShading(
-  { file, device }: SpaceConverter,
+  spaces: SpaceConverter,
   conversion: Conversion,
   { value: old, data }: Shading
 ): Shading {
+  const { file, device } = spaces
   const value = new Map(old).set('ColorSpace', device.name)
   if (old.has('Background'))
     value.set('Background', conversion.tone(file.numbers(old.get('Background'))).map(decimal))
   if (old.has('Function')) {
-    value.set('Function', mappedFunction(file, old.get('Function'), conversion.tone))
+    value.set('Function', spaces.functionFor(old.get('Function'), conversion))
     return { value, data }
   }
   const mesh = zlibSync(convertMesh(file, conversion, old, file.decoded({ value: old, data })))

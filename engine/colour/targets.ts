@@ -4,7 +4,7 @@ import { labToXyz } from '../../common/icc/lab'
 import { chain } from '../../common/icc/lut-tags'
 import { srgb } from '../../common/icc/srgb'
 import { fromXyz, transform } from '../../common/icc/transform'
-import type { Family, Maps, Source, Target } from './color-spaces'
+import type { Family, Maps, Plate, Source, Target } from './color-spaces'
 import { type ColorConv, cmykOf, isGray, onDemand, rgbOf, withoutScum } from './converter'
 import type { Targets } from './recoloring'
 
@@ -62,7 +62,11 @@ export function rgbTargets(conv: ColorConv | null): Targets {
  * Red, green and blue stand for three of the inks (0 is cyan, 3 black), as the paper that each leaves
  * bare. Rendered so, inks blend as they do in a CMYK group (ISO 32000-1, 11.3.4).
  */
-export function plateTargets(conv: ColorConv | null, inks: number[], maxSidePx: number): Targets {
+export function plateTargets(
+  conv: ColorConv | null,
+  inks: number[],
+  images: Omit<Plate, 'black'>
+): Targets {
   const onPlates: ColorMap = cmyk => inks.map(ink => 1 - cmyk[ink])
   const inksOf = (source: Source): ColorMap => {
     if (source.family === 'cmyk') return cmyk => cmyk
@@ -74,8 +78,8 @@ export function plateTargets(conv: ColorConv | null, inks: number[], maxSidePx: 
     main: {
       family: 'rgb',
       mapsFor: source => both(chain(inksOf(source), onPlates)),
-      plate: { black: onPlates([0, 0, 0, 1]), maxSidePx }
+      plate: { black: onPlates([0, 0, 0, 1]), ...images }
     },
-    mask: { ...maskTarget(['gray', 'rgb', 'cmyk', 'lab']), plate: { black: [0], maxSidePx } }
+    mask: { ...maskTarget(['gray', 'rgb', 'cmyk', 'lab']), plate: { black: [0], ...images } }
   }
 }
