@@ -75,5 +75,9 @@ const INTENTS = [
 ] as const
 
 export function IntentPick(props: { value: Intent; onChange: (intent: Intent) => void }) {
-  return <Select label="Rendering intent" options={INTENTS} {...props} />
+  return (
+    <div class="profile-pick">
+      <Select label="Rendering intent" options={INTENTS} {...props} />
+    </div>
+  )
 }

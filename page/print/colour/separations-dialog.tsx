@@ -99,7 +99,8 @@ export function SeparationsDialog({ doc, close }: { doc: Doc; close: () => void 
       footer={
         <>
           <span class="separations-note">
-            Worked out from the colors on screen through the print colour profile: a guide, not the print shop's proof. Print colors (CMYK) and grays in the file count as they are.
+            Worked out from the colors on screen through the print colour profile: a guide, not the
+            print shop's proof. Print colors (CMYK) and grays in the file count as they are.
           </span>
           <Button label="Close" onClick={close} />
         </>
