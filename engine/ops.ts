@@ -12,6 +12,7 @@ import { enginePageOps } from './page-ops'
 import { enginePreflightOps } from './preflight-ops'
 import { engineProtectionOps } from './protection-ops'
 import { engineScanOps } from './scan-ops'
+import { engineSignatureOps } from './signature-ops'
 import type { PageCalls } from './table'
 
 const ALL = {
@@ -26,6 +27,7 @@ const ALL = {
   ...enginePreflightOps,
   ...engineContentOps,
   ...engineFormOps,
+  ...engineSignatureOps,
   ...engineDocOps
 }
 
@@ -106,6 +108,7 @@ const READING: (keyof typeof ALL)[] = [
   'examine',
   'signatures',
   'keptSignatures',
+  'prepareSignature',
   'javascript',
   'structTree',
   'namedDests'

@@ -262,6 +262,11 @@ export abstract class DocChanges {
     return true
   }
 
+  /** Nothing that was done so far can be undone or redone any more. */
+  protected forgetSteps(): void {
+    this.#forget([...this.undoStack.splice(0), ...this.redoStack.splice(0)])
+  }
+
   get canUndo(): boolean {
     return this.undoStack.length > 0
   }

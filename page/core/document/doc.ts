@@ -375,6 +375,16 @@ export class Doc extends DocChanges {
     })
   }
 
+  /** Goes on from another revision of its file, with no way back. The caller holds the turn. */
+  async startOver(bytes: Uint8Array): Promise<void> {
+    const info = await this.engine.call('replace', this.id, bytes, this.password)
+    this.forgetSteps()
+    this.bytes = bytes
+    this.incremental = info.signatureCount > 0
+    this.securityPending = undefined
+    await this.structureChanged(info)
+  }
+
   /** Frees everything; the document can't be used afterwards. */
   dispose(): void {
     this.closed = true

@@ -272,6 +272,22 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   doc.touch()
 }
 
+/** Writes a file that signing has made of the document, which goes on as that file. */
+export async function saveSigned(doc: Doc, bytes: Uint8Array, path: string): Promise<void> {
+  await mustBeFree(path, doc)
+  await doc.inTurn(async () => {
+    if (app.settings.backupOnSave) await backUp(path)
+    await velm.writeFile(path, bytes)
+    knownFiles.set(doc, await factsOf(path))
+    await doc.startOver(bytes)
+    doc.setFile(path)
+    doc.dirty = false
+    void clearRecovery(doc)
+    doc.touch()
+  })
+  await addToRecent(doc)
+}
+
 /** A file that only some people may read stays so. */
 async function sealed({ certLock }: Doc, bytes: Uint8Array): Promise<Uint8Array> {
   return certLock ? fileHooks.lockForCerts(bytes, certLock) : bytes

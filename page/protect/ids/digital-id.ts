@@ -7,6 +7,7 @@ import {
   randomBytes,
   toBase64
 } from '../../../common/crypto/bytes'
+import type { Signer } from '../../../common/crypto/cms-writer'
 import { der, readDer, TAG } from '../../../common/crypto/der'
 import { digest, ecdsaToDer, rsaPublicKeyOf, signWithKey } from '../../../common/crypto/keys'
 import { CMS_OIDS, EXTENSION_OIDS, NAME_OIDS, PURPOSES } from '../../../common/crypto/oids'
@@ -21,18 +22,13 @@ import type { WindowsCertificate } from '../../../host/contract'
 import { errorText } from '../../core/errors'
 import { readPkcs12, writePkcs12 } from './pkcs12'
 
-export interface DigitalId {
+export interface DigitalId extends Signer {
   name: string
   email: string
   org: string
-  cert: ParsedCertificate
-  /** The other certificates that came with it. */
-  chain: ParsedCertificate[]
   /** The RSA private key in PKCS#8. Windows keeps the keys of its IDs. */
   key?: Uint8Array
   win?: { thumb: string }
-  /** The signature over these bytes with SHA-256, as CMS holds it. */
-  sign(data: Uint8Array): Promise<Uint8Array>
 }
 
 const NOT_RSA =

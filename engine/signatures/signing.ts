@@ -1,0 +1,179 @@
+// Signature fields, and the incremental update that holds the place for a signature (ISO 32000-1, 12.8).
+import { digest } from '../../common/crypto/keys'
+import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
+import { dictionary, EditedFile } from '../file/edited-file'
+import { compacted } from '../file/loaded-file'
+import { pdfDate } from '../file/pdf-dates'
+import { decimal, type PdfDict, Ref, textString, toBytes, toText } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import { fieldNodes, inheritedIn, isSignatureField } from './field-nodes'
+import { type SignatureLook, signatureAppearance } from './signature-appearance'
+
+export interface SignatureFieldSpec {
+  page: number
+  /** In PDF user space; an invisible signature has none. */
+  rect?: [x1: number, y1: number, x2: number, y2: number]
+  /** The partial name of a new field. */
+  name: string
+  /** The page's rotation in degrees. */
+  rot?: number
+  look?: SignatureLook
+}
+
+export interface SignatureSpec extends SignatureFieldSpec {
+  /** The full name of an empty signature field, to be signed in place of a new one. */
+  existing?: string
+  sign: {
+    name: string
+    reason?: string
+    location?: string
+    contact?: string
+    time: Date
+    /** The DocMDP level. */
+    certify?: 1 | 2 | 3
+  }
+}
+
+/** A whole file that lacks only the signature value. */
+export interface PreparedSignature {
+  bytes: Uint8Array
+  /** From the "<" of /Contents to just after its ">". */
+  contentsAt: [start: number, end: number]
+  /** SHA-256 of all bytes but those. */
+  digest: Uint8Array
+}
+
+/** In bytes. */
+const SIGNATURE_SPACE = 16_384
+const BYTE_RANGE_PLACEHOLDER = '[0 0000000000 0000000000 0000000000]'
+const PRINT_AND_LOCKED = 132
+
+/** Adds empty signature fields to the document. */
+export function addSignatureFields(host: EngineHost, id: string, specs: SignatureFieldSpec[]) {
+  const add = (file: EditedFile) => {
+    for (const spec of specs) addField(host, id, file, spec)
+    markForm(file, false)
+  }
+  editDocument(host, id, add, true)
+}
+
+/** The document as it would be saved, with one more update for a signature. The document stays as it is. */
+export async function prepareSignature(
+  host: EngineHost,
+  id: string,
+  spec: SignatureSpec,
+  incremental: boolean
+): Promise<PreparedSignature> {
+  const { file, signature } = withSignature(host, id, spec, incremental)
+  const bytes = file.finish()
+  const { at } = new SavedFile(bytes).entryOf(signature.num) as { at: number }
+  const head = toText(bytes.subarray(at, at + 400))
+  const rangeAt = head.indexOf(BYTE_RANGE_PLACEHOLDER)
+  if (rangeAt < 0) throw new Error('Vellumora lost track of the signature space.')
+  const start = at + head.indexOf('<', rangeAt)
+  const end = start + 2 * SIGNATURE_SPACE + 2
+  const byteRange = `[0 ${start} ${end} ${bytes.length - end}]`
+  bytes.set(toBytes(byteRange.padEnd(BYTE_RANGE_PLACEHOLDER.length)), at + rangeAt)
+  const signed = await digest('SHA-256', bytes.subarray(0, start), bytes.subarray(end))
+  return { bytes, contentsAt: [start, end], digest: signed }
+}
+
+function withSignature(host: EngineHost, id: string, spec: SignatureSpec, incremental: boolean) {
+  const { loaded, pw } = host.peek(id)
+  const earlier = incremental ? host.signatureFields(id).signatures : []
+  if (earlier.some(({ docMDP }) => docMDP === 1))
+    throw new Error('Its author has certified this PDF and allows no changes, not even signatures.')
+  if (earlier.length && spec.sign.certify)
+    throw new Error('Only the first signature of a PDF can certify it.')
+  if (earlier.length && loaded.isDamaged) throw new Error(DAMAGED_END)
+  // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
+  const saved = loaded.isDamaged
+    ? compacted(host, host.written(id), pw)
+    : host.save(id, { incremental })
+  const file = new EditedFile(host, saved, pw)
+  const signature = file.add(signatureDictionary(spec.sign))
+  const field =
+    spec.existing === undefined ? addField(host, id, file, spec) : takeField(host, file, spec)
+  changeDict(file, field, [], dict => dict.set('V', signature))
+  markForm(file, true)
+  if (spec.sign.certify) changeCatalog(file, ['Perms'], perms => perms.set('DocMDP', signature))
+  return { file, signature }
+}
+
+export const DAMAGED_END =
+  'This PDF has a damaged end, so nothing can be added to it without breaking its signatures.'
+
+/** /ByteRange comes first and /Contents next, which is where `prepareSignature` looks for them. */
+function signatureDictionary(sign: SignatureSpec['sign']): PdfDict {
+  const dict = dictionary({
+    Type: '/Sig',
+    Filter: '/Adobe.PPKLite',
+    SubFilter: '/adbe.pkcs7.detached',
+    ByteRange: BYTE_RANGE_PLACEHOLDER,
+    Contents: `<${'0'.repeat(2 * SIGNATURE_SPACE)}>`,
+    M: `(${pdfDate(sign.time)})`
+  })
+  if (sign.certify) {
+    const params = dictionary({ Type: '/TransformParams', P: String(sign.certify), V: '/1.2' })
+    const docMdp = { Type: '/SigRef', TransformMethod: '/DocMDP', TransformParams: params }
+    dict.set('Reference', [dictionary(docMdp)])
+  }
+  const { name, reason, location, contact } = sign
+  const texts = { Name: name, Reason: reason, Location: location, ContactInfo: contact }
+  for (const [key, text] of Object.entries(texts)) if (text) dict.set(key, textString(text))
+  return dict.set('Prop_Build', dictionary({ App: dictionary({ Name: '/Vellumora' }) }))
+}
+
+function appearanceOf(host: EngineHost, file: EditedFile, spec: SignatureFieldSpec): PdfDict {
+  const { rect, look, rot = 0 } = spec
+  if (!rect || !look) return new Map()
+  return dictionary({ AP: dictionary({ N: signatureAppearance(host, file, look, rot) }) })
+}
+
+/** A new field that is its own widget. */
+function addField(host: EngineHost, id: string, file: EditedFile, spec: SignatureFieldSpec): Ref {
+  const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), spec.page))
+  if (page.num <= 0 || !file.dict(page).size) throw new Error('That page is not in the file.')
+  const entries = dictionary({
+    Type: '/Annot',
+    Subtype: '/Widget',
+    FT: '/Sig',
+    T: textString(spec.name),
+    Rect: (spec.rect ?? [0, 0, 0, 0]).map(decimal),
+    F: String(PRINT_AND_LOCKED),
+    P: page
+  })
+  const widget = file.add(new Map([...entries, ...appearanceOf(host, file, spec)]))
+  // Into a list of their own: pages may share one.
+  changeDict(file, page, [], dict => dict.set('Annots', [...file.list(dict.get('Annots')), widget]))
+  changeCatalog(file, ['AcroForm'], form =>
+    form.set('Fields', [...file.list(form.get('Fields')), widget])
+  )
+  return widget
+}
+
+/** The empty field of that name, whose widget gets the appearance. */
+function takeField(host: EngineHost, file: EditedFile, spec: SignatureSpec): Ref {
+  const named = [...fieldNodes(file).values()].filter(
+    ({ name, dict }) => name === spec.existing && isSignatureField(file, dict)
+  )
+  const [field] = named
+  if (!field) throw new Error('Vellumora could not find that signature field in the saved file.')
+  if (named.some(({ dict }) => file.dict(inheritedIn(file, dict, 'V')).has('Contents')))
+    throw new Error('That field is already signed.')
+  const widget = named.find(({ dict }) => dict.get('Subtype') === '/Widget') ?? field
+  changeDict(file, widget.ref, [], dict => {
+    for (const [key, value] of appearanceOf(host, file, spec)) dict.set(key, value)
+    dict.set('F', String(Number(file.resolve(dict.get('F'))) | PRINT_AND_LOCKED))
+  })
+  return field.ref
+}
+
+/** /SigFlags: 1 says that there are signature fields, 2 that the file may only be appended to. */
+function markForm(file: EditedFile, isSigned: boolean): void {
+  changeCatalog(file, ['AcroForm'], form => {
+    const flags = Number(file.resolve(form.get('SigFlags'))) | (isSigned ? 3 : 1)
+    form.set('SigFlags', String(flags))
+  })
+}

@@ -1,0 +1,46 @@
+// Signing a document: the engine prepares the file, and the ID's signature goes into the place left.
+import { toHex } from '../../../common/crypto/bytes'
+import { buildSignedData } from '../../../common/crypto/cms-writer'
+import type { AskTimeStamp } from '../../../common/crypto/time-stamp'
+import { isCjk } from '../../../common/scripts'
+import type { SignatureSpec } from '../../../engine/signatures/signing'
+import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
+import { textFonts } from '../../edit/fonts/prepare'
+import type { DigitalId } from '../ids/digital-id'
+
+/** The signed file. The document stays as it is until `saveSigned`; don't call this inside a change. */
+export async function signPdf(
+  doc: Doc,
+  id: DigitalId,
+  spec: SignatureSpec,
+  askTimeStamp?: AskTimeStamp
+): Promise<Uint8Array> {
+  mustBeAppendable(doc)
+  mustAllow(doc, 'fill')
+  const { notAfter } = id.cert
+  if (notAfter < new Date())
+    throw new Error(`This digital ID expired on ${notAfter.toLocaleDateString()}.`)
+  // An appearance stream uses any face that is registered, and leaves CJK fonts to the reader.
+  const chars = [...(spec.look?.lines.join('') ?? '')].filter(char => !isCjk(char))
+  await textFonts(doc.engine, [{ text: chars.join('') }])
+  const { bytes, contentsAt, digest } = await doc.inTurn(async () => {
+    if (doc.xfa?.changed) await doc.xfa.sync()
+    return doc.engine.call('prepareSignature', doc.id, spec, doc.incremental)
+  })
+  const hex = toHex(await buildSignedData(id, digest, spec.sign.time, askTimeStamp)).toUpperCase()
+  const [start, end] = contentsAt
+  if (hex.length > end - start - 2)
+    throw new Error('The signature is larger than the space set aside for it.')
+  bytes.set(new TextEncoder().encode(hex), start + 1)
+  return bytes
+}
+
+/** Encryption for certificates writes the whole file anew with each save. */
+export function mustBeAppendable(doc: Doc): void {
+  if (doc.certLock)
+    throw new Refusal(
+      'A file that is encrypted for people cannot hold signatures. Choose Protect > Stop encrypting for people first.'
+    )
+}
