@@ -1,4 +1,5 @@
 // The host's own operations as rows of the operation table, with rendering and text extraction.
+import { pageSource } from './layout/page-source'
 import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
 import type { SaveOptions } from './file/saving'
 import type { EngineHost } from './host'
@@ -45,5 +46,6 @@ export const engineHostOps = {
   search,
   textRects,
   textRange,
-  webLinks
+  webLinks,
+  pageSource
 } satisfies OpTable

@@ -50,6 +50,7 @@ const READING: (keyof typeof ALL)[] = [
   'textRects',
   'textRange',
   'webLinks',
+  'pageSource',
   'allComments',
   'copyComment',
   'exportXfdf',

@@ -2,6 +2,7 @@
 
 import { WIDGET } from '../../common/annot-subtypes'
 import { OBJECT } from '../content/content-types'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
 import type { EngineHost } from '../host'
 import { release } from '../transfer'
@@ -136,13 +137,14 @@ export function setTextActive(
   const { m } = host
   const ctx = host.ctx(id).acquirePage(page)
   const changed: number[] = []
-  const count = m.FPDFPage_CountObjects(ctx.pagePtr)
-  for (let i = 0; i < count; i++) {
-    const object = m.FPDFPage_GetObject(ctx.pagePtr, i)
-    if (m.FPDFPageObj_GetType(object) !== OBJECT.text || isActive(host, object) === active) continue
+  const visit = (object: number) => {
+    const type = m.FPDFPageObj_GetType(object)
+    if (type === OBJECT.form) objectsOfForm(host, object).forEach(visit)
+    if (type !== OBJECT.text || isActive(host, object) === active) return
     m.FPDFPageObj_SetIsActive(object, active)
     changed.push(object)
   }
+  objectsOf(host, ctx).forEach(visit)
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()

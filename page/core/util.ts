@@ -75,39 +75,7 @@ export function normRect(x1: number, y1: number, x2: number, y2: number): Rect {
   return { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) }
 }
 
-/** The smallest rectangle that holds all of these; there must be at least one. */
-export function unionRects(rects: Rect[]): Rect {
-  let { x, y } = rects[0]!
-  let right = x
-  let bottom = y
-  for (const rect of rects) {
-    x = Math.min(x, rect.x)
-    y = Math.min(y, rect.y)
-    right = Math.max(right, rect.x + rect.w)
-    bottom = Math.max(bottom, rect.y + rect.h)
-  }
-  return { x, y, w: right - x, h: bottom - y }
-}
-
-/** The rectangle grown by the margin on every side. */
-export function padRect({ x, y, w, h }: Rect, margin: number): Rect {
-  return { x: x - margin, y: y - margin, w: w + 2 * margin, h: h + 2 * margin }
-}
-
-/** Whether the point lies in the rectangle grown by `margin`, edges included. */
-export function inRect(rect: Rect, x: number, y: number, margin = 0): boolean {
-  return (
-    x >= rect.x - margin &&
-    x <= rect.x + rect.w + margin &&
-    y >= rect.y - margin &&
-    y <= rect.y + rect.h + margin
-  )
-}
-
-/** Whether two rectangles share an area; touching edges don't count. */
-export function overlaps(a: Rect, b: Rect): boolean {
-  return a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h
-}
+export { inRect, overlaps, padRect, unionRects } from '../../common/rects'
 
 /** A length for people: "8.50 in", "612 pt". */
 export function fmtLen(points: number, unit: LengthUnit, decimals = 2): string {

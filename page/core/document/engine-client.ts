@@ -59,6 +59,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'textRects',
   'textRange',
   'webLinks',
+  'pageSource',
   'objects',
   'pageFields',
   'needsOcr',

@@ -1,0 +1,81 @@
+// The areas of a page that are pictures: images, and drawings together with their labels.
+import {
+  clusters,
+  holdsCentre,
+  intersection,
+  overlaps,
+  padRect,
+  unionRects
+} from '../../common/rects'
+import type { Rect } from '../types'
+import type { Graphics } from './graphics'
+import type { Phrase } from './source-types'
+
+export interface Figure extends Rect {
+  /** Pixels per point that do it justice. */
+  scale: number
+  labels: Phrase[]
+  behind: boolean
+}
+
+const LEAST_SIDE = 24
+const FULL_PAGE = 0.97
+/** A page-sized image under more lines than this is a recognised scan or a background. */
+const MOST_LINES_ON_PHOTO = 3
+const DRAWING_SCALE = 3
+const DRAWING_GAP = 6
+/** An area with a longer phrase, or fuller of text, is decorated text and no drawing. */
+const LONGEST_LABEL = 40
+const MOST_TEXT_SHARE = 0.15
+/** More images than this on a page are the tiles of one. */
+const MOST_FIGURES = 60
+
+const textOf = ({ words }: Phrase) => words.map(({ text }) => text).join('')
+const isLarge = ({ w, h }: Rect) => w >= LEAST_SIDE && h >= LEAST_SIDE
+
+export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect): Figure[] {
+  const isFull = ({ w, h }: Rect) => w > FULL_PAGE * sheet.w && h > FULL_PAGE * sheet.h
+  const lines = new Set(phrases.map(({ base }) => Math.round(base))).size
+  const isWanted = (box: Rect) => !isFull(box) || lines <= MOST_LINES_ON_PHOTO
+  const drawings = findDrawings(graphics, phrases, sheet, box => !isFull(box))
+  const images = graphics.images.filter(
+    image => isWanted(image) && !drawings.some(drawing => holdsCentre(drawing, image) && drawing.w >= image.w)
+  )
+  // Writers cut large images into strips.
+  const photos = clusters(images, images.length > MOST_FIGURES ? DRAWING_GAP : 0.5)
+    .filter(({ box }) => isLarge(box) && isWanted(box))
+    .map(({ box, members }) => ({
+      ...box,
+      scale: members.reduce((most, { scale }) => Math.max(most, scale), 1),
+      labels: [],
+      behind: phrases.some(phrase => holdsCentre(box, phrase))
+    }))
+  return [...drawings, ...photos]
+}
+
+function findDrawings(
+  { artwork, rules, fills }: Graphics,
+  phrases: Phrase[],
+  sheet: Rect,
+  isPart: (box: Rect) => boolean
+): Figure[] {
+  if (!artwork.length) return []
+  const curved = new Set(artwork)
+  const parts = [...artwork, ...rules, ...fills.filter(({ color }) => color !== 'ffffff')]
+  const taken = new Set<Phrase>()
+  return clusters(parts.filter(isPart), DRAWING_GAP).flatMap(({ box, members }) => {
+    const curves = members.filter(member => curved.has(member))
+    // A tick in a cell doesn't make a table a drawing.
+    if (!isLarge(box) || !curves.length || !isLarge(unionRects(curves))) return []
+    const inside = phrases.filter(phrase => holdsCentre(box, phrase))
+    const area = inside.reduce((sum, { w, h }) => sum + w * h, 0)
+    const isText = inside.some(phrase => textOf(phrase).length > LONGEST_LABEL)
+    if (isText || area > MOST_TEXT_SHARE * box.w * box.h) return []
+    const isBeside = (phrase: Phrase) =>
+      textOf(phrase).length <= 8 && overlaps(padRect(box, 0.8 * phrase.size), phrase)
+    const labels = [...new Set([...inside, ...phrases.filter(isBeside)])].filter(p => !taken.has(p))
+    for (const label of labels) taken.add(label)
+    const whole = intersection(sheet, padRect(unionRects([box, ...labels]), 1))
+    return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false } : []
+  })
+}

@@ -1,0 +1,147 @@
+// A page's characters in logical order, each with its place on its baseline and its look.
+import { isCjk } from '../../common/scripts'
+import { hexColor } from '../content/objects/object-reading'
+import { readFont } from '../content/objects/objects'
+import { pdfToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import { LINE_END_HYPHEN, readingOrder } from '../reading/reading-order'
+import type { PageGeometry } from '../types'
+import type { Look } from './source-types'
+
+export interface Glyph {
+  text: string
+  /** Along and across the baseline, whose direction is `angle`. */
+  x: number
+  w: number
+  base: number
+  angle: number
+  vertical?: boolean
+  look: Look
+  /** What stands before it: a space of the file's, or one that PDFium suspects. */
+  space: 'real' | 'guessed' | null
+}
+
+/** Lines of a crooked scan still count as level. */
+const SKEW_DEGREES = 6
+const NEAR_BLACK = 60
+const PDFIUM_HYPHEN = 2
+
+export function turned(x: number, y: number, degrees: number): [number, number] {
+  if (!degrees) return [x, y]
+  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+  return [x * cos - y * sin, x * sin + y * cos]
+}
+
+export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry): Glyph[] {
+  const { m, mem } = host
+  const count = textPage ? m.FPDFText_CountChars(textPage) : 0
+  const order = readingOrder(host, textPage)
+  const glyphs: Glyph[] = []
+  mem.with(32, ptr => {
+    const settingOf = settingReader(host, textPage, geo, ptr)
+    let space: Glyph['space'] = null
+    for (let i = 0; i < count; i++) {
+      const index = order ? order[i].index : i
+      const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
+      const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
+      if ((code <= 32 && !isHyphen) || code === 0xa0 || code > 0x10ffff) {
+        const isReal = code >= 32 && !order && m.FPDFText_IsGenerated(textPage, index) !== 1
+        if (space !== 'real') space = isReal ? 'real' : 'guessed'
+        continue
+      }
+      const setting = settingOf(index)
+      if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
+      const { look, angle } = setting
+      const [pageX, pageY] = pdfToPage(geo, mem.f64(ptr), mem.f64(ptr, 1))
+      // Text beside the crop box is no part of the page.
+      const reach = look.size
+      if (pageX < -reach || pageY < -reach || pageX > geo.w + reach || pageY > geo.h + reach) continue
+      const [x, base] = turned(pageX, pageY, -angle)
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+      const [one] = turned(...pdfToPage(geo, mem.f32(ptr), mem.f32(ptr, 1)), -angle)
+      const [other] = turned(...pdfToPage(geo, mem.f32(ptr, 2), mem.f32(ptr, 3)), -angle)
+      const w = Math.max(0, Math.max(one, other) - x)
+      glyphs.push({ text: isHyphen ? '-' : textOf(code), x, w, base, angle, look, space })
+      space = null
+    }
+  })
+  mendSizes(glyphs)
+  markVertical(glyphs)
+  return glyphs
+}
+
+function textOf(code: number): string {
+  const text = String.fromCodePoint(code)
+  if (code < 0xad) return text
+  if (text === LINE_END_HYPHEN || text === '\u00ad') return '-'
+  // Ligatures and Arabic presentation forms can be neither searched nor edited.
+  return /[\ufb00-\ufdff\ufe70-\ufefc]/.test(text) ? text.normalize('NFKC') : text
+}
+
+/** Reads a character's look and direction, once for each text object. */
+function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, ptr: number) {
+  const { m, mem } = host
+  const fonts = new Map<number, ReturnType<typeof readFont>>()
+  const looks = new Map<string, Look>()
+  let known: { object: number; look: Look; angle: number } | undefined
+  return (index: number) => {
+    const object = m.FPDFText_GetTextObject(textPage, index)
+    if (!object) return null
+    if (object === known?.object) return known
+    m.FPDFText_GetMatrix(textPage, index, ptr)
+    const [a, b, c, d] = [0, 1, 2, 3].map(k => mem.f32(ptr, k))
+    const nominal = m.FPDFText_GetFontSize(textPage, index)
+    const height = Math.abs((nominal * (a * d - b * c)) / (Math.hypot(a, b) || 1))
+    const size = Math.max(0.1, Math.round(height * 10) / 10)
+    const exact = geo.rot * 90 - (Math.atan2(b, a) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
+    const quarter = Math.round(exact / 90) * 90
+    const angle = ((Math.abs(exact - quarter) < SKEW_DEGREES ? quarter : Math.round(exact)) + 360) % 360
+    const isFilled = m.FPDFText_GetFillColor(textPage, index, ptr, ptr + 4, ptr + 8, ptr + 12)
+    const rgb = [0, 1, 2].map(k => mem.u32(ptr, k))
+    const color = isFilled && Math.max(...rgb) > NEAR_BLACK ? hexColor(rgb).slice(1) : ''
+    const handle = m.FPDFTextObj_GetFont(object)
+    const key = `${handle} ${size} ${color}`
+    if (!fonts.has(handle)) fonts.set(handle, readFont(host, handle))
+    if (!looks.has(key)) {
+      const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
+      const generic = mono ? 'mono' : serif ? 'serif' : 'sans'
+      looks.set(key, { font, generic, size, b: bold, i: italic, color })
+    }
+    return (known = { object, look: looks.get(key)!, angle })
+  }
+}
+
+/** A Type 3 font has a scale of its own, so its nominal size may say nothing: its advances tell. */
+function mendSizes(glyphs: Glyph[]): void {
+  const widths = new Map<Look, { sum: number; count: number }>()
+  for (const { look, w } of glyphs) {
+    if (look.font && look.size > 1) continue
+    const tally = widths.get(look) ?? { sum: 0, count: 0 }
+    widths.set(look, { sum: tally.sum + w, count: tally.count + 1 })
+  }
+  for (const [look, { sum, count }] of widths) {
+    const guess = Math.round((2 * sum) / count)
+    if (guess && (guess > 3 * look.size || guess < look.size / 3)) look.size = guess
+  }
+}
+
+/** Turns three or more ideographs that stand close below each other into a line that runs down. */
+function markVertical(glyphs: Glyph[]): void {
+  const isBelow = (above: Glyph, glyph?: Glyph) => {
+    if (!glyph || glyph.angle || above.angle) return false
+    const { size } = above.look
+    const step = glyph.base - above.base
+    return Math.abs(glyph.x - above.x) < 0.7 * size && step > 0.3 * size && step < 1.7 * size
+  }
+  for (let from = 0, to = 1; from < glyphs.length; from = to++) {
+    while (isBelow(glyphs[to - 1], glyphs[to])) to++
+    if (to - from < 3) continue
+    const column = glyphs.slice(from, to)
+    if (2 * column.filter(({ text }) => isCjk(text)).length < column.length) continue
+    const base = -(column[0].x + 0.2 * column[0].look.size)
+    for (const glyph of column) {
+      const { size } = glyph.look
+      Object.assign(glyph, { x: glyph.base - 0.8 * size, w: size, base, angle: 90, vertical: true })
+    }
+  }
+}

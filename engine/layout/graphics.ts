@@ -1,0 +1,121 @@
+// What a page draws besides text, sorted into rules, filled rectangles, images and artwork.
+import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { intersection, unionRects } from '../../common/rects'
+import { OBJECT } from '../content/content-types'
+import { objectsOfForm } from '../content/loaded-page'
+import {
+  drawModeOf,
+  fillOf,
+  hexColor,
+  isActive,
+  matrixOf,
+  pixelSizeOf,
+  strokeOf
+} from '../content/objects/object-reading'
+import { BEZIER, MOVE, type PathPoint, readPoints } from '../content/objects/path-points'
+import { pdfToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import type { PageGeometry, Rect } from '../types'
+import type { Fill } from './source-types'
+
+export interface PlacedImage extends Rect {
+  /** Its own pixels per point. */
+  scale: number
+}
+
+export interface Graphics {
+  rules: Rect[]
+  fills: Fill[]
+  images: PlacedImage[]
+  /** The boxes of curves, slanted lines and shadings. */
+  artwork: Rect[]
+}
+
+/** A filled rectangle up to this thickness is a rule. */
+const THICKEST_RULE = 3
+const STRAIGHT = 0.5
+/** Longer paths are artwork, and so are the rules of a page that has more. */
+const MOST_SEGMENTS = 4000
+const MOST_RULES = 20_000
+
+export function readGraphics(host: EngineHost, objects: number[], geo: PageGeometry): Graphics {
+  const { m, mem } = host
+  const found: Graphics = { rules: [], fills: [], images: [], artwork: [] }
+  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
+  const onPage = (points: PathPoint[], matrix: Matrix) =>
+    points.map(point => {
+      const [x, y] = pdfToPage(geo, ...apply(matrix, point.x, point.y))
+      return { ...point, x, y, w: 0, h: 0 }
+    })
+  const visibleBox = (object: number, outer: Matrix): Rect | null => {
+    const corners = mem.with(16, ptr =>
+      m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+        ? [0, 2].flatMap(x =>
+            [1, 3].map(y => ({ type: MOVE, x: mem.f32(ptr, x), y: mem.f32(ptr, y), close: false }))
+          )
+        : null
+    )
+    let box = corners && intersection(sheet, unionRects(onPage(corners, outer)))
+    const clip = m.FPDFPageObj_GetClipPath(object)
+    for (let path = m.FPDFClipPath_CountPaths(clip) - 1; box && path >= 0; path--) {
+      const count = m.FPDFClipPath_CountPathSegments(clip, path)
+      if (count < 1 || count > 100) continue
+      const points = readPoints(host, count, i => m.FPDFClipPath_GetPathSegment(clip, path, i))
+      box = intersection(box, unionRects(onPage(points, outer)))
+    }
+    return box
+  }
+  /** Answers false for a path that is more than rules and rectangles. */
+  const addStraight = (path: number, outer: Matrix): boolean => {
+    const count = m.FPDFPath_CountSegments(path)
+    if (count > MOST_SEGMENTS || found.rules.length > MOST_RULES) return false
+    const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i))
+    if (points.some(({ type }) => type === BEZIER)) return false
+    const subpaths: Corner[][] = []
+    for (const point of onPage(points, multiply(matrixOf(host, path), outer))) {
+      if (point.type === MOVE || !subpaths.length) subpaths.push([])
+      const subpath = subpaths.at(-1)!
+      subpath.push(point)
+      if (point.close) subpath.push(subpath[0])
+    }
+    const edges = subpaths.flatMap(edgesOf)
+    if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
+    const mode = drawModeOf(host, path)
+    const fill = mode?.fill ? fillOf(host, path) : null
+    const stroke = mode?.stroke ? strokeOf(host, path) : null
+    if (stroke?.[3] && hexColor(stroke) !== '#ffffff') found.rules.push(...edges.flatMap(asRule))
+    if (!fill?.[3]) return true
+    // As it looks on white paper.
+    const color = hexColor(fill.slice(0, 3).map(v => 255 - ((255 - v) * fill[3]) / 255)).slice(1)
+    for (const box of subpaths.map(unionRects))
+      if (Math.min(box.w, box.h) > THICKEST_RULE) found.fills.push({ ...box, color })
+      else if (color !== 'ffffff') found.rules.push(...asRule(box))
+    return true
+  }
+  const visit = (object: number, outer: Matrix) => {
+    const type = m.FPDFPageObj_GetType(object)
+    if (type === OBJECT.text || !isActive(host, object)) return
+    if (type === OBJECT.form) {
+      const matrix = multiply(matrixOf(host, object), outer)
+      for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+      return
+    }
+    if (type === OBJECT.path && addStraight(object, outer)) return
+    const box = visibleBox(object, outer)
+    if (!box) return
+    if (type !== OBJECT.image) return void found.artwork.push(box)
+    const [a, b] = multiply(matrixOf(host, object), outer)
+    found.images.push({ ...box, scale: (pixelSizeOf(host, object)?.[0] ?? 0) / Math.hypot(a, b) })
+  }
+  for (const object of objects) visit(object, IDENTITY)
+  return found
+}
+
+type Corner = PathPoint & Rect
+
+const edgesOf = (corners: Corner[]) => corners.slice(1).map((to, i) => unionRects([corners[i], to]))
+
+function asRule({ x, y, w, h }: Rect): Rect[] {
+  if (Math.max(w, h) < 2) return []
+  return [w > h ? { x, y: y + h / 2, w, h: 0 } : { x: x + w / 2, y, w: 0, h }]
+}

@@ -1,0 +1,108 @@
+// Everything that the layout analysis needs of a page, in one reading.
+import { objectsOf } from '../content/loaded-page'
+import { withPage } from '../content/page-edit'
+import { pdfRectToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import { render } from '../reading/rendering'
+import { webLinks } from '../reading/text-reading'
+import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
+import { type Figure, findFigures } from './figures'
+import { type Glyph, readGlyphs } from './glyphs'
+import { readGraphics } from './graphics'
+import { markUnderlines, phrasesOf } from './phrases'
+import type { PageSource, Phrase, SourceOptions, SourcePicture } from './source-types'
+
+const LONGEST_PICTURE_PX = 1600
+const URI_ACTION = 3
+/** Other schemes would run scripts or open local files from the exported document. */
+const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
+
+export async function pageSource(
+  host: EngineHost,
+  id: string,
+  page: number,
+  { pictures = false, asShown = false }: SourceOptions = {}
+): Promise<PageSource> {
+  const shown = host.geo(id, page)
+  const { source, drawn } = withPage(host, id, page, ctx => {
+    const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
+    let glyphs = readGlyphs(host, textPage, shown)
+    const turns = asShown ? 0 : turnsToUpright(glyphs)
+    const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
+    const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
+    if (turns) glyphs = readGlyphs(host, textPage, geo)
+    const graphics = readGraphics(host, objectsOf(host, ctx), geo)
+    const { rules, fills } = graphics
+    const written = turns ? [] : webLinks(host, id, page)
+    const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
+    const all = phrasesOf(glyphs, links.filter(({ url }) => WEB_ADDRESS.test(url)), rules)
+    markUnderlines(all, rules)
+    const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
+    const labels = new Set(figures.flatMap(figure => figure.labels))
+    const phrases = all.filter(phrase => !labels.has(phrase))
+    const source = { i: page, w, h, phrases, rules, fills }
+    return { source, drawn: { figures, geo, turns } }
+  })
+  const found: SourcePicture[] = []
+  for (const figure of drawn.figures) {
+    const { x, y, w, h, behind, labels } = figure
+    const pixels = host.reading(() => drawFigure(host, id, page, figure, drawn.geo, drawn.turns))
+    const png = await host.encodePicture(pixels, 'image/png', 1)
+    found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
+  }
+  return { ...source, pictures: found }
+}
+
+const textOf = ({ words }: Phrase) =>
+  words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
+
+/** The clockwise quarter turns after which most of the text is level. */
+function turnsToUpright(glyphs: Glyph[]): number {
+  const counts = [0, 0, 0, 0]
+  for (const { angle, vertical } of glyphs) if (angle % 90 === 0) counts[vertical ? 0 : angle / 90]++
+  return (4 - counts.indexOf(Math.max(...counts))) % 4
+}
+
+function linkAnnots({ m, mem }: EngineHost, doc: number, page: number, geo: PageGeometry) {
+  const links: WebLink[] = []
+  mem.withI32([0, 0, 0, 0, 0, 0], ptr => {
+    while (m.FPDFLink_Enumerate(page, ptr, ptr + 4)) {
+      const link = mem.u32(ptr, 1)
+      const action = m.FPDFLink_GetAction(link)
+      if (m.FPDFAction_GetType(action) !== URI_ACTION) continue
+      if (!m.FPDFLink_GetAnnotRect(link, ptr + 8)) continue
+      const [left, top, right, bottom] = [2, 3, 4, 5].map(i => mem.f32(ptr, i))
+      const url = mem.readUtf8((buffer, size) => m.FPDFAction_GetURIPath(doc, action, buffer, size))
+      links.push({ url: url.trim(), rects: [pdfRectToPage(geo, left, bottom, right, top)] })
+    }
+  })
+  return links
+}
+
+/** Rendering the area gives the picture as it shows: turned, clipped and masked. */
+function drawFigure(
+  host: EngineHost,
+  id: string,
+  page: number,
+  figure: Figure,
+  geo: PageGeometry,
+  turns: number
+): PagePixels {
+  let rect: Rect = figure
+  let { w, h } = geo
+  for (let i = 0; i < turns; i++) {
+    rect = { x: rect.y, y: w - rect.x - rect.w, w: rect.h, h: rect.w }
+    ;[w, h] = [h, w]
+  }
+  const scale = Math.min(figure.scale, LONGEST_PICTURE_PX / Math.max(rect.w, rect.h))
+  let pixels = render(host, id, page, { rect, scale, forms: false, hideText: figure.behind })
+  for (let i = 0; i < turns; i++) pixels = turnedClockwise(pixels)
+  return pixels
+}
+
+function turnedClockwise({ w, h, data }: PagePixels): PagePixels {
+  const from = new Uint32Array(data.buffer)
+  const to = new Uint32Array(w * h)
+  for (let y = 0; y < h; y++) for (let x = 0; x < w; x++) to[x * h + h - 1 - y] = from[y * w + x]
+  return { w: h, h: w, data: new Uint8Array(to.buffer) }
+}

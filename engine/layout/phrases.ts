@@ -1,0 +1,119 @@
+// Characters to words, and words to phrases.
+import { inRect, rightOf, unionRects } from '../../common/rects'
+import type { Rect, WebLink } from '../types'
+import { type Glyph, turned } from './glyphs'
+import type { Phrase, Word } from './source-types'
+
+/** In ems. Gutters between columns are hardly narrower, word spaces seldom wider. */
+const PHRASE_GAP = 0.9
+const LEAST_SPACE = 0.08
+const ASCENT = 0.8
+
+/** Accents that TeX sets as glyphs of their own, and their combining forms. */
+const ACCENTS: Record<string, string> = {
+  '`': '\u0300',
+  '´': '\u0301',
+  ˆ: '\u0302',
+  '˜': '\u0303',
+  '¨': '\u0308',
+  '˚': '\u030a',
+  ˇ: '\u030c',
+  '¸': '\u0327'
+}
+
+export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phrase[] {
+  const phrases: Phrase[] = []
+  let words: Word[] = []
+  let [left, right, order] = [0, 0, 0]
+  let last: Glyph | undefined
+  const finish = () => {
+    if (last) phrases.push(...divided(words, rules, last).map(part => phraseOf(part, last!)))
+    words = []
+  }
+  for (const [i, glyph] of glyphs.entries()) {
+    if (joinAccent(glyph, glyphs[i + 1])) continue
+    const { text, x, w, base, look } = glyph
+    const size = Math.max(look.size, last?.look.size ?? 0)
+    const step = last ? Math.abs(base - last.base) : 0
+    const isOnLine = last?.angle === glyph.angle && step < 0.6 * size
+    // Right-to-left text grows at the left end, and numbers within it at neither.
+    if (!isOnLine || Math.max(x - right, left - x - w) > PHRASE_GAP * size) {
+      finish()
+      left = right = x
+    }
+    const gap = last ? Math.max(x - rightOf(last), last.x - x - w) : 0
+    const spaced =
+      !words.length || glyph.space === 'real' || (!!glyph.space && gap > LEAST_SPACE * size)
+    const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
+    const word = words.at(-1)
+    if (word && !spaced && word.look === look && word.href === href && step < 0.15 * size) {
+      word.text += text
+      word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
+      word.x = Math.min(word.x, x)
+    } else words.push({ text, x, w, base, look, order: order++, spaced, ...(href && { href }) })
+    left = Math.min(left, x)
+    right = Math.max(right, x + w)
+    last = glyph
+  }
+  finish()
+  return phrases
+}
+
+function linkAt(links: WebLink[], x: number, y: number): string | undefined {
+  for (const { url, rects } of links) if (rects.some(rect => inRect(rect, x, y))) return url
+}
+
+/** Puts an accent on the letter that follows it at the same place. */
+function joinAccent(accent: Glyph, letter?: Glyph): boolean {
+  const mark = ACCENTS[accent.text]
+  const middle = accent.x + accent.w / 2
+  if (!mark || !letter || middle < letter.x || middle > rightOf(letter)) return false
+  if (Math.abs(accent.base - letter.base) > letter.look.size / 2) return false
+  letter.text = (letter.text.replace('ı', 'i') + mark).normalize('NFC')
+  letter.space = accent.space
+  return true
+}
+
+/** In a tight table only a rule tells where a cell ends. */
+function divided(words: Word[], rules: Rect[], { angle }: Glyph): Word[][] {
+  const y = words[0].base - 0.3 * words[0].look.size
+  const crossing = angle ? [] : rules.filter(rule => rule.y < y && rule.y + rule.h > y)
+  const parts: Word[][] = []
+  let side = -1
+  for (const word of words) {
+    const passed = crossing.filter(({ x }) => x < word.x + word.w / 2).length
+    if (passed !== side) parts.push([])
+    parts.at(-1)!.push(word)
+    side = passed
+  }
+  return parts
+}
+
+function phraseOf(words: Word[], { angle, vertical }: Glyph): Phrase {
+  const bySize = words.toSorted((a, b) => a.look.size - b.look.size)
+  let rest = words.reduce((sum, { text }) => sum + text.length, 0) / 2
+  const { base, look } = bySize.find(({ text }) => (rest -= text.length) < 0)!
+  const { size } = look
+  const { x, w } = unionRects(words.map(({ x, w }) => ({ x, w, y: 0, h: 0 })))
+  const top = base - ASCENT * size
+  const corners = [x, x + w].flatMap(along =>
+    [top, top + size].map(across => {
+      const [x, y] = turned(along, across, angle)
+      return { x, y, w: 0, h: 0 }
+    })
+  )
+  return { ...unionRects(corners), words, size, base, angle, ...(vertical && { vertical }) }
+}
+
+/** Marks the words that have a rule close below them which is no longer than their phrase. */
+export function markUnderlines(phrases: Phrase[], rules: Rect[]): void {
+  for (const { words, angle, base, size, x, w } of phrases)
+    for (const rule of rules) {
+      if (angle || rule.h || rule.y < base || rule.y > base + 0.25 * size) continue
+      if (rule.x < x - size / 4 || rightOf(rule) > x + w + size / 2) continue
+      for (const word of words) {
+        const covered = Math.min(rightOf(word), rightOf(rule)) - Math.max(word.x, rule.x)
+        if (covered > 0.7 * word.w) word.underlined = true
+      }
+    }
+}

@@ -1,0 +1,73 @@
+// What the layout analysis is told about a page.
+import type { Rect } from '../types'
+
+/** How characters are set. Equal looks of a page are the same object. */
+export interface Look {
+  /** The font's base name. */
+  font: string
+  generic: 'serif' | 'sans' | 'mono'
+  size: number
+  b: boolean
+  i: boolean
+  /** Six hex digits; "" for black and near-black. */
+  color: string
+}
+
+/** Characters of one look with no space between them. */
+export interface Word {
+  text: string
+  x: number
+  w: number
+  /** The baseline's y. */
+  base: number
+  look: Look
+  /** Its place in the page's logical order. */
+  order: number
+  /** Whether a space comes before it in that order. */
+  spaced: boolean
+  href?: string
+  underlined?: boolean
+}
+
+/** Words that follow each other closely on one baseline, with their box on the page. */
+export interface Phrase extends Rect {
+  /** Their places are measured along and across the baseline. */
+  words: Word[]
+  /** The size and the baseline of most of its characters. */
+  size: number
+  base: number
+  /** The baseline's direction, in degrees clockwise. */
+  angle: number
+  /** Upright ideographs from top to bottom. */
+  vertical?: boolean
+}
+
+/** A rectangle filled with a colour of six hex digits. */
+export interface Fill extends Rect {
+  color: string
+}
+
+export interface SourcePicture extends Rect {
+  png: Uint8Array
+  /** The words of a drawing, which are in the picture and not among the page's phrases. */
+  labels: string
+  /** The page's text runs over it. */
+  behind: boolean
+}
+
+export interface PageSource {
+  i: number
+  w: number
+  h: number
+  phrases: Phrase[]
+  /** Horizontal and vertical lines, whose height or width is 0. */
+  rules: Rect[]
+  fills: Fill[]
+  pictures: SourcePicture[]
+}
+
+export interface SourceOptions {
+  pictures?: boolean
+  /** A page whose text lies on its side is turned for reading, unless this is set. */
+  asShown?: boolean
+}

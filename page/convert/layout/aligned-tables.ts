@@ -1,0 +1,168 @@
+// Tables without a grid, whose columns show only in how their cells line up.
+import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { Align, TableBlock, TableCell, TextLine } from './model'
+import { isListing, markerOf } from './paragraphs'
+import { MOST_COLUMNS } from './ruled-tables'
+import { tableCell } from './table-cells'
+
+interface Stretch {
+  x: number
+  w: number
+}
+
+/** The stretch that a column's cells cover, and the lines that have one of them. */
+interface Column extends Stretch {
+  lines: Set<TextLine>
+}
+
+const overlap = (a: Stretch, b: Stretch) => Math.min(rightOf(a), rightOf(b)) - Math.max(a.x, b.x)
+
+function widen(column: Stretch, by: Stretch): void {
+  const right = Math.max(rightOf(column), rightOf(by))
+  column.x = Math.min(column.x, by.x)
+  column.w = right - column.x
+}
+
+/**
+ * Cells that overlap from above are one column, however they are aligned. The narrow ones come first,
+ * so that a heading over several columns doesn't melt them into one.
+ */
+export function findColumns(lines: TextLine[]): Column[] {
+  const cells = lines.flatMap(line => line.cells.map(({ x, w }) => ({ x, w, line })))
+  let columns: Column[] = []
+  const shareLine = (a: Column, b: Column) => [...a.lines].some(line => b.lines.has(line))
+  const absorb = (into: Column, other: Column) => {
+    widen(into, other)
+    for (const line of other.lines) into.lines.add(line)
+    columns = columns.filter(column => column !== other)
+  }
+  for (const { x, w, line } of cells.sort((a, b) => a.w - b.w)) {
+    const own = { x, w, lines: new Set([line]) }
+    const met = columns.filter(column => overlap(column, own) > 0)
+    if (!met.length) columns.push(own)
+    else if (!met.some((a, i) => met.slice(i + 1).some(b => shareLine(a, b))))
+      for (const other of [own, ...met.slice(1)]) absorb(met[0], other)
+  }
+  columns.sort((a, b) => a.x - b.x)
+  // A heading at the left of its column may miss the figures at the right.
+  for (let i = 0; i + 1 < columns.length; i++) {
+    const [heading, next] = columns.slice(i)
+    const isAlone = heading.lines.size === 1 && heading.lines.has(lines[0])
+    if (isAlone && !shareLine(heading, next)) absorb(heading, next)
+  }
+  return columns
+}
+
+/** The column that a piece of text overlaps most, or lies nearest to. */
+export function columnAt(columns: Stretch[], piece: Stretch): number {
+  const overlaps = columns.map(column => overlap(column, piece))
+  return overlaps.indexOf(Math.max(...overlaps))
+}
+
+const isRow = (line: TextLine) =>
+  line.cells.length > 1 && !isListing(line) && !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
+
+/** Lines from top to bottom, of which those that form tables are replaced by them. */
+export function withAlignedTables(
+  source: PageSource,
+  lines: TextLine[]
+): (TextLine | TableBlock)[] {
+  const found: (TextLine | TableBlock)[] = []
+  const isClose = (i: number) => lines[i].y - bottomOf(lines[i - 1]) < 1.8 * lines[i].size
+  for (let from = 0, to = 1; from < lines.length; from = to++) {
+    if (!isRow(lines[from])) {
+      found.push(lines[from])
+      continue
+    }
+    const rows = [[lines[from]]]
+    for (; to < lines.length && isClose(to); to++) {
+      const line = lines[to]
+      const open = rows.at(-1)!
+      const isTight = line.base - lines[to - 1].base < 1.4 * line.size
+      const isWrapped = isTight && open[0].cells.slice(1).some(({ x }) => Math.abs(x - line.x) < 1)
+      if (isWrapped && line.cells.length === 1) open.push(line)
+      else if (isRow(line) || fitsColumns(rows, line.phrases)) rows.push([line])
+      else break
+    }
+    const above = found.at(-1)
+    const hasHeader = above && 'cells' in above && isClose(from) && fitsColumns(rows, above.phrases)
+    const table = tableOf(source, hasHeader ? [[above], ...rows] : rows)
+    if (table && hasHeader) found.pop()
+    found.push(...(table ? [table] : lines.slice(from, to)))
+  }
+  return found
+}
+
+/** Whether a line without wide gaps still has a phrase in each column. */
+function fitsColumns(rows: TextLine[][], phrases: Phrase[]): boolean {
+  if (phrases.length < 2) return false
+  const columns = findColumns(rows.flat().filter(isRow))
+  const isInOne = (phrase: Phrase) => columns.filter(column => overlap(column, phrase) > 0).length === 1
+  return phrases.every(isInOne) && new Set(phrases.map(one => columnAt(columns, one))).size === columns.length
+}
+
+function tableOf(
+  source: PageSource,
+  rows: TextLine[][]
+): TableBlock | null {
+  const columns = findColumns(rows.flat().filter(isRow))
+  const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
+  if (rows.length < 2 || shared < 2 || 2 * shared <= columns.length || columns.length > MOST_COLUMNS) return null
+  const slots = rows.map(lines => {
+    const row = columns.map((): Phrase[] => [])
+    for (const phrase of lines.flatMap(line => line.phrases)) row[columnAt(columns, phrase)].push(phrase)
+    return row
+  })
+  const boxes = rows.map(unionRects)
+  const text = unionRects(boxes)
+  const { size } = rows[0][0]
+  // Each column reaches as far as the text in it does, short of its neighbours.
+  const extents = columns.map((column, c) => {
+    const isOwn = (phrase: Phrase) => columns.every(other => other === column || overlap(other, phrase) <= 0)
+    return unionRects([{ ...column, y: 0, h: 0 }, ...slots.flatMap(row => row[c].filter(isOwn))])
+  })
+  const aligns = columns.map((_, c) => columnAlign(slots.flatMap(row => (row[c].length ? unionRects(row[c]) : []))))
+  const xs = [text.x - size / 2, ...extents.slice(1).map(({ x }, c) => {
+    const end = rightOf(extents[c])
+    return aligns[c + 1] === 'left' && aligns[c] === 'left' ? Math.max((x + end) / 2, x - size / 2) : (x + end) / 2
+  }), rightOf(text) + size / 2]
+  const ys = [text.y - size / 5, ...boxes.slice(1).map(({ y }, r) => (y + bottomOf(boxes[r])) / 2), bottomOf(text) + size / 5]
+  const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
+  const rules = source.rules.filter(rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule))
+  const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
+  const cells = slots.map((row, r) => {
+    const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
+    const made: TableCell[] = []
+    for (let c = 0; c < row.length; c++) {
+      if (!row[c].length) continue
+      const extent = unionRects(row[c])
+      const reaches = (k: number) => row[k]?.length === 0 && overlap(columns[k], extent) > 0
+      const taken = made.length ? made.at(-1)!.column + made.at(-1)!.colSpan : 0
+      let [from, to] = [c, c + 1]
+      while (from > taken && reaches(from - 1)) from--
+      while (reaches(to)) to++
+      for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
+      made.push(cellOf(row[c], from, to))
+    }
+    for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++) made.push(cellOf([], k, k + 1))
+    return made
+
+    function cellOf(phrases: Phrase[], from: number, to: number): TableCell {
+      const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
+      const cell = { ...tableCell(source, phrases, box), column: from, colSpan: to - from, rowSpan: 1, borders }
+      return to - from > 1 ? cell : { ...cell, align: aligns[from] }
+    }
+  })
+  return { kind: 'table', page: source.i, bb, xs, ys, rows: cells }
+}
+
+/** The edge on which most cells of a column agree. */
+function columnAlign(cells: Stretch[]): Align {
+  const agreement = (share: number) => {
+    const places = cells.map(({ x, w }) => x + share * w)
+    return Math.max(0, ...places.map(place => places.filter(other => Math.abs(other - place) < 1).length))
+  }
+  const scores = [agreement(0), agreement(1), agreement(0.5)]
+  return (['left', 'right', 'center'] as const)[scores.indexOf(Math.max(...scores))]
+}

@@ -1,0 +1,115 @@
+// The columns of a page: gutters from a coverage profile, then bands that are set in columns or not.
+import { median } from '../../../common/median'
+import { bottomOf, rightOf, unionRects } from '../../../common/rects'
+import type { Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import { linesOf, readsFromRight, textOfWords } from './lines'
+import type { ColumnInfo } from './model'
+
+/** A part of the page that is read from top to bottom. */
+export interface Region<Box> {
+  cols?: ColumnInfo
+  phrases: Phrase[]
+  boxes: Box[]
+}
+
+type Span = [from: number, to: number]
+
+const LEAST_LINES = 8
+const MOST_GUTTERS = 3
+/** The share of the fullest place up to which a place counts as empty; the second finds short columns. */
+const EMPTY_SHARES = [0.15, 0.05]
+
+const isPhrase = (item: Rect): item is Phrase => 'words' in item
+
+/** The regions in reading order. Tables and pictures go along as `boxes`. */
+export function splitColumns<Box extends Rect>(
+  phrases: Phrase[],
+  boxes: Box[],
+  pageWidth: number,
+  body: number
+): Region<Box>[] {
+  const whole = [{ phrases, boxes }]
+  if (phrases.length < LEAST_LINES) return whole
+  const extent = unionRects(phrases)
+  if (extent.w < 0.3 * pageWidth) return whole
+  const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
+  for (const share of EMPTY_SHARES) {
+    const gutters = findGutters(phrases, extent, body, share)
+    if (!gutters.length || gutters.length > MOST_GUTTERS) continue
+    const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl)
+    if (regions.some(({ cols }) => cols)) return regions
+  }
+  return whole
+}
+
+function findGutters(phrases: Phrase[], { x: left, w: span }: Rect, body: number, share: number) {
+  const profile = new Float32Array(Math.ceil(span) + 2)
+  for (const { x, w, h, size } of phrases) {
+    if (w > 0.7 * span || Math.abs(size - body) > 0.35 * body) continue
+    for (let bin = Math.floor(x - left); bin < x + w - left; bin++) profile[bin] += h
+  }
+  const empty = share * profile.reduce((a, b) => Math.max(a, b))
+  const gutters: Span[] = []
+  for (let from = 0, to = 0; from < profile.length; from = ++to) {
+    while (profile[to] <= empty) to++
+    if (to - from >= Math.max(7, 0.7 * body) && from > 0.2 * span && to < 0.8 * span)
+      gutters.push([left + from, left + to])
+  }
+  return gutters
+}
+
+function regionsOf<Box extends Rect>(
+  items: (Phrase | Box)[],
+  extent: Rect,
+  gutters: Span[],
+  body: number,
+  rtl: boolean
+): Region<Box>[] {
+  const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
+  const columns = Array.from({ length: gutters.length + 1 }, (_, k) => edges.slice(2 * k, 2 * k + 2))
+  const columnOf = ({ x, w }: Rect) =>
+    gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)
+      ? -1
+      : columns.findIndex(([from, to]) => x + w > from && x < to)
+  // What stands on a level with something that lies across belongs to that band too.
+  const wide = items.filter(item => columnOf(item) < 0)
+  const liesAcross = ({ y, h }: Rect) => wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
+  const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
+  for (const item of items.toSorted((a, b) => a.y - b.y || a.x - b.x)) {
+    const across = liesAcross(item)
+    const last = bands.at(-1)
+    if (last?.across === across && (across || item.y < last.bottom + 6 * body)) {
+      last.items.push(item)
+      last.bottom = Math.max(last.bottom, bottomOf(item))
+    } else bands.push({ across, bottom: bottomOf(item), items: [item] })
+  }
+  const regions: Region<Box>[] = []
+  const region = (members: (Phrase | Box)[]): Region<Box> => ({
+    phrases: members.filter(item => isPhrase(item)) as Phrase[],
+    boxes: members.filter(item => !isPhrase(item)) as Box[]
+  })
+  for (const [band, { across, items }] of bands.entries()) {
+    const parts = columns.map(([left, right], k) => ({
+      ...region(across ? [] : items.filter(item => columnOf(item) === k)),
+      left,
+      right
+    }))
+    if (parts.every(part => isProse(part.phrases, part.right - part.left))) {
+      for (const [col, { left, right, ...part }] of (rtl ? parts.reverse() : parts).entries())
+        regions.push({ ...part, cols: { band, n: parts.length, col, left, right } })
+      continue
+    }
+    const last = regions.at(-1)
+    const before = last && !last.cols ? regions.pop()! : region([])
+    regions.push(region([...before.phrases, ...before.boxes, ...items]))
+  }
+  return regions
+}
+
+/** Tells a column of running text from a column of a table. */
+function isProse(phrases: Phrase[], width: number): boolean {
+  const cells = linesOf(phrases).flatMap(({ cells }) => cells)
+  if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
+  return 2 * cells.filter(({ w }) => w > 0.6 * width).length >= cells.length
+}

@@ -1,0 +1,135 @@
+// Phrases to lines with their cells, and lines to styled runs.
+import { hasRightToLeft } from '../../../common/bidi'
+import { rightOf, unionRects } from '../../../common/rects'
+import { isCjk } from '../../../common/scripts'
+import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
+import type { StyledRun, TextCell, TextLine } from './model'
+
+/** In ems: a wider gap parts two cells. */
+const CELL_GAP = 1.6
+
+/** The page's lines from the top, across all its columns; text at an angle comes last. */
+export function pageLines({ phrases }: PageSource): TextLine[] {
+  const asides = phrases.filter(({ angle }) => angle)
+  return [...linesOf(phrases.filter(({ angle }) => !angle)), ...asides.map(one => lineOf([one]))]
+}
+
+/** Joins the phrases that share a baseline, with their superscripts and subscripts. */
+export function linesOf(phrases: Phrase[]): TextLine[] {
+  const rows: { main: Phrase; all: Phrase[] }[] = []
+  for (const phrase of phrases.toSorted((a, b) => a.base - b.base)) {
+    const row = rows.at(-1)
+    if (!row || !sharesLine(row.main, phrase)) rows.push({ main: phrase, all: [phrase] })
+    else {
+      row.all.push(phrase)
+      if (phrase.w > row.main.w) row.main = phrase
+    }
+  }
+  return rows.map(({ all }) => lineOf(all))
+}
+
+function sharesLine(a: Phrase, b: Phrase): boolean {
+  const [small, large] = a.size < b.size ? [a, b] : [b, a]
+  return Math.abs(a.base - b.base) < Math.min(0.55 * large.size, 0.8 * small.size)
+}
+
+export function lineOf(phrases: Phrase[]): TextLine {
+  const { size, base } = phrases.reduce((a, b) => (b.w > a.w ? b : a))
+  const groups: Phrase[][] = []
+  let right = Number.NEGATIVE_INFINITY
+  for (const phrase of phrases.toSorted((a, b) => a.x - b.x)) {
+    if (phrase.x - right > CELL_GAP * size) groups.push([])
+    groups.at(-1)!.push(phrase)
+    right = Math.max(right, rightOf(phrase))
+  }
+  const cells = groups.map(cellOf)
+  return { ...unionRects(phrases), text: cells.map(({ text }) => text).join('    '), size, base, cells, phrases }
+}
+
+function cellOf(phrases: Phrase[]): TextCell {
+  const { x, w } = unionRects(phrases)
+  const words = phrases.flatMap(({ words }, i) => {
+    // Some writers draw a line in several goes, and so in the middle of a word.
+    const touches = i && Math.abs(words[0].x - rightOf(phrases[i - 1])) < 0.1 * phrases[i].size
+    return touches ? [{ ...words[0], spaced: false }, ...words.slice(1)] : words
+  })
+  if (phrases.length > 1 && words.some(({ text }) => hasRightToLeft(text)))
+    words.sort((a, b) => a.order - b.order)
+  return { text: textOfWords(words), x, w, words }
+}
+
+export function textOfWords(words: Word[]): string {
+  return words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
+}
+
+export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
+
+/** Whether most letters are of a right-to-left script. */
+export function readsFromRight(text: string): boolean {
+  if (!hasRightToLeft(text)) return false
+  const letters = text.match(/\p{L}/gu) ?? []
+  return 2 * letters.filter(hasRightToLeft).length > letters.length
+}
+
+/** The text of lines that follow each other, with tabs between cells and broken words made whole. */
+export function runsOf(lines: TextLine[]): StyledRun[] {
+  const runs: StyledRun[] = []
+  for (const line of lines) {
+    const cells = readsFromRight(line.text) ? line.cells.toReversed() : line.cells
+    for (const [c, { words }] of cells.entries())
+      for (const [i, word] of words.entries()) {
+        const last = runs.at(-1)
+        const space = !last ? '' : i ? (word.spaced ? ' ' : '') : c ? '\t' : lineJoint(last, word)
+        const { text, look, href, underlined } = word
+        const script = scriptOf(word, line)
+        const isAlike =
+          last?.look === look &&
+          last.href === href &&
+          last.underlined === underlined &&
+          last.script === script
+        // The space between two looks is neither underlined, nor raised, nor a fixed-pitch one.
+        const isMarked = last && (last.href || last.underlined || last.script || last.look.generic === 'mono')
+        if (isAlike) last.text += space + text
+        else {
+          if (last && !isMarked) last.text += space
+          runs.push({ text: isMarked ? space + text : text, look, href, underlined, script })
+        }
+      }
+  }
+  return runs
+}
+
+/** What stands for a line's end; takes the hyphen off a broken word. */
+function lineJoint(last: StyledRun, next: Word): string {
+  if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
+  if (/\p{L}-$/u.test(last.text) && /^\p{Ll}/u.test(next.text)) {
+    last.text = last.text.slice(0, -1)
+    return ''
+  }
+  const joint = last.text.slice(-1) + next.text[0]
+  // Chinese and Japanese have no spaces; Korean does.
+  return [...joint].every(isCjk) && !/\p{Script=Hangul}/u.test(joint) ? '' : ' '
+}
+
+function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
+  if (look.size > 0.9 * line.size) return undefined
+  const rise = (line.base - base) / line.size
+  return rise > 0.2 ? 'superscript' : rise < -0.1 ? 'subscript' : undefined
+}
+
+/** The most common size of text on the first pages. */
+export function bodySize(sources: PageSource[]): number {
+  const tally = new Map<number, number>()
+  for (const { phrases } of sources.slice(0, 12))
+    for (const { size, words } of phrases) {
+      const length = words.reduce((sum, { text }) => sum + text.length, 0)
+      const rounded = Math.max(1, Math.round(size))
+      tally.set(rounded, (tally.get(rounded) ?? 0) + length)
+    }
+  return mostCounted(tally) ?? 11
+}
+
+/** The first one wins a tie. */
+export function mostCounted<Key>(tally: Map<Key, number>): Key | undefined {
+  return [...tally].sort((a, b) => b[1] - a[1])[0]?.[0]
+}

@@ -1,0 +1,142 @@
+// A page as the layout analysis sees it: paragraphs, tables and pictures in reading order.
+import type { Look, Phrase, SourcePicture, Word } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+
+/** A piece of a line, set off from its neighbours by a wide gap. */
+export interface TextCell {
+  text: string
+  x: number
+  w: number
+  words: Word[]
+}
+
+export interface TextLine extends Rect {
+  /** The cells' texts with four spaces between them. */
+  text: string
+  size: number
+  /** The baseline's y. */
+  base: number
+  /** From left to right. */
+  cells: TextCell[]
+  phrases: Phrase[]
+}
+
+/** A column of a horizontal band of the page; `col` counts in reading order. */
+export interface ColumnInfo {
+  band: number
+  n: number
+  col: number
+  left: number
+  right: number
+}
+
+export interface StyledRun {
+  text: string
+  look: Look
+  href?: string
+  underlined?: boolean
+  script?: 'superscript' | 'subscript'
+}
+
+export type Align = 'left' | 'center' | 'right' | 'justify'
+
+export interface TabStop {
+  x: number
+  align: 'left' | 'right'
+  dotted?: boolean
+}
+
+interface Placed {
+  page: number
+  bb: Rect
+  /** Only in a band of two or more columns. */
+  cols?: ColumnInfo
+}
+
+export interface TextBlock extends Placed {
+  kind: 'h1' | 'h2' | 'h3' | 'p' | 'li' | 'ol'
+  /** With its list marker, and with tabs between the cells of a line. */
+  text: string
+  /** Without the list marker. */
+  runs: StyledRun[]
+  /** A list item's bullet, or its number with the "." or ")". */
+  marker?: string
+  size: number
+  /** Where the first line begins, and where the later ones do. */
+  x: number
+  left: number
+  /** The first line begins further in than the others. */
+  indent: boolean
+  /** The first line's baseline, and the distance between baselines (0 for one line). */
+  base: number
+  pitch: number
+  lineCount: number
+  align: Align
+  tabs: TabStop[]
+  rtl: boolean
+  /** A line of a listing in a fixed-pitch font. */
+  code: boolean
+  /** The colour behind it. */
+  shade?: string
+  /** Text at an angle, which has no place among the lines and follows them. */
+  aside?: boolean
+}
+
+export interface TableCell {
+  text: string
+  /** Its paragraphs. */
+  content: StyledRun[][]
+  align: Align
+  column: number
+  colSpan: number
+  rowSpan: number
+  /** It is the lower part of a cell that spans rows. */
+  covered?: boolean
+  shade?: string
+  borders: { top: boolean; left: boolean; bottom: boolean; right: boolean }
+}
+
+export interface TableBlock extends Placed {
+  kind: 'table'
+  /** The edges of the columns and of the rows. */
+  xs: number[]
+  ys: number[]
+  /** The cells of each row cover all columns. */
+  rows: TableCell[][]
+}
+
+export interface PictureBlock extends Placed, Pick<SourcePicture, 'png' | 'labels'> {
+  kind: 'img'
+  /** Text runs over it, or something stands beside it. */
+  float?: 'behind' | 'beside'
+}
+
+export type PageBlock = TextBlock | TableBlock | PictureBlock
+
+export interface PageModel {
+  i: number
+  w: number
+  h: number
+  blocks: PageBlock[]
+}
+
+export interface DocModel {
+  /** The size of the usual text. */
+  body: number
+  pages: PageModel[]
+}
+
+/** A header or footer that most pages have. */
+export interface RepeatedLine {
+  /** As the first of these pages has it. */
+  block: TextBlock
+  /** Which of its numbers counts the pages; -1 for none. */
+  field: number
+}
+
+export interface RichModel extends DocModel {
+  header?: RepeatedLine
+  footer?: RepeatedLine
+}
+
+export const isText = (block: PageBlock): block is TextBlock => 'runs' in block

@@ -1,0 +1,72 @@
+// The layout analysis of pages: one pass from phrases to blocks in reading order.
+import { bottomOf, rightOf } from '../../../common/rects'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import { withAlignedTables } from './aligned-tables'
+import { type Region, splitColumns } from './columns'
+import { bodySize, lineOf, linesOf } from './lines'
+import type { DocModel, PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
+import { paragraphsOf, settingOf, textBlock } from './paragraphs'
+import { ruledTables } from './ruled-tables'
+
+export function docModel(sources: PageSource[]): DocModel {
+  const body = bodySize(sources)
+  return { body, pages: sources.map(source => pageModel(source, body)) }
+}
+
+export function pageModel(source: PageSource, body: number): PageModel {
+  const { i, w, h } = source
+  const { tables, rest } = ruledTables(source)
+  const pictures = source.pictures.map(({ png, labels, behind, ...bb }): PictureBlock => {
+    return { kind: 'img', page: i, bb, png, labels, ...(behind && { float: 'behind' }) }
+  })
+  const backdrops = pictures.filter(({ float }) => float)
+  const boxes = [...tables, ...pictures.filter(({ float }) => !float)].map(block => ({ ...block.bb, block }))
+  const regions = splitColumns(rest.filter(({ angle }) => !angle), boxes, w, body)
+  const blocks = regions.flatMap(region => regionBlocks(source, region, body))
+  const asides = asideBlocks(source, rest.filter(({ angle }) => angle), body)
+  return { i, w, h, blocks: [...backdrops, ...blocks, ...asides] }
+}
+
+function regionBlocks(
+  source: PageSource,
+  { phrases, boxes, cols }: Region<{ block: PageBlock }>,
+  body: number
+): PageBlock[] {
+  const lines = linesOf(phrases)
+  const setting = settingOf(source, lines, body, cols)
+  const blocks = boxes.map(({ block }) => block)
+  let flow: TextLine[] = []
+  for (const item of withAlignedTables(source, lines)) {
+    if ('cells' in item) flow.push(item)
+    else {
+      blocks.push(...paragraphsOf(flow, setting), item)
+      flow = []
+    }
+  }
+  blocks.push(...paragraphsOf(flow, setting))
+  for (const block of blocks) {
+    if (cols) block.cols = cols
+    if (block.kind === 'img' && blocks.some(other => isBeside(block, other))) block.float = 'beside'
+  }
+  const top = (block: PageBlock) => ('runs' in block ? block.base - block.size : block.bb.y)
+  return blocks.sort((a, b) => top(a) - top(b) || a.bb.x - b.bb.x)
+}
+
+function isBeside(block: PageBlock, other: PageBlock): boolean {
+  const [a, b] = [block.bb, other.bb]
+  return other !== block && Math.min(bottomOf(a), bottomOf(b)) - Math.max(a.y, b.y) > 4
+}
+
+/** Text at an angle, in the file's order. Columns of vertical writing go on where they are full. */
+function asideBlocks(source: PageSource, phrases: Phrase[], body: number): TextBlock[] {
+  const lowest = phrases.reduce((most, phrase) => Math.max(most, bottomOf(phrase)), 0)
+  const groups: TextLine[][] = []
+  for (const [i, phrase] of phrases.entries()) {
+    const last = phrases[i - 1]
+    const goesOn = phrase.vertical && last?.vertical && (bottomOf(last) > lowest - 2 * last.size || rightOf(phrase) > last.x + 1)
+    if (goesOn) groups.at(-1)!.push(lineOf([phrase]))
+    else groups.push([lineOf([phrase])])
+  }
+  const setting = settingOf(source, [], body)
+  return groups.map(lines => ({ ...textBlock(lines, setting), align: 'left', indent: false, pitch: 0, aside: true }))
+}

@@ -1,0 +1,53 @@
+// A page, or a part of it, as the rows of a spreadsheet.
+import { holdsCentre } from '../../../common/rects'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import type { Table } from '../../core/tables/csv'
+import { columnAt, findColumns } from './aligned-tables'
+import { lineOf, linesOf } from './lines'
+import type { TableBlock, TextLine } from './model'
+import { ruledTables } from './ruled-tables'
+
+/** After this many lines without cells, another table with columns of its own may begin. */
+const LINES_BETWEEN_TABLES = 3
+
+/** A row is as long as its last filled column. */
+export function pageRows(source: PageSource, box?: Rect): Table {
+  const phrases = source.phrases.filter(phrase => !box || holdsCentre(box, phrase))
+  const { tables, rest } = ruledTables({ ...source, phrases })
+  const top = (item: TextLine | TableBlock) => ('bb' in item ? item.bb.y : item.y)
+  const items = [...linesOf(rest.filter(({ angle }) => !angle)), ...tables]
+  const rows: Table = []
+  let lines: TextLine[] = []
+  const finish = () => {
+    rows.push(...alignedRows(lines))
+    lines = []
+  }
+  for (const item of items.sort((a, b) => top(a) - top(b))) {
+    if ('bb' in item) {
+      finish()
+      for (const cells of item.rows)
+        rows.push(cells.flatMap(({ text, colSpan }) => [text, ...Array(colSpan - 1).fill('')]))
+      continue
+    }
+    lines.push(item)
+    const latest = lines.slice(-LINES_BETWEEN_TABLES)
+    if (latest.length === LINES_BETWEEN_TABLES && latest.every(({ cells }) => cells.length === 1)) finish()
+  }
+  finish()
+  for (const phrase of rest) if (phrase.angle) rows.push([lineOf([phrase]).text])
+  return rows.map(row => row.slice(0, row.findLastIndex(Boolean) + 1)).filter(row => row.length)
+}
+
+function alignedRows(lines: TextLine[]): Table {
+  const columns = findColumns(lines.filter(({ cells }) => cells.length > 1))
+  return lines.map(line => {
+    const { phrases } = line
+    // Running text begins in the first column, whatever lies under it.
+    const isProse = phrases.length === 1 && line.cells.length === 1 && /\p{L}/u.test(line.text)
+    if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w)) return [line.text]
+    const slots = columns.map((): Phrase[] => [])
+    for (const phrase of phrases) slots[columnAt(columns, phrase)].push(phrase)
+    return slots.map(slot => (slot.length ? lineOf(slot).cells.map(({ text }) => text).join(' ') : ''))
+  })
+}

@@ -1,0 +1,204 @@
+// Lines to paragraphs, headings and list items, with their indents and alignment.
+import { holdsCentre, rightOf, unionRects } from '../../../common/rects'
+import { isCjk } from '../../../common/scripts'
+import type { Fill, PageSource } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import { readsFromRight, runsOf, textOfRuns } from './lines'
+import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
+
+/** With the bullets of the Symbol and Wingdings fonts. */
+export const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*\uf0b7\uf0a7-])\s+/
+export const NUMBER_START = /^(\d{1,3}[.)])\s+/
+/** The dots that lead to a page number in a table of contents or an index. */
+const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
+
+/** What the paragraphs of one region have in common. */
+export interface Setting {
+  source: PageSource
+  body: number
+  /** The edges between which its text is set. */
+  left: number
+  right: number
+  /** The usual distance between baselines, in ems. */
+  pitch: number
+  /** Fixed pitch marks listings, unless the whole page is typed. */
+  typed: boolean
+}
+
+export function settingOf(
+  source: PageSource,
+  lines: TextLine[],
+  body: number,
+  edges?: { left: number; right: number }
+): Setting {
+  const extent = unionRects(lines.length ? lines : [{ x: 0, y: 0, w: source.w, h: 0 }])
+  const left = edges?.left ?? extent.x
+  // Where no lines end together, the right margin is taken to be like the left one.
+  const right = edges?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
+  const pitches = lines
+    .slice(1)
+    .map((line, i) => (isSameSize(lines[i], line) ? (line.base - lines[i].base) / line.size : 0))
+    .filter(pitch => pitch > 0.9 && pitch < 3)
+    .sort((a, b) => a - b)
+  const pitch = pitches.length < 2 ? 1.3 : pitches[Math.floor(pitches.length * 0.1)]
+  const { phrases } = source
+  const typed = phrases.every(({ words }) => words[0].look.generic === 'mono' || words.length < 8)
+  return { source, body, left, right, pitch, typed: typed && lines.some(isTypedProse) }
+}
+
+const isFixedPitch = ({ cells }: TextLine) =>
+  cells.every(({ words }) => words.every(({ look }) => look.generic === 'mono'))
+const isTypedProse = (line: TextLine) => isFixedPitch(line) && /(?:\b[a-z]+,? ){7}/.test(line.text)
+export const isListing = (line: TextLine): boolean => line.cells.length > 1 && isFixedPitch(line)
+
+/** The right edge of the longest lines, when three of them end near it. */
+function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
+  const [first, , third] = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
+  if (!third) return undefined
+  const ends = lines.map(rightOf).sort((a, b) => b - a)
+  // An overfull line doesn't move the margin of justified text.
+  const justified = ends.slice(0, 4).find((end, i) => end - ends[i + 2] < 1)
+  return justified ?? (rightOf(first) - rightOf(third) < 0.06 * first.w ? rightOf(first) : undefined)
+}
+
+const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
+const isBold = ({ cells }: TextLine) => cells.every(({ words }) => words.every(({ look }) => look.b))
+export const markerOf = (text: string): RegExpExecArray | null => BULLET_START.exec(text) ?? NUMBER_START.exec(text)
+
+/** Lines from top to bottom as paragraphs. */
+export function paragraphsOf(lines: TextLine[], setting: Setting): TextBlock[] {
+  const stacks: TextLine[][] = []
+  for (const [i, line] of lines.entries()) {
+    const above = lines[i - 1]
+    const step = above && (line.base - above.base) / above.size
+    if (above && isSameSize(above, line) && step < setting.pitch + 0.25) stacks.at(-1)!.push(line)
+    else stacks.push([line])
+  }
+  return stacks.flatMap(stack => {
+    // A quotation or an abstract has a right margin of its own.
+    const right = commonEnd(stack, 0.5 * (setting.right - setting.left)) ?? setting.right
+    const paragraphs: TextLine[][] = []
+    for (const line of stack) {
+      const open = paragraphs.at(-1)
+      if (open && continues(open, line, setting, right)) open.push(line)
+      else paragraphs.push([line])
+    }
+    return paragraphs.map(paragraph => textBlock(paragraph, setting, right))
+  })
+}
+
+function continues(open: TextLine[], line: TextLine, setting: Setting, right: number): boolean {
+  const last = open.at(-1)!
+  const { size } = last
+  if (line.cells.length > 1 || markerOf(line.text) || LEADER.test(last.text)) return false
+  if (!setting.typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return false
+  if (open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b && right - rightOf(last) > size) return false
+  const rtl = readsFromRight(last.text)
+  const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
+  const shift = start(line) - start(last)
+  const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
+  if (last.cells.length > 1) {
+    if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < size)) return false
+    if (isFixedPitch(last)) return false
+  } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * size) return false
+  // A line was ended on purpose when the next word would have fitted on it.
+  const before = last.x - setting.left
+  const after = right - rightOf(last)
+  const room = isCentred ? before + after : rtl ? before : after
+  return room < firstWordWidth(line) + (isCentred ? 4 : 1) * size
+}
+
+function firstWordWidth({ cells, size }: TextLine): number {
+  const { words } = cells[0]
+  if (isCjk(words[0].text[0])) return size
+  const end = words.findIndex(({ spaced }, i) => i && spaced)
+  return words.slice(0, end < 0 ? undefined : end).reduce((sum, { w }) => sum + w, 0)
+}
+
+export function textBlock(lines: TextLine[], setting: Setting, right = setting.right): TextBlock {
+  const [first, second] = lines
+  const { size, base, x } = first
+  const bb = unionRects(lines)
+  const runs = runsOf(lines)
+  const tabs = first.cells.slice(1).map((cell, i, cells): TabStop => {
+    const isAtMargin = i === cells.length - 1 && !second && rightOf(cell) > setting.right - size / 2
+    return isAtMargin ? { x: rightOf(cell), align: 'right' } : { x: cell.x, align: 'left' }
+  })
+  const leader = LEADER.exec(textOfRuns(runs))
+  if (leader) {
+    if (leader[0].includes('\t')) tabs.pop()
+    splice(runs, leader.index, leader[0].length, '\t')
+    tabs.push({ x: rightOf(lines.at(-1)!), align: 'right', dotted: true })
+  }
+  const text = textOfRuns(runs)
+  const code = !setting.typed && !second && isFixedPitch(first)
+  const heading = leader ? null : headingOf(size / setting.body, text)
+  const marker = heading || code ? null : markerOf(text)
+  const rtl = readsFromRight(text)
+  let left = second ? unionRects(lines.slice(1)).x : x
+  if (marker) {
+    splice(runs, 0, marker[0].length, '')
+    if (marker[0].includes('\t')) tabs.shift()
+    const words = first.cells.flatMap(cell => cell.words)
+    if (!second && !rtl) left = words.find(({ spaced }, i) => i && spaced)?.x ?? x
+  }
+  return {
+    kind: heading ?? (!marker ? 'p' : /\d/.test(marker[1]) ? 'ol' : 'li'),
+    page: setting.source.i,
+    text,
+    runs: runs.filter(run => run.text),
+    marker: marker?.[1].replace(/[\uf0b7\uf0a7]/, '•'),
+    size,
+    bb,
+    x,
+    left,
+    indent: x - left > size / 2,
+    base,
+    pitch: second ? (lines.at(-1)!.base - base) / (lines.length - 1) : 0,
+    lineCount: lines.length,
+    align: tabs.length || code ? (rtl ? 'right' : 'left') : alignOf(lines, setting, right, rtl, !!marker),
+    tabs,
+    rtl,
+    code,
+    shade: shadeAt(setting.source, bb)
+  }
+}
+
+function headingOf(ratio: number, text: string): 'h1' | 'h2' | 'h3' | null {
+  if (ratio >= 1.8) return 'h1'
+  if (ratio >= 1.35) return 'h2'
+  return ratio >= 1.15 && text.length < 90 ? 'h3' : null
+}
+
+/** Replaces a range of the runs' text. */
+function splice(runs: StyledRun[], from: number, length: number, text: string): void {
+  let at = 0
+  for (const run of runs) {
+    const [start, end] = [from - at, from + length - at]
+    at += run.text.length
+    if (end <= 0 || start >= run.text.length) continue
+    run.text = (start < 0 ? '' : run.text.slice(0, start) + text) + run.text.slice(end)
+  }
+}
+
+function alignOf(lines: TextLine[], setting: Setting, right: number, rtl: boolean, isItem: boolean): Align {
+  const { left, source } = setting
+  const { size } = lines[0]
+  const middles = [(left + setting.right) / 2, source.w / 2]
+  const isCentred = middles.some(middle => lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < 2.5))
+  const isEven = lines.every(({ x }) => Math.abs(x - lines[0].x) < 1)
+  if (!isItem && isCentred && (lines.length > 1 ? !isEven : lines[0].x > left + 2 * size || size > 1.3 * setting.body)) return 'center'
+  const isFlushRight = (line: TextLine) => Math.abs(rightOf(line) - right) < 0.3 * size
+  const full = lines.slice(0, -1)
+  if (rtl) return full.length > 1 && full.every(({ x }) => Math.abs(x - full[1].x) < 1) ? 'justify' : 'right'
+  if (!isItem && lines.every(line => isFlushRight(line) && line.x > (left + right) / 2)) return 'right'
+  return full.length && !setting.typed && full.every(isFlushRight) ? 'justify' : 'left'
+}
+
+/** The colour that is painted behind an area; white paper and a page's own tint don't count. */
+export function shadeAt({ fills, w, h }: PageSource, area: Rect): string | undefined {
+  const isBehind = (fill: Fill) =>
+    holdsCentre(fill, area) && fill.w > 0.9 * area.w && fill.w * fill.h < 0.9 * w * h
+  const color = fills.findLast(isBehind)?.color
+  return color === 'ffffff' ? undefined : color
+}

@@ -1,0 +1,125 @@
+// Tables that are drawn as a grid of rules.
+import { median } from '../../../common/median'
+import { bottomOf, clusters, holdsCentre, rightOf } from '../../../common/rects'
+import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
+import { linesOf } from './lines'
+import type { TableBlock, TableCell } from './model'
+import { tableCell } from './table-cells'
+
+/** Rules this close are one, drawn double or in pieces. */
+const SNAP = 2.5
+/** Word processors take no more columns. */
+export const MOST_COLUMNS = 63
+const MOST_ROWS = 400
+/** Graph paper has fewer of its cells filled. */
+const LEAST_FILLED_SHARE = 0.1
+
+/** The page's ruled tables, and the phrases that lie in none of them. */
+export function ruledTables(source: PageSource): { tables: TableBlock[]; rest: Phrase[] } {
+  const tables: TableBlock[] = []
+  let rest = source.phrases
+  for (const { box, members } of clusters(source.rules, SNAP)) {
+    if (members.length < 4) continue
+    const inside = new Set(rest.filter(phrase => holdsCentre(box, phrase)))
+    const table = inside.size >= 3 && gridTable(source, box, members, [...inside])
+    if (!table) continue
+    tables.push(table)
+    rest = rest.filter(phrase => !inside.has(phrase))
+  }
+  return { tables, rest }
+}
+
+function edgesOf(places: number[]): number[] {
+  const edges: number[] = []
+  for (const place of places.sort((a, b) => a - b))
+    if (!edges.length || place - edges.at(-1)! > SNAP) edges.push(place)
+  return edges
+}
+
+/** The stretch between two edges in which a place lies. */
+export function slotOf(edges: number[], place: number): number {
+  return Math.max(0, edges.slice(0, -1).findLastIndex(edge => edge <= place))
+}
+
+function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase[]) {
+  const across = rules.filter(({ h }) => !h)
+  const down = rules.filter(({ w }) => !w)
+  const xs = edgesOf([box.x, rightOf(box), ...down.map(({ x }) => x)])
+  // Underlines are no edges of rows: those run from one column's edge to another's.
+  const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
+  const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
+  const ruled = edgesOf([box.y, bottomOf(box), ...levels])
+  if (xs.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
+  const ys = withUnruledRows(ruled, xs, phrases)
+  if (ys.length < 3) return null
+
+  const isNear = (place: number, edge: number) => Math.abs(place - edge) <= SNAP
+  const onRow = ys.map(edge => across.filter(({ y }) => isNear(y, edge)))
+  const onColumn = xs.map(edge => down.filter(({ x }) => isNear(x, edge)))
+  const hasTop = (r: number, c: number) => {
+    const x = (xs[c] + xs[c + 1]) / 2
+    return onRow[r].some(rule => rule.x <= x && rightOf(rule) >= x)
+  }
+  const hasLeft = (r: number, c: number) => {
+    const y = (ys[r] + ys[r + 1]) / 2
+    return onColumn[c].some(rule => rule.y <= y && bottomOf(rule) >= y)
+  }
+  const [height, width] = [ys.length - 1, xs.length - 1]
+  const slots = ys.map(() => xs.map((): Phrase[] => []))
+  for (const phrase of phrases)
+    slots[slotOf(ys, phrase.y + phrase.h / 2)][slotOf(xs, phrase.x + phrase.w / 2)].push(phrase)
+
+  const rows: TableCell[][] = Array.from({ length: height }, () => [])
+  let [made, filled] = [0, 0]
+  for (let r = 0; r < height; r++)
+    for (let c = 0, end = 1; c < width; c = end++) {
+      const above = rows[r].find(({ column }) => column === c)
+      if (above) {
+        end = c + above.colSpan
+        continue
+      }
+      const isTaken = (column: number) => rows[r].some(cell => cell.column === column)
+      // Without a rule between them, neighbours are one cell unless each has text of its own.
+      const hasText = (from: number, to: number) => slots[r].slice(from, to).some(slot => slot.length)
+      while (end < width && !hasLeft(r, end) && !isTaken(end) && !(hasText(c, end) && hasText(end, end + 1))) end++
+      const goesOn = (row: number) =>
+        ruled.includes(ys[row]) &&
+        xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
+      let low = r + 1
+      while (low < height && goesOn(low)) low++
+      const content = slots.slice(r, low).flatMap(row => row.slice(c, end).flat())
+      const cell: TableCell = {
+        ...tableCell(source, content, { x: xs[c], y: ys[r], w: xs[end] - xs[c], h: ys[low] - ys[r] }),
+        column: c,
+        colSpan: end - c,
+        rowSpan: low - r,
+        borders: { top: hasTop(r, c), left: hasLeft(r, c), bottom: hasTop(low, c), right: hasLeft(r, end) }
+      }
+      rows[r].push(cell)
+      for (const row of rows.slice(r + 1, low)) row.push({ ...cell, text: '', content: [], covered: true })
+      made++
+      if (content.length) filled++
+    }
+  if (filled < Math.max(3, LEAST_FILLED_SHARE * made)) return null
+  for (const row of rows) row.sort((a, b) => a.column - b.column)
+  return { kind: 'table', page: source.i, bb: box, xs, ys, rows } satisfies TableBlock
+}
+
+/** Tables of figures often have a rule only every few rows: there each line of figures begins a row. */
+function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
+  const isFigure = (text: string) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(text)
+  const added = ruled.slice(1).flatMap((bottom, r) => {
+    const within = phrases.filter(({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom)
+    const lines = linesOf(within).filter(({ cells }) => {
+      const words = cells.flatMap(cell => cell.words)
+      const columns = new Set(words.map(({ x, w }) => slotOf(xs, x + w / 2)))
+      const last = slotOf(xs, words.at(-1)!.x)
+      const ending = words.filter(({ x }) => slotOf(xs, x) === last).map(({ text }) => text)
+      return columns.size >= 2 && isFigure(ending.join(''))
+    })
+    const pitch = median(lines.slice(1).map(({ y }, i) => y - lines[i].y)) ?? 0
+    return lines.slice(1).map(({ y, h }) => y - Math.min(0.3 * h, Math.max(0, pitch - h) / 2))
+  })
+  return [...ruled, ...added].sort((a, b) => a - b)
+}
