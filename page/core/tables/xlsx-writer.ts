@@ -1,12 +1,9 @@
-// Tables as workbooks of one sheet (ECMA-376, SpreadsheetML).
-import { strToU8, zipSync } from 'fflate'
+// Tables as workbooks (ECMA-376, SpreadsheetML).
 import { escapeXml } from '../../../common/xml'
 import type { Table } from './csv'
+import { RELATIONS, type Relationship, SCHEMAS, zipPackage } from './ooxml'
 
-const SCHEMAS = 'http://schemas.openxmlformats.org'
 const MAIN = `${SCHEMAS}/spreadsheetml/2006/main`
-const RELATIONS = `${SCHEMAS}/officeDocument/2006/relationships`
-const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 
 /** Spreadsheet programs take a workbook with a longer cell for damaged. */
 const LONGEST_CELL = 32_767
@@ -16,25 +13,20 @@ const STYLES = `<styleSheet xmlns="${MAIN}">
 <fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills>
 <borders count="1"><border/></borders>
 <cellStyleXfs count="1"><xf/></cellStyleXfs>
-<cellXfs count="2"><xf/><xf fontId="1" applyFont="1"/></cellXfs>
+<cellXfs count="3"><xf/><xf numFmtId="10" applyNumberFormat="1"/><xf fontId="1" applyFont="1"/></cellXfs>
 </styleSheet>`
+const PERCENT_STYLE = ' s="1"'
+const HEADER_STYLE = ' s="2"'
 
-const override = (part: string, type: string) =>
-  `<Override PartName="/xl/${part}.xml" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.${type}+xml"/>`
-
-const CONTENT_TYPES = `<Types xmlns="${SCHEMAS}/package/2006/content-types">
-<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
-<Default Extension="xml" ContentType="application/xml"/>
-${override('workbook', 'sheet.main')}${override('worksheets/sheet1', 'worksheet')}${override('styles', 'styles')}
-</Types>`
-
-function relationships(targets: Record<string, string>): string {
-  const rows = Object.entries(targets).map(
-    ([type, target], i) =>
-      `<Relationship Id="rId${i + 1}" Type="${RELATIONS}/${type}" Target="${target}"/>`
-  )
-  return `<Relationships xmlns="${SCHEMAS}/package/2006/relationships">${rows.join('')}</Relationships>`
+export interface SheetData {
+  name: string
+  rows: Table
+  /** The first row is bold, and stays in place while the others scroll. */
+  hasHeader?: boolean
 }
+
+/** The number that a cell's text stands for; null for text. */
+export type NumberReader = (text: string) => number | null
 
 /** "A" for column 0, "AA" for 26. */
 export function columnName(column: number): string {
@@ -43,37 +35,50 @@ export function columnName(column: number): string {
 }
 
 /** Longer numbers would lose digits, and a postcode its leading zeros. */
-const isNumber = (text: string) => text.length < 15 && /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text)
+const plainNumber: NumberReader = text =>
+  text.length < 15 && /^-?(0|[1-9]\d*)(\.\d+)?$/.test(text) ? Number(text) : null
 
-function cell(text: string, row: number, column: number): string {
-  const place = `r="${columnName(column)}${row + 1}"`
-  if (row > 0 && isNumber(text)) return `<c ${place}><v>${text}</v></c>`
-  const inline = `<is><t xml:space="preserve">${escapeXml(text.slice(0, LONGEST_CELL))}</t></is>`
-  return `<c ${place} t="inlineStr"${row ? '' : ' s="1"'}>${inline}</c>`
-}
-
-function worksheet(table: Table): string {
-  const rows = table.map(
-    (cells, row) =>
-      `<row r="${row + 1}">${cells.map((text, column) => cell(text, row, column)).join('')}</row>`
+function worksheet({ rows, hasHeader }: SheetData, numberOf: NumberReader): string {
+  const longest = [0]
+  const cell = (text: string, row: number, column: number) => {
+    longest[column] = Math.max(longest[column] ?? 0, text.length)
+    if (!text) return ''
+    const place = `r="${columnName(column)}${row + 1}"`
+    const isHeader = hasHeader && row === 0
+    const value = isHeader ? null : numberOf(text)
+    if (value !== null) return `<c ${place}${text.includes('%') ? PERCENT_STYLE : ''}><v>${value}</v></c>`
+    const inline = `<is><t xml:space="preserve">${escapeXml(text.slice(0, LONGEST_CELL))}</t></is>`
+    return `<c ${place} t="inlineStr"${isHeader ? HEADER_STYLE : ''}>${inline}</c>`
+  }
+  const data = rows.map((cells, row) =>
+    cells.length ? `<row r="${row + 1}">${cells.map((text, column) => cell(text, row, column)).join('')}</row>` : ''
+  )
+  const columns = longest.map(
+    (length, i) => `<col min="${i + 1}" max="${i + 1}" width="${Math.min(60, Math.max(8, length + 2))}" customWidth="1"/>`
   )
   const frozen = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
-  return `<worksheet xmlns="${MAIN}"><sheetViews><sheetView workbookViewId="0">${frozen}</sheetView></sheetViews><sheetData>${rows.join('')}</sheetData></worksheet>`
+  const views = hasHeader ? `<sheetViews><sheetView workbookViewId="0">${frozen}</sheetView></sheetViews>` : ''
+  return `<worksheet xmlns="${MAIN}">${views}<cols>${columns.join('')}</cols><sheetData>${data.join('')}</sheetData></worksheet>`
 }
 
-/** The first row is the header: bold, and in place while the others scroll. */
+export function writeWorkbook(sheets: SheetData[], numberOf = plainNumber): Uint8Array {
+  const pathOf = (i: number) => `worksheets/sheet${i + 1}.xml`
+  const names = sheets.map(
+    ({ name }, i) => `<sheet name="${escapeXml(name.slice(0, 31))}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`
+  )
+  return zipPackage([
+    {
+      path: 'xl/workbook.xml',
+      type: 'spreadsheetml.sheet.main',
+      data: `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><sheets>${names.join('')}</sheets></workbook>`,
+      relationships: [...sheets.map((_, i): Relationship => ['worksheet', pathOf(i)]), ['styles', 'styles.xml']]
+    },
+    { path: 'xl/styles.xml', type: 'spreadsheetml.styles', data: STYLES },
+    ...sheets.map((sheet, i) => ({ path: `xl/${pathOf(i)}`, type: 'spreadsheetml.worksheet', data: worksheet(sheet, numberOf) }))
+  ])
+}
+
+/** One table under its header row. */
 export function writeXlsx(table: Table): Uint8Array {
-  const parts = {
-    '[Content_Types].xml': CONTENT_TYPES,
-    '_rels/.rels': relationships({ officeDocument: 'xl/workbook.xml' }),
-    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><sheets><sheet name="Form data" sheetId="1" r:id="rId1"/></sheets></workbook>`,
-    'xl/_rels/workbook.xml.rels': relationships({
-      worksheet: 'worksheets/sheet1.xml',
-      styles: 'styles.xml'
-    }),
-    'xl/styles.xml': STYLES,
-    'xl/worksheets/sheet1.xml': worksheet(table)
-  }
-  const files = Object.entries(parts).map(([name, xml]) => [name, strToU8(DECLARATION + xml)])
-  return zipSync(Object.fromEntries(files))
+  return writeWorkbook([{ name: 'Form data', rows: table, hasHeader: true }])
 }

@@ -1,0 +1,47 @@
+// The page's side of the export worker.
+import { appUrl } from '../../core/addresses'
+import type { WriterOptions } from './kinds'
+import type { TaskReply, TaskRequest, Tasks } from './tasks'
+
+/** The part of a worker that is used, so that tests can run one in process. */
+export interface TaskWorker {
+  postMessage(request: TaskRequest, transfer: Transferable[]): void
+  terminate(): void
+  onmessage: ((event: { data: TaskReply }) => void) | null
+  onerror: (() => void) | null
+}
+
+/** One worker for one export. Whoever makes it also closes it, which ends its work at once. */
+export class Converter {
+  static startWorker = () => new Worker(appUrl('bundle', 'export.js'), { type: 'module' }) as TaskWorker
+
+  readonly #worker = Converter.startWorker()
+  readonly #stopped: Promise<never>
+
+  constructor(signal: AbortSignal) {
+    this.#stopped = new Promise((_, reject) => {
+      this.#worker.onerror = () => reject(new Error('The conversion stopped unexpectedly.'))
+      signal.addEventListener('abort', () => reject(signal.reason))
+    })
+    // It matters only while a task is waited for.
+    this.#stopped.catch(() => {})
+  }
+
+  /** Hands over a page for the next task. */
+  add(page: Parameters<Tasks[keyof Tasks]>[0][number], moved: Transferable[] = []): void {
+    this.#worker.postMessage({ page }, moved)
+  }
+
+  run<Task extends keyof Tasks>(task: Task, options: WriterOptions): Promise<ReturnType<Tasks[Task]>> {
+    const answer = new Promise<ReturnType<Tasks[Task]>>((resolve, reject) => {
+      this.#worker.onmessage = ({ data }) =>
+        'error' in data ? reject(new Error(data.error)) : resolve(data.result as ReturnType<Tasks[Task]>)
+    })
+    this.#worker.postMessage({ task, options }, [])
+    return Promise.race([answer, this.#stopped])
+  }
+
+  close(): void {
+    this.#worker.terminate()
+  }
+}

@@ -1,0 +1,122 @@
+// A document as files of another kind, made in memory. Asks nothing and writes nothing.
+import type { PageInfo } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
+import type { Job } from '../../core/job'
+import { fmtBytes, stripExt } from '../../core/util'
+import { Converter } from './converter'
+import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
+import { toText } from './writers/text'
+
+export interface ExportedFile {
+  name: string
+  data: Uint8Array
+}
+
+/** Saves a picture of a Markdown text, and answers the link to it. */
+export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
+
+/** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
+const MOST_PIXELS = 100_000_000
+const LONGEST_PX = 16_000
+/** Uncompressed pixels are all held in memory until they are written. */
+const MOST_TIFF_BYTES = 2 ** 30
+
+export async function exportBytes(
+  doc: Doc,
+  kind: ExportKind,
+  options: ExportOptions,
+  job: Job,
+  savePicture?: PictureSaver
+): Promise<ExportedFile[]> {
+  mustAllow(doc, 'copy')
+  if (!options.pages.length) throw new Error('There are no pages to export.')
+  const converter = new Converter(job.signal)
+  const { title, author } = doc.info?.metadata ?? {}
+  const base = stripExt(doc.name)
+  const given = { ...options, title: title?.trim() || base, author: author ?? '', lang: doc.info?.lang ?? '' }
+  const work = { doc, options: given, job, converter }
+  try {
+    if (kind === 'images') return await pictureFiles(work)
+    const made = await convert(work, kind, savePicture)
+    const data = typeof made === 'string' ? new TextEncoder().encode(made) : made
+    return [{ name: `${base}.${extensionOf(kind, options)}`, data }]
+  } finally {
+    converter.close()
+  }
+}
+
+interface Work {
+  doc: Doc
+  options: ExportOptions & WriterOptions
+  job: Job
+  converter: Converter
+}
+
+async function eachPage<Result>({ options, job }: Work, read: (page: number) => Promise<Result>): Promise<Result[]> {
+  const results: Result[] = []
+  for (const [done, page] of options.pages.entries()) {
+    job.step(done, options.pages.length)
+    results.push(await read(page))
+  }
+  job.step(results.length, results.length)
+  return results
+}
+
+async function convert(work: Work, kind: Exclude<ExportKind, 'images'>, savePicture?: PictureSaver): Promise<string | Uint8Array> {
+  const { doc, options, converter, job } = work
+  const { engine, id } = doc
+  if (kind === 'text' && !options.layout)
+    return toText((await eachPage(work, page => engine.call('extractText', id, [page]))).flat())
+  const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
+  await eachPage(work, async page => {
+    converter.add(kind === 'ppt' ? await slideOf(work, page) : await engine.call('pageSource', id, page, { pictures }))
+  })
+  if (kind !== 'markdown') return converter.run(kind, options)
+  let text = ''
+  let count = 0
+  for (const piece of await converter.run(kind, options)) {
+    job.signal.throwIfAborted()
+    text += typeof piece === 'string' ? piece : ((await savePicture?.(`picture-${++count}.png`, piece)) ?? '')
+  }
+  return text
+}
+
+async function slideOf({ doc, options: { editable } }: Work, page: number) {
+  const { engine, id } = doc
+  const { w, h } = doc.pages[page]!
+  const text = editable ? await engine.call('pageSource', id, page, { asShown: true }) : null
+  const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: editable }
+  const { data } = await engine.call('encodePage', id, page, look, 'image/jpeg', 0.88)
+  return { i: page, w, h, phrases: text?.phrases ?? [], rules: [], fills: [], pictures: [], jpeg: data }
+}
+
+function scaleFor({ w, h }: PageInfo, dpi: number): number {
+  return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
+}
+
+async function pictureFiles(work: Work): Promise<ExportedFile[]> {
+  const { doc, options, converter } = work
+  const { engine, id } = doc
+  const { imgFormat, dpi, multiTiff } = options
+  const base = stripExt(doc.name)
+  const nameOf = (page: number) =>
+    `${base}-${String(page + 1).padStart(String(doc.count).length, '0')}.${extensionOf('images', options)}`
+  const lookOf = (page: number) => ({ scale: scaleFor(doc.pages[page]!, dpi), annots: true })
+  if (imgFormat !== 'tiff')
+    return eachPage(work, async page => {
+      const { data } = await engine.call('encodePage', id, page, lookOf(page), `image/${imgFormat}`, 0.9)
+      return { name: nameOf(page), data }
+    })
+  const size = options.pages.reduce((sum, page) => sum + 3 * doc.pages[page]!.w * doc.pages[page]!.h * lookOf(page).scale ** 2, 0)
+  if (size > MOST_TIFF_BYTES)
+    throw new Refusal(`As TIFF these pages would take ${fmtBytes(size)}. Choose fewer pages, a lower resolution, or PNG.`)
+  const files = await eachPage(work, async page => {
+    const look = lookOf(page)
+    const pixels = await engine.call('render', id, page, look)
+    converter.add({ ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }, [pixels.data.buffer])
+    return multiTiff ? [] : [{ name: nameOf(page), data: await converter.run('tiff', options) }]
+  })
+  return multiTiff ? [{ name: `${base}.tif`, data: await converter.run('tiff', options) }] : files.flat()
+}

@@ -1,0 +1,86 @@
+// The margins of a Word document's pages, from where the PDF's pages have their content.
+import { median } from '../../../../common/median'
+import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
+import type { Rect } from '../../../../engine/types'
+import { isText, type PageBlock, type PageModel, type RichModel } from '../../layout/model'
+import type { Frame } from './docx-blocks'
+
+export interface Sheet {
+  w: number
+  h: number
+  top: number
+  bottom: number
+  left: number
+  right: number
+  /** How far the header and the footer are from the paper's edges. */
+  header: number
+  footer: number
+}
+
+/** Word's largest page, and its widest margin that still leaves room. */
+export const LARGEST_SIDE = 1584
+const USUAL_MARGIN = 54
+const WIDEST_MARGIN = 72
+/** Room for a few lines more than the PDF has, so that a page doesn't run over. */
+const SLACK = 40
+
+const isInFlow = (block: PageBlock) => (isText(block) ? !block.aside : block.kind !== 'img' || block.float !== 'behind')
+
+/** A few pages that reach further out don't move the margins. */
+function frameOf(boxes: Rect[]): Frame {
+  const outer = Math.floor(boxes.length / 4)
+  return {
+    left: boxes.map(({ x }) => x).sort((a, b) => a - b)[outer],
+    right: boxes.map(rightOf).sort((a, b) => b - a)[outer]
+  }
+}
+
+/** Pages of one size share a sheet. A page's frame is what the sheet's margins stand for on it. */
+export function sheetsOf({ pages, header, footer }: RichModel): Map<PageModel, { sheet: Sheet; frame: Frame }> {
+  const sizes = new Map<string, PageModel[]>()
+  for (const page of pages) {
+    const key = `${Math.round(page.w)} ${Math.round(page.h)}`
+    if (!sizes.get(key)?.push(page)) sizes.set(key, [page])
+  }
+  const found = new Map<PageModel, { sheet: Sheet; frame: Frame }>()
+  for (const alike of sizes.values()) {
+    const { w, h } = alike[0]
+    const contentOf = (some: PageModel[]) =>
+      some.flatMap(({ blocks }) => {
+        const boxes = blocks.filter(isInFlow).map(({ bb }) => bb)
+        return boxes.length ? unionRects(boxes) : []
+      })
+    const boxes = contentOf(alike)
+    const margin = Math.min(USUAL_MARGIN, w / 8, h / 8)
+    if (!boxes.length) boxes.push({ x: margin, y: margin, w: w - 2 * margin, h: h - 2 * margin })
+    // The left and right pages of a book have their text at different places.
+    const sides = [0, 1].map(side => contentOf(alike.filter(({ i }) => i % 2 === side)))
+    const isBook = sides.every(side => side.length > 2)
+    const frames = sides.map(side => frameOf(isBook ? side : boxes))
+    const [first] = frames
+    const left = Math.max(0, Math.min(first.left, w / 3))
+    const isFull = first.right - first.left > w / 2
+    const right = Math.max(0, isFull ? w - first.right : Math.min(w - first.right, left))
+    const all = unionRects(boxes)
+    const headerTop = Math.max(0, header ? header.block.bb.y - 1 : 0)
+    const footerHeight = footer ? 1.2 * footer.block.size : 0
+    const footerBottom = footer ? Math.max(0, footer.below - 1) : 0
+    const sheet: Sheet = {
+      w,
+      h,
+      left,
+      right,
+      top: Math.max(0, Math.min(WIDEST_MARGIN, all.y - 2), header ? bottomOf(header.block.bb) + 2 : 0),
+      bottom: Math.max(footerBottom + footerHeight, Math.min(WIDEST_MARGIN, h - bottomOf(all) - SLACK)),
+      header: headerTop,
+      footer: footerBottom
+    }
+    for (const page of alike) {
+      const own = frames[page.i % 2]
+      const isShifted = Math.abs(own.right - own.left - (first.right - first.left)) < 12
+      const start = left + (isShifted ? own.left - first.left : 0)
+      found.set(page, { sheet, frame: { left: start, right: start + w - left - right } })
+    }
+  }
+  return found
+}

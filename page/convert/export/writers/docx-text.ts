@@ -1,0 +1,152 @@
+// Styles, runs and list numbering of a Word document (ECMA-376, WordprocessingML).
+import { hasRightToLeft } from '../../../../common/bidi'
+import { escapeXml } from '../../../../common/xml'
+import type { Look } from '../../../../engine/layout/source-types'
+import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
+import { mostCounted } from '../../layout/lines'
+import { isText, type RichModel, type StyledRun, type TextBlock } from '../../layout/model'
+import { type FaceOf, isPale } from './fonts'
+
+export const WORD_NAMESPACE = `xmlns:w="${SCHEMAS}/wordprocessingml/2006/main"`
+
+export const twips = (points: number): number => Math.round(points * 20)
+
+export type StyleId = 'Normal' | 'Heading1' | 'Heading2' | 'Heading3'
+const HEADINGS = ['Heading1', 'Heading2', 'Heading3'] as const
+
+export function styleOf({ kind }: TextBlock): StyleId {
+  return HEADINGS[['h1', 'h2', 'h3'].indexOf(kind)] ?? 'Normal'
+}
+
+/** What runs are written with. */
+export interface Typography {
+  faceOf: FaceOf
+  /** The usual look of each style's text; runs say only where they differ. */
+  styles: Record<StyleId, Look>
+  relationships: Relationship[]
+}
+
+export function usualLooks({ pages, body }: RichModel): Record<StyleId, Look> {
+  const blocks = pages.flatMap(page => page.blocks).filter(isText)
+  const usual = (style: StyleId, size: number): Look => {
+    const looks = new Map<string, Look>()
+    const tally = new Map<string, number>()
+    for (const block of blocks)
+      for (const { look, text } of styleOf(block) === style ? block.runs : []) {
+        const key = `${look.font} ${look.size}`
+        looks.set(key, look)
+        tally.set(key, (tally.get(key) ?? 0) + text.length)
+      }
+    const isHeading = style !== 'Normal'
+    const found = looks.get(mostCounted(tally) ?? '')
+    const look = found ?? { font: 'Calibri', generic: 'sans', size, b: isHeading }
+    return { ...look, b: isHeading && look.b, i: false, color: '' }
+  }
+  return {
+    Normal: usual('Normal', body),
+    Heading1: usual('Heading1', 1.8 * body),
+    Heading2: usual('Heading2', 1.4 * body),
+    Heading3: usual('Heading3', 1.2 * body)
+  }
+}
+
+const halfPoints = (size: number) => Math.min(3276, Math.max(2, Math.round(size * 2)))
+
+/** The run properties in which a look differs from a style's, in the order that the schema asks. */
+function lookXml(look: Look, faceOf: FaceOf, style?: Look): string {
+  const { family, scale } = faceOf(look)
+  const inherited = style && faceOf(style)
+  const size = halfPoints(look.size)
+  const toggle = (name: string, on: boolean, was = false) =>
+    on === was ? '' : `<w:${name} w:val="${+on}"/><w:${name}Cs w:val="${+on}"/>`
+  return [
+    family !== inherited?.family && `<w:rFonts w:ascii="${family}" w:hAnsi="${family}" w:cs="${family}"/>`,
+    toggle('b', look.b, style?.b),
+    toggle('i', look.i, style?.i),
+    look.color && `<w:color w:val="${look.color}"/>`,
+    scale !== inherited?.scale && `<w:w w:val="${scale}"/>`,
+    (!style || size !== halfPoints(style.size)) && `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
+export function stylesXml({ styles, faceOf }: Typography, body: number, lang: string): string {
+  const headings = HEADINGS.map(
+    (id, level) =>
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="heading ${level + 1}"/><w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/><w:pPr><w:outlineLvl w:val="${level}"/></w:pPr><w:rPr>${lookXml(styles[id], faceOf)}</w:rPr></w:style>`
+  )
+  const language = /^[a-z]{2,3}(-\w{2,8})*$/i.test(lang) ? `<w:lang w:val="${lang}"/>` : ''
+  return `<w:styles ${WORD_NAMESPACE}>
+<w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:cs="Calibri"/><w:sz w:val="${halfPoints(body)}"/>${language}</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>
+<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/><w:rPr>${lookXml(styles.Normal, faceOf)}</w:rPr></w:style>
+${headings.join('')}
+<w:style w:type="character" w:styleId="Hyperlink"><w:name w:val="Hyperlink"/><w:rPr><w:color w:val="0563c1"/><w:u w:val="single"/></w:rPr></w:style>
+</w:styles>`
+}
+
+/** `onWhite`: nothing is painted behind the text, so a pale colour would hide it. */
+export function runsXml(runs: StyledRun[], style: StyleId, onWhite: boolean, type: Typography): string {
+  return runs
+    .map(run => {
+      const { text, href, script } = run
+      const color = href || (onWhite && isPale(run.look.color)) ? '' : run.look.color
+      // Word processors make raised and lowered text smaller themselves.
+      const look = { ...run.look, color, size: script ? run.look.size * 1.45 : run.look.size }
+      const properties = [
+        href && '<w:rStyle w:val="Hyperlink"/>',
+        lookXml(look, type.faceOf, type.styles[style]),
+        run.underlined && '<w:u w:val="single"/>',
+        script && `<w:vertAlign w:val="${script}"/>`
+      ]
+        .filter(Boolean)
+        .join('')
+      const xml = byDirection(text).map(piece => {
+        const own = properties + (hasRightToLeft(piece) ? '<w:rtl/>' : '')
+        const content = piece.split('\t').map(part => part && `<w:t xml:space="preserve">${escapeXml(part)}</w:t>`)
+        return `<w:r>${own && `<w:rPr>${own}</w:rPr>`}${content.join('<w:tab/>')}</w:r>`
+      })
+      if (!href) return xml.join('')
+      const id = type.relationships.push(['hyperlink', asUri(href)])
+      return `<w:hyperlink r:id="rId${id}">${xml.join('')}</w:hyperlink>`
+    })
+    .join('')
+}
+
+/** Word lays out every word of a right-to-left run that way, so Latin words get runs of their own. */
+function byDirection(text: string): string[] {
+  return hasRightToLeft(text) ? text.split(/([A-Za-z](?:[ -~]*[A-Za-z\d])?)/).filter(Boolean) : [text]
+}
+
+/** One malformed address makes Word refuse the whole file. */
+export function asUri(href: string): string {
+  const isWellFormed = URL.canParse(href)
+  const address = isWellFormed ? new URL(href).href : 'about:blank'
+  return address.replace(/[ "<>\\^`{|}]|%(?![\da-f]{2})/gi, char => encodeURIComponent(char))
+}
+
+/** The lists of a document. An item goes on with the list that has counted up to it, or starts one. */
+export interface Numbering {
+  lists: { marker: string; start: number; next: number; x: number }[]
+}
+
+/** The id of the list to which an item belongs. */
+export function listOf({ lists }: Numbering, { kind, marker = '', x, cols }: TextBlock): number {
+  const number = kind === 'ol' ? Number.parseInt(marker, 10) : 0
+  const pattern = kind === 'ol' ? marker.replace(/\d+/, '%1') : marker
+  const indent = x - (cols?.left ?? 0)
+  const fitting = lists.filter(list => list.marker === pattern && list.next === number)
+  let list = fitting.findLast(one => Math.abs(one.x - indent) < 8) ?? fitting.at(-1)
+  if (!list) lists.push((list = { marker: pattern, start: number, next: 0, x: indent }))
+  if (kind === 'ol') list.next = number + 1
+  return lists.indexOf(list) + 1
+}
+
+export function numberingXml({ lists }: Numbering): string {
+  const definitions = lists.map(({ marker, start }, i) => {
+    const isNumbered = marker.includes('%1')
+    return `<w:abstractNum w:abstractNumId="${i}">${isNumbered ? '<w:name w:val="pdf-numbers"/>' : ''}<w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${isNumbered ? 'decimal' : 'bullet'}"/><w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
+  })
+  const instances = lists.map((_, i) => `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${i}"/></w:num>`)
+  return `<w:numbering ${WORD_NAMESPACE}>${definitions.join('')}${instances.join('')}</w:numbering>`
+}

@@ -1,0 +1,239 @@
+// Pages as a Word document: text that flows and can be edited, set where it stood in the PDF.
+import { bottomOf } from '../../../../common/rects'
+import type { PageSource } from '../../../../engine/layout/source-types'
+import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
+import { type ColumnInfo, isText, type PageBlock, type PageModel, type RepeatedLine, type RichModel } from '../../layout/model'
+import { richModel } from '../../layout/repeated-lines'
+import type { WriterOptions } from '../kinds'
+import { type Frame, linesOfBlock, type Paragraph, paragraphXml, pictureXml, tableXml, textLayout } from './docx-blocks'
+import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
+import { listOf, type Numbering, numberingXml, runsXml, styleOf, stylesXml, type Typography, twips, usualLooks, WORD_NAMESPACE } from './docx-text'
+import { facesOf } from './fonts'
+
+const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing"`
+/** Without it Word opens the file in its mode for old documents. */
+const SETTINGS = `<w:settings ${WORD_NAMESPACE}><w:compat><w:compatSetting w:name="compatibilityMode" w:uri="http://schemas.microsoft.com/office/word" w:val="15"/></w:compat></w:settings>`
+/** Where pages run on, a gap keeps no more height than this. */
+const WIDEST_FLOWING_GAP = 24
+
+interface Section {
+  sheet: Sheet
+  /** The edges of its columns, in reading order; none for one column. */
+  columns: ColumnInfo[]
+  frame: Frame
+  startsPage: boolean
+}
+
+/** The document's body while it is written. */
+interface Flow {
+  type: Typography
+  numbering: Numbering
+  pictures: Uint8Array[]
+  pageBreaks: boolean
+  /** Paragraphs, and tables as XML. */
+  items: (Paragraph | string)[]
+  /** How far down the PDF's page the items reach. */
+  y: number
+  /** The next paragraph begins a page. */
+  breakPending: boolean
+}
+
+export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Array {
+  const model = richModel(sources)
+  const type: Typography = {
+    faceOf: facesOf(sources),
+    styles: usualLooks(model),
+    relationships: ['styles', 'numbering', 'settings'].map(name => [name, `${name}.xml`])
+  }
+  const { pageBreaks } = options
+  const flow: Flow = { type, numbering: { lists: [] }, pictures: [], pageBreaks, items: [], y: 0, breakPending: false }
+  const sheets = sheetsOf(model)
+  const parts: PackagePart[] = []
+  let references = ''
+  const skipsFirst = [model.header, model.footer].some(line => line && line.block.page !== sources[0].i)
+  for (const name of ['header', 'footer'] as const) {
+    const line = model[name]
+    if (!line) continue
+    const { frame } = sheets.get(model.pages.find(({ i }) => i === line.block.page)!)!
+    parts.push(repeatedPart(name, line, frame, type))
+    const id = type.relationships.push([name, `${name}.xml`])
+    const isOnFirst = skipsFirst && line.block.page === sources[0].i
+    for (const pages of isOnFirst ? ['default', 'first'] : ['default'])
+      references += `<w:${name}Reference w:type="${pages}" r:id="rId${id}"/>`
+  }
+
+  let section: Section | undefined
+  let isFirst = true
+  const endSection = () => {
+    const xml = sectionXml(section!, isFirst ? { references, skipsFirst, number: firstPageNumber(model) } : undefined)
+    isFirst = false
+    return xml
+  }
+  const startSection = (next: Section) => {
+    if (section) lastParagraph(flow).section = endSection()
+    section = next
+  }
+  for (const page of model.pages) {
+    const { sheet, frame } = sheets.get(page)!
+    let lowest = 0
+    let cols: ColumnInfo | undefined
+    let bandTop = 0
+    const columnsOf = (info?: ColumnInfo) => (info ? columnsOfBand(page, info.band) : [])
+    const opening = page.blocks.find(block => block.kind !== 'img' || block.float !== 'behind')?.cols
+    const startsPage = pageBreaks || sheet !== section?.sheet
+    if (sheet !== section?.sheet || section.columns.length || opening)
+      startSection({ sheet, frame, columns: columnsOf(opening), startsPage })
+    else flow.breakPending = pageBreaks
+    cols = opening
+    flow.y = bandTop = startsPage ? sheet.top : (page.blocks[0]?.bb.y ?? 0) - model.body
+    const count = flow.items.length
+    for (const block of page.blocks) {
+      const isBackdrop = block.kind === 'img' && block.float === 'behind'
+      if (!isBackdrop && block.cols?.band !== cols?.band) {
+        startSection({ sheet, frame, columns: columnsOf(block.cols), startsPage: false })
+        flow.y = bandTop = lowest
+      } else if (block.cols && block.cols.col !== cols?.col) {
+        flow.items.push({ line: 1, content: '<w:r><w:br w:type="column"/></w:r>' })
+        flow.y = bandTop + 1
+      }
+      if (!isBackdrop) cols = block.cols
+      addBlock(flow, block, block.cols ?? frame, page, sheet.left - frame.left)
+      lowest = Math.max(lowest, flow.y)
+    }
+    if (flow.items.length === count && startsPage) add(flow, { content: '' })
+  }
+  lastParagraph(flow)
+  const body = flow.items.map(item => (typeof item === 'string' ? item : paragraphXml(item)))
+  const data = `<w:document ${NAMESPACES}><w:body>${body.join('')}${endSection()}</w:body></w:document>`
+  return zipPackage(
+    [
+      { path: 'word/document.xml', type: 'wordprocessingml.document.main', data, relationships: type.relationships },
+      wordPart('styles', stylesXml(type, model.body, options.lang)),
+      wordPart('numbering', numberingXml(flow.numbering)),
+      wordPart('settings', SETTINGS),
+      ...parts,
+      ...flow.pictures.map((data, i) => ({ path: `word/media/picture${i + 1}.png`, data }))
+    ],
+    { title: options.title, creator: options.author || 'Vellumora', description: 'Converted from PDF by Vellumora' }
+  )
+}
+
+const wordPart = (name: string, data: string): PackagePart => ({ path: `word/${name}.xml`, type: `wordprocessingml.${name}`, data })
+
+function columnsOfBand({ blocks }: PageModel, band: number): ColumnInfo[] {
+  return [...new Set(blocks.flatMap(({ cols }) => (cols?.band === band ? cols : [])))]
+}
+
+function add(flow: Flow, paragraph: Paragraph): void {
+  flow.items.push({ ...paragraph, startsPage: flow.breakPending })
+  flow.breakPending = false
+}
+
+/** A section, and the document, must end with a paragraph. */
+function lastParagraph(flow: Flow): Paragraph {
+  if (typeof flow.items.at(-1) !== 'object') add(flow, { line: 1, content: '' })
+  return flow.items.at(-1) as Paragraph
+}
+
+/** Moves down to a block that begins at `top`; answers the gap before it. */
+function advance(flow: Flow, top: number, height: number): number {
+  const gap = Math.max(0, top - flow.y)
+  flow.y += gap + height
+  return flow.pageBreaks ? gap : Math.min(gap, WIDEST_FLOWING_GAP)
+}
+
+/** `shift`: how far right of its place in the PDF the page's content comes to stand. */
+function addBlock(flow: Flow, block: PageBlock, frame: Frame, page: PageModel, shift: number): void {
+  const { type, pageBreaks } = flow
+  const { bb } = block
+  if (isText(block)) {
+    const { line, top } = linesOfBlock(block)
+    const isOnPicture = pageBreaks && page.blocks.some(other => other.kind === 'img' && other.float === 'behind' && overlaps(other.bb, bb))
+    const style = styleOf(block)
+    add(flow, {
+      style,
+      numbering: block.marker ? listOf(flow.numbering, block) : undefined,
+      ...textLayout(block, frame),
+      ...(!block.aside && { line, before: advance(flow, top, line * block.lineCount) }),
+      content: runsXml(block.runs, style, !block.shade && !isOnPicture, type)
+    })
+  } else if (block.kind === 'table') {
+    // A table has no space before it, and two that touch become one.
+    add(flow, { line: Math.max(1, advance(flow, bb.y, bb.h)), content: '' })
+    flow.items.push(tableXml(block, frame, type))
+  } else {
+    const id = type.relationships.push(['image', `media/picture${flow.pictures.push(block.png)}.png`])
+    const isTall = bb.h > 0.8 * page.h
+    if (pageBreaks && (block.float || isTall)) {
+      const offset = { x: bb.x + (isTall ? 0 : shift), y: bb.y }
+      add(flow, { line: 1, content: pictureXml(block, id, offset) })
+      flow.y += 1
+      return
+    }
+    const scale = Math.min(1, (frame.right - frame.left) / bb.w)
+    const fitted = { ...block, bb: { ...bb, w: bb.w * scale, h: bb.h * scale } }
+    const indent = Math.max(0, Math.min(bb.x, frame.right - fitted.bb.w - 1) - frame.left)
+    const before = advance(flow, bb.y, fitted.bb.h)
+    add(flow, { before, placing: `<w:ind w:left="${twips(indent)}"/>`, content: pictureXml(fitted, id) })
+  }
+}
+
+/** The first section names the header and the footer, and the later ones take them over. */
+function sectionXml(
+  { sheet, columns, frame, startsPage }: Section,
+  first?: { references: string; skipsFirst: boolean; number?: number }
+): string {
+  const [w, h] = [sheet.w, sheet.h].map(side => twips(Math.min(LARGEST_SIDE, side)))
+  const fromLeft = columns.toSorted((a, b) => a.left - b.left)
+  const edges = { left: sheet.left, right: sheet.right }
+  if (columns.length) {
+    edges.left = Math.max(0, sheet.left + fromLeft[0].left - frame.left)
+    edges.right = Math.max(0, sheet.right + frame.right - fromLeft.at(-1)!.right)
+  }
+  const margins = Object.entries({ top: sheet.top, bottom: sheet.bottom, ...edges, header: sheet.header, footer: sheet.footer, gutter: 0 })
+  const widths = columns.map(({ left, right }, i) => {
+    const next = columns[i + 1]
+    const gap = next ? Math.max(next.left - right, left - next.right) : 0
+    return `<w:col w:w="${twips(right - left)}" w:space="${twips(gap)}"/>`
+  })
+  const content = [
+    first?.references,
+    `<w:type w:val="${startsPage ? 'nextPage' : 'continuous'}"/>`,
+    `<w:pgSz w:w="${w}" w:h="${h}"${w > h ? ' w:orient="landscape"' : ''}/>`,
+    `<w:pgMar${margins.map(([side, length]) => ` w:${side}="${twips(length)}"`).join('')}/>`,
+    first?.number !== undefined && `<w:pgNumType w:start="${first.number}"/>`,
+    columns.length && `<w:cols w:num="${columns.length}" w:equalWidth="0">${widths.join('')}</w:cols>`,
+    first?.skipsFirst && '<w:titlePg/>',
+    columns[0] !== fromLeft[0] && '<w:bidi/>'
+  ]
+  return `<w:sectPr>${content.filter(Boolean).join('')}</w:sectPr>`
+}
+
+/** The number with which the pages must begin for the page-number field to show the PDF's numbers. */
+function firstPageNumber({ header, footer, pages }: RichModel): number | undefined {
+  const line = [header, footer].find(line => line && line.field >= 0)
+  if (!line) return undefined
+  const shown = Number(line.block.text.match(/\d+/g)![line.field])
+  return Math.max(0, shown - pages.findIndex(({ i }) => i === line.block.page))
+}
+
+function repeatedPart(name: 'header' | 'footer', { block, field }: RepeatedLine, frame: Frame, type: Typography): PackagePart {
+  const own: Typography = { ...type, relationships: [] }
+  let numbers = 0
+  const marker = block.marker ? [{ ...block.runs[0], text: `${block.marker} ` }] : []
+  const pieces = [...marker, ...block.runs].flatMap(run =>
+    run.text.split(/(\d+)/).map((text, i) => {
+      const xml = text && runsXml([{ ...run, text }], 'Normal', !block.shade, own)
+      if (i % 2 === 0 || numbers++ !== field) return xml
+      // Every run of the field has the number's look, whichever one a program takes it from.
+      const properties = /<w:rPr>.*?<\/w:rPr>/.exec(xml)?.[0] ?? ''
+      const run_ = (content: string) => `<w:r>${properties}${content}</w:r>`
+      const mark = (kind: string) => run_(`<w:fldChar w:fldCharType="${kind}"/>`)
+      return `${mark('begin')}${run_('<w:instrText>PAGE</w:instrText>')}${mark('separate')}${xml}${mark('end')}`
+    })
+  )
+  const plain = { ...block, marker: undefined, left: block.x }
+  const paragraph = paragraphXml({ ...textLayout(plain, frame), line: 1.15 * block.size, content: pieces.join('') })
+  const tag = name === 'header' ? 'hdr' : 'ftr'
+  return { ...wordPart(name, `<w:${tag} ${NAMESPACES}>${paragraph}</w:${tag}>`), relationships: own.relationships }
+}

@@ -1,0 +1,34 @@
+// What the web page and the Markdown text have in common.
+import { isText, type PageBlock, type TextBlock } from '../../layout/model'
+
+export type Group =
+  | { kind: 'list'; items: TextBlock[] }
+  | { kind: 'listing'; items: TextBlock[] }
+  | { kind: 'single'; block: PageBlock }
+
+/** The blocks of a page, with the items of a list and the lines of a listing gathered. */
+export function grouped(blocks: PageBlock[]): Group[] {
+  const groups: Group[] = []
+  for (const block of blocks) {
+    const last = groups.at(-1)
+    if (!isText(block) || !(block.marker || (block.code && block.kind === 'p'))) groups.push({ kind: 'single', block })
+    else if (last && last.kind !== 'single' && last.items[0].kind === block.kind) last.items.push(block)
+    else groups.push({ kind: block.marker ? 'list' : 'listing', items: [block] })
+  }
+  return groups
+}
+
+/** The lines of a listing, with spaces for their indents and tabs. */
+export function listingText(lines: TextBlock[]): string {
+  const left = Math.min(...lines.map(({ x }) => x))
+  const plain = lines.find(({ tabs }) => !tabs.length)
+  const advance = Math.max(1, plain ? plain.bb.w / plain.text.length : 0.6 * lines[0].size)
+  const padded = (text: string, x = 0) => text.padEnd(Math.round((x - left) / advance))
+  return lines
+    .map(({ text, x, tabs, base, size }, i) => {
+      const gap = i && base - lines[i - 1].base > 1.8 * size ? '\n' : ''
+      const [first, ...rest] = text.split('\t')
+      return gap + rest.reduce((line, cell, k) => padded(`${line} `, tabs[k]?.align === 'left' ? tabs[k].x : 0) + cell, padded('', x) + first)
+    })
+    .join('\n')
+}

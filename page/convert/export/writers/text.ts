@@ -1,0 +1,26 @@
+// Pages as plain text.
+import { bottomOf } from '../../../../common/rects'
+import type { PageSource } from '../../../../engine/layout/source-types'
+import { pageLines } from '../../layout/lines'
+
+const CHARACTER_WIDTH = 5.5
+
+/** A page's lines in a grid of characters, so that its columns stay lined up. */
+export function linedUpText(source: PageSource): string {
+  const lines = pageLines(source).map((line, i, all) => {
+    const gap = i && line.y - bottomOf(all[i - 1]) > 2.2 * line.size ? '\n' : ''
+    const text = line.cells.reduce(
+      (before, { x, text }) => (before && `${before}  `).padEnd(Math.round(x / CHARACTER_WIDTH)) + text,
+      ''
+    )
+    return `${gap}${text}\n`
+  })
+  return lines.join('')
+}
+
+/** The pages' texts as a file: with a byte-order mark, form feeds between them, and CR LF. */
+export function toText(pages: string[]): string {
+  // PDFium writes U+FFFE for a hyphen and the line end behind it.
+  const text = `${pages.join('\n\f\n')}\n`.replaceAll('\ufffe', '')
+  return `\ufeff${text.replace(/\r?\n/g, '\r\n')}`
+}
