@@ -1,8 +1,9 @@
 // The host's own operations as rows of the operation table, with rendering and text extraction.
-import { pageSource } from './layout/page-source'
+
 import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
 import type { SaveOptions } from './file/saving'
 import type { EngineHost } from './host'
+import { pageSource } from './layout/page-source'
 import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,

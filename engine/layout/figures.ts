@@ -39,7 +39,9 @@ export function findFigures(graphics: Graphics, phrases: Phrase[], sheet: Rect):
   const isWanted = (box: Rect) => !isFull(box) || lines <= MOST_LINES_ON_PHOTO
   const drawings = findDrawings(graphics, phrases, sheet, box => !isFull(box))
   const images = graphics.images.filter(
-    image => isWanted(image) && !drawings.some(drawing => holdsCentre(drawing, image) && drawing.w >= image.w)
+    image =>
+      isWanted(image) &&
+      !drawings.some(drawing => holdsCentre(drawing, image) && drawing.w >= image.w)
   )
   // Writers cut large images into strips.
   const photos = clusters(images, images.length > MOST_FIGURES ? DRAWING_GAP : 0.5)

@@ -25,6 +25,8 @@ export interface Glyph {
 const SKEW_DEGREES = 6
 const NEAR_BLACK = 60
 const PDFIUM_HYPHEN = 2
+/** The text rendering mode. */
+const INVISIBLE = 3
 
 export function turned(x: number, y: number, degrees: number): [number, number] {
   if (!degrees) return [x, y]
@@ -55,7 +57,8 @@ export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry
       const [pageX, pageY] = pdfToPage(geo, mem.f64(ptr), mem.f64(ptr, 1))
       // Text beside the crop box is no part of the page.
       const reach = look.size
-      if (pageX < -reach || pageY < -reach || pageX > geo.w + reach || pageY > geo.h + reach) continue
+      if (pageX < -reach || pageY < -reach || pageX > geo.w + reach || pageY > geo.h + reach)
+        continue
       const [x, base] = turned(pageX, pageY, -angle)
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
       const [one] = turned(...pdfToPage(geo, mem.f32(ptr), mem.f32(ptr, 1)), -angle)
@@ -95,17 +98,19 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     const size = Math.max(0.1, Math.round(height * 10) / 10)
     const exact = geo.rot * 90 - (Math.atan2(b, a) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
     const quarter = Math.round(exact / 90) * 90
-    const angle = ((Math.abs(exact - quarter) < SKEW_DEGREES ? quarter : Math.round(exact)) + 360) % 360
+    const angle =
+      ((Math.abs(exact - quarter) < SKEW_DEGREES ? quarter : Math.round(exact)) + 360) % 360
     const isFilled = m.FPDFText_GetFillColor(textPage, index, ptr, ptr + 4, ptr + 8, ptr + 12)
     const rgb = [0, 1, 2].map(k => mem.u32(ptr, k))
     const color = isFilled && Math.max(...rgb) > NEAR_BLACK ? hexColor(rgb).slice(1) : ''
     const handle = m.FPDFTextObj_GetFont(object)
-    const key = `${handle} ${size} ${color}`
+    const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
+    const key = `${handle} ${size} ${color} ${invisible}`
     if (!fonts.has(handle)) fonts.set(handle, readFont(host, handle))
     if (!looks.has(key)) {
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       const generic = mono ? 'mono' : serif ? 'serif' : 'sans'
-      looks.set(key, { font, generic, size, b: bold, i: italic, color })
+      looks.set(key, { font, generic, size, b: bold, i: italic, color, invisible })
     }
     return (known = { object, look: looks.get(key)!, angle })
   }

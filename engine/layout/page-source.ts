@@ -35,7 +35,11 @@ export async function pageSource(
     const { rules, fills } = graphics
     const written = turns ? [] : webLinks(host, id, page)
     const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
-    const all = phrasesOf(glyphs, links.filter(({ url }) => WEB_ADDRESS.test(url)), rules)
+    const all = phrasesOf(
+      glyphs,
+      links.filter(({ url }) => WEB_ADDRESS.test(url)),
+      rules
+    )
     markUnderlines(all, rules)
     const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
@@ -59,7 +63,8 @@ const textOf = ({ words }: Phrase) =>
 /** The clockwise quarter turns after which most of the text is level. */
 function turnsToUpright(glyphs: Glyph[]): number {
   const counts = [0, 0, 0, 0]
-  for (const { angle, vertical } of glyphs) if (angle % 90 === 0) counts[vertical ? 0 : angle / 90]++
+  for (const { angle, vertical } of glyphs)
+    if (angle % 90 === 0) counts[vertical ? 0 : angle / 90]++
   return (4 - counts.indexOf(Math.max(...counts))) % 4
 }
 

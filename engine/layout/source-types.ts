@@ -11,6 +11,8 @@ export interface Look {
   i: boolean
   /** Six hex digits; "" for black and near-black. */
   color: string
+  /** As the words over a recognised scan are. */
+  invisible?: boolean
 }
 
 /** Characters of one look with no space between them. */

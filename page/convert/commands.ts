@@ -1,82 +1,11 @@
 // Commands that turn PDFs into other files and other files into PDFs.
 import { later } from '../core/commands'
+import './export/commands'
 import './create/commands'
 import './ocr/commands'
 import './reduce/commands'
 
 later([
-  {
-    id: 'export-word',
-    label: 'To Word',
-    icon: 'file-text',
-    tab: 'Convert',
-    tip: 'Make an editable Word document (.docx) from this PDF.',
-    kw: 'docx convert export'
-  },
-  {
-    id: 'export-excel',
-    label: 'To Excel',
-    icon: 'file-spreadsheet',
-    tab: 'Convert',
-    tip: 'Turn tables in this PDF into an Excel workbook (.xlsx).',
-    kw: 'xlsx spreadsheet table'
-  },
-  {
-    id: 'export-ppt',
-    label: 'To PowerPoint',
-    icon: 'presentation',
-    tab: 'Convert',
-    tip: 'Make a PowerPoint presentation (.pptx), a slide for each page.',
-    kw: 'pptx slides'
-  },
-  {
-    id: 'export-images',
-    label: 'To pictures',
-    icon: 'image',
-    tab: 'Convert',
-    tip: 'Save pages as PNG, JPEG or TIFF pictures.',
-    kw: 'png jpg tiff image'
-  },
-  {
-    id: 'export-text',
-    label: 'To text',
-    icon: 'file-type',
-    tab: 'Convert',
-    tip: 'Save the text as a plain text file.',
-    kw: 'txt'
-  },
-  {
-    id: 'export-html',
-    label: 'To web page',
-    icon: 'code',
-    tab: 'Convert',
-    tip: 'Save as an HTML web page.',
-    kw: 'html'
-  },
-  {
-    id: 'export-markdown',
-    label: 'To Markdown',
-    icon: 'hash',
-    tab: 'Convert',
-    tip: 'Save as Markdown, with headings and pictures.',
-    kw: 'md'
-  },
-  {
-    id: 'export-rtf',
-    label: 'To rich text',
-    icon: 'file-type',
-    tab: 'Convert',
-    tip: 'Save as a rich-text file (.rtf) that every word processor opens.',
-    kw: 'rtf wordpad'
-  },
-  {
-    id: 'export-csv',
-    label: 'To CSV',
-    icon: 'table',
-    tab: 'Convert',
-    tip: 'Save the tables in this PDF as a CSV file.',
-    kw: 'csv spreadsheet table comma'
-  },
   {
     id: 'compare',
     label: 'Compare files',

@@ -13,7 +13,8 @@ export interface TaskWorker {
 
 /** One worker for one export. Whoever makes it also closes it, which ends its work at once. */
 export class Converter {
-  static startWorker = () => new Worker(appUrl('bundle', 'export.js'), { type: 'module' }) as TaskWorker
+  static startWorker = () =>
+    new Worker(appUrl('bundle', 'export.js'), { type: 'module' }) as TaskWorker
 
   readonly #worker = Converter.startWorker()
   readonly #stopped: Promise<never>
@@ -32,10 +33,15 @@ export class Converter {
     this.#worker.postMessage({ page }, moved)
   }
 
-  run<Task extends keyof Tasks>(task: Task, options: WriterOptions): Promise<ReturnType<Tasks[Task]>> {
+  run<Task extends keyof Tasks>(
+    task: Task,
+    options: WriterOptions
+  ): Promise<ReturnType<Tasks[Task]>> {
     const answer = new Promise<ReturnType<Tasks[Task]>>((resolve, reject) => {
       this.#worker.onmessage = ({ data }) =>
-        'error' in data ? reject(new Error(data.error)) : resolve(data.result as ReturnType<Tasks[Task]>)
+        'error' in data
+          ? reject(new Error(data.error))
+          : resolve(data.result as ReturnType<Tasks[Task]>)
     })
     this.#worker.postMessage({ task, options }, [])
     return Promise.race([answer, this.#stopped])

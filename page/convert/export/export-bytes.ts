@@ -35,7 +35,12 @@ export async function exportBytes(
   const converter = new Converter(job.signal)
   const { title, author } = doc.info?.metadata ?? {}
   const base = stripExt(doc.name)
-  const given = { ...options, title: title?.trim() || base, author: author ?? '', lang: doc.info?.lang ?? '' }
+  const given = {
+    ...options,
+    title: title?.trim() || base,
+    author: author ?? '',
+    lang: doc.info?.lang ?? ''
+  }
   const work = { doc, options: given, job, converter }
   try {
     if (kind === 'images') return await pictureFiles(work)
@@ -54,7 +59,10 @@ interface Work {
   converter: Converter
 }
 
-async function eachPage<Result>({ options, job }: Work, read: (page: number) => Promise<Result>): Promise<Result[]> {
+async function eachPage<Result>(
+  { options, job }: Work,
+  read: (page: number) => Promise<Result>
+): Promise<Result[]> {
   const results: Result[] = []
   for (const [done, page] of options.pages.entries()) {
     job.step(done, options.pages.length)
@@ -64,21 +72,32 @@ async function eachPage<Result>({ options, job }: Work, read: (page: number) => 
   return results
 }
 
-async function convert(work: Work, kind: Exclude<ExportKind, 'images'>, savePicture?: PictureSaver): Promise<string | Uint8Array> {
+async function convert(
+  work: Work,
+  kind: Exclude<ExportKind, 'images'>,
+  savePicture?: PictureSaver
+): Promise<string | Uint8Array> {
   const { doc, options, converter, job } = work
   const { engine, id } = doc
   if (kind === 'text' && !options.layout)
     return toText((await eachPage(work, page => engine.call('extractText', id, [page]))).flat())
   const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
   await eachPage(work, async page => {
-    converter.add(kind === 'ppt' ? await slideOf(work, page) : await engine.call('pageSource', id, page, { pictures }))
+    converter.add(
+      kind === 'ppt'
+        ? await slideOf(work, page)
+        : await engine.call('pageSource', id, page, { pictures })
+    )
   })
   if (kind !== 'markdown') return converter.run(kind, options)
   let text = ''
   let count = 0
   for (const piece of await converter.run(kind, options)) {
     job.signal.throwIfAborted()
-    text += typeof piece === 'string' ? piece : ((await savePicture?.(`picture-${++count}.png`, piece)) ?? '')
+    text +=
+      typeof piece === 'string'
+        ? piece
+        : ((await savePicture?.(`picture-${++count}.png`, piece)) ?? '')
   }
   return text
 }
@@ -89,7 +108,16 @@ async function slideOf({ doc, options: { editable } }: Work, page: number) {
   const text = editable ? await engine.call('pageSource', id, page, { asShown: true }) : null
   const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: editable }
   const { data } = await engine.call('encodePage', id, page, look, 'image/jpeg', 0.88)
-  return { i: page, w, h, phrases: text?.phrases ?? [], rules: [], fills: [], pictures: [], jpeg: data }
+  return {
+    i: page,
+    w,
+    h,
+    phrases: text?.phrases ?? [],
+    rules: [],
+    fills: [],
+    pictures: [],
+    jpeg: data
+  }
 }
 
 function scaleFor({ w, h }: PageInfo, dpi: number): number {
@@ -106,17 +134,33 @@ async function pictureFiles(work: Work): Promise<ExportedFile[]> {
   const lookOf = (page: number) => ({ scale: scaleFor(doc.pages[page]!, dpi), annots: true })
   if (imgFormat !== 'tiff')
     return eachPage(work, async page => {
-      const { data } = await engine.call('encodePage', id, page, lookOf(page), `image/${imgFormat}`, 0.9)
+      const { data } = await engine.call(
+        'encodePage',
+        id,
+        page,
+        lookOf(page),
+        `image/${imgFormat}`,
+        0.9
+      )
       return { name: nameOf(page), data }
     })
-  const size = options.pages.reduce((sum, page) => sum + 3 * doc.pages[page]!.w * doc.pages[page]!.h * lookOf(page).scale ** 2, 0)
+  const size = options.pages.reduce(
+    (sum, page) => sum + 3 * doc.pages[page]!.w * doc.pages[page]!.h * lookOf(page).scale ** 2,
+    0
+  )
   if (size > MOST_TIFF_BYTES)
-    throw new Refusal(`As TIFF these pages would take ${fmtBytes(size)}. Choose fewer pages, a lower resolution, or PNG.`)
+    throw new Refusal(
+      `As TIFF these pages would take ${fmtBytes(size)}. Choose fewer pages, a lower resolution, or PNG.`
+    )
   const files = await eachPage(work, async page => {
     const look = lookOf(page)
     const pixels = await engine.call('render', id, page, look)
-    converter.add({ ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }, [pixels.data.buffer])
+    converter.add({ ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }, [
+      pixels.data.buffer
+    ])
     return multiTiff ? [] : [{ name: nameOf(page), data: await converter.run('tiff', options) }]
   })
-  return multiTiff ? [{ name: `${base}.tif`, data: await converter.run('tiff', options) }] : files.flat()
+  return multiTiff
+    ? [{ name: `${base}.tif`, data: await converter.run('tiff', options) }]
+    : files.flat()
 }

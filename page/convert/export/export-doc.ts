@@ -17,7 +17,13 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
   const extension = extensionOf(kind, options)
   const folder = folderOf(doc)
   const target = isMany
-    ? (await velm.openDialog({ title: 'Choose a folder for the pictures', defaultPath: folder, folder: true }))[0]
+    ? (
+        await velm.openDialog({
+          title: 'Choose a folder for the pictures',
+          defaultPath: folder,
+          folder: true
+        })
+      )[0]
     : await velm.saveDialog({
         title: `Export as ${label}`,
         defaultPath: joinPath(folder, safeName(`${stripExt(doc.name)}.${extension}`)),
@@ -33,7 +39,10 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
       return files.length
     })
     const saved = isMany ? `Saved ${count} pictures.` : `Saved ${basename(target)}.`
-    app.toast(saved + unprotectedNote(doc, count), 'ok', { label: 'Open', run: () => attempt(() => open(target)) })
+    app.toast(saved + unprotectedNote(doc, count), 'ok', {
+      label: 'Open',
+      run: () => attempt(() => open(target))
+    })
   }, 'Vellumora could not export.')
 }
 
@@ -47,7 +56,8 @@ function pictureSaver(target: string): PictureSaver {
   const folderName = `${stripExt(basename(target))}_files`
   const folder = joinPath(dirname(target), folderName)
   // A bracket would end the link.
-  const encoded = (name: string) => encodeURIComponent(name).replaceAll('(', '%28').replaceAll(')', '%29')
+  const encoded = (name: string) =>
+    encodeURIComponent(name).replaceAll('(', '%28').replaceAll(')', '%29')
   return async (name, png) => {
     await velm.mkdir(folder)
     return `${encoded(folderName)}/${encoded(basename(await writeNew(folder, name, png)))}`

@@ -11,8 +11,18 @@ interface ExportFormat {
 
 export const EXPORTS = {
   word: { label: 'Word document', extension: 'docx', filter: 'Word document', icon: 'file-text' },
-  excel: { label: 'Excel workbook', extension: 'xlsx', filter: 'Excel workbook', icon: 'file-spreadsheet' },
-  ppt: { label: 'PowerPoint', extension: 'pptx', filter: 'PowerPoint presentation', icon: 'presentation' },
+  excel: {
+    label: 'Excel workbook',
+    extension: 'xlsx',
+    filter: 'Excel workbook',
+    icon: 'file-spreadsheet'
+  },
+  ppt: {
+    label: 'PowerPoint',
+    extension: 'pptx',
+    filter: 'PowerPoint presentation',
+    icon: 'presentation'
+  },
   images: { label: 'Pictures', extension: 'png', filter: 'Pictures', icon: 'image' },
   text: { label: 'Plain text', extension: 'txt', filter: 'Text', icon: 'file-type' },
   html: { label: 'Web page', extension: 'html', filter: 'Web page', icon: 'code' },

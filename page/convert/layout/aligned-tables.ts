@@ -61,7 +61,9 @@ export function columnAt(columns: Stretch[], piece: Stretch): number {
 }
 
 const isRow = (line: TextLine) =>
-  line.cells.length > 1 && !isListing(line) && !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
+  line.cells.length > 1 &&
+  !isListing(line) &&
+  !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. */
 export function withAlignedTables(
@@ -98,20 +100,28 @@ export function withAlignedTables(
 function fitsColumns(rows: TextLine[][], phrases: Phrase[]): boolean {
   if (phrases.length < 2) return false
   const columns = findColumns(rows.flat().filter(isRow))
-  const isInOne = (phrase: Phrase) => columns.filter(column => overlap(column, phrase) > 0).length === 1
-  return phrases.every(isInOne) && new Set(phrases.map(one => columnAt(columns, one))).size === columns.length
+  const isInOne = (phrase: Phrase) =>
+    columns.filter(column => overlap(column, phrase) > 0).length === 1
+  return (
+    phrases.every(isInOne) &&
+    new Set(phrases.map(one => columnAt(columns, one))).size === columns.length
+  )
 }
 
-function tableOf(
-  source: PageSource,
-  rows: TextLine[][]
-): TableBlock | null {
+function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   const columns = findColumns(rows.flat().filter(isRow))
   const shared = columns.filter(({ lines }) => lines.size > 1 || rows.length === 2).length
-  if (rows.length < 2 || shared < 2 || 2 * shared <= columns.length || columns.length > MOST_COLUMNS) return null
+  if (
+    rows.length < 2 ||
+    shared < 2 ||
+    2 * shared <= columns.length ||
+    columns.length > MOST_COLUMNS
+  )
+    return null
   const slots = rows.map(lines => {
     const row = columns.map((): Phrase[] => [])
-    for (const phrase of lines.flatMap(line => line.phrases)) row[columnAt(columns, phrase)].push(phrase)
+    for (const phrase of lines.flatMap(line => line.phrases))
+      row[columnAt(columns, phrase)].push(phrase)
     return row
   })
   const boxes = rows.map(unionRects)
@@ -119,17 +129,32 @@ function tableOf(
   const { size } = rows[0][0]
   // Each column reaches as far as the text in it does, short of its neighbours.
   const extents = columns.map((column, c) => {
-    const isOwn = (phrase: Phrase) => columns.every(other => other === column || overlap(other, phrase) <= 0)
+    const isOwn = (phrase: Phrase) =>
+      columns.every(other => other === column || overlap(other, phrase) <= 0)
     return unionRects([{ ...column, y: 0, h: 0 }, ...slots.flatMap(row => row[c].filter(isOwn))])
   })
-  const aligns = columns.map((_, c) => columnAlign(slots.flatMap(row => (row[c].length ? unionRects(row[c]) : []))))
-  const xs = [text.x - size / 2, ...extents.slice(1).map(({ x }, c) => {
-    const end = rightOf(extents[c])
-    return aligns[c + 1] === 'left' && aligns[c] === 'left' ? Math.max((x + end) / 2, x - size / 2) : (x + end) / 2
-  }), rightOf(text) + size / 2]
-  const ys = [text.y - size / 5, ...boxes.slice(1).map(({ y }, r) => (y + bottomOf(boxes[r])) / 2), bottomOf(text) + size / 5]
+  const aligns = columns.map((_, c) =>
+    columnAlign(slots.flatMap(row => (row[c].length ? unionRects(row[c]) : [])))
+  )
+  const xs = [
+    text.x - size / 2,
+    ...extents.slice(1).map(({ x }, c) => {
+      const end = rightOf(extents[c])
+      return aligns[c + 1] === 'left' && aligns[c] === 'left'
+        ? Math.max((x + end) / 2, x - size / 2)
+        : (x + end) / 2
+    }),
+    rightOf(text) + size / 2
+  ]
+  const ys = [
+    text.y - size / 5,
+    ...boxes.slice(1).map(({ y }, r) => (y + bottomOf(boxes[r])) / 2),
+    bottomOf(text) + size / 5
+  ]
   const bb = { x: xs[0], y: ys[0], w: xs.at(-1)! - xs[0], h: ys.at(-1)! - ys[0] }
-  const rules = source.rules.filter(rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule))
+  const rules = source.rules.filter(
+    rule => rule.w > bb.w / 2 && holdsCentre(padRect(bb, size), rule)
+  )
   const isRuled = (y: number) => rules.some(rule => Math.abs(rule.y - y) < size / 2)
   const cells = slots.map((row, r) => {
     const borders = { top: isRuled(ys[r]), bottom: isRuled(ys[r + 1]), left: false, right: false }
@@ -145,12 +170,19 @@ function tableOf(
       for (let k = taken; k < from; k++) made.push(cellOf([], k, k + 1))
       made.push(cellOf(row[c], from, to))
     }
-    for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++) made.push(cellOf([], k, k + 1))
+    for (let k = made.reduce((sum, cell) => sum + cell.colSpan, 0); k < row.length; k++)
+      made.push(cellOf([], k, k + 1))
     return made
 
     function cellOf(phrases: Phrase[], from: number, to: number): TableCell {
       const box = { x: xs[from], y: ys[r], w: xs[to] - xs[from], h: ys[r + 1] - ys[r] }
-      const cell = { ...tableCell(source, phrases, box), column: from, colSpan: to - from, rowSpan: 1, borders }
+      const cell = {
+        ...tableCell(source, phrases, box),
+        column: from,
+        colSpan: to - from,
+        rowSpan: 1,
+        borders
+      }
       return to - from > 1 ? cell : { ...cell, align: aligns[from] }
     }
   })
@@ -161,7 +193,10 @@ function tableOf(
 function columnAlign(cells: Stretch[]): Align {
   const agreement = (share: number) => {
     const places = cells.map(({ x, w }) => x + share * w)
-    return Math.max(0, ...places.map(place => places.filter(other => Math.abs(other - place) < 1).length))
+    return Math.max(
+      0,
+      ...places.map(place => places.filter(other => Math.abs(other - place) < 1).length)
+    )
   }
   const scores = [agreement(0), agreement(1), agreement(0.5)]
   return (['left', 'right', 'center'] as const)[scores.indexOf(Math.max(...scores))]

@@ -67,14 +67,17 @@ function regionsOf<Box extends Rect>(
   rtl: boolean
 ): Region<Box>[] {
   const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
-  const columns = Array.from({ length: gutters.length + 1 }, (_, k) => edges.slice(2 * k, 2 * k + 2))
+  const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
+    edges.slice(2 * k, 2 * k + 2)
+  )
   const columnOf = ({ x, w }: Rect) =>
     gutters.some(([from, to]) => x < from - 1 && x + w > to + 1)
       ? -1
       : columns.findIndex(([from, to]) => x + w > from && x < to)
   // What stands on a level with something that lies across belongs to that band too.
   const wide = items.filter(item => columnOf(item) < 0)
-  const liesAcross = ({ y, h }: Rect) => wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
+  const liesAcross = ({ y, h }: Rect) =>
+    wide.some(o => y + h / 2 >= o.y && y + h / 2 <= bottomOf(o))
   const bands: { across: boolean; bottom: number; items: (Phrase | Box)[] }[] = []
   for (const item of items.toSorted((a, b) => a.y - b.y || a.x - b.x)) {
     const across = liesAcross(item)

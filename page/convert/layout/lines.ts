@@ -43,7 +43,14 @@ export function lineOf(phrases: Phrase[]): TextLine {
     right = Math.max(right, rightOf(phrase))
   }
   const cells = groups.map(cellOf)
-  return { ...unionRects(phrases), text: cells.map(({ text }) => text).join('    '), size, base, cells, phrases }
+  return {
+    ...unionRects(phrases),
+    text: cells.map(({ text }) => text).join('    '),
+    size,
+    base,
+    cells,
+    phrases
+  }
 }
 
 function cellOf(phrases: Phrase[]): TextCell {
@@ -88,7 +95,8 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
           last.underlined === underlined &&
           last.script === script
         // The space between two looks is neither underlined, nor raised, nor a fixed-pitch one.
-        const isMarked = last && (last.href || last.underlined || last.script || last.look.generic === 'mono')
+        const isMarked =
+          last && (last.href || last.underlined || last.script || last.look.generic === 'mono')
         if (isAlike) last.text += space + text
         else {
           if (last && !isMarked) last.text += space

@@ -87,6 +87,8 @@ export interface TableCell {
   /** Its paragraphs. */
   content: StyledRun[][]
   align: Align
+  /** Its text begins at the top and leaves room below. */
+  atTop: boolean
   column: number
   colSpan: number
   rowSpan: number
@@ -132,6 +134,8 @@ export interface RepeatedLine {
   block: TextBlock
   /** Which of its numbers counts the pages; -1 for none. */
   field: number
+  /** How far it is from the page's lower edge. */
+  below: number
 }
 
 export interface RichModel extends DocModel {

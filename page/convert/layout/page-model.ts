@@ -20,10 +20,22 @@ export function pageModel(source: PageSource, body: number): PageModel {
     return { kind: 'img', page: i, bb, png, labels, ...(behind && { float: 'behind' }) }
   })
   const backdrops = pictures.filter(({ float }) => float)
-  const boxes = [...tables, ...pictures.filter(({ float }) => !float)].map(block => ({ ...block.bb, block }))
-  const regions = splitColumns(rest.filter(({ angle }) => !angle), boxes, w, body)
+  const boxes = [...tables, ...pictures.filter(({ float }) => !float)].map(block => ({
+    ...block.bb,
+    block
+  }))
+  const regions = splitColumns(
+    rest.filter(({ angle }) => !angle),
+    boxes,
+    w,
+    body
+  )
   const blocks = regions.flatMap(region => regionBlocks(source, region, body))
-  const asides = asideBlocks(source, rest.filter(({ angle }) => angle), body)
+  const asides = asideBlocks(
+    source,
+    rest.filter(({ angle }) => angle),
+    body
+  )
   return { i, w, h, blocks: [...backdrops, ...blocks, ...asides] }
 }
 
@@ -63,10 +75,19 @@ function asideBlocks(source: PageSource, phrases: Phrase[], body: number): TextB
   const groups: TextLine[][] = []
   for (const [i, phrase] of phrases.entries()) {
     const last = phrases[i - 1]
-    const goesOn = phrase.vertical && last?.vertical && (bottomOf(last) > lowest - 2 * last.size || rightOf(phrase) > last.x + 1)
+    const goesOn =
+      phrase.vertical &&
+      last?.vertical &&
+      (bottomOf(last) > lowest - 2 * last.size || rightOf(phrase) > last.x + 1)
     if (goesOn) groups.at(-1)!.push(lineOf([phrase]))
     else groups.push([lineOf([phrase])])
   }
   const setting = settingOf(source, [], body)
-  return groups.map(lines => ({ ...textBlock(lines, setting), align: 'left', indent: false, pitch: 0, aside: true }))
+  return groups.map(lines => ({
+    ...textBlock(lines, setting),
+    align: 'left',
+    indent: false,
+    pitch: 0,
+    aside: true
+  }))
 }

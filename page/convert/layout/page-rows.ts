@@ -32,7 +32,8 @@ export function pageRows(source: PageSource, box?: Rect): Table {
     }
     lines.push(item)
     const latest = lines.slice(-LINES_BETWEEN_TABLES)
-    if (latest.length === LINES_BETWEEN_TABLES && latest.every(({ cells }) => cells.length === 1)) finish()
+    if (latest.length === LINES_BETWEEN_TABLES && latest.every(({ cells }) => cells.length === 1))
+      finish()
   }
   finish()
   for (const phrase of rest) if (phrase.angle) rows.push([lineOf([phrase]).text])
@@ -48,6 +49,12 @@ function alignedRows(lines: TextLine[]): Table {
     if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w)) return [line.text]
     const slots = columns.map((): Phrase[] => [])
     for (const phrase of phrases) slots[columnAt(columns, phrase)].push(phrase)
-    return slots.map(slot => (slot.length ? lineOf(slot).cells.map(({ text }) => text).join(' ') : ''))
+    return slots.map(slot =>
+      slot.length
+        ? lineOf(slot)
+            .cells.map(({ text }) => text)
+            .join(' ')
+        : ''
+    )
   })
 }

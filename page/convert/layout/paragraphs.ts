@@ -34,7 +34,8 @@ export function settingOf(
   const extent = unionRects(lines.length ? lines : [{ x: 0, y: 0, w: source.w, h: 0 }])
   const left = edges?.left ?? extent.x
   // Where no lines end together, the right margin is taken to be like the left one.
-  const right = edges?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
+  const right =
+    edges?.right ?? commonEnd(lines, 0.4 * source.w) ?? Math.max(rightOf(extent), source.w - left)
   const pitches = lines
     .slice(1)
     .map((line, i) => (isSameSize(lines[i], line) ? (line.base - lines[i].base) / line.size : 0))
@@ -53,17 +54,23 @@ export const isListing = (line: TextLine): boolean => line.cells.length > 1 && i
 
 /** The right edge of the longest lines, when three of them end near it. */
 function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
-  const [first, , third] = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
+  const [first, , third] = lines
+    .filter(({ w }) => w > leastWidth)
+    .sort((a, b) => rightOf(b) - rightOf(a))
   if (!third) return undefined
   const ends = lines.map(rightOf).sort((a, b) => b - a)
   // An overfull line doesn't move the margin of justified text.
   const justified = ends.slice(0, 4).find((end, i) => end - ends[i + 2] < 1)
-  return justified ?? (rightOf(first) - rightOf(third) < 0.06 * first.w ? rightOf(first) : undefined)
+  return (
+    justified ?? (rightOf(first) - rightOf(third) < 0.06 * first.w ? rightOf(first) : undefined)
+  )
 }
 
 const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
-const isBold = ({ cells }: TextLine) => cells.every(({ words }) => words.every(({ look }) => look.b))
-export const markerOf = (text: string): RegExpExecArray | null => BULLET_START.exec(text) ?? NUMBER_START.exec(text)
+const isBold = ({ cells }: TextLine) =>
+  cells.every(({ words }) => words.every(({ look }) => look.b))
+export const markerOf = (text: string): RegExpExecArray | null =>
+  BULLET_START.exec(text) ?? NUMBER_START.exec(text)
 
 /** Lines from top to bottom as paragraphs. */
 export function paragraphsOf(lines: TextLine[], setting: Setting): TextBlock[] {
@@ -91,8 +98,15 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
   const last = open.at(-1)!
   const { size } = last
   if (line.cells.length > 1 || markerOf(line.text) || LEADER.test(last.text)) return false
-  if (!setting.typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line))) return false
-  if (open.length === 1 && isBold(last) && !line.cells[0].words[0].look.b && right - rightOf(last) > size) return false
+  if (!setting.typed && isFixedPitch(last) && (open.length === 1 || isFixedPitch(line)))
+    return false
+  if (
+    open.length === 1 &&
+    isBold(last) &&
+    !line.cells[0].words[0].look.b &&
+    right - rightOf(last) > size
+  )
+    return false
   const rtl = readsFromRight(last.text)
   const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
   const shift = start(line) - start(last)
@@ -156,7 +170,12 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     base,
     pitch: second ? (lines.at(-1)!.base - base) / (lines.length - 1) : 0,
     lineCount: lines.length,
-    align: tabs.length || code ? (rtl ? 'right' : 'left') : alignOf(lines, setting, right, rtl, !!marker),
+    align:
+      tabs.length || code
+        ? rtl
+          ? 'right'
+          : 'left'
+        : alignOf(lines, setting, right, rtl, !!marker),
     tabs,
     rtl,
     code,
@@ -181,17 +200,34 @@ function splice(runs: StyledRun[], from: number, length: number, text: string): 
   }
 }
 
-function alignOf(lines: TextLine[], setting: Setting, right: number, rtl: boolean, isItem: boolean): Align {
+function alignOf(
+  lines: TextLine[],
+  setting: Setting,
+  right: number,
+  rtl: boolean,
+  isItem: boolean
+): Align {
   const { left, source } = setting
   const { size } = lines[0]
   const middles = [(left + setting.right) / 2, source.w / 2]
-  const isCentred = middles.some(middle => lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < 2.5))
+  const isCentred = middles.some(middle =>
+    lines.every(({ x, w }) => Math.abs(x + w / 2 - middle) < 2.5)
+  )
   const isEven = lines.every(({ x }) => Math.abs(x - lines[0].x) < 1)
-  if (!isItem && isCentred && (lines.length > 1 ? !isEven : lines[0].x > left + 2 * size || size > 1.3 * setting.body)) return 'center'
+  if (
+    !isItem &&
+    isCentred &&
+    (lines.length > 1 ? !isEven : lines[0].x > left + 2 * size || size > 1.3 * setting.body)
+  )
+    return 'center'
   const isFlushRight = (line: TextLine) => Math.abs(rightOf(line) - right) < 0.3 * size
   const full = lines.slice(0, -1)
-  if (rtl) return full.length > 1 && full.every(({ x }) => Math.abs(x - full[1].x) < 1) ? 'justify' : 'right'
-  if (!isItem && lines.every(line => isFlushRight(line) && line.x > (left + right) / 2)) return 'right'
+  if (rtl)
+    return full.length > 1 && full.every(({ x }) => Math.abs(x - full[1].x) < 1)
+      ? 'justify'
+      : 'right'
+  if (!isItem && lines.every(line => isFlushRight(line) && line.x > (left + right) / 2))
+    return 'right'
   return full.length && !setting.typed && full.every(isFlushRight) ? 'justify' : 'left'
 }
 

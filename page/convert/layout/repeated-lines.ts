@@ -32,7 +32,9 @@ function takeRepeated(pages: PageSource[], body: number, isInBand: Band): Repeat
       byForm.set(form, (byForm.get(form) ?? new Map()).set(page, line))
     }
   }
-  const [found = []] = [...byForm.values()].map(lines => [...lines]).sort((a, b) => b.length - a.length)
+  const [found = []] = [...byForm.values()]
+    .map(lines => [...lines])
+    .sort((a, b) => b.length - a.length)
   if (found.length < Math.max(3, 0.6 * pages.length)) return undefined
   const [[firstPage, first]] = found
   const numbers = numbersOf(first.text)
@@ -41,8 +43,16 @@ function takeRepeated(pages: PageSource[], body: number, isInBand: Band): Repeat
   const field = numbers.findIndex((_, k) => rises(k, 1))
   // Other numbers that change, such as an invoice's, would be lost in a header that is given once.
   if (numbers.some((_, k) => k !== field && !rises(k, 0))) return undefined
-  const setting = settingOf(firstPage, linesOf(firstPage.phrases.filter(({ angle }) => !angle)), body)
+  const setting = settingOf(
+    firstPage,
+    linesOf(firstPage.phrases.filter(({ angle }) => !angle)),
+    body
+  )
   for (const [page, line] of found)
     page.phrases = page.phrases.filter(phrase => !line.phrases.includes(phrase))
-  return { block: textBlock([first], { ...setting, body: Number.POSITIVE_INFINITY }), field }
+  return {
+    block: textBlock([first], { ...setting, body: Number.POSITIVE_INFINITY }),
+    field,
+    below: firstPage.h - bottomOf(first)
+  }
 }

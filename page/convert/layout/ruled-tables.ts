@@ -39,7 +39,10 @@ function edgesOf(places: number[]): number[] {
 
 /** The stretch between two edges in which a place lies. */
 export function slotOf(edges: number[], place: number): number {
-  return Math.max(0, edges.slice(0, -1).findLastIndex(edge => edge <= place))
+  return Math.max(
+    0,
+    edges.slice(0, -1).findLastIndex(edge => edge <= place)
+  )
 }
 
 function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase[]) {
@@ -81,8 +84,15 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
       }
       const isTaken = (column: number) => rows[r].some(cell => cell.column === column)
       // Without a rule between them, neighbours are one cell unless each has text of its own.
-      const hasText = (from: number, to: number) => slots[r].slice(from, to).some(slot => slot.length)
-      while (end < width && !hasLeft(r, end) && !isTaken(end) && !(hasText(c, end) && hasText(end, end + 1))) end++
+      const hasText = (from: number, to: number) =>
+        slots[r].slice(from, to).some(slot => slot.length)
+      while (
+        end < width &&
+        !hasLeft(r, end) &&
+        !isTaken(end) &&
+        !(hasText(c, end) && hasText(end, end + 1))
+      )
+        end++
       const goesOn = (row: number) =>
         ruled.includes(ys[row]) &&
         xs.slice(c, end).every((_, k) => !hasTop(row, c + k) && (!k || !hasLeft(row, c + k)))
@@ -90,14 +100,25 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
       while (low < height && goesOn(low)) low++
       const content = slots.slice(r, low).flatMap(row => row.slice(c, end).flat())
       const cell: TableCell = {
-        ...tableCell(source, content, { x: xs[c], y: ys[r], w: xs[end] - xs[c], h: ys[low] - ys[r] }),
+        ...tableCell(source, content, {
+          x: xs[c],
+          y: ys[r],
+          w: xs[end] - xs[c],
+          h: ys[low] - ys[r]
+        }),
         column: c,
         colSpan: end - c,
         rowSpan: low - r,
-        borders: { top: hasTop(r, c), left: hasLeft(r, c), bottom: hasTop(low, c), right: hasLeft(r, end) }
+        borders: {
+          top: hasTop(r, c),
+          left: hasLeft(r, c),
+          bottom: hasTop(low, c),
+          right: hasLeft(r, end)
+        }
       }
       rows[r].push(cell)
-      for (const row of rows.slice(r + 1, low)) row.push({ ...cell, text: '', content: [], covered: true })
+      for (const row of rows.slice(r + 1, low))
+        row.push({ ...cell, text: '', content: [], covered: true })
       made++
       if (content.length) filled++
     }
@@ -110,7 +131,9 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
   const isFigure = (text: string) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(text)
   const added = ruled.slice(1).flatMap((bottom, r) => {
-    const within = phrases.filter(({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom)
+    const within = phrases.filter(
+      ({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom
+    )
     const lines = linesOf(within).filter(({ cells }) => {
       const words = cells.flatMap(cell => cell.words)
       const columns = new Set(words.map(({ x, w }) => slotOf(xs, x + w / 2)))

@@ -1,12 +1,12 @@
 // The content of one cell of a table.
-import { rightOf, unionRects } from '../../../common/rects'
+import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { lineOf, linesOf, runsOf, textOfRuns } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { markerOf, shadeAt } from './paragraphs'
 
-type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'shade'>
+type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'atTop' | 'shade'>
 
 export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Content {
   const level = linesOf(phrases.filter(({ angle }) => !angle))
@@ -21,7 +21,15 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   const content = [...paragraphs, ...(turned.length ? [turned] : [])].map(runsOf)
   for (const run of content.flat()) run.text = run.text.replaceAll('\t', ' ')
   const text = content.map(textOfRuns).join(' ')
-  return { text, content, align: level.length ? alignIn(box, level) : 'left', shade: shadeAt(source, box) }
+  const atTop =
+    level.length > 0 && bottomOf(box) - bottomOf(level.at(-1)!) > level[0].y - box.y + level[0].size
+  return {
+    text,
+    content,
+    atTop,
+    align: level.length ? alignIn(box, level) : 'left',
+    shade: shadeAt(source, box)
+  }
 }
 
 function alignIn(box: Rect, lines: TextLine[]): Align {

@@ -27,7 +27,9 @@ export interface PackageProperties {
 
 function relationshipsXml(relationships: Relationship[]): string {
   const rows = relationships.map(([type, target], i) => {
-    const namespace = type.startsWith('metadata/') ? `${SCHEMAS}/package/2006/relationships` : RELATIONS
+    const namespace = type.startsWith('metadata/')
+      ? `${SCHEMAS}/package/2006/relationships`
+      : RELATIONS
     const mode = type === 'hyperlink' ? ' TargetMode="External"' : ''
     return `<Relationship Id="rId${i + 1}" Type="${namespace}/${type}" Target="${escapeXml(target)}"${mode}/>`
   })
@@ -45,22 +47,33 @@ export function zipPackage(parts: PackagePart[], properties?: PackageProperties)
     files[path] = strToU8(DECLARATION + xml)
   }
   if (properties) {
-    const entries = Object.entries(properties).map(([key, text]) => `<dc:${key}>${escapeXml(text)}</dc:${key}>`)
-    addXml('docProps/core.xml', `<cp:coreProperties xmlns:cp="${SCHEMAS}/package/2006/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">${entries.join('')}</cp:coreProperties>`)
-    overrides.push('<Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>')
+    const entries = Object.entries(properties).map(
+      ([key, text]) => `<dc:${key}>${escapeXml(text)}</dc:${key}>`
+    )
+    addXml(
+      'docProps/core.xml',
+      `<cp:coreProperties xmlns:cp="${SCHEMAS}/package/2006/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">${entries.join('')}</cp:coreProperties>`
+    )
+    overrides.push(
+      '<Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/>'
+    )
     roots.push(['metadata/core-properties', 'docProps/core.xml'])
   }
-  addXml('[Content_Types].xml', `<Types xmlns="${SCHEMAS}/package/2006/content-types">
+  addXml(
+    '[Content_Types].xml',
+    `<Types xmlns="${SCHEMAS}/package/2006/content-types">
 <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
 <Default Extension="xml" ContentType="application/xml"/>
 <Default Extension="png" ContentType="image/png"/><Default Extension="jpg" ContentType="image/jpeg"/>
-${overrides.join('')}</Types>`)
+${overrides.join('')}</Types>`
+  )
   addXml('_rels/.rels', relationshipsXml(roots))
   for (const { path, data, relationships } of parts) {
     if (typeof data === 'string') addXml(path, data)
     // Pictures are compressed already.
     else files[path] = [data, { level: 0 }]
-    if (relationships?.length) addXml(path.replace(/[^/]+$/, '_rels/$&.rels'), relationshipsXml(relationships))
+    if (relationships?.length)
+      addXml(path.replace(/[^/]+$/, '_rels/$&.rels'), relationshipsXml(relationships))
   }
   return zipSync(files)
 }

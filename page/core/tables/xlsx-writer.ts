@@ -46,35 +46,49 @@ function worksheet({ rows, hasHeader }: SheetData, numberOf: NumberReader): stri
     const place = `r="${columnName(column)}${row + 1}"`
     const isHeader = hasHeader && row === 0
     const value = isHeader ? null : numberOf(text)
-    if (value !== null) return `<c ${place}${text.includes('%') ? PERCENT_STYLE : ''}><v>${value}</v></c>`
+    if (value !== null)
+      return `<c ${place}${text.includes('%') ? PERCENT_STYLE : ''}><v>${value}</v></c>`
     const inline = `<is><t xml:space="preserve">${escapeXml(text.slice(0, LONGEST_CELL))}</t></is>`
     return `<c ${place} t="inlineStr"${isHeader ? HEADER_STYLE : ''}>${inline}</c>`
   }
   const data = rows.map((cells, row) =>
-    cells.length ? `<row r="${row + 1}">${cells.map((text, column) => cell(text, row, column)).join('')}</row>` : ''
+    cells.length
+      ? `<row r="${row + 1}">${cells.map((text, column) => cell(text, row, column)).join('')}</row>`
+      : ''
   )
   const columns = longest.map(
-    (length, i) => `<col min="${i + 1}" max="${i + 1}" width="${Math.min(60, Math.max(8, length + 2))}" customWidth="1"/>`
+    (length, i) =>
+      `<col min="${i + 1}" max="${i + 1}" width="${Math.min(60, Math.max(8, length + 2))}" customWidth="1"/>`
   )
   const frozen = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
-  const views = hasHeader ? `<sheetViews><sheetView workbookViewId="0">${frozen}</sheetView></sheetViews>` : ''
+  const views = hasHeader
+    ? `<sheetViews><sheetView workbookViewId="0">${frozen}</sheetView></sheetViews>`
+    : ''
   return `<worksheet xmlns="${MAIN}">${views}<cols>${columns.join('')}</cols><sheetData>${data.join('')}</sheetData></worksheet>`
 }
 
 export function writeWorkbook(sheets: SheetData[], numberOf = plainNumber): Uint8Array {
   const pathOf = (i: number) => `worksheets/sheet${i + 1}.xml`
   const names = sheets.map(
-    ({ name }, i) => `<sheet name="${escapeXml(name.slice(0, 31))}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`
+    ({ name }, i) =>
+      `<sheet name="${escapeXml(name.slice(0, 31))}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`
   )
   return zipPackage([
     {
       path: 'xl/workbook.xml',
       type: 'spreadsheetml.sheet.main',
       data: `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><sheets>${names.join('')}</sheets></workbook>`,
-      relationships: [...sheets.map((_, i): Relationship => ['worksheet', pathOf(i)]), ['styles', 'styles.xml']]
+      relationships: [
+        ...sheets.map((_, i): Relationship => ['worksheet', pathOf(i)]),
+        ['styles', 'styles.xml']
+      ]
     },
     { path: 'xl/styles.xml', type: 'spreadsheetml.styles', data: STYLES },
-    ...sheets.map((sheet, i) => ({ path: `xl/${pathOf(i)}`, type: 'spreadsheetml.worksheet', data: worksheet(sheet, numberOf) }))
+    ...sheets.map((sheet, i) => ({
+      path: `xl/${pathOf(i)}`,
+      type: 'spreadsheetml.worksheet',
+      data: worksheet(sheet, numberOf)
+    }))
   ])
 }
 

@@ -1,5 +1,5 @@
 // Paragraphs, tables and pictures of a Word document, placed between the edges of their column.
-import { bottomOf, rightOf } from '../../../../common/rects'
+import { rightOf } from '../../../../common/rects'
 import { escapeXml } from '../../../../common/xml'
 import { SCHEMAS } from '../../../core/tables/ooxml'
 import { readsFromRight, textOfRuns } from '../../layout/lines'
@@ -48,7 +48,10 @@ export function paragraphXml(paragraph: Paragraph): string {
 const ABOVE_BASELINE = 0.8
 
 /** The height of a text's lines, and where the first one's top would be on the page. */
-export function linesOfBlock({ pitch, size, base, runs }: TextBlock): { line: number; top: number } {
+export function linesOfBlock({ pitch, size, base, runs }: TextBlock): {
+  line: number
+  top: number
+} {
   const largest = runs.reduce((most, { look }) => Math.max(most, look.size), size)
   const line = pitch || 1.1 * Math.min(largest, 1.5 * size)
   return { line, top: base - ABOVE_BASELINE * line }
@@ -56,20 +59,30 @@ export function linesOfBlock({ pitch, size, base, runs }: TextBlock): { line: nu
 
 /** In a right-to-left paragraph "left" means where the lines begin. */
 function alignXml(align: Align, rtl: boolean): string {
-  const sides = { left: rtl ? 'right' : '', right: rtl ? '' : 'right', center: 'center', justify: 'both' }
+  const sides = {
+    left: rtl ? 'right' : '',
+    right: rtl ? '' : 'right',
+    center: 'center',
+    justify: 'both'
+  }
   return sides[align] && `<w:jc w:val="${sides[align]}"/>`
 }
 
-const shadeXml = (color?: string) => (color ? `<w:shd w:val="clear" w:color="auto" w:fill="${color}"/>` : '')
+const shadeXml = (color?: string) =>
+  color ? `<w:shd w:val="clear" w:color="auto" w:fill="${color}"/>` : ''
 
 /** All of a text block's paragraph but its content and its place in the flow. */
-export function textLayout(block: TextBlock, frame: Frame): Pick<Paragraph, 'decoration' | 'placing'> {
+export function textLayout(
+  block: TextBlock,
+  frame: Frame
+): Pick<Paragraph, 'decoration' | 'placing'> {
   const { bb, align, rtl, size, lineCount, marker } = block
   const bidi = rtl ? '<w:bidi/>' : ''
   if (block.aside) return { decoration: bidi }
   const [before, after] = [bb.x - frame.left, frame.right - rightOf(bb)]
   let [start, end, first] = [block.left - frame.left, 0, block.x - block.left]
-  if (align === 'center') [start, end, first] = [Math.max(0, before - after), Math.max(0, after - before), 0]
+  if (align === 'center')
+    [start, end, first] = [Math.max(0, before - after), Math.max(0, after - before), 0]
   else if (rtl) [start, first] = marker ? [after + size, -size] : [align === 'left' ? 0 : after, 0]
   else if (align === 'right') [start, end, first] = [0, after, 0]
   else if (align === 'justify') end = after
@@ -77,15 +90,21 @@ export function textLayout(block: TextBlock, frame: Frame): Pick<Paragraph, 'dec
   // What reaches into the margin needs its room there; a listing's lines must not wrap.
   else end = Math.min(0, after - (lineCount > 1 ? 0 : size / 4))
   if (marker && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
-  const indents = Object.entries({ left: start, right: end, [first < 0 ? 'hanging' : 'firstLine']: Math.abs(first) })
+  const indents = Object.entries({
+    left: start,
+    right: end,
+    [first < 0 ? 'hanging' : 'firstLine']: Math.abs(first)
+  })
     .filter(([name, length]) => Math.abs(length) >= 1 || (marker && name !== 'right'))
     .map(([name, length]) => ` w:${name}="${twips(length)}"`)
   const stops = rtl ? [] : block.tabs
   const tabs = stops.map(
-    ({ x, align, dotted }) => `<w:tab w:val="${align}"${dotted ? ' w:leader="dot"' : ''} w:pos="${twips(x - frame.left)}"/>`
+    ({ x, align, dotted }) =>
+      `<w:tab w:val="${align}"${dotted ? ' w:leader="dot"' : ''} w:pos="${twips(x - frame.left)}"/>`
   )
   return {
-    decoration: shadeXml(block.shade) + (tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : '') + bidi,
+    decoration:
+      shadeXml(block.shade) + (tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : '') + bidi,
     placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl)
   }
 }
@@ -97,7 +116,9 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
   const margin = (side: string) => `<w:${side} w:w="${twips(smallest / 4)}" w:type="dxa"/>`
   const cellXml = (cell: TableCell, height: number) => {
     const { column, colSpan, rowSpan, covered, borders, shade } = cell
-    const sides = Object.entries(borders).filter(([, isDrawn]) => isDrawn).map(([side]) => side)
+    const sides = Object.entries(borders)
+      .filter(([, isDrawn]) => isDrawn)
+      .map(([side]) => side)
     const lines = ['top', 'left', 'bottom', 'right'].map(side =>
       sides.includes(side) ? `<w:${side} w:val="single" w:sz="4" w:color="auto"/>` : ''
     )
@@ -134,17 +155,21 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
 export const emu = (points: number): number => Math.round(points * 12_700)
 
 /**
- * A run that holds a picture: in the line, or else `offset` to the right of the page's edge and below
- * the top of its paragraph. `id` is the number of the picture's relationship.
+ * A run that holds a picture: in the line, or else at `offset` from the page's top left
+ * corner. `id` is the number of the picture's relationship.
  */
-export function pictureXml(block: PictureBlock, id: number, offset?: { x: number; y: number }): string {
+export function pictureXml(
+  block: PictureBlock,
+  id: number,
+  offset?: { x: number; y: number }
+): string {
   const size = `cx="${emu(block.bb.w)}" cy="${emu(block.bb.h)}"`
   const names = `id="${id}" name="Picture ${id}" descr="${escapeXml(block.labels)}"`
   const drawing = `${SCHEMAS}/drawingml/2006`
   const graphic = `<wp:docPr ${names}/><a:graphic xmlns:a="${drawing}/main"><a:graphicData uri="${drawing}/picture"><pic:pic xmlns:pic="${drawing}/picture"><pic:nvPicPr><pic:cNvPr ${names}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="rId${id}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm><a:prstGeom prst="rect"/></pic:spPr></pic:pic></a:graphicData></a:graphic>`
   // The text's own indents keep it clear of a floating picture.
   const frame = offset
-    ? `<wp:anchor simplePos="0" relativeHeight="${id}" behindDoc="1" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="${block.float === 'behind' ? 'page' : 'page'}"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/><wp:wrapNone/>${graphic}</wp:anchor>`
+    ? `<wp:anchor simplePos="0" relativeHeight="${id}" behindDoc="1" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="page"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/><wp:wrapNone/>${graphic}</wp:anchor>`
     : `<wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent ${size}/>${graphic}</wp:inline>`
   return `<w:r><w:drawing>${frame}</w:drawing></w:r>`
 }

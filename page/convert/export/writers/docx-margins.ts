@@ -1,5 +1,4 @@
 // The margins of a Word document's pages, from where the PDF's pages have their content.
-import { median } from '../../../../common/median'
 import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
 import type { Rect } from '../../../../engine/types'
 import { isText, type PageBlock, type PageModel, type RichModel } from '../../layout/model'
@@ -17,14 +16,15 @@ export interface Sheet {
   footer: number
 }
 
-/** Word's largest page, and its widest margin that still leaves room. */
+/** Word takes no larger page. */
 export const LARGEST_SIDE = 1584
 const USUAL_MARGIN = 54
 const WIDEST_MARGIN = 72
 /** Room for a few lines more than the PDF has, so that a page doesn't run over. */
 const SLACK = 40
 
-const isInFlow = (block: PageBlock) => (isText(block) ? !block.aside : block.kind !== 'img' || block.float !== 'behind')
+const isInFlow = (block: PageBlock) =>
+  isText(block) ? !block.aside : block.kind !== 'img' || block.float !== 'behind'
 
 /** A few pages that reach further out don't move the margins. */
 function frameOf(boxes: Rect[]): Frame {
@@ -36,7 +36,11 @@ function frameOf(boxes: Rect[]): Frame {
 }
 
 /** Pages of one size share a sheet. A page's frame is what the sheet's margins stand for on it. */
-export function sheetsOf({ pages, header, footer }: RichModel): Map<PageModel, { sheet: Sheet; frame: Frame }> {
+export function sheetsOf({
+  pages,
+  header,
+  footer
+}: RichModel): Map<PageModel, { sheet: Sheet; frame: Frame }> {
   const sizes = new Map<string, PageModel[]>()
   for (const page of pages) {
     const key = `${Math.round(page.w)} ${Math.round(page.h)}`
@@ -70,8 +74,15 @@ export function sheetsOf({ pages, header, footer }: RichModel): Map<PageModel, {
       h,
       left,
       right,
-      top: Math.max(0, Math.min(WIDEST_MARGIN, all.y - 2), header ? bottomOf(header.block.bb) + 2 : 0),
-      bottom: Math.max(footerBottom + footerHeight, Math.min(WIDEST_MARGIN, h - bottomOf(all) - SLACK)),
+      top: Math.max(
+        0,
+        Math.min(WIDEST_MARGIN, all.y - 2),
+        header ? bottomOf(header.block.bb) + 2 : 0
+      ),
+      bottom: Math.max(
+        footerBottom + footerHeight,
+        Math.min(WIDEST_MARGIN, h - bottomOf(all) - SLACK)
+      ),
       header: headerTop,
       footer: footerBottom
     }

@@ -60,12 +60,14 @@ function lookXml(look: Look, faceOf: FaceOf, style?: Look): string {
   const toggle = (name: string, on: boolean, was = false) =>
     on === was ? '' : `<w:${name} w:val="${+on}"/><w:${name}Cs w:val="${+on}"/>`
   return [
-    family !== inherited?.family && `<w:rFonts w:ascii="${family}" w:hAnsi="${family}" w:cs="${family}"/>`,
+    family !== inherited?.family &&
+      `<w:rFonts w:ascii="${family}" w:hAnsi="${family}" w:cs="${family}"/>`,
     toggle('b', look.b, style?.b),
     toggle('i', look.i, style?.i),
     look.color && `<w:color w:val="${look.color}"/>`,
     scale !== inherited?.scale && `<w:w w:val="${scale}"/>`,
-    (!style || size !== halfPoints(style.size)) && `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`
+    (!style || size !== halfPoints(style.size)) &&
+      `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`
   ]
     .filter(Boolean)
     .join('')
@@ -86,7 +88,12 @@ ${headings.join('')}
 }
 
 /** `onWhite`: nothing is painted behind the text, so a pale colour would hide it. */
-export function runsXml(runs: StyledRun[], style: StyleId, onWhite: boolean, type: Typography): string {
+export function runsXml(
+  runs: StyledRun[],
+  style: StyleId,
+  onWhite: boolean,
+  type: Typography
+): string {
   return runs
     .map(run => {
       const { text, href, script } = run
@@ -103,7 +110,9 @@ export function runsXml(runs: StyledRun[], style: StyleId, onWhite: boolean, typ
         .join('')
       const xml = byDirection(text).map(piece => {
         const own = properties + (hasRightToLeft(piece) ? '<w:rtl/>' : '')
-        const content = piece.split('\t').map(part => part && `<w:t xml:space="preserve">${escapeXml(part)}</w:t>`)
+        const content = piece
+          .split('\t')
+          .map(part => part && `<w:t xml:space="preserve">${escapeXml(part)}</w:t>`)
         return `<w:r>${own && `<w:rPr>${own}</w:rPr>`}${content.join('<w:tab/>')}</w:r>`
       })
       if (!href) return xml.join('')
@@ -115,7 +124,9 @@ export function runsXml(runs: StyledRun[], style: StyleId, onWhite: boolean, typ
 
 /** Word lays out every word of a right-to-left run that way, so Latin words get runs of their own. */
 function byDirection(text: string): string[] {
-  return hasRightToLeft(text) ? text.split(/([A-Za-z](?:[ -~]*[A-Za-z\d])?)/).filter(Boolean) : [text]
+  return hasRightToLeft(text)
+    ? text.split(/([A-Za-z](?:[ -~]*[A-Za-z\d])?)/).filter(Boolean)
+    : [text]
 }
 
 /** One malformed address makes Word refuse the whole file. */
@@ -147,6 +158,8 @@ export function numberingXml({ lists }: Numbering): string {
     const isNumbered = marker.includes('%1')
     return `<w:abstractNum w:abstractNumId="${i}">${isNumbered ? '<w:name w:val="pdf-numbers"/>' : ''}<w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${isNumbered ? 'decimal' : 'bullet'}"/><w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
   })
-  const instances = lists.map((_, i) => `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${i}"/></w:num>`)
+  const instances = lists.map(
+    (_, i) => `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${i}"/></w:num>`
+  )
   return `<w:numbering ${WORD_NAMESPACE}>${definitions.join('')}${instances.join('')}</w:numbering>`
 }

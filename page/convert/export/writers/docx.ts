@@ -1,13 +1,39 @@
 // Pages as a Word document: text that flows and can be edited, set where it stood in the PDF.
-import { bottomOf } from '../../../../common/rects'
+import { overlaps } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
-import { type ColumnInfo, isText, type PageBlock, type PageModel, type RepeatedLine, type RichModel } from '../../layout/model'
+import {
+  type ColumnInfo,
+  isText,
+  type PageBlock,
+  type PageModel,
+  type RepeatedLine,
+  type RichModel
+} from '../../layout/model'
 import { richModel } from '../../layout/repeated-lines'
 import type { WriterOptions } from '../kinds'
-import { type Frame, linesOfBlock, type Paragraph, paragraphXml, pictureXml, tableXml, textLayout } from './docx-blocks'
+import {
+  type Frame,
+  linesOfBlock,
+  type Paragraph,
+  paragraphXml,
+  pictureXml,
+  tableXml,
+  textLayout
+} from './docx-blocks'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
-import { listOf, type Numbering, numberingXml, runsXml, styleOf, stylesXml, type Typography, twips, usualLooks, WORD_NAMESPACE } from './docx-text'
+import {
+  listOf,
+  type Numbering,
+  numberingXml,
+  runsXml,
+  styleOf,
+  stylesXml,
+  type Typography,
+  twips,
+  usualLooks,
+  WORD_NAMESPACE
+} from './docx-text'
 import { facesOf } from './fonts'
 
 const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing"`
@@ -46,11 +72,21 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     relationships: ['styles', 'numbering', 'settings'].map(name => [name, `${name}.xml`])
   }
   const { pageBreaks } = options
-  const flow: Flow = { type, numbering: { lists: [] }, pictures: [], pageBreaks, items: [], y: 0, breakPending: false }
+  const flow: Flow = {
+    type,
+    numbering: { lists: [] },
+    pictures: [],
+    pageBreaks,
+    items: [],
+    y: 0,
+    breakPending: false
+  }
   const sheets = sheetsOf(model)
   const parts: PackagePart[] = []
   let references = ''
-  const skipsFirst = [model.header, model.footer].some(line => line && line.block.page !== sources[0].i)
+  const skipsFirst = [model.header, model.footer].some(
+    line => line && line.block.page !== sources[0].i
+  )
   for (const name of ['header', 'footer'] as const) {
     const line = model[name]
     if (!line) continue
@@ -65,7 +101,10 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
   let section: Section | undefined
   let isFirst = true
   const endSection = () => {
-    const xml = sectionXml(section!, isFirst ? { references, skipsFirst, number: firstPageNumber(model) } : undefined)
+    const xml = sectionXml(
+      section!,
+      isFirst ? { references, skipsFirst, number: firstPageNumber(model) } : undefined
+    )
     isFirst = false
     return xml
   }
@@ -79,7 +118,9 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     let cols: ColumnInfo | undefined
     let bandTop = 0
     const columnsOf = (info?: ColumnInfo) => (info ? columnsOfBand(page, info.band) : [])
-    const opening = page.blocks.find(block => block.kind !== 'img' || block.float !== 'behind')?.cols
+    const opening = page.blocks.find(
+      block => block.kind !== 'img' || block.float !== 'behind'
+    )?.cols
     const startsPage = pageBreaks || sheet !== section?.sheet
     if (sheet !== section?.sheet || section.columns.length || opening)
       startSection({ sheet, frame, columns: columnsOf(opening), startsPage })
@@ -107,18 +148,31 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
   const data = `<w:document ${NAMESPACES}><w:body>${body.join('')}${endSection()}</w:body></w:document>`
   return zipPackage(
     [
-      { path: 'word/document.xml', type: 'wordprocessingml.document.main', data, relationships: type.relationships },
+      {
+        path: 'word/document.xml',
+        type: 'wordprocessingml.document.main',
+        data,
+        relationships: type.relationships
+      },
       wordPart('styles', stylesXml(type, model.body, options.lang)),
       wordPart('numbering', numberingXml(flow.numbering)),
       wordPart('settings', SETTINGS),
       ...parts,
       ...flow.pictures.map((data, i) => ({ path: `word/media/picture${i + 1}.png`, data }))
     ],
-    { title: options.title, creator: options.author || 'Vellumora', description: 'Converted from PDF by Vellumora' }
+    {
+      title: options.title,
+      creator: options.author || 'Vellumora',
+      description: 'Converted from PDF by Vellumora'
+    }
   )
 }
 
-const wordPart = (name: string, data: string): PackagePart => ({ path: `word/${name}.xml`, type: `wordprocessingml.${name}`, data })
+const wordPart = (name: string, data: string): PackagePart => ({
+  path: `word/${name}.xml`,
+  type: `wordprocessingml.${name}`,
+  data
+})
 
 function columnsOfBand({ blocks }: PageModel, band: number): ColumnInfo[] {
   return [...new Set(blocks.flatMap(({ cols }) => (cols?.band === band ? cols : [])))]
@@ -143,12 +197,22 @@ function advance(flow: Flow, top: number, height: number): number {
 }
 
 /** `shift`: how far right of its place in the PDF the page's content comes to stand. */
-function addBlock(flow: Flow, block: PageBlock, frame: Frame, page: PageModel, shift: number): void {
+function addBlock(
+  flow: Flow,
+  block: PageBlock,
+  frame: Frame,
+  page: PageModel,
+  shift: number
+): void {
   const { type, pageBreaks } = flow
   const { bb } = block
   if (isText(block)) {
     const { line, top } = linesOfBlock(block)
-    const isOnPicture = pageBreaks && page.blocks.some(other => other.kind === 'img' && other.float === 'behind' && overlaps(other.bb, bb))
+    const isOnPicture =
+      pageBreaks &&
+      page.blocks.some(
+        other => other.kind === 'img' && other.float === 'behind' && overlaps(other.bb, bb)
+      )
     const style = styleOf(block)
     add(flow, {
       style,
@@ -162,7 +226,10 @@ function addBlock(flow: Flow, block: PageBlock, frame: Frame, page: PageModel, s
     add(flow, { line: Math.max(1, advance(flow, bb.y, bb.h)), content: '' })
     flow.items.push(tableXml(block, frame, type))
   } else {
-    const id = type.relationships.push(['image', `media/picture${flow.pictures.push(block.png)}.png`])
+    const id = type.relationships.push([
+      'image',
+      `media/picture${flow.pictures.push(block.png)}.png`
+    ])
     const isTall = bb.h > 0.8 * page.h
     if (pageBreaks && (block.float || isTall)) {
       const offset = { x: bb.x + (isTall ? 0 : shift), y: bb.y }
@@ -174,7 +241,11 @@ function addBlock(flow: Flow, block: PageBlock, frame: Frame, page: PageModel, s
     const fitted = { ...block, bb: { ...bb, w: bb.w * scale, h: bb.h * scale } }
     const indent = Math.max(0, Math.min(bb.x, frame.right - fitted.bb.w - 1) - frame.left)
     const before = advance(flow, bb.y, fitted.bb.h)
-    add(flow, { before, placing: `<w:ind w:left="${twips(indent)}"/>`, content: pictureXml(fitted, id) })
+    add(flow, {
+      before,
+      placing: `<w:ind w:left="${twips(indent)}"/>`,
+      content: pictureXml(fitted, id)
+    })
   }
 }
 
@@ -190,7 +261,14 @@ function sectionXml(
     edges.left = Math.max(0, sheet.left + fromLeft[0].left - frame.left)
     edges.right = Math.max(0, sheet.right + frame.right - fromLeft.at(-1)!.right)
   }
-  const margins = Object.entries({ top: sheet.top, bottom: sheet.bottom, ...edges, header: sheet.header, footer: sheet.footer, gutter: 0 })
+  const margins = Object.entries({
+    top: sheet.top,
+    bottom: sheet.bottom,
+    ...edges,
+    header: sheet.header,
+    footer: sheet.footer,
+    gutter: 0
+  })
   const widths = columns.map(({ left, right }, i) => {
     const next = columns[i + 1]
     const gap = next ? Math.max(next.left - right, left - next.right) : 0
@@ -202,7 +280,8 @@ function sectionXml(
     `<w:pgSz w:w="${w}" w:h="${h}"${w > h ? ' w:orient="landscape"' : ''}/>`,
     `<w:pgMar${margins.map(([side, length]) => ` w:${side}="${twips(length)}"`).join('')}/>`,
     first?.number !== undefined && `<w:pgNumType w:start="${first.number}"/>`,
-    columns.length && `<w:cols w:num="${columns.length}" w:equalWidth="0">${widths.join('')}</w:cols>`,
+    columns.length &&
+      `<w:cols w:num="${columns.length}" w:equalWidth="0">${widths.join('')}</w:cols>`,
     first?.skipsFirst && '<w:titlePg/>',
     columns[0] !== fromLeft[0] && '<w:bidi/>'
   ]
@@ -217,7 +296,12 @@ function firstPageNumber({ header, footer, pages }: RichModel): number | undefin
   return Math.max(0, shown - pages.findIndex(({ i }) => i === line.block.page))
 }
 
-function repeatedPart(name: 'header' | 'footer', { block, field }: RepeatedLine, frame: Frame, type: Typography): PackagePart {
+function repeatedPart(
+  name: 'header' | 'footer',
+  { block, field }: RepeatedLine,
+  frame: Frame,
+  type: Typography
+): PackagePart {
   const own: Typography = { ...type, relationships: [] }
   let numbers = 0
   const marker = block.marker ? [{ ...block.runs[0], text: `${block.marker} ` }] : []
@@ -227,13 +311,20 @@ function repeatedPart(name: 'header' | 'footer', { block, field }: RepeatedLine,
       if (i % 2 === 0 || numbers++ !== field) return xml
       // Every run of the field has the number's look, whichever one a program takes it from.
       const properties = /<w:rPr>.*?<\/w:rPr>/.exec(xml)?.[0] ?? ''
-      const run_ = (content: string) => `<w:r>${properties}${content}</w:r>`
-      const mark = (kind: string) => run_(`<w:fldChar w:fldCharType="${kind}"/>`)
-      return `${mark('begin')}${run_('<w:instrText>PAGE</w:instrText>')}${mark('separate')}${xml}${mark('end')}`
+      const fieldRun = (content: string) => `<w:r>${properties}${content}</w:r>`
+      const mark = (kind: string) => fieldRun(`<w:fldChar w:fldCharType="${kind}"/>`)
+      return `${mark('begin')}${fieldRun('<w:instrText>PAGE</w:instrText>')}${mark('separate')}${xml}${mark('end')}`
     })
   )
   const plain = { ...block, marker: undefined, left: block.x }
-  const paragraph = paragraphXml({ ...textLayout(plain, frame), line: 1.15 * block.size, content: pieces.join('') })
+  const paragraph = paragraphXml({
+    ...textLayout(plain, frame),
+    line: 1.15 * block.size,
+    content: pieces.join('')
+  })
   const tag = name === 'header' ? 'hdr' : 'ftr'
-  return { ...wordPart(name, `<w:${tag} ${NAMESPACES}>${paragraph}</w:${tag}>`), relationships: own.relationships }
+  return {
+    ...wordPart(name, `<w:${tag} ${NAMESPACES}>${paragraph}</w:${tag}>`),
+    relationships: own.relationships
+  }
 }

@@ -16,8 +16,14 @@ const COMMON = new Map(
 
 /** Advances of "a" to "z" in the regular generic fonts, in hundredths of an em. */
 const ADVANCES = {
-  serif: [44, 50, 44, 50, 44, 33, 50, 50, 28, 28, 50, 28, 78, 50, 50, 50, 50, 33, 39, 28, 50, 50, 72, 50, 50, 44],
-  sans: [56, 56, 50, 56, 56, 28, 56, 56, 22, 22, 50, 22, 83, 56, 56, 56, 56, 33, 50, 28, 56, 50, 72, 50, 50, 50],
+  serif: [
+    44, 50, 44, 50, 44, 33, 50, 50, 28, 28, 50, 28, 78, 50, 50, 50, 50, 33, 39, 28, 50, 50, 72, 50,
+    50, 44
+  ],
+  sans: [
+    56, 56, 50, 56, 56, 28, 56, 56, 22, 22, 50, 22, 83, 56, 56, 56, 56, 33, 50, 28, 56, 50, 72, 50,
+    50, 50
+  ],
   mono: Array<number>(26).fill(60)
 }
 const BOLD_WIDER = 1.08
@@ -41,14 +47,16 @@ export function facesOf(sources: PageSource[]): FaceOf {
         const sum = widths.get(look.font) ?? { own: 0, generic: 0 }
         widths.set(look.font, sum)
         sum.own += w / look.size
-        for (const letter of text) sum.generic += ADVANCES[look.generic][letter.charCodeAt(0) - 97] / 100
+        for (const letter of text)
+          sum.generic += ADVANCES[look.generic][letter.charCodeAt(0) - 97] / 100
       }
   const faces = new Map<string, Face>()
   const choose = ({ font, generic, b, i }: Look): Face => {
     const common = COMMON.get(fontKey(font))
     if (common) return { family: common, scale: 100 }
     const sum = widths.get(font)
-    const wider = generic === 'mono' ? 1 : b ? BOLD_WIDER : i && generic === 'serif' ? ITALIC_SERIF_WIDER : 1
+    const wider =
+      generic === 'mono' ? 1 : b ? BOLD_WIDER : i && generic === 'serif' ? ITALIC_SERIF_WIDER : 1
     const scale = sum ? Math.round((100 * sum.own) / sum.generic / wider) : 100
     return { family: GENERIC[generic], scale: scale > 97 ? 100 : Math.max(NARROWEST, scale) }
   }

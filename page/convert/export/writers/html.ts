@@ -21,7 +21,10 @@ function runsHtml(runs: StyledRun[], isHeading = false): string {
   return runs
     .map(({ text, look, href, script }) => {
       const tags = [look.b && !isHeading && 'b', look.i && 'i', script?.slice(0, 3)]
-      const html = tags.reduce<string>((inner, tag) => (tag ? `<${tag}>${inner}</${tag}>` : inner), escapeXml(text))
+      const html = tags.reduce<string>(
+        (inner, tag) => (tag ? `<${tag}>${inner}</${tag}>` : inner),
+        escapeXml(text)
+      )
       return href ? `<a href="${escapeXml(href)}">${html}</a>` : html
     })
     .join('')
@@ -48,8 +51,12 @@ function blockHtml(block: PageBlock): string {
     return `<table${isRuled ? ' class="ruled"' : ''}>${rows.join('')}</table>`
   }
   const { kind, text, runs } = block
-  if (kind !== 'p' || !text.includes('\t')) return `<${kind}${direction(block)}>${runsHtml(runs, kind !== 'p')}</${kind}>`
-  return `<table${direction(block)}><tr>${text.split('\t').map(cell => `<td>${escapeXml(cell)}</td>`).join('')}</tr></table>`
+  if (kind !== 'p' || !text.includes('\t'))
+    return `<${kind}${direction(block)}>${runsHtml(runs, kind !== 'p')}</${kind}>`
+  return `<table${direction(block)}><tr>${text
+    .split('\t')
+    .map(cell => `<td>${escapeXml(cell)}</td>`)
+    .join('')}</tr></table>`
 }
 
 function groupHtml(group: Group): string {
@@ -57,7 +64,8 @@ function groupHtml(group: Group): string {
   if (group.kind === 'listing') return `<pre>${escapeXml(listingText(group.items))}</pre>`
   const tag = group.items[0].kind === 'ol' ? 'ol' : 'ul'
   const items = group.items.map(
-    ({ runs, marker }) => `<li${tag === 'ol' ? ` value="${Number.parseInt(marker!, 10)}"` : ''}>${runsHtml(runs)}</li>`
+    ({ runs, marker }) =>
+      `<li${tag === 'ol' ? ` value="${Number.parseInt(marker!, 10)}"` : ''}>${runsHtml(runs)}</li>`
   )
   return `<${tag}${direction(group.items[0])}>${items.join('')}</${tag}>`
 }

@@ -19,7 +19,12 @@ const escaped = (text: string) =>
 function tableMarkdown({ rows, xs }: TableBlock): string {
   const line = (cells: string[]) => `| ${cells.join(' | ')} |`
   const [head, ...rest] = rows.map(cells =>
-    line(cells.flatMap(({ text, colSpan }) => [text.replace(/[\\|<[]/g, '\\$&'), ...Array(colSpan - 1).fill('')]))
+    line(
+      cells.flatMap(({ text, colSpan }) => [
+        text.replace(/[\\|<[]/g, '\\$&'),
+        ...Array(colSpan - 1).fill('')
+      ])
+    )
   )
   return [head, line(xs.slice(1).map(() => '---')), ...rest].join('\n')
 }
@@ -28,16 +33,27 @@ export function toMarkdown(sources: PageSource[]): MarkdownPieces {
   let pictures = 0
   const piecesOf = (group: Group): MarkdownPieces => {
     if (group.kind === 'list')
-      return [group.items.map(({ kind, marker, runs }) => `${kind === 'ol' ? marker : '-'} ${escaped(textOfRuns(runs))}`).join('\n')]
+      return [
+        group.items
+          .map(
+            ({ kind, marker, runs }) =>
+              `${kind === 'ol' ? marker : '-'} ${escaped(textOfRuns(runs))}`
+          )
+          .join('\n')
+      ]
     if (group.kind === 'listing') {
       const text = listingText(group.items)
-      const fence = '`'.repeat(Math.max(3, ...(text.match(/`+/g) ?? []).map(({ length }) => length + 1)))
+      const fence = '`'.repeat(
+        Math.max(3, ...(text.match(/`+/g) ?? []).map(({ length }) => length + 1))
+      )
       return [`${fence}\n${text}\n${fence}`]
     }
     const { block } = group
     if (block.kind === 'img') return [`![Picture ${++pictures}](`, block.png, ')']
     if (block.kind === 'table') return [tableMarkdown(block)]
-    return [(block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) + escaped(block.text)]
+    return [
+      (block.kind === 'p' ? '' : `${'#'.repeat(Number(block.kind[1]))} `) + escaped(block.text)
+    ]
   }
   return docModel(sources).pages.flatMap(({ blocks }, i) => [
     i ? '---\n\n' : '',

@@ -11,8 +11,10 @@ export function grouped(blocks: PageBlock[]): Group[] {
   const groups: Group[] = []
   for (const block of blocks) {
     const last = groups.at(-1)
-    if (!isText(block) || !(block.marker || (block.code && block.kind === 'p'))) groups.push({ kind: 'single', block })
-    else if (last && last.kind !== 'single' && last.items[0].kind === block.kind) last.items.push(block)
+    if (!isText(block) || !(block.marker || (block.code && block.kind === 'p')))
+      groups.push({ kind: 'single', block })
+    else if (last && last.kind !== 'single' && last.items[0].kind === block.kind)
+      last.items.push(block)
     else groups.push({ kind: block.marker ? 'list' : 'listing', items: [block] })
   }
   return groups
@@ -28,7 +30,13 @@ export function listingText(lines: TextBlock[]): string {
     .map(({ text, x, tabs, base, size }, i) => {
       const gap = i && base - lines[i - 1].base > 1.8 * size ? '\n' : ''
       const [first, ...rest] = text.split('\t')
-      return gap + rest.reduce((line, cell, k) => padded(`${line} `, tabs[k]?.align === 'left' ? tabs[k].x : 0) + cell, padded('', x) + first)
+      return (
+        gap +
+        rest.reduce(
+          (line, cell, k) => padded(`${line} `, tabs[k]?.align === 'left' ? tabs[k].x : 0) + cell,
+          padded('', x) + first
+        )
+      )
     })
     .join('\n')
 }

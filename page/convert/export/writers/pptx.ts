@@ -2,7 +2,13 @@
 import { escapeXml } from '../../../../common/xml'
 import type { PageSource, Phrase } from '../../../../engine/layout/source-types'
 import type { Rect } from '../../../../engine/types'
-import { type PackagePart, RELATIONS, type Relationship, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
+import {
+  type PackagePart,
+  RELATIONS,
+  type Relationship,
+  SCHEMAS,
+  zipPackage
+} from '../../../core/tables/ooxml'
 import { lineOf, readsFromRight, runsOf } from '../../layout/lines'
 import type { WriterOptions } from '../kinds'
 import { emu } from './docx-blocks'
@@ -21,8 +27,23 @@ const [SHORTEST_SIDE, LONGEST_SIDE] = [72, 4032]
 const shapeTree = (shapes = '') =>
   `<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>${shapes}</p:spTree>`
 
-const ACCENTS = { accent1: '4472c4', accent2: 'ed7d31', accent3: 'a5a5a5', accent4: 'ffc000', accent5: '5b9bd5', accent6: '70ad47', hlink: '0563c1', folHlink: '954f72' }
-const COLORS = Object.entries({ dk1: '000000', lt1: 'ffffff', dk2: '44546a', lt2: 'e7e6e6', ...ACCENTS })
+const ACCENTS = {
+  accent1: '4472c4',
+  accent2: 'ed7d31',
+  accent3: 'a5a5a5',
+  accent4: 'ffc000',
+  accent5: '5b9bd5',
+  accent6: '70ad47',
+  hlink: '0563c1',
+  folHlink: '954f72'
+}
+const COLORS = Object.entries({
+  dk1: '000000',
+  lt1: 'ffffff',
+  dk2: '44546a',
+  lt2: 'e7e6e6',
+  ...ACCENTS
+})
 const FONT = '<a:latin typeface="Calibri"/><a:ea typeface=""/><a:cs typeface=""/>'
 const FILL = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>'
 
@@ -33,7 +54,9 @@ const THEME = `<a:theme ${DRAWING} name="PDF"><a:themeElements>
 </a:themeElements></a:theme>`
 
 const MASTER = `<p:sldMaster ${NAMESPACES}><p:cSld>${shapeTree()}</p:cSld>
-<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" ${Object.keys(ACCENTS).map(name => `${name}="${name}"`).join(' ')}/>
+<p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" ${Object.keys(ACCENTS)
+  .map(name => `${name}="${name}"`)
+  .join(' ')}/>
 <p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/></p:sldLayoutIdLst></p:sldMaster>`
 
 const TO_LAYOUT: Relationship = ['slideLayout', '../slideLayouts/slideLayout1.xml']
@@ -109,6 +132,10 @@ export function toPptx(slides: SlideSource[], { title, author }: WriterOptions):
       ...slides.map((_, i): Relationship => ['slide', `slides/slide${i + 1}.xml`])
     ]
   }
-  const properties = { title, creator: author || 'Vellumora', description: 'Converted from PDF by Vellumora' }
+  const properties = {
+    title,
+    creator: author || 'Vellumora',
+    description: 'Converted from PDF by Vellumora'
+  }
   return zipPackage([presentation, ...TEMPLATE, ...parts], properties)
 }

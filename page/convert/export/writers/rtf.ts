@@ -38,6 +38,8 @@ function blockRtf(block: PageBlock): string {
 
 export function toRtf(sources: PageSource[], { title, pageBreaks }: WriterOptions): string {
   const { body, pages } = docModel(sources)
-  const text = pages.map(({ blocks }) => blocks.map(blockRtf).join('')).join(pageBreaks ? '\\page\n' : '')
+  const text = pages
+    .map(({ blocks }) => blocks.map(blockRtf).join(''))
+    .join(pageBreaks ? '\\page\n' : '')
   return `{\\rtf1\\ansi\\ansicpg1252\\deff0{\\fonttbl{\\f0\\fswiss Calibri;}}{\\info{\\title ${escapeRtf(title)}}}\\fs${Math.round(body * 2)}\n${text}}`
 }

@@ -14,18 +14,24 @@ const MOST_DIGITS = 15
 /** The number that a printed amount stands for: "(1,200.50)", "$1,000", "12%". Null for other text. */
 export function amountOf(text: string): number | null {
   const [, minus, open, figure, inner, close, outer] = AMOUNT.exec(text.trim()) ?? []
-  if (!figure || !DIGITS.test(figure) || !open !== !close || (minus && open) || (inner && outer)) return null
+  if (!figure || !DIGITS.test(figure) || !open !== !close || (minus && open) || (inner && outer))
+    return null
   const plain = figure.replace(/[, ]/g, '')
   if (plain.replace('.', '').length > MOST_DIGITS) return null
   return Number(`${minus || open ? '-' : ''}${plain}${inner || outer ? 'e-2' : ''}`)
 }
 
-const withEmptyRowsBetween = (tables: Table[]): Table => tables.flatMap((rows, i) => (i ? [[], ...rows] : rows))
+const withEmptyRowsBetween = (tables: Table[]): Table =>
+  tables.flatMap((rows, i) => (i ? [[], ...rows] : rows))
 
 export function toCsv(sources: PageSource[]): string {
-  const rows = withEmptyRowsBetween(sources.map(source => pageRows(source)).filter(rows => rows.length))
+  const rows = withEmptyRowsBetween(
+    sources.map(source => pageRows(source)).filter(rows => rows.length)
+  )
   const width = rows.reduce((most, row) => Math.max(most, row.length), 1)
-  return csvOf((rows.length ? rows : [[]]).map(row => Array.from({ length: width }, (_, i) => row[i] ?? '')))
+  return csvOf(
+    (rows.length ? rows : [[]]).map(row => Array.from({ length: width }, (_, i) => row[i] ?? ''))
+  )
 }
 
 export function toXlsx(sources: PageSource[], { oneSheet }: WriterOptions): Uint8Array {

@@ -10,7 +10,8 @@ export function linedUpText(source: PageSource): string {
   const lines = pageLines(source).map((line, i, all) => {
     const gap = i && line.y - bottomOf(all[i - 1]) > 2.2 * line.size ? '\n' : ''
     const text = line.cells.reduce(
-      (before, { x, text }) => (before && `${before}  `).padEnd(Math.round(x / CHARACTER_WIDTH)) + text,
+      (before, { x, text }) =>
+        (before && `${before}  `).padEnd(Math.round(x / CHARACTER_WIDTH)) + text,
       ''
     )
     return `${gap}${text}\n`

@@ -36,7 +36,8 @@ export function tiff(images: TiffImage[]): Uint8Array {
     view.setUint16(start, entries.length, true)
     const next = i + 1 < images.length ? starts[i + 1] : 0
     const words = entries.flatMap(([tag, type, count, value]) => [tag | (type << 16), count, value])
-    for (const [k, word] of [...words, next, dpi, 1, dpi, 1].entries()) view.setUint32(start + 2 + 4 * k, word, true)
+    for (const [k, word] of [...words, next, dpi, 1, dpi, 1].entries())
+      view.setUint32(start + 2 + 4 * k, word, true)
     file.set([8, 0, 8, 0, 8, 0], start + 154)
     for (let from = 0, to = start + DIRECTORY_BYTES; from < data.length; from += 4) {
       file[to++] = data[from]
