@@ -124,11 +124,14 @@ function addText(host: EngineHost, id: string, { page, text, typeface }: Recogni
       )
     if (typeface)
       withFonts(host, inserter.docPtr, typeface, layOut => {
-        for (const run of text.filter(item => 'width' in item)) {
+        const runs = text.filter(item => 'width' in item)
+        // All before the first object is made: that embeds the font with the glyphs used so far.
+        const laid = runs.map(run => layOut(run.text, typeface.font))
+        for (const [i, run] of runs.entries()) {
           const { size, width, angle, color } = run
           const measured = measureText(host, id, typeface.font, size, run.text, typeface)
           const sx = measured ? Math.min(WIDEST, Math.max(NARROWEST, width / measured)) : 1
-          const made = layOut(run.text, typeface.font).flatMap(({ font, clusters, start }) => {
+          const made = laid[i].flatMap(({ font, clusters, start }) => {
             const object = font.newObject(inserter.docPtr, size, clusters)
             if (!object) return []
             const origin = turn({ x: run.x + start * size * sx, y: run.y }, run, angle)

@@ -3,6 +3,7 @@
 import { median } from '../../../common/median'
 import type { Color } from '../../../engine/scans/painting-out'
 import type { RecognizedPage, TypedRun } from '../../../engine/scans/recognized-text'
+import type { Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { textFonts } from '../../edit/fonts/prepare'
 import { DOUBT_BELOW } from './doubts'
@@ -46,7 +47,7 @@ export function runsOf(lines: OcrLine[], inks: Map<OcrWord, Color | null>): (Typ
   const body = median(lines.map(({ size }) => size)) ?? 10
   return lines.flatMap(line => {
     const own = Math.abs(line.size - body) < SAME_SIZE * body ? body : line.size
-    const size = Math.max(SMALLEST, Math.round(own * 10) / 10)
+    const size = Math.max(SMALLEST, Math.round(Math.min(own, roomFor(line, lines)) * 10) / 10)
     const groups: OcrWord[][] = []
     for (const word of line.words) {
       const last = groups.at(-1)?.at(-1)
@@ -59,6 +60,19 @@ export function runsOf(lines: OcrLine[], inks: Map<OcrWord, Color | null>): (Typ
       return colors.length ? runOf(line, words, size, colors) : words[0]!
     })
   })
+}
+
+/** The distance to the nearest line over or under this one: in a larger size they would overlap. */
+function roomFor(line: OcrLine, lines: OcrLine[]): number {
+  const [cos, sin] = direction(line)
+  const [start] = line.baseline
+  const along = ({ x, y }: Point) => (x - start.x) * cos + (y - start.y) * sin
+  const across = ({ x, y }: Point) => (y - start.y) * cos - (x - start.x) * sin
+  const distances = lines
+    .filter(({ baseline: [from, to] }) => along(to) > 0 && along(from) < along(line.baseline[1]))
+    .map(({ baseline: [from, to] }) => Math.abs(across(from) + across(to)) / 2)
+  // What is nearer still is the line itself, or a speck that was taken for a line.
+  return Math.min(...distances.filter(distance => distance > line.size / 2))
 }
 
 function runOf(line: OcrLine, words: OcrWord[], size: number, inks: Color[]): TypedRun {

@@ -8,7 +8,7 @@ import { inRect } from '../../core/util'
 import { noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer } from './editable'
 import { mapResult, type OcrResult, type OcrWord } from './ocr-result'
-import { recognize, stopOcr } from './recognize'
+import { prepareOcr, recognize, stopOcr } from './recognize'
 
 export interface OcrOptions {
   pages: number[]
@@ -87,6 +87,8 @@ async function readPage(doc: Doc, page: number, options: OcrOptions, signal: Abo
   const { langs, skipText, dpi, editable } = options
   if (skipText && (await engine.call('needsOcr', id, page)).chars > MOST_CHARS_OF_A_SCAN)
     return null
+  signal.throwIfAborted()
+  prepareOcr(langs)
   const { w, h } = doc.pages[page]!
   const scale = Math.min(dpi / 72, LONGEST_PX / Math.max(w, h))
   const look = { scale, annots: false, forms: false }

@@ -22,14 +22,17 @@ let slot: Slot | null = null
  * `anyWayUp`, a picture that lies on its side or upside down is read as well.
  */
 export function recognize(png: Uint8Array, langs: string[], anyWayUp = false): Promise<OcrResult> {
-  if (slot?.langs.join('+') !== langs.join('+')) stopOcr()
-  slot ??= newSlot(langs)
-  const own = slot
-  const request: OcrRequest = { png, anyWayUp, langs: langs.map(code => [code, langUrl(code)]) }
+  const own = slotFor(langs)
+  const request: OcrRequest = { png, anyWayUp }
   return new Promise((resolve, reject) => {
     own.waiting.push({ resolve, reject })
     own.ready.then(() => own.worker?.postMessage(request), reject)
   })
+}
+
+/** Starts the worker ahead of the first picture. */
+export function prepareOcr(langs: string[]): void {
+  slotFor(langs)
 }
 
 /** Ends the worker; what it was asked fails quietly. */
@@ -40,11 +43,18 @@ export function stopOcr(): void {
   end(slot, cancelled())
 }
 
+function slotFor(langs: string[]): Slot {
+  if (slot?.langs.join('+') !== langs.join('+')) stopOcr()
+  slot ??= newSlot(langs)
+  return slot
+}
+
 function newSlot(langs: string[]): Slot {
   const start = async () => {
     for (const code of langs) await ensureLang(code)
     if (slot !== own) return
     own.worker = new Worker(appUrl('bundle', 'ocr/worker.js'))
+    own.worker.postMessage({ langs: langs.map(code => [code, langUrl(code)]) } satisfies OcrRequest)
     own.worker.onerror = ({ message }) => end(own, new Error(message || 'Its worker stopped.'))
     own.worker.onmessage = ({ data }: MessageEvent<OcrReply>) => {
       if ('result' in data) own.waiting.shift()?.resolve(data.result)

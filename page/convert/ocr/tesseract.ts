@@ -26,8 +26,9 @@ const LSTM_ONLY = 1
 const AUTO = '3'
 const SINGLE_BLOCK = '6'
 
-/** The EXIF orientations that turn a picture by 0 to 3 quarters clockwise. */
-const ORIENTATIONS = [1, 6, 3, 8]
+/** EXIF orientations. */
+const AS_IT_IS = 1
+const HALF_TURNED = 3
 /** Letters that stand upside down are read with a mean confidence of about 35. */
 const UPRIGHT_CONFIDENCE = 60
 const SURE = 75
@@ -41,36 +42,32 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
 
   return (png, anyWayUp) => {
     core.FS.writeFile('/input', png)
-    const read = (turns: number, mode = AUTO) => {
+    const read = (orientation: number, mode = AUTO) => {
       api.SetVariable('tessedit_pageseg_mode', mode)
-      if (api.SetImageFile(ORIENTATIONS[turns]!, 0) === 1)
+      if (api.SetImageFile(orientation, 0) === 1)
         throw new Error('Vellumora could not read that picture.')
       api.Recognize(null)
       const result = resultOf(JSON.parse(api.GetJSONText()).blocks ?? [], api.GetUTF8Text() ?? '')
       api.Clear()
-      return turns ? mapResult(result, turnedBack(png, turns)) : result
+      return result
     }
-    let best = read(0)
+    const best = read(AS_IT_IS)
     if (!best.words.length && !best.unread.length) {
       // Layout analysis overlooks a lone word. But without it any photo has "words".
-      const block = read(0, SINGLE_BLOCK)
+      const block = read(AS_IT_IS, SINGLE_BLOCK)
       return meanConfidence(block) >= SURE ? block : best
     }
     if (!anyWayUp || meanConfidence(best) >= UPRIGHT_CONFIDENCE) return best
     // Tesseract turns vertical lines by itself, but only one way: half a turn gives it the other.
-    const turned = read(2)
-    if (sureLetters(turned) > 2 * sureLetters(best)) best = turned
-    return best
+    const turned = read(HALF_TURNED)
+    return sureLetters(turned) > 2 * sureLetters(best) ? mapResult(turned, halfTurn(png)) : best
   }
 }
 
-/** From the turned picture to the picture as it was given. */
-function turnedBack(png: Uint8Array, turns: number): Matrix {
-  // The IHDR chunk comes first.
+function halfTurn(png: Uint8Array): Matrix {
+  // The IHDR chunk comes first, with the width and the height.
   const header = new DataView(png.buffer, png.byteOffset)
-  const [w, h] = [header.getUint32(16), header.getUint32(20)]
-  if (turns === 1) return [0, -1, 1, 0, 0, h]
-  return turns === 2 ? [-1, 0, 0, -1, w, h] : [0, 1, -1, 0, w, 0]
+  return [-1, 0, 0, -1, header.getUint32(16), header.getUint32(20)]
 }
 
 function meanConfidence({ words, unread }: OcrResult): number {

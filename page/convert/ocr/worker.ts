@@ -1,12 +1,11 @@
-// The OCR worker: it loads Tesseract with the languages of its first request, and reads pictures in turn.
+// The OCR worker: it loads Tesseract for a set of languages, and reads pictures in turn.
 import type { OcrResult } from './ocr-result'
 import { type CoreModule, type ReadPicture, startTesseract } from './tesseract'
 
-export interface OcrRequest {
-  png: Uint8Array
-  anyWayUp: boolean
-  langs: [code: string, url: string][]
-}
+type Lang = [code: string, url: string]
+
+/** The languages come first, and get no reply. */
+export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; anyWayUp: boolean }
 
 export type OcrReply = { result: OcrResult } | { error: string }
 
@@ -19,7 +18,7 @@ async function loadCore(variant: string): Promise<CoreModule> {
   return TesseractCore({ locateFile, printErr() {} })
 }
 
-async function loadLang([code, url]: [string, string]): Promise<[string, Uint8Array]> {
+async function loadLang([code, url]: Lang): Promise<[string, Uint8Array]> {
   const { ok, body } = await fetch(url)
   if (!ok || !body) throw new Error('The data of that language is missing.')
   const unpacked = new Response(body.pipeThrough(new DecompressionStream('gzip')))
@@ -29,7 +28,7 @@ async function loadLang([code, url]: [string, string]): Promise<[string, Uint8Ar
   return [code, new Uint8Array(data)]
 }
 
-async function start(langs: OcrRequest['langs']): Promise<ReadPicture> {
+async function start(langs: Lang[]): Promise<ReadPicture> {
   const [core, data] = await Promise.all([
     // The quick core doesn't compile on a processor without SIMD.
     loadCore('relaxedsimd-lstm').catch(() => loadCore('lstm')),
@@ -38,12 +37,17 @@ async function start(langs: OcrRequest['langs']): Promise<ReadPicture> {
   return startTesseract(core, new Map(data))
 }
 
-let started: Promise<ReadPicture> | undefined
+let started: Promise<ReadPicture>
 
 addEventListener('message', async ({ data }: MessageEvent<OcrRequest>) => {
+  if ('langs' in data) {
+    started = start(data.langs)
+    // The first picture is answered with the failure.
+    started.catch(() => {})
+    return
+  }
   let reply: OcrReply
   try {
-    started ??= start(data.langs)
     reply = { result: (await started)(data.png, data.anyWayUp) }
   } catch (failure) {
     reply = { error: failure instanceof Error ? failure.message : String(failure) }
