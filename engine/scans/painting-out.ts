@@ -102,9 +102,9 @@ function picturesOn(
   const toPage = invert(pageMatrix(host.geo(id, page)))
   const pictures = new Map<number | string, Picture>()
   for (const { object, path, matrix } of drawnImages(host, objectsOf(host, ctx))) {
-    const [w, h] = pixelSizeOf(host, object) ?? [0, 0]
-    if (w * h < LEAST_PIXELS) continue
     const num = stored.numberOf(page, object)
+    const sizes = [pixelSizeOf(host, object), num ? stored.maskSize(num) : null]
+    if (!sizes.some(size => size && size[0] * size[1] >= LEAST_PIXELS)) continue
     // PDFium doesn't write the content of a form XObject anew.
     if (!num && path.length > 1) continue
     const key = num ?? String(path)

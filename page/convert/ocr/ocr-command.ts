@@ -5,12 +5,18 @@ import { dismiss } from '../../core/document/messages'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { ocrDoubts } from './doubts'
+import { SHIPPED_OCR_LANGS } from './languages'
 import { type OcrOptions, type OcrResultCounts, ocrDoc } from './ocr-doc'
+import { prepareOcr } from './recognize'
 
 const DOUBTS_AFTER_MS = 2600
 const DOUBTS_SHOWN_MS = 9000
 
 export async function runOcrCommand(doc: Doc, editable = false): Promise<void> {
+  // While the user reads the dialog. Other languages might
+  // have to be downloaded, which nobody has asked for yet.
+  const { ocrLang } = app.settings
+  if (SHIPPED_OCR_LANGS.includes(ocrLang)) prepareOcr([ocrLang])
   const options = await app.dialog<OcrOptions>('ocr', { doc, editable })
   if (!options) return
   await attempt(async () => {

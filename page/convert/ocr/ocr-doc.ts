@@ -47,7 +47,13 @@ export async function ocrDoc(
   let skipped = 0
   for (const [i, page] of pages.entries()) {
     job.step(i, pages.length)
-    const read = await untilCancelled(job, readPage(doc, page, options, job.signal))
+    let most = 0
+    const progress = (share: number) => {
+      // A page that stands upside down is read twice.
+      most = Math.max(most, Math.min(share, 0.99))
+      job.step(i + most, pages.length)
+    }
+    const read = await untilCancelled(job, readPage(doc, page, options, job.signal, progress))
     if (!read) skipped++
     else if (read.words.length) {
       found.set(page, read.words)
@@ -82,7 +88,13 @@ function untilCancelled<Result>({ signal }: Job, work: Promise<Result>): Promise
 }
 
 /** Null for a page that has its text already. */
-async function readPage(doc: Doc, page: number, options: OcrOptions, signal: AbortSignal) {
+async function readPage(
+  doc: Doc,
+  page: number,
+  options: OcrOptions,
+  signal: AbortSignal,
+  progress: (share: number) => void
+) {
   const { engine, id } = doc
   const { langs, skipText, dpi, editable } = options
   if (skipText && (await engine.call('needsOcr', id, page)).chars > MOST_CHARS_OF_A_SCAN)
@@ -94,7 +106,7 @@ async function readPage(doc: Doc, page: number, options: OcrOptions, signal: Abo
   const look = { scale, annots: false, forms: false }
   const picture = await engine.call('encodePage', id, page, look, 'image/png')
   signal.throwIfAborted()
-  const inPixels = await recognize(picture.data, langs, true)
+  const inPixels = await recognize(picture.data, langs, { anyWayUp: true, progress })
   const all = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)

@@ -12,20 +12,33 @@ interface Slot {
   worker?: Worker
   ready: Promise<void>
   /** The worker answers in the order in which it is asked. */
-  waiting: { resolve: (result: OcrResult) => void; reject: (failure: unknown) => void }[]
+  waiting: Waiting[]
+}
+
+interface Waiting extends Pick<RecognizeOptions, 'progress'> {
+  resolve: (result: OcrResult) => void
+  reject: (failure: unknown) => void
+}
+
+interface RecognizeOptions {
+  /** Also read a picture that lies on its side or upside down. */
+  anyWayUp?: boolean
+  /** Told the share of the picture that has been read. */
+  progress?: (share: number) => void
 }
 
 let slot: Slot | null = null
 
-/**
- * Reads the words of a PNG picture. A call with other languages ends the calls under way. With
- * `anyWayUp`, a picture that lies on its side or upside down is read as well.
- */
-export function recognize(png: Uint8Array, langs: string[], anyWayUp = false): Promise<OcrResult> {
+/** Reads the words of a PNG picture. A call with other languages ends the calls under way. */
+export function recognize(
+  png: Uint8Array,
+  langs: string[],
+  { anyWayUp = false, progress }: RecognizeOptions = {}
+): Promise<OcrResult> {
   const own = slotFor(langs)
   const request: OcrRequest = { png, anyWayUp }
   return new Promise((resolve, reject) => {
-    own.waiting.push({ resolve, reject })
+    own.waiting.push({ resolve, reject, progress })
     own.ready.then(() => own.worker?.postMessage(request), reject)
   })
 }
@@ -57,7 +70,8 @@ function newSlot(langs: string[]): Slot {
     own.worker.postMessage({ langs: langs.map(code => [code, langUrl(code)]) } satisfies OcrRequest)
     own.worker.onerror = ({ message }) => end(own, new Error(message || 'Its worker stopped.'))
     own.worker.onmessage = ({ data }: MessageEvent<OcrReply>) => {
-      if ('result' in data) own.waiting.shift()?.resolve(data.result)
+      if ('progress' in data) own.waiting[0]?.progress?.(data.progress)
+      else if ('result' in data) own.waiting.shift()?.resolve(data.result)
       // The core can't be trusted after a failure: the next call gets a new one.
       else end(own, new Error(data.error))
     }

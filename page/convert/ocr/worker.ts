@@ -7,7 +7,8 @@ type Lang = [code: string, url: string]
 /** The languages come first, and get no reply. */
 export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; anyWayUp: boolean }
 
-export type OcrReply = { result: OcrResult } | { error: string }
+/** `progress` is the share of the picture that has been read. */
+export type OcrReply = { result: OcrResult } | { error: string } | { progress: number }
 
 declare function importScripts(url: string): void
 declare const TesseractCore: (options: object) => Promise<CoreModule>
@@ -15,7 +16,12 @@ declare const TesseractCore: (options: object) => Promise<CoreModule>
 async function loadCore(variant: string): Promise<CoreModule> {
   importScripts(`core/tesseract-core-${variant}.js`)
   const locateFile = (name: string) => new URL(`core/${name}`, location.href).href
-  return TesseractCore({ locateFile, printErr() {} })
+  let reported = 0
+  const TesseractProgress = (percent: number) => {
+    if (percent !== reported) postMessage({ progress: percent / 100 } satisfies OcrReply)
+    reported = percent
+  }
+  return TesseractCore({ locateFile, TesseractProgress, printErr() {} })
 }
 
 async function loadLang([code, url]: Lang): Promise<[string, Uint8Array]> {

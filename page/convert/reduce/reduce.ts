@@ -34,6 +34,9 @@ export interface CompressChoice {
   meta: boolean
 }
 
+/** Less would be reported as 0%, and isn't worth a changed file. */
+const LEAST_GAIN = 0.005
+
 /** Recompresses the large pictures. Call it inside a `change`. */
 export function compressDoc(doc: Doc, ppi: number, quality: number, job: Job) {
   return engineJob(doc, job, 'compress', doc.id, ppi, quality)
@@ -54,7 +57,7 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
     const bytes = await doc.engine.call('save', doc.id, { rewrite: true })
     const { length } = bytes
     job.signal.throwIfAborted()
-    if (length >= before) throw noGain
+    if (length > (1 - LEAST_GAIN) * before) throw noGain
     await doc.engine.callT('replace', [bytes.buffer as ArrayBuffer], doc.id, bytes, doc.password)
     doc.incremental = false
     // The rewritten copy carries it.

@@ -65,7 +65,7 @@ function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) 
   }, [])
   const percent = total ? Math.round((100 * done) / total) : undefined
   return (
-    <div class="busy-cover">
+    <div class="busy-cover" onWheel={scrollPagesBehind}>
       <div
         class="busy"
         role="dialog"
@@ -85,10 +85,17 @@ function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) 
           <i style={percent === undefined ? undefined : { width: `${percent}%` }} />
         </div>
         <div class="busy-foot">
-          <span>{total ? `${done} of ${total}` : ''}</span>
+          <span>{total ? `${Math.floor(done)} of ${total}` : ''}</span>
           {cancel && <Button label="Cancel" onClick={cancel} />}
         </div>
       </div>
     </div>
   )
+}
+
+/** The cover keeps clicks from the document, which can still be read while the task runs. */
+function scrollPagesBehind({ clientX, clientY, deltaX, deltaY, ctrlKey }: WheelEvent): void {
+  if (ctrlKey) return
+  const viewer = document.elementsFromPoint(clientX, clientY).find(it => it.matches('.viewer'))
+  viewer?.scrollBy(deltaX, deltaY)
 }
