@@ -96,6 +96,10 @@ function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) 
 /** The cover keeps clicks from the document, which can still be read while the task runs. */
 function scrollPagesBehind({ clientX, clientY, deltaX, deltaY, ctrlKey }: WheelEvent): void {
   if (ctrlKey) return
-  const viewer = document.elementsFromPoint(clientX, clientY).find(it => it.matches('.viewer'))
-  viewer?.scrollBy(deltaX, deltaY)
+  // The window is inert meanwhile, so hit testing doesn't find it.
+  for (const viewer of document.querySelectorAll('.viewer')) {
+    const { left, right, top, bottom } = viewer.getBoundingClientRect()
+    if (clientX >= left && clientX < right && clientY >= top && clientY < bottom)
+      viewer.scrollBy(deltaX, deltaY)
+  }
 }
