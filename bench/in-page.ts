@@ -188,24 +188,7 @@ export async function everydayWork(): Promise<{ name: string; times: number[] }[
     )
   )
 
-  const fields = await Promise.all(
-    Array.from({ length: 20 }, (_, i) =>
-      engine.call('createField', id, 0, {
-        id: '',
-        type: 20,
-        pageIndex: 0,
-        rect: { ...rect, origin: { x: 60, y: 60 + i * 24 } },
-        fontFamily: 4,
-        fontSize: 12,
-        fontColor: '#000000',
-        field: { type: 6, name: `bench${i}`, flag: 0, value: '' }
-      })
-    )
-  )
   rows.push(
-    await measure('Filling in a field', fields.length, run =>
-      engine.call('setField', id, 0, fields[run]!, { kind: 'text', text: `Answer ${run}` })
-    ),
     await measure('Setting a paragraph', 10, run =>
       engine.call('typeset', id, run % doc.count, {
         x: 60,

@@ -2,32 +2,34 @@
 
 import { flattenFields } from './annots/flattening'
 import {
-  createField,
-  deleteField,
-  joinRadio,
-  setFieldExtras,
-  setFieldShown,
-  setWidgetRect,
-  updateField
+  addFields,
+  changeFields,
+  copyWidgets,
+  setCalculationOrder,
+  setTabOrder,
+  setWidgetRects
 } from './fields/field-design'
-import { renameField } from './fields/field-names'
-import { clearForm, fields, fillByName, pageFields, redrawFields, setField } from './fields/fields'
+import { putFieldPicture } from './fields/field-pictures'
+import { fields, pageFields } from './fields/fields'
+import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from './fields/filling'
+import { formLogic } from './fields/form-logic'
 import type { OpTable } from './table'
 
 export const engineFormOps = {
+  addFields,
+  changeFields,
   clearForm,
-  createField,
-  deleteField,
+  copyWidgets,
+  fieldAnswers,
   fields,
-  fillByName,
+  fillFields,
   flattenFields,
-  joinRadio,
+  formLogic,
+  hideFields,
   pageFields,
-  redrawFields,
-  renameField,
-  setField,
-  setFieldExtras,
-  setFieldShown,
-  setWidgetRect,
-  updateField
+  putFieldPicture,
+  restoreFields,
+  setCalculationOrder,
+  setTabOrder,
+  setWidgetRects
 } satisfies OpTable

@@ -167,20 +167,6 @@ interface LayerAnnotations {
     page: PdfPageObject,
     annot: Named
   ): LayerTask<boolean>
-  renameWidgetField(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    widget: Named,
-    name: string
-  ): LayerTask<boolean>
-  /** Moves the first widget into the second one's field. */
-  shareWidgetField(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    widget: Named,
-    targetPage: PdfPageObject,
-    targetWidget: Named
-  ): LayerTask<boolean>
 }
 
 type LayerTask<T> = Task<T, PdfErrorReason>

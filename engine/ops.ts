@@ -101,6 +101,8 @@ const READING: (keyof typeof ALL)[] = [
   'needsOcr',
   'fields',
   'pageFields',
+  'fieldAnswers',
+  'formLogic',
   'extras',
   'bookmarks',
   'attachments',

@@ -238,12 +238,6 @@ export interface FieldWidget extends Annot {
   exportValue?: string
 }
 
-/** What a form field is set to. */
-export type FormFieldValue =
-  | { kind: 'text'; text: string }
-  | { kind: 'checked'; checked: boolean }
-  | { kind: 'selection'; index: number; isSelected: boolean }
-
 /** The picture of a stamp: PNG, JPEG or PDF bytes, raw pixels, or a PDF whose page is taken as is. */
 export interface StampSource {
   data?: ArrayBuffer | Uint8Array

@@ -16,13 +16,11 @@ import {
   TEXT_MARKUP,
   THREE_D,
   TRAP_NET,
-  WATERMARK,
-  WIDGET
+  WATERMARK
 } from '../../common/annot-subtypes'
-import { changeField } from '../fields/field-changes'
 import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
-import type { Annot, FieldWidget } from '../types'
+import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { GEOMETRY, moveAnnot, offsetBetween } from './annot-moving'
 import { setOpacity } from './annot-opacity'
@@ -69,10 +67,6 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const isKept = KEPT.has(annot.type)
   if (!(isKept || isWritable(annot)) || (inReplyToId && !isThere(inReplyToId)))
     throw layerError('CantSetAnnotContent', 'failed to update annotation')
-  if (annot.type === WIDGET) {
-    changeField(host, id, page, annot as FieldWidget)
-    return true
-  }
   const current = withAnnot(host, id, page, annot.id, ptr =>
     host.e.readPageAnnotation(doc, host.docPtr(id), record, ptr)
   )

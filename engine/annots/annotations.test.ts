@@ -371,7 +371,7 @@ test('what is deleted leaves nothing in the file', async () => {
   const [note, , field] = OPS.annots(host, 'doc', 0)
   assert.equal(OPS.removeAnnot(host, 'doc', 0, note), true)
   assert.equal(OPS.removeAnnot(host, 'doc', 0, note), false)
-  OPS.deleteField(host, 'doc', 0, field.id)
+  OPS.removeAnnots(host, 'doc', 0, [{ id: field.id }])
   assert.deepEqual(OPS.annots(host, 'doc', 0), [])
   assert.doesNotMatch(Buffer.from(host.save('doc')).toString('latin1'), /Told|Popup|group/)
 })

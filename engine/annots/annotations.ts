@@ -23,9 +23,8 @@ import { needsEmbeddedFont, writeUnicodeAppearance } from './unicode-appearance'
 /** The font size of FreeText annotations that state none. */
 const DEFAULT_FONT_SIZE = 12
 
-/** Subtypes whose content the engine can write, apart from widgets. */
+/** Subtypes whose content the engine can write. */
 const WRITABLE = new Set([...DRAWN, LINK])
-const WRITABLE_FIELDS = new Set([FIELD.CHECKBOX, FIELD.RADIO, FIELD.COMBO, FIELD.LIST, FIELD.TEXT])
 
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 
@@ -71,19 +70,6 @@ export function readFields(host: EngineHost, id: string, pages: number[]): Field
   return withForm(host, id, session =>
     readers.flatMap(({ read }) => read(session))
   ) as FieldWidget[]
-}
-
-/** The field of this name, if the page has it. */
-export function readField(
-  host: EngineHost,
-  id: string,
-  page: number,
-  name: string,
-  session: FormSession
-): FieldWidget | undefined {
-  const isWanted = (subtype: number, annot: number) =>
-    subtype === WIDGET && host.e.getAnnotString(annot, 'NM') === name
-  return pageReader(host, id, page, isWanted).read(session)[0] as FieldWidget | undefined
 }
 
 /** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
@@ -222,8 +208,7 @@ export function withUnicodeText<T>(
 
 /** Whether the engine can write what the annotation says and shows. */
 export function isWritable(annot: NewAnnot): boolean {
-  const { field } = annot as Partial<FieldWidget>
-  return annot.type === WIDGET ? WRITABLE_FIELDS.has(field?.type ?? 0) : WRITABLE.has(annot.type)
+  return WRITABLE.has(annot.type)
 }
 
 /** A colour that turns out unreadable in the middle of writing would leave half an annotation. */

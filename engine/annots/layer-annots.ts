@@ -15,8 +15,7 @@ import {
   REDACTION,
   SQUARE,
   STAMP,
-  TEXT_MARKUP,
-  WIDGET
+  TEXT_MARKUP
 } from '../../common/annot-subtypes'
 import type { EngineLayer } from '../layer'
 import type { Annot, EngineRect } from '../types'
@@ -40,7 +39,6 @@ export function correctAnnotations(layer: EngineLayer, own: WrappedPdfiumModule)
   correctRotatedPages(layer, own)
   aroundWriting(layer, (page, annot) => [page, withRoomToDraw(annot)])
   correctUprightRects(layer)
-  correctFieldAppearance(layer, own)
   keepPageContent(layer, own)
 }
 
@@ -107,7 +105,7 @@ function correctTextColor(layer: EngineLayer, own: WrappedPdfiumModule): void {
 }
 
 /** Where annotations of rotated pages are generated: so far off that PDFium never adapts the /BBox. */
-export const AWAY = -16_000
+const AWAY = -16_000
 
 /**
  * PDFium draws every annotation as if the page had no /Rotate: text would run sideways, underlines
@@ -232,44 +230,6 @@ function correctUprightRects(layer: EngineLayer): void {
     const beside = annot && page.rotation !== 0 && annot.flags?.includes('noRotate')
     return beside ? { ...annot, rect: shownRect(annot.rect, page.rotation) } : annot
   }
-}
-
-/** The usual resource names of the standard 14 fonts, by the engine's font numbers. */
-const DA_FONT_NAMES = [
-  'Cour',
-  'CoBo',
-  'CoBO',
-  'CoOb',
-  'Helv',
-  'HeBo',
-  'HeBO',
-  'HeOb',
-  'TiRo',
-  'TiBo',
-  'TiBI',
-  'TiIt',
-  'Symb',
-  'ZaDb'
-]
-
-/** A field's default appearance string (/DA): font, size and colour. */
-export function fieldAppearance(font: number, size?: number, color?: string): string {
-  const digits = /^#?([0-9a-f]{6})$/i.exec(color ?? '')?.[1] ?? '000000'
-  const parts = [0, 2, 4].map(at =>
-    String(Number((Number.parseInt(digits.slice(at, at + 2), 16) / 255).toFixed(3)))
-  )
-  const [r, g, b] = parts
-  const paint = r === g && g === b ? `${r} g` : `${parts.join(' ')} rg`
-  return `/${DA_FONT_NAMES[font] ?? 'Helv'} ${Math.max(0, size || 0)} Tf ${paint}`
-}
-
-/** The layer's /DA would name fonts that the form's default resources lack. */
-function correctFieldAppearance(layer: EngineLayer, m: WrappedPdfiumModule): void {
-  const others = layer.setAnnotationDefaultAppearance
-  layer.setAnnotationDefaultAppearance = (annot, font, size, color) =>
-    m.FPDFAnnot_GetSubtype(annot) === WIDGET
-      ? layer.setAnnotString(annot, 'DA', fieldAppearance(font, size, color))
-      : others.call(layer, annot, font, size, color)
 }
 
 /**

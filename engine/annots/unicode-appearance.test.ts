@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { FIELD, FREE_TEXT, WIDGET } from '../../common/annot-subtypes'
+import { FIELD, FREE_TEXT } from '../../common/annot-subtypes'
+import type { FieldChanges } from '../../common/forms/form-types'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
-import type { EngineRect, FieldWidget } from '../types'
+import type { EngineRect } from '../types'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -22,13 +23,10 @@ const TEXTS = [
 const rect: EngineRect = { origin: { x: 50, y: 50 }, size: { width: 200, height: 30 } }
 const look = { rect, fontFamily: 4, fontSize: 12, fontColor: '#000000', strokeWidth: 1 }
 
-const newField = (field: Partial<FieldWidget['field']>, id = 'field'): FieldWidget => ({
-  ...look,
-  id,
-  pageIndex: 0,
-  type: WIDGET,
-  field: { flag: 0, name: id, value: '', type: FIELD.TEXT, ...field }
-})
+const addField = (changes: FieldChanges, type = FIELD.TEXT) =>
+  OPS.addFields(host, 'doc', [
+    { ...changes, name: 'field', type, page: 0, rect: { x: 50, y: 50, w: 200, h: 60 } }
+  ])
 
 /** What a page of the saved file says when its annotations have become part of it. */
 function shown(): string {
@@ -50,31 +48,24 @@ for (const text of TEXTS)
       assert.equal(shown(), 'Text')
 
       host.open('doc', await makePdf([{ rotate }]))
-      OPS.createField(host, 'doc', 0, newField({}))
-      OPS.setField(host, 'doc', 0, 'field', { kind: 'text', text })
+      addField({ value: text })
       assert.equal(OPS.fields(host, 'doc')[0].field.value, text)
       assert.equal(shown(), text)
     })
 
-test('emoji stay in the values of fields, whole or not at all', async () => {
+test('emoji stay in the values of fields', async () => {
   host.open('doc', await makePdf([{}]))
-  OPS.createField(host, 'doc', 0, newField({ maxLen: 4 }))
-  for (const [text, value] of [
-    ['¤😀é', '¤😀é'],
-    ['abc😀', 'abc']
-  ]) {
-    OPS.setField(host, 'doc', 0, 'field', { kind: 'text', text })
-    assert.equal(OPS.fields(host, 'doc')[0].field.value, value)
-  }
+  addField({ value: '¤😀é' })
+  assert.equal(OPS.fields(host, 'doc')[0].field.value, '¤😀é')
 })
 
 test('choices in other scripts are written with the others', async () => {
   host.open('doc', await makePdf([{}]))
-  const options = ['Раз', 'two', 'Три'].map((label, i) => ({ label, isSelected: i === 2 }))
-  OPS.createField(host, 'doc', 0, newField({ type: FIELD.LIST, options }))
+  const opts = ['Раз', 'two', 'Три'].map(label => ({ label, value: label }))
+  addField({ look: { opts }, value: 'Три' }, FIELD.LIST)
   assert.equal(shown().replace(/\s+/g, ' '), 'Раз two Три')
   host.open('doc', await makePdf([{}]))
-  OPS.createField(host, 'doc', 0, newField({ type: FIELD.COMBO, options: options.slice(2) }))
+  addField({ look: { opts }, value: 'Три' }, FIELD.COMBO)
   assert.equal(shown(), 'Три')
 })
 

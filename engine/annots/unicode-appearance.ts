@@ -26,7 +26,7 @@ export function writeUnicodeAppearance(
   host: EngineHost,
   docPtr: number,
   annot: number,
-  shown: AppearanceTextSpec
+  shown: AppearanceTextSpec & { text: string }
 ): void {
   const exported = exportAppearance(host, annot)
   if (!exported) return
@@ -39,12 +39,10 @@ export function writeUnicodeAppearance(
   const [width, height] = [right - left, top - bottom]
   const resources = new Map(file.dict(drawn.get('Resources')))
   const [font] = file.dict(resources.get('Font')).values()
-  const isList = Array.isArray(shown.text)
-  const rows = [shown.text].flat().map(normalizeText)
-  const fonts = fontsFor(host, rows, String(file.resolve(file.dict(font).get('BaseFont'))).slice(1))
-  const lay = (area: Area) =>
-    new AppearanceText(area, { ...shown, text: isList ? rows : rows[0] }, fonts)
-  const content = rewritten(file.joined(form), [left, bottom, width, height], lay, isList)
+  const text = normalizeText(shown.text)
+  const fonts = fontsFor(host, text, String(file.resolve(file.dict(font).get('BaseFont'))).slice(1))
+  const lay = (area: Area) => new AppearanceText(area, { ...shown, text }, fonts)
+  const content = rewritten(file.joined(form), [left, bottom, width, height], lay)
   drawn
     .set('Resources', resources.set('Font', fonts.resources(file)))
     .set('Matrix', ['1', '0', '0', '1', decimal(-left), decimal(-bottom)])
@@ -79,7 +77,7 @@ export function textBoxExtent(
   width: number
 ): { w: number; h: number } {
   const text = normalizeText(contents)
-  const fonts = fontsFor(host, [text], TEXT_BOX_FONTS[fontFamily] ?? '')
+  const fonts = fontsFor(host, text, TEXT_BOX_FONTS[fontFamily] ?? '')
   const shown = { text, size: fontSize || 12, wraps: true }
   return new AppearanceText([0, 0, width, 0], shown, fonts).extent()
 }
@@ -97,21 +95,16 @@ function exportAppearance(host: EngineHost, annot: number): { file: EditedFile; 
   }
 }
 
-/** Fonts for these texts, in the style of the font that stood there before. */
-function fontsFor(host: EngineHost, texts: string[], font: string): TextFonts {
-  if (!texts.some(needsEmbeddedFont))
+/** Fonts for this text, in the style of the font that stood there before. */
+function fontsFor(host: EngineHost, text: string, font: string): TextFonts {
+  if (!needsEmbeddedFont(text))
     return new StandardFont(host, STD_FONTS.includes(font) ? font : STD_FONTS[0])
   const style = { bold: /bold/i.test(font), italic: /italic|oblique/i.test(font) }
-  return new ScriptFonts(host, texts.join(), style)
+  return new ScriptFonts(host, text, style)
 }
 
 /** The content stream with its text objects replaced; their colour operators stay. */
-function rewritten(
-  content: string,
-  box: Area,
-  lay: (area: Area) => AppearanceText,
-  isList: boolean
-): string {
+function rewritten(content: string, box: Area, lay: (area: Area) => AppearanceText): string {
   const scanner = new ContentScanner(content)
   let [area, inside, done] = [box, false, 0]
   let laid: AppearanceText | undefined
@@ -121,8 +114,6 @@ function rewritten(
     let written = content.slice(start, end)
     // The text goes inside the last rectangle before it: the border or the clipping path.
     if (op === 're' && !laid) area = scanner.numbers(4) as Area
-    // In a list box, later rectangles are the highlights of selected rows.
-    else if (op === 're' && laid && isList) written = `${laid.row(done).map(decimal).join(' ')} re`
     if (op === 'BT' || op === 'W') laid ??= lay(area)
     if (op === 'ET') written = `${laid?.contents[done++] ?? ''}\nET`
     if (op === 'BT' || op === 'ET' || !inside || COLOR_OPERATORS.has(op)) result += `${written}\n`

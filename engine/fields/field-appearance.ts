@@ -1,125 +1,197 @@
-// Correcting the appearance streams that PDFium generates for text and choice fields. It ignores the
-// rotation of a widget that was made on a rotated page, and shows nothing for characters that the
-// standard 14 fonts lack.
-import { FIELD, WIDGET } from '../../common/annot-subtypes'
-import { AWAY, rotateAppearance } from '../annots/layer-annots'
-import { writeUnicodeAppearance } from '../annots/unicode-appearance'
-import type { EngineHost } from '../host'
-import type { FormField } from '../types'
+// The appearance streams of widgets (ISO 32000-1, 12.7.3.3). PDFium's own know no display formats, and
+// no script but Latin.
+import { FIELD } from '../../common/annot-subtypes'
+import {
+  autoFontSize,
+  CHECK_STYLES,
+  FIELD_LEADING,
+  FIELD_PADDING,
+  SMALLEST_FIELD_SIZE
+} from '../../common/forms/field-layout'
+import { FIELD_FLAGS } from '../../common/forms/form-types'
+import { shownValue } from '../../common/forms/formats'
+import { changeCatalog } from '../file/document-edit'
+import { dictionary } from '../file/edited-file'
+import type { PdfValue, Ref } from '../file/pdf-syntax'
+import { AppearanceText, type AppearanceTextSpec, type Area } from '../text/appearance-text'
+import { normalizeText } from '../text/fonts'
+import { fontsFor } from './field-fonts'
+import {
+  acroForm,
+  dictAt,
+  type Field,
+  fieldEntry,
+  flagsOf,
+  isToggle,
+  isTyped,
+  nameText,
+  numberOf,
+  setEntries,
+  type Widget
+} from './field-tree'
+import { answerText, OFF, onStateOf, optionsOf, statesOf, storedValue } from './field-values'
+import type { Form } from './open-form'
+import {
+  appearanceStream,
+  fillColor,
+  frameContent,
+  numbers,
+  type WidgetBox,
+  widgetBox
+} from './widget-frame'
 
-/** Remembers in a new field the page's rotation. */
-export function markRotation({ m }: EngineHost, annot: number, turns: number): void {
-  if (turns) m.EPDFAnnot_SetRotate(annot, turns * 90)
+/** Behind the chosen rows of a list box. */
+const SELECTION = '0.6 0.757 0.855 rg'
+/** More cells than this are thinner than a line. */
+const MOST_CELLS = 500
+
+/** Draws these widgets of the field anew. */
+export function drawField(form: Form, field: Field, widgets = field.widgets): void {
+  const { file } = form
+  for (const { num, page } of widgets) {
+    const isSigned = field.type === FIELD.SIGNATURE && fieldEntry(file, field, 'V')
+    if (isSigned) continue
+    const normal = appearanceOf(form, field, num, widgetBox(file, num))
+    setEntries(file, num, { AP: dictionary({ N: normal }) })
+    form.redrawn.add(page)
+  }
+}
+
+/** Shows the value that the field has now. Buttons keep the look that their author gave them. */
+export function showValue(form: Form, field: Field): void {
+  const isBare = (widget: Widget) => isTyped(field) || lacksAppearance(form, field, widget)
+  drawField(form, field, field.widgets.filter(isBare))
+  for (const { page } of field.widgets) form.redrawn.add(page)
+}
+
+function lacksAppearance({ file }: Form, field: Field, { num }: Widget): boolean {
+  if (isToggle(field)) return !file.stream(statesOf(file, num).get(onStateOf(file, num)))
+  return !file.stream(file.dict(dictAt(file, num).get('AP')).get('N'))
 }
 
 /**
- * Lets PDFium draw a field as on an upright page until the returned function is called, which rotates
- * the appearance and restores the widget's /Rect.
+ * NeedAppearances has every reader draw the fields its own way, without formats or embedded fonts.
+ * This draws them all, so that the form can do without.
  */
-export function standUpright(host: EngineHost, annot: number): () => void {
-  const { m, mem } = host
-  const turns = mem.with(4, ptr =>
-    m.EPDFAnnot_GetRotate(annot, ptr) ? (mem.f32(ptr) / 90) & 3 : 0
-  )
-  if (!turns) return () => {}
-  const [left, top, right, bottom] = mem.with(16, ptr => {
-    m.EPDFAnnot_GetRect(annot, ptr)
-    return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
+export function completeAppearances(form: Form): void {
+  const { file } = form
+  if (file.resolve(acroForm(file).get('NeedAppearances')) !== 'true') return
+  for (const field of form.fields.values()) showValue(form, field)
+  changeCatalog(file, ['AcroForm'], dict => dict.delete('NeedAppearances'))
+}
+
+function appearanceOf(form: Form, field: Field, num: number, box: WidgetBox): PdfValue {
+  if (isToggle(field)) return toggleStates(form, field, num, box)
+  if (field.type === FIELD.LIST) return listAppearance(form, field, box)
+  if (field.type === FIELD.BUTTON) return buttonAppearance(form, num, box)
+  if (isTyped(field)) return valueAppearance(form, field, box)
+  return appearanceStream(form.file, box, frameContent(box))
+}
+
+function valueAppearance(form: Form, field: Field, box: WidgetBox): Ref {
+  const { file } = form
+  const flags = field.type === FIELD.TEXT ? flagsOf(file, field) : 0
+  const answer = answerText(file, field, storedValue(file, field))
+  const formatted = shownValue(form.scripts.get(field.name)?.fmt, answer)
+  const maxLen = numberOf(file, fieldEntry(file, field, 'MaxLen'))
+  const wraps = !!(flags & FIELD_FLAGS.MULTILINE)
+  const cells = flags & FIELD_FLAGS.COMB && !wraps && maxLen <= MOST_CELLS ? maxLen : 0
+  // Nine cells have room for nine digits, but not for their dashes.
+  const shown = cells && formatted.length > cells ? answer : formatted
+  const text = flags & FIELD_FLAGS.PASSWORD ? shown.replace(/./gsu, '•') : shown
+  const spec = { wraps, cells: text.length <= cells ? cells : 0, align: box.look.align }
+  return textAppearance(form, box, frameContent(box, { cells }), text, spec)
+}
+
+function textAppearance(
+  form: Form,
+  box: WidgetBox,
+  frame: string,
+  given: string,
+  spec: Pick<AppearanceTextSpec, 'wraps' | 'cells' | 'align'>
+): Ref {
+  if (!given) return appearanceStream(form.file, box, `${frame}/Tx BMC\nEMC`)
+  const { w, h, look } = box
+  const text = normalizeText(spec.wraps ? given : given.replace(/[\r\n]+/g, ' '))
+  const fonts = fontsFor(form, look, text)
+  const side = spec.cells ? 0 : look.inset + FIELD_PADDING
+  const area: Area = [side, look.inset, w - 2 * side, h - 2 * look.inset]
+  const fitting = () =>
+    Math.max(SMALLEST_FIELD_SIZE, Math.min(autoFontSize(h), area[2] / fonts.width(text)))
+  const size = look.size || (spec.wraps ? 0 : fitting())
+  // Many one-line fields are flagged as having several lines.
+  const isTall = spec.wraps && area[3] >= FIELD_LEADING * size
+  const laid = new AppearanceText(area, { ...spec, text, size, vertical: isTall ? 0 : 1 }, fonts)
+  const content = frame + variableText(box, textObject(box, laid.contents))
+  return appearanceStream(form.file, box, content, dictionary({ Font: fonts.resources(form.file) }))
+}
+
+const textObject = ({ look }: WidgetBox, lines: string[]) =>
+  `BT\n${fillColor(look.inks.text) || '0 g'}\n${lines.join('\n')}\nET`
+
+/** The part of an appearance that other readers replace when the value changes, clipped to the border. */
+function variableText({ w, h, look: { inset } }: WidgetBox, content: string): string {
+  const clip = `${numbers(inset, inset, w - 2 * inset, h - 2 * inset)} re W n`
+  return `/Tx BMC\nq\n${clip}\n${content}\nQ\nEMC`
+}
+
+function listAppearance(form: Form, field: Field, box: WidgetBox): Ref {
+  const { file } = form
+  const { w, h, look } = box
+  const size = look.size || autoFontSize(h)
+  const side = look.inset + FIELD_PADDING
+  const area: Area = [side, look.inset, w - 2 * side, h - 2 * look.inset]
+  const options = optionsOf(file, field)
+  const chosen = [storedValue(file, field)].flat()
+  const inSight = Math.max(1, Math.floor(area[3] / (FIELD_LEADING * size)))
+  const first = options.findIndex(({ value }) => chosen.includes(value))
+  const stated = Math.max(0, numberOf(file, fieldEntry(file, field, 'TI')))
+  const showsChoice = first < 0 || (first >= stated && first < stated + inSight)
+  const top = showsChoice ? stated : Math.max(0, Math.min(first, options.length - inSight))
+  const rows = options.slice(top, top + inSight + 1)
+  const text = rows.map(({ label }) => normalizeText(label.replace(/[\r\n]+/g, ' ')))
+  const fonts = fontsFor(form, look, text.join(' '))
+  const laid = new AppearanceText(area, { text, size, align: look.align }, fonts)
+  const marks = rows.map(({ value }, row) => {
+    const [, y, , height] = laid.row(row)
+    return chosen.includes(value) ? `${SELECTION} ${numbers(0, y, w, height)} re f\n` : ''
   })
-  const setRect = (box: number[]) => mem.withF32(box, ptr => m.FPDFAnnot_SetRect(annot, ptr))
-  const [w, h] = [right - left, top - bottom]
-  const [width, height] = turns & 1 ? [h, w] : [w, h]
-  setRect([AWAY, AWAY + height, AWAY + width, AWAY])
-  return () => {
-    // Only a regenerated appearance is upright; an older one has been rotated before.
-    const upright = (ptr: number) => m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) && mem.f32(ptr) === 1
-    if (mem.with(24, upright)) rotateAppearance(m, annot, turns)
-    setRect([left, top, right, bottom])
-  }
+  const content = variableText(box, marks.join('') + textObject(box, laid.contents))
+  const resources = dictionary({ Font: fonts.resources(file) })
+  return appearanceStream(file, box, frameContent(box) + content, resources)
 }
 
-const MULTILINE = 1 << 12
-const PASSWORD = 1 << 13
-const COMB = 1 << 24
-
-/** The width of a combo box's drop-down button. */
-const ARROW = 13
-
-/** PDFium takes the standard fonts for these characters alone, and for others fonts that files lack. */
-const PLAIN = /^[\r\n\x20-\x7e\xa0-\xff€]*$/
-
-/** A field's widgets on this page, starting with `annot`. The caller closes all but the first. */
-export function widgetsOnPage(
-  { m }: EngineHost,
-  form: number,
-  pagePtr: number,
-  annot: number
-): number[] {
-  const widgets = [annot]
-  if (m.FPDFAnnot_GetFormControlCount(form, annot) < 2) return widgets
-  const field = m.EPDFAnnot_GetFormFieldObjectNumber(form, annot)
-  const own = m.EPDFAnnot_GetObjectNumber(annot)
-  for (let i = 0; i < m.FPDFPage_GetAnnotCount(pagePtr); i++) {
-    const other = m.FPDFPage_GetAnnot(pagePtr, i)
-    const isTwin =
-      m.FPDFAnnot_GetSubtype(other) === WIDGET &&
-      m.EPDFAnnot_GetFormFieldObjectNumber(form, other) === field &&
-      m.EPDFAnnot_GetObjectNumber(other) !== own
-    if (isTwin) widgets.push(other)
-    else m.FPDFPage_CloseAnnot(other)
-  }
-  return widgets
+function toggleStates({ file }: Form, field: Field, num: number, box: WidgetBox): PdfValue {
+  const { w, h, look } = box
+  const isRadio = field.type === FIELD.RADIO
+  const char = /^[!-~]/.exec(look.check)?.[0] ?? (isRadio ? 'l' : '4')
+  const round = isRadio && char === 'l'
+  const frame = frameContent(box, { round })
+  const size = (round ? 0.6 : 0.8) * Math.min(w, h)
+  const advance = (size * (CHECK_STYLES.find(style => style.char === char)?.advance ?? 800)) / 1000
+  const at = numbers((w - advance) / 2, (h - 0.7 * size) / 2)
+  const shown = `/ZaDb ${numbers(size)} Tf ${at} Td (${char.replace(/[()\\]/, '\\$&')}) Tj`
+  const ZaDb = dictionary({ Type: '/Font', Subtype: '/Type1', BaseFont: '/ZapfDingbats' })
+  const resources = dictionary({ Font: dictionary({ ZaDb }) })
+  const on = onStateOf(file, num)
+  if (!dictAt(file, num).has('AS'))
+    setEntries(file, num, { AS: `/${storedValue(file, field) === nameText(on) ? on : OFF}` })
+  return new Map([
+    [on, appearanceStream(file, box, frame + textObject(box, [shown]), resources)],
+    [OFF, appearanceStream(file, box, frame)]
+  ])
 }
 
-/** Completes the appearance stream of a text or choice field that PDFium has filled in. */
-export function finishAppearance(
-  host: EngineHost,
-  docPtr: number,
-  form: number,
-  annot: number,
-  field: FormField
-): void {
-  const { m, mem } = host
-  if (!m.FPDFAnnot_HasKey(annot, 'AP')) m.EPDFAnnot_GenerateFormFieldAP(annot)
-  const text = textIn(host, form, annot, field)
-  if ([text].flat().every(row => PLAIN.test(row))) return
-  const isList = field.type === FIELD.LIST
-  const wraps = field.type === FIELD.TEXT && !!(field.flag & MULTILINE)
-  writeUnicodeAppearance(host, docPtr, annot, {
-    text,
-    size: mem.with(4, ptr => (m.FPDFAnnot_GetFontSize(form, annot, ptr) ? mem.f32(ptr) : 0)),
-    align: m.EPDFAnnot_GetTextAlignment(annot),
-    vertical: wraps || isList ? 0 : 1,
-    wraps,
-    cells: field.type === FIELD.TEXT && field.flag & COMB ? field.maxLen : undefined,
-    taken: field.type === FIELD.COMBO ? ARROW : 0
-  })
-}
-
-/** What a field shows; of a list, its rows from the first one in sight. */
-function textIn(
-  { m, mem }: EngineHost,
-  form: number,
-  annot: number,
-  field: FormField
-): string | string[] {
-  if (![FIELD.COMBO, FIELD.LIST, FIELD.TEXT].includes(field.type)) return ''
-  if (field.type === FIELD.TEXT && field.flag & PASSWORD) return ''
-  const count =
-    field.type === FIELD.COMBO || field.type === FIELD.LIST
-      ? m.FPDFAnnot_GetOptionCount(form, annot)
-      : 0
-  const labels = Array.from({ length: Math.max(0, count) }, (_, i) =>
-    mem.readUtf16((ptr, size) => m.FPDFAnnot_GetOptionLabel(form, annot, i, ptr, size))
-  )
-  if (field.type === FIELD.LIST) {
-    const first = mem.with(4, ptr =>
-      m.FPDFAnnot_GetNumberValue(annot, 'TI', ptr) ? mem.f32(ptr) : 0
-    )
-    return labels.slice(first)
-  }
-  const chosen = labels.find((_, i) => m.FPDFAnnot_IsOptionSelected(form, annot, i))
-  return (
-    chosen ?? mem.readUtf16((ptr, size) => m.EPDFAnnot_GetFormFieldRawValue(form, annot, ptr, size))
-  )
+function buttonAppearance(form: Form, num: number, box: WidgetBox): Ref {
+  const { file } = form
+  const mk = file.dict(dictAt(file, num).get('MK'))
+  const icon = mk.get('I')
+  if (!icon || !file.stream(icon) || !numberOf(file, mk.get('TP')))
+    return textAppearance(form, box, frameContent(box), box.look.caption, { align: 1 })
+  const { left, bottom, right, top } = file.box(file.dict(icon).get('BBox'))
+  const scale = Math.min(box.w / (right - left || 1), box.h / (top - bottom || 1))
+  const [x, y] = [(box.w - scale * (left + right)) / 2, (box.h - scale * (bottom + top)) / 2]
+  const content = `q ${scale.toFixed(6)} 0 0 ${scale.toFixed(6)} ${numbers(x, y)} cm /Icon Do Q`
+  const resources = dictionary({ XObject: dictionary({ Icon: icon }) })
+  return appearanceStream(file, box, frameContent(box) + content, resources)
 }

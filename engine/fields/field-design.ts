@@ -1,123 +1,245 @@
-// Making form fields and changing what they are: rectangle, tooltip, displayed text, radio groups.
-
-import { FIELD, WIDGET } from '../../common/annot-subtypes'
-import { removeAnnot } from '../annots/annot-removal'
-import { checkColors, placeAnnot, withAnnot } from '../annots/annotations'
+// Making, changing and arranging form fields. Each operation is one incremental update, however many
+// fields it concerns.
+import { FIELD } from '../../common/annot-subtypes'
+import { FIELD_FLAGS, type FieldChanges, type NewField } from '../../common/forms/form-types'
+import { annotIndices } from '../annots/annot-removal'
+import { changeCatalog } from '../file/document-edit'
+import { dictionary } from '../file/edited-file'
+import { encodeName, type PdfValue, Ref, textString } from '../file/pdf-syntax'
+import { pageToPdf } from '../geometry'
 import type { EngineHost } from '../host'
-import { settled } from '../layer'
-import type { FieldWidget, Rect } from '../types'
-import { markRotation } from './field-appearance'
-import { changeField } from './field-changes'
-import { findWidget, redrawField, setField } from './fields'
-import { withForm } from './form-session'
+import { boundsOf } from '../polygons'
+import type { Rect } from '../types'
+import { completeAppearances, drawField } from './field-appearance'
+import { fontsFor } from './field-fonts'
+import { addWidget, attach, freeState, takenError } from './field-names'
+import { writeCalculationOrder } from './field-scripts'
+import { applyChanges, provideFont } from './field-settings'
+import {
+  acroForm,
+  dictAt,
+  type Entries,
+  type Field,
+  isToggle,
+  isTyped,
+  setEntries,
+  type Widget
+} from './field-tree'
+import { OFF } from './field-values'
+import { Filling } from './filling'
+import { widgetRect } from './form-logic'
+import { designForm, type Form, fieldNamed } from './open-form'
+import { numbers, widgetBox } from './widget-frame'
+import { PRINT } from './widget-look'
 
-const PRINT = 4
-
-export function createField(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: FieldWidget
-): string {
-  const record = host.page(id, page)
-  const { type } = widget.field
-  if (![FIELD.TEXT, FIELD.CHECKBOX, FIELD.RADIO, FIELD.COMBO, FIELD.LIST].includes(type))
-    throw new Error('Vellumora cannot make that kind of field here.')
-  checkColors(widget)
-  const name = widget.id || crypto.randomUUID()
-  const wanted = { ...widget, id: name, type: WIDGET, pageIndex: page }
-  settled(host.e.createPageAnnotation(host.doc(id), record, wanted))
-  withAnnot(host, id, page, name, annot => markRotation(host, annot, record.rotation))
-  try {
-    redrawField(host, id, page, name)
-  } catch {
-    // The field is there; it shows its value as soon as somebody fills it in.
-  }
-  return name
+/** The field type and the flags of each kind. */
+const KINDS: Record<number, [type: string, flags: number]> = {
+  [FIELD.BUTTON]: ['/Btn', FIELD_FLAGS.PUSHBUTTON],
+  [FIELD.CHECKBOX]: ['/Btn', 0],
+  [FIELD.RADIO]: ['/Btn', FIELD_FLAGS.RADIO | FIELD_FLAGS.NO_TOGGLE_TO_OFF],
+  [FIELD.COMBO]: ['/Ch', FIELD_FLAGS.COMBO],
+  [FIELD.LIST]: ['/Ch', 0],
+  [FIELD.TEXT]: ['/Tx', 0],
+  [FIELD.SIGNATURE]: ['/Sig', 0]
 }
 
-export function updateField(host: EngineHost, id: string, page: number, widget: FieldWidget): true {
-  host.page(id, page)
-  changeField(host, id, page, widget)
-  return true
-}
-
-export function setWidgetRect(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: string,
-  { x, y, w, h }: Rect
-): true {
-  const rect = { origin: { x, y }, size: { width: w, height: h } }
-  const moved = withAnnot(host, id, page, widget, annot => placeAnnot(host, id, page, annot, rect))
-  if (moved === null) throw new Error('That form field is no longer on the page.')
-  if (!moved) throw new Error('Vellumora could not move that field.')
-  redrawField(host, id, page, widget)
-  return true
-}
-
-/** "split" when /TU belongs in the widget's parent field; the caller writes it there. */
-export function setFieldExtras(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: string,
-  { tooltip, print }: { tooltip?: string; print?: boolean }
-): boolean | 'split' {
-  const { m, e } = host
-  const result = withAnnot(host, id, page, widget, (annot): true | 'split' => {
-    if (print !== undefined) {
-      const flags = m.FPDFAnnot_GetFlags(annot)
-      m.FPDFAnnot_SetFlags(annot, print ? flags | PRINT : flags & ~PRINT)
-    }
-    if (tooltip === undefined) return true
-    if (!m.FPDFAnnot_HasKey(annot, 'T')) return 'split'
-    e.setAnnotString(annot, 'TU', tooltip)
-    return true
-  })
-  return result ?? false
-}
-
-/** Shows one text in a field, such as a formatted number, and stores another as its value. */
-export function setFieldShown(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: string,
-  value: string,
-  shown: string
-): boolean {
-  setField(host, id, page, widget, { kind: 'text', text: shown })
-  if (value === shown) return true
-  return withForm(host, id, ({ form, onPage }) =>
-    onPage(page, pagePtr => {
-      const annot = host.e.getAnnotationByName(pagePtr, widget)
-      if (!annot) return false
-      const stored = host.mem.withUtf16(value, ptr =>
-        host.m.EPDFAnnot_SetFormFieldValue(form, annot, ptr)
-      )
-      host.m.FPDFPage_CloseAnnot(annot)
-      return stored
+/** Answers the ids of the new widgets. */
+export function addFields(host: EngineHost, id: string, specs: NewField[]): string[] {
+  return designForm(host, id, form => {
+    const ids = specs.map(spec => {
+      const { widgetId, num } = newWidget(form, spec.page, spec.rect)
+      const known = form.fields.get(spec.name)
+      if (known && known.type !== spec.type) throw takenError(spec.name)
+      if (known) addWidget(form, known, num, spec.page)
+      setUp(form, known ?? newField(form, num, spec), num, spec)
+      return widgetId
     })
-  )
+    if (specs.some(({ scripts }) => scripts?.calc)) recalculate(form)
+    return ids
+  })
 }
 
-export function deleteField(host: EngineHost, id: string, page: number, widget: string): boolean {
-  return removeAnnot(host, id, page, findWidget(host, id, page, widget))
+function pdfRect({ host, id }: Form, page: number, { x, y, w, h }: Rect): string[] {
+  const geo = host.geo(id, page)
+  const box = boundsOf([pageToPdf(geo, x, y), pageToPdf(geo, x + w, y + h)])
+  return numbers(box.left, box.bottom, box.right, box.top).split(' ')
 }
 
-/** Moves the first widget into the second one's field, so that both show one value. */
-export function joinRadio(
+/** A widget annotation on its page, still without a field. */
+function newWidget(form: Form, page: number, rect: Rect, entries: Entries = {}) {
+  const { file, pages } = form
+  const widgetId = crypto.randomUUID()
+  const ref = file.add(dictionary({ Type: '/Annot', Subtype: '/Widget', F: String(PRINT) }))
+  const own = { NM: textString(widgetId), Rect: pdfRect(form, page, rect), P: new Ref(pages[page]) }
+  setEntries(file, ref.num, { ...entries, ...own })
+  setEntries(file, pages[page], { Annots: [...annotsOf(form, page), ref] })
+  return { widgetId, num: ref.num }
+}
+
+const annotsOf = ({ file, pages }: Form, page: number): PdfValue[] =>
+  file.list(dictAt(file, pages[page]).get('Annots'))
+
+/** Makes the widget a field of its own. */
+function newField(form: Form, num: number, { name, type, page }: NewField): Field {
+  const { file } = form
+  if ([...form.names.values()].includes(name)) throw takenError(name)
+  const [FT, flags] = KINDS[type]
+  const DA = textString(`/${provideFont(file, 'Helvetica')} 0 Tf 0 g`)
+  if (!acroForm(file).has('DA')) changeCatalog(file, ['AcroForm'], dict => dict.set('DA', DA))
+  const field = { name, type, nums: [num], widgets: [{ num, page }] }
+  setEntries(file, num, { FT, Ff: String(flags), DA, V: isToggle(field) ? `/${OFF}` : undefined })
+  attach(form, num, name)
+  form.fields.set(name, field)
+  return field
+}
+
+function setUp(form: Form, field: Field, num: number, spec: NewField): void {
+  const { file, host, id } = form
+  const widgets = field.widgets.filter(widget => widget.num === num)
+  if (isToggle(field)) {
+    const state = spec.state ?? (field.type === FIELD.RADIO ? freeState(file, field) : 'Yes')
+    // The name of the state comes first; its appearance is drawn below.
+    setEntries(file, num, { [encodeName(state)]: 'null' }, 'AP', 'N')
+    setEntries(file, num, { AS: `/${OFF}` })
+  }
+  const check = field.type === FIELD.RADIO ? 'l' : '4'
+  const look = { rot: 90 * host.geo(id, spec.page).rot, check, ...spec.look }
+  const { value, ...settings } = spec
+  const flags = spec.flags === undefined ? undefined : spec.flags | KINDS[spec.type][1]
+  applyChanges(form, { ...field, widgets }, { ...settings, flags, look })
+  if (value !== undefined) applyChanges(form, field, { value })
+  if (spec.action?.kind === 'image') {
+    const fit = dictionary({ SW: '/A', S: '/P', FB: 'true' })
+    setEntries(file, num, { TP: '1', IF: fit }, 'MK')
+  }
+  if (field.type === FIELD.BUTTON && !spec.look?.size)
+    applyChanges(form, field, { look: { size: captionSize(form, num) } })
+  drawField(form, field, widgets)
+}
+
+/** The font size at which a button's caption fits, in half points. */
+function captionSize(form: Form, num: number): number {
+  const { w, h, look } = widgetBox(form.file, num)
+  const ems = fontsFor(form, look, look.caption).width(look.caption)
+  return Math.max(6, Math.floor(2 * Math.min(12, 0.55 * h, ems ? (w - 8) / ems : 12)) / 2)
+}
+
+function recalculate(form: Form): void {
+  const filling = new Filling(form)
+  filling.recalculate()
+  filling.finish()
+}
+
+/** Changes fields by name; those that are gone are passed over. */
+export function changeFields(host: EngineHost, id: string, all: Map<string, FieldChanges>): void {
+  designForm(host, id, form => {
+    for (const [name, changes] of all) {
+      if (!form.fields.has(name)) continue
+      const { field, isStale } = applyChanges(form, fieldNamed(form, name), changes)
+      if (isStale) drawField(form, field)
+    }
+    if (form.redrawn.size) completeAppearances(form)
+  })
+  const calculates = [...all.values()].some(({ scripts, value }) => scripts || value !== undefined)
+  // Renaming has changed scripts, so the form is read again.
+  if (calculates) designForm(host, id, recalculate)
+}
+
+/** Runs a change with widgets of a page, found by their ids. */
+export function withWidgets<T>(
   host: EngineHost,
   id: string,
-  pageA: number,
-  widgetA: string,
-  pageB: number,
-  widgetB: string
-): true {
-  const a = findWidget(host, id, pageA, widgetA)
-  const b = findWidget(host, id, pageB, widgetB)
-  settled(host.e.shareWidgetField(host.doc(id), host.page(id, pageA), a, host.page(id, pageB), b))
-  return true
+  page: number,
+  ids: string[],
+  change: (form: Form, widgets: { field: Field; num: number }[]) => T
+): T {
+  const indices = host.reading(() => ids.map(one => annotIndices(host, id, page, [{ id: one }])[0]))
+  return designForm(host, id, form => {
+    const widgets = indices.map(index => {
+      const ref = annotsOf(form, page)[index]
+      if (!(ref instanceof Ref)) throw new Error('That form field is no longer on the page.')
+      return { field: fieldNamed(form, form.names.get(ref.num) ?? ''), num: ref.num }
+    })
+    return change(form, widgets)
+  })
+}
+
+/** Moves and resizes widgets of a page, by id. */
+export function setWidgetRects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  rects: Map<string, Rect>
+) {
+  const wanted = [...rects.values()]
+  withWidgets(host, id, page, [...rects.keys()], (form, widgets) => {
+    for (const [i, { field, num }] of widgets.entries()) {
+      const before = widgetBox(form.file, num)
+      setEntries(form.file, num, { Rect: pdfRect(form, page, wanted[i]) })
+      const { w, h } = widgetBox(form.file, num)
+      const isResized = Math.abs(w - before.w) + Math.abs(h - before.h) > 0.01
+      if (isResized) drawField(form, field, [{ num, page }])
+    }
+  })
+}
+
+/** Gives the fields of these widgets one more widget on each target page; answers how many. */
+export function copyWidgets(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ids: string[],
+  targets: number[]
+): number {
+  return withWidgets(host, id, page, ids, (form, widgets) => {
+    const copied = widgets.filter(({ field }) => isTyped(field) || isToggle(field))
+    for (const target of targets)
+      for (const { field, num } of copied) copyWidget(form, field, { num, page }, target)
+    return copied.length * targets.length
+  })
+}
+
+function copyWidget(form: Form, field: Field, { num, page }: Widget, target: number): void {
+  const { file, host, id } = form
+  const source = dictAt(file, num)
+  const [from, to] = [host.geo(id, page), host.geo(id, target)]
+  const { x, y, w, h } = widgetRect(form, { num, page })
+  const rect = { x: Math.min(x, to.w - w), y: Math.min(y, to.h - h), w, h }
+  const entries = ['F', 'MK', 'BS', 'Border', 'DA', 'Q', 'AP', 'AS'].map(k => [k, source.get(k)])
+  const copy = newWidget(form, target, rect, Object.fromEntries(entries))
+  const turns = (widgetBox(file, num).look.rot / 90 + to.rot - from.rot) & 3
+  if (to.rot !== from.rot) setEntries(file, copy.num, { R: String(90 * turns) }, 'MK')
+  addWidget(form, field, copy.num, target)
+  if (to.rot !== from.rot) drawField(form, field, [{ num: copy.num, page: target }])
+}
+
+/** "R" rows, "C" columns, "S" structure; "manual" sorts each page's widgets by a list of field names. */
+export function setTabOrder(
+  host: EngineHost,
+  id: string,
+  pages: number[],
+  mode: 'R' | 'C' | 'S' | 'manual',
+  orders = new Map<number, string[]>()
+): void {
+  designForm(host, id, form => {
+    for (const page of pages) {
+      setEntries(form.file, form.pages[page], { Tabs: mode === 'manual' ? undefined : `/${mode}` })
+      const order = mode === 'manual' && orders.get(page)
+      if (!order) continue
+      const rank = (annot: PdfValue) => {
+        const name = annot instanceof Ref ? form.names.get(annot.num) : undefined
+        if (name === undefined) return order.length + 1
+        return order.includes(name) ? order.indexOf(name) : order.length
+      }
+      const Annots = annotsOf(form, page).toSorted((a, b) => rank(a) - rank(b))
+      setEntries(form.file, form.pages[page], { Annots })
+    }
+  })
+}
+
+export function setCalculationOrder(host: EngineHost, id: string, order: string[]): void {
+  designForm(host, id, form => {
+    writeCalculationOrder(form.file, form, order)
+    recalculate(form)
+  })
 }

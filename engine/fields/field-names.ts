@@ -1,53 +1,150 @@
-// The names of form fields. A fully qualified name joins the partial names of a field's ancestors and its own.
-
-import { changeCatalog, editDocument } from '../file/document-edit'
-import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { EngineHost } from '../host'
-import { settled } from '../layer'
-import { findWidget } from './fields'
-
-export function renameField(
-  host: EngineHost,
-  id: string,
-  page: number,
-  widget: string,
-  name: string
-): true {
-  const isNamed = () => findWidget(host, id, page, widget).field.name === name
-  const setName = (own: string) => {
-    const field = findWidget(host, id, page, widget)
-    settled(host.e.renameWidgetField(host.doc(id), host.page(id, page), field, own))
-  }
-  setName(name)
-  if (isNamed()) return true
-  setName(name.slice(name.lastIndexOf('.') + 1))
-  if (isNamed()) return true
-  const { fieldObjectId } = findWidget(host, id, page, widget).field
-  editDocument(host, id, file => detachFromParent(file, fieldObjectId!), true)
-  setName(name)
-  return true
-}
+// Where a field stands in the tree. Its fully qualified name joins the partial names of its ancestors
+// and its own, so another name may mean another parent.
+import { FIELD } from '../../common/annot-subtypes'
+import { changeCatalog } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
+import { followRenaming } from './field-scripts'
+import { acroForm, dictAt, type Field, nameText, setEntries } from './field-tree'
+import { OFF, onStateOf, statesOf } from './field-values'
+import type { Form } from './open-form'
 
 /** The entries that a field may inherit from its parent. */
 const INHERITED = ['FT', 'Ff', 'V', 'DV', 'DA', 'Q', 'MaxLen', 'Opt', 'TI', 'I']
+/** Those of a field that is its own widget which belong to the field. */
+const FIELD_KEYS = [...INHERITED, 'T', 'TU', 'TM', 'RV', 'DS', 'Parent', 'Lock', 'SV']
+const FIELD_TRIGGERS = ['K', 'F', 'V', 'C']
 
-function detachFromParent(file: EditedFile, num: number): void {
-  const field = file.dict(new Ref(num))
-  const parent = field.get('Parent')
-  const own: PdfDict = new Map(field)
-  own.delete('Parent')
-  for (const key of INHERITED) {
-    const value = own.has(key) ? undefined : file.inherited(file.dict(parent), key)
-    if (value !== undefined) own.set(key, value)
+const isRef = (num: number) => (item: PdfValue) => item instanceof Ref && item.num === num
+
+/** Changes the /Kids of a node, or the form's /Fields when there is none. */
+function changeKids(
+  file: EditedFile,
+  parent: PdfValue | undefined,
+  change: (kids: PdfValue[]) => PdfValue[]
+): void {
+  if (parent instanceof Ref)
+    setEntries(file, parent.num, { Kids: change(file.list(file.dict(parent).get('Kids'))) })
+  else
+    changeCatalog(file, ['AcroForm'], form =>
+      form.set('Fields', change(file.list(form.get('Fields'))))
+    )
+}
+
+export function takenError(name: string): Error {
+  return new Error(
+    `Another field is already named ${name}. Fields with the same name share one value.`
+  )
+}
+
+/** Puts a field's dictionary into the tree under this name, below nodes that are made as needed. */
+export function attach(form: Form, num: number, name: string): void {
+  const { file, names, fields } = form
+  const parts = name.split('.')
+  if (parts.includes('')) throw new Error('The name of a field needs text on both sides of a dot.')
+  const above = parts.slice(0, -1).join('.')
+  if (fields.has(above)) throw takenError(above)
+  let parent = above ? [...names].find(([, known]) => known === above)?.[0] : undefined
+  if (above && parent === undefined) {
+    parent = file.add(dictionary({ Kids: [] })).num
+    attach(form, parent, above)
   }
-  file.set(num, own)
-  const isLeft = (item: PdfValue) => !(item instanceof Ref && item.num === num)
-  if (parent instanceof Ref) {
-    const dict = file.dict(parent)
-    file.set(parent.num, new Map(dict).set('Kids', file.list(dict.get('Kids')).filter(isLeft)))
+  const Parent = parent === undefined ? undefined : new Ref(parent)
+  setEntries(file, num, { T: textString(parts.at(-1)!), Parent })
+  changeKids(file, Parent, kids => [...kids, new Ref(num)])
+  names.set(num, name)
+}
+
+/** Takes a node out of the tree with all that it inherits. Ancestors without other kids go too. */
+function detach(form: Form, num: number): void {
+  const { file, names } = form
+  const dict = dictAt(file, num)
+  const parent = dict.get('Parent')
+  const inherited = INHERITED.map(key => [key, file.inherited(dict, key)])
+  setEntries(file, num, { ...Object.fromEntries(inherited), Parent: undefined })
+  changeKids(file, parent, kids => kids.filter(kid => !isRef(num)(kid)))
+  names.delete(num)
+  if (parent instanceof Ref && !file.list(file.dict(parent).get('Kids')).length)
+    detach(form, parent.num)
+}
+
+/** The name of another radio group makes a radio button a member of that group. */
+export function renameField(form: Form, field: Field, name: string): Field {
+  const { file, fields, names, scripts } = form
+  const old = field.name
+  const other = fields.get(name)
+  const joins = field.type === FIELD.RADIO && other?.type === FIELD.RADIO
+  if (!joins && [...names.values()].includes(name)) throw takenError(name)
+  followRenaming(file, form, old, name)
+  for (const num of field.nums) detach(form, num)
+  fields.delete(old)
+  if (joins) {
+    for (const widget of field.widgets) joinGroup(form, other, widget.num, widget.page)
+    return other
   }
-  changeCatalog(file, ['AcroForm'], form => {
-    form.set('Fields', [...file.list(form.get('Fields')), new Ref(num)])
+  for (const num of field.nums) attach(form, num, name)
+  const renamed = { ...field, name }
+  fields.set(name, renamed)
+  if (scripts.has(old)) scripts.set(name, scripts.get(old)!)
+  return renamed
+}
+
+function joinGroup(form: Form, group: Field, num: number, page: number): void {
+  const { file } = form
+  const on = onStateOf(file, num)
+  const isTaken = group.widgets.some(widget => onStateOf(file, widget.num) === on)
+  const state = isTaken ? freeState(file, group) : on
+  const states = [...statesOf(file, num)].map(([key, value]) => [key === on ? state : key, value])
+  setEntries(file, num, {
+    ...Object.fromEntries(FIELD_KEYS.filter(key => key !== 'DA').map(key => [key, undefined])),
+    AP: dictionary({ N: new Map(states as [string, PdfValue][]) }),
+    AS: `/${OFF}`
   })
+  addWidget(form, group, num, page)
+}
+
+/** An on state that no button of the group has. */
+export function freeState(file: EditedFile, group?: Field): string {
+  const taken = new Set(group?.widgets.map(({ num }) => nameText(onStateOf(file, num))))
+  let number = 1
+  while (taken.has(`Choice${number}`)) number++
+  return `Choice${number}`
+}
+
+/** Makes a widget one more of this field's. */
+export function addWidget(form: Form, field: Field, num: number, page: number): void {
+  const { file } = form
+  if (dictAt(file, field.nums[0]).has('Rect')) separate(form, field)
+  const parent = new Ref(field.nums[0])
+  setEntries(file, num, { Parent: parent })
+  changeKids(file, parent, kids => [...kids, new Ref(num)])
+  field.widgets.push({ num, page })
+  form.names.set(num, field.name)
+}
+
+/** Splits a dictionary that is both field and widget. The widget keeps its number, and so its id. */
+function separate({ file, names }: Form, field: Field): void {
+  const [num] = field.nums
+  const widget = new Map(dictAt(file, num))
+  const triggers = new Map(file.dict(widget.get('AA')))
+  const own = takeOut(widget, FIELD_KEYS).set('Kids', [new Ref(num)])
+  const ownTriggers = takeOut(triggers, FIELD_TRIGGERS)
+  if (ownTriggers.size) own.set('AA', ownTriggers)
+  if (triggers.size) widget.set('AA', triggers)
+  else widget.delete('AA')
+  const ref = file.add(own)
+  file.set(num, widget.set('Parent', ref))
+  const replace = (list: PdfValue[]) => list.map(item => (isRef(num)(item) ? ref : item))
+  changeKids(file, own.get('Parent'), replace)
+  const order = file.list(acroForm(file).get('CO'))
+  if (order.some(isRef(num)))
+    changeCatalog(file, ['AcroForm'], form => form.set('CO', replace(order)))
+  field.nums[0] = ref.num
+  names.set(ref.num, field.name)
+}
+
+function takeOut(dict: PdfDict, keys: string[]): PdfDict {
+  const taken = new Map([...dict].filter(([key]) => keys.includes(key)))
+  for (const key of keys) dict.delete(key)
+  return taken
 }

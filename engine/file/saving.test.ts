@@ -77,7 +77,7 @@ test('a signature that its signer left out of the field tree is found', () => {
 })
 
 const CHANGES: [string, () => unknown, touched: number[]][] = [
-  ['filling a field', () => OPS.fillByName(host, 'a', { name: 'Ann' }), [NAME]],
+  ['filling a field', () => OPS.fillFields(host, 'a', new Map([['name', 'Ann']])), [NAME]],
   ['rotating the page', () => OPS.rotatePages(host, 'a', [0], 1), [PAGE]],
   ['adding a note', () => OPS.createAnnot(host, 'a', 0, NOTE), [PAGE]],
   ['setting the title', () => OPS.setMetadata(host, 'a', { title: 'New' }), []],
@@ -136,7 +136,7 @@ test('annotations without a name keep their ids through changes and undo', () =>
 test('a group of check boxes is filled by export value', () => {
   host.open('a', FORM)
   const states = (group: string) => {
-    OPS.fillByName(host, 'a', { group })
+    OPS.fillFields(host, 'a', new Map([['group', group]]))
     return ids()
       .slice(4, 7)
       .map(id => OPS.getAnnotString(host, 'a', 0, id, 'AS'))

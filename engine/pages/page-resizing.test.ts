@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { PDFName, PDFString } from '@cantoo/pdf-lib'
-import { FIELD, HIGHLIGHT, INK, LINK, WIDGET } from '../../common/annot-subtypes'
+import { FIELD, HIGHLIGHT, INK, LINK } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import type { NewAnnot } from '../annots/annotations'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
-import type { FieldWidget, LinkTarget } from '../types'
+import type { LinkTarget } from '../types'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -34,17 +34,8 @@ test('comments and fields are scaled with their page', async () => {
       ],
       strokeWidth: 4
     })
-    const field = { type: FIELD.TEXT, name: 'f', flag: 0, value: '' }
-    OPS.createField(host, 'a', 0, {
-      type: WIDGET,
-      pageIndex: 0,
-      id: '',
-      rect,
-      fontFamily: 4,
-      fontSize: 12,
-      fontColor: '#000000',
-      field
-    } as unknown as FieldWidget)
+    const box = { ...rect.origin, w: rect.size.width, h: rect.size.height }
+    OPS.addFields(host, 'a', [{ type: FIELD.TEXT, name: 'f', page: 0, rect: box }])
     OPS.resizePages(host, 'a', [0], 300, 400)
     host.open('a', host.save('a'))
     const [highlight, ink, text] = OPS.annots(host, 'a', 0)

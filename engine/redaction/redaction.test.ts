@@ -309,8 +309,7 @@ test('comments, fields, tags and old versions say nothing of what was under a ma
     doc.getForm().createTextField('name').addToPage(page, { x: 100, y: 716, width: 45, height: 14 })
   })
   host.open('doc', pdf)
-  const [{ id }] = OPS.pageFields(host, 'doc', 0)
-  OPS.setField(host, 'doc', 0, id, { kind: 'text', text: 'SECRET' })
+  OPS.fillFields(host, 'doc', new Map([['name', 'SECRET']]))
   const words = rect(100, 62, 45, 14)
   const note = { type: 1, rect: rect(110, 60, 20, 20), contents: 'SECRET' }
   const parent = OPS.createAnnot(host, 'doc', 0, note)

@@ -18,8 +18,6 @@ export interface AppearanceTextSpec {
   wraps?: boolean
   /** The number of cells of a comb field. */
   cells?: number
-  /** How much of the area's right side isn't for the text. */
-  taken?: number
 }
 
 export type Area = [x: number, y: number, width: number, height: number]
@@ -72,7 +70,7 @@ export class AppearanceText {
   }
 
   private get width(): number {
-    return this.area[2] - (this.shown.taken ?? 0)
+    return this.area[2]
   }
 
   private fittingSize(): number {

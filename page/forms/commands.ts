@@ -1,15 +1,7 @@
 // Commands for filling in, signing and making forms.
 
 import { later } from '../core/commands'
-import { lazy } from '../core/lazy'
-import { registerLayer } from '../viewer/overlay/layers'
-
-registerLayer({
-  id: 'fields',
-  shows: ({ doc, annots, pointing }) =>
-    pointing && !doc.designForms && annots.some(annot => 'field' in annot),
-  Show: lazy(async () => (await import('./field-layer')).FieldLayer)
-})
+import './fill/commands'
 
 later([
   {
@@ -137,20 +129,6 @@ later([
     tip: 'Put the answers from many filled-in forms into one spreadsheet.',
     kw: 'merge data export responses compile',
     needsDoc: false
-  },
-  {
-    id: 'form-clear',
-    label: 'Clear form',
-    icon: 'eraser',
-    tab: 'Forms',
-    tip: 'Empty every field.'
-  },
-  {
-    id: 'form-flatten',
-    label: 'Flatten form',
-    icon: 'layers-2',
-    tab: 'Forms',
-    tip: 'Make the filled-in values part of the page; the fields go away.'
   },
   {
     id: 'form-export',

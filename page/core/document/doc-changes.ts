@@ -4,7 +4,6 @@
 import {
   CARET,
   CIRCLE,
-  FIELD,
   FREE_TEXT,
   INK,
   LINE,
@@ -15,8 +14,9 @@ import {
   SQUARE,
   TEXT_MARKUP
 } from '../../../common/annot-subtypes'
+import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
-import type { Annot, DocInfo, FieldWidget, StampSource } from '../../../engine/types'
+import type { Annot, DocInfo, StampSource } from '../../../engine/types'
 import type { Engine, OpArgs } from './engine-client'
 import type { ChangeAct } from './permissions'
 
@@ -25,9 +25,6 @@ export type ChangeScope = 'structure' | 'all' | number[]
 
 /** An annotation to be added; the engine names it when it has no id. */
 export type NewAnnot = OpArgs<'createAnnot'>[2]
-
-/** A field's value as the engine takes it, or the button that is on of a radio group. */
-export type FieldValue = OpArgs<'setField'>[3] | { radio: string; value: string }
 
 /** How the next save writes the file. It belongs to a copy of the document, and comes back with it. */
 interface SaveMode {
@@ -55,14 +52,10 @@ interface AnnotStep {
   after: Annot
 }
 
-interface FieldStep {
+/** The values of form fields, those that were calculated from the answers included. */
+interface FieldStep extends Pick<FillResult, 'before' | 'after'> {
   type: 'field'
   label: string
-  page: number
-  /** The widget's annotation id. */
-  id: string
-  before: FieldValue
-  after: FieldValue
 }
 
 interface OpStep {
@@ -88,6 +81,10 @@ const MAX_STEPS = 200
 export abstract class DocChanges {
   undoStack: UndoRecord[] = []
   redoStack: UndoRecord[] = []
+  /** Raised by whatever may change a form in other ways than by filling it in. */
+  logicVer = 0
+  /** Form fields were filled in. */
+  filled?: boolean
   abstract readonly id: string
   abstract engine: Engine
   abstract sel: unknown
@@ -224,28 +221,22 @@ export abstract class DocChanges {
     await this.change(label, remove, [page], 'annotate')
   }
 
-  /** Records a form answer that is already in the engine; `before` is read from the widget if absent. */
-  pushFieldUndo(
-    page: number,
-    widget: FieldWidget,
-    before: FieldValue | string | null | undefined,
-    after: FieldValue
-  ): void {
-    const { field, exportValue = '' } = widget
-    const step = { type: 'field', label: 'Fill in field', page, id: widget.id } as const
-    if (field.type === FIELD.RADIO) {
-      const value = typeof before === 'string' ? before : field.value
-      this.pushUndo({
-        ...step,
-        before: { radio: field.name, value },
-        after: { radio: field.name, value: exportValue }
-      })
-      return
-    }
-    this.pushUndo({ ...step, before: fieldValue(widget, before), after })
+  /** Runs an engine operation that fills in fields, as an undo step if it changes any. */
+  async fillIn(label: string, fill: () => Promise<FillResult>): Promise<FillResult> {
+    await this.mustEdit('fill')
+    return this.inTurn(async () => {
+      const result = await fill()
+      const { before, after, pages } = result
+      if (!after.size) return result
+      this.pushUndo({ type: 'field', label, before, after })
+      this.filled = true
+      this.invalidate(pages)
+      return result
+    })
   }
 
   pushUndo(step: UndoRecord): void {
+    if (step.type !== 'field') this.logicVer++
     this.undoStack.push(step)
     while (this.undoStack.length > MAX_STEPS) this.#forget([this.undoStack.shift()!])
     this.#forget(this.redoStack.splice(0))
@@ -290,7 +281,7 @@ export abstract class DocChanges {
           step.after ??= await this.engine.call('snapshot', this.id)
           await this.#restore(step, step.before)
         } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
-        else if (step.type === 'field') await this.#setField(step, step.before)
+        else if (step.type === 'field') await this.#setFields(step.before)
         else {
           await step.undo()
           await this.structureChanged()
@@ -313,7 +304,7 @@ export abstract class DocChanges {
       try {
         if (step.type === 'snap') await this.#restore(step, step.after!)
         else if (step.type === 'annot') await this.#setAnnot(step.page, step.before, step.after)
-        else if (step.type === 'field') await this.#setField(step, step.after)
+        else if (step.type === 'field') await this.#setFields(step.after)
         else {
           await step.redo()
           await this.structureChanged()
@@ -382,30 +373,9 @@ export abstract class DocChanges {
     this.invalidate([page], { annots: true })
   }
 
-  async #setField(step: FieldStep, value: FieldValue): Promise<void> {
-    if ('radio' in value) {
-      await this.#setRadio(value)
-      return
-    }
-    // A field that went meanwhile has nothing to put back.
-    await this.engine.call('setField', this.id, step.page, step.id, value).catch(() => {})
-    this.invalidate([step.page])
-  }
-
-  async #setRadio({ radio, value }: { radio: string; value: string }): Promise<void> {
-    const buttons = (await this.engine.call('fields', this.id)).filter(
-      ({ field }) => field.name === radio
-    )
-    const wanted = buttons.find(button => button.exportValue === value)
-    const on = buttons.find(({ exportValue, field }) => exportValue === field.value)
-    const button = wanted ?? on
-    if (button) {
-      const checked = { kind: 'checked', checked: button === wanted } as const
-      await this.engine
-        .call('setField', this.id, button.pageIndex, button.id, checked)
-        .catch(() => {})
-    }
-    this.invalidate([...new Set(buttons.map(({ pageIndex }) => pageIndex))])
+  async #setFields(values: FieldStep['before']): Promise<void> {
+    const { pages } = await this.engine.call('restoreFields', this.id, values)
+    this.invalidate(pages)
   }
 
   #forget(steps: UndoRecord[]): void {
@@ -420,17 +390,4 @@ export abstract class DocChanges {
     // It only frees memory; an engine that has ended has none to free.
     this.engine.call('dropSnapshot', this.id, snapshot).catch(() => {})
   }
-}
-
-/** The value to go back to, as given or else as the widget shows it. */
-function fieldValue(
-  { field }: FieldWidget,
-  given: FieldValue | string | null | undefined
-): FieldValue {
-  const isOn = (value: string) => value !== '' && value !== 'Off'
-  if (given != null && typeof given !== 'string') return given
-  if (field.type === FIELD.CHECKBOX) return { kind: 'checked', checked: isOn(given ?? field.value) }
-  if (field.type === FIELD.TEXT) return { kind: 'text', text: given ?? field.value ?? '' }
-  const selected = (field.options ?? []).findIndex(option => option.isSelected)
-  return { kind: 'selection', index: Math.max(selected, 0), isSelected: selected >= 0 }
 }

@@ -170,8 +170,6 @@ export class Doc extends DocChanges {
   guides?: { x: number[]; y: number[] }
   hideAnnots?: boolean
   presentSaved?: ViewState
-  /** Form fields were filled in. */
-  filled?: boolean
   /** Form-design tools are on. */
   designForms?: boolean
   xfa?: XfaState
@@ -251,6 +249,7 @@ export class Doc extends DocChanges {
 
   setInfo(info: DocInfo): void {
     this.info = this.certLock ? { ...info, ...rightsUnder(this.certLock) } : info
+    this.logicVer++
     for (const versions of [this.pageVer, this.annVer]) {
       while (versions.length < info.pageCount) versions.push(0)
       versions.length = info.pageCount

@@ -110,7 +110,7 @@ const SETS_TEXT: ReadonlySet<string> = new Set([
   'measureText',
   'createAnnot',
   'updateAnnot',
-  'setField'
+  'fillFields'
 ])
 
 let pdfium: Promise<WebAssembly.Module> | undefined

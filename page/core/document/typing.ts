@@ -38,21 +38,25 @@ interface PageEditor {
   recovered(doc: Doc): void
 }
 
-let editor: PageEditor | undefined
+const editors = new Set<PageEditor>()
 
 export function setPageEditor(own: PageEditor): void {
-  editor = own
+  editors.add(own)
 }
 
-export const isTyping = (doc: Doc): boolean => typing?.doc === doc || !!editor?.hasTyping(doc)
+const editorOf = (doc: Doc) => [...editors].find(editor => editor.hasTyping(doc))
 
-export const typingRecovered = (doc: Doc): void => editor?.recovered(doc)
+export const isTyping = (doc: Doc): boolean => typing?.doc === doc || !!editorOf(doc)
+
+export function typingRecovered(doc: Doc): void {
+  for (const editor of editors) editor.recovered(doc)
+}
 
 /** The document's file as if the field had been left now. Nothing else may change it meanwhile. */
 export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
   if (typing?.doc !== doc) {
     const file = await doc.saveBytes()
-    return editor?.hasTyping(doc) ? editor.addTyping(doc, file) : file
+    return editorOf(doc)?.addTyping(doc, file) ?? file
   }
   const { page, annot, text } = typing
   const put = (as: Annot) => doc.engine.call('updateAnnot', doc.id, page, as)
@@ -66,7 +70,7 @@ export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
 
 /** Leaves the field on a page that has the focus, so that its text is in what follows. */
 export async function endTyping(): Promise<void> {
-  await editor?.commit()
+  for (const editor of editors) await editor.commit()
   const field = document.activeElement?.closest<HTMLElement>(
     ':is(.viewer, .comment-row) :is(textarea, input, [contenteditable])'
   )

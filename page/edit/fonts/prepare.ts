@@ -28,13 +28,13 @@ export async function textFonts(
 
 /** The text that a comment or a field shows on the page. */
 function appearanceText(op: OpName, args: unknown[]): string {
-  if (op === 'setField') return (args[3] as { text?: string }).text ?? ''
+  if (op === 'fillFields') return [...(args[1] as Map<string, unknown>).values()].join('')
   const { type, contents = '' } = args[2] as Annot
   return type === FREE_TEXT ? contents : ''
 }
 
 Engine.prepare = async (engine, op, args) => {
-  if (op === 'createAnnot' || op === 'updateAnnot' || op === 'setField') {
+  if (op === 'createAnnot' || op === 'updateAnnot' || op === 'fillFields') {
     // An appearance stream uses any face that is registered, and leaves CJK fonts to the reader.
     const text = Array.from(appearanceText(op, args))
       .filter(char => !isCjk(char))

@@ -2,7 +2,7 @@
 import { FIELD } from '../../../common/annot-subtypes'
 import type { Doc } from '../../core/document/doc'
 import { velm } from '../../core/velm'
-import { commitText } from '../../forms/fill'
+import { commitText } from '../../forms/fill/answers'
 
 export interface MisspeltWord {
   kind: 'comment' | 'field'
@@ -80,9 +80,7 @@ export async function fixSlip(doc: Doc, slip: MisspeltWord, replacement: string)
       await doc.updateAnnot(page, comment, corrected, 'Correct spelling')
     }
   } else {
-    const widgets = await doc.engine.call('fields', doc.id)
-    const widget = widgets.find(({ field }) => field.name === key)
-    if (widget) await commitText(doc, widget.pageIndex, widget, text)
+    await commitText(doc, key, text)
   }
   return text
 }

@@ -8,7 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { errorText } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { UNIT_PT } from '../../core/util'
-import { valuesByName } from '../../forms/values'
+import { valuesByName } from '../../forms/logic/values'
 import {
   barcodePdf,
   type CodeDrawing,

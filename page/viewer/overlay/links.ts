@@ -83,21 +83,26 @@ async function openAddress(doc: Doc, target: FollowedLink, address: string): Pro
   }
   const words = await coveredWords(doc, target)
   const suspicious = linkMismatch(words, address)
+  if (!suspicious) return askToOpen(address)
+  const open = await app.confirm(
+    'This link may not go where it says',
+    `The words on the page show ${shownHost(words)}, but the link goes to:\n${address}\n\nOpen it only if you trust it.`,
+    'Open'
+  )
+  if (open) await velm.openExternal(address)
+}
+
+/** Opens an address in the web browser once the user agrees. */
+export async function askToOpen(address: string, from: 'link' | 'button' = 'link'): Promise<void> {
   const host = hostOf(address)
-  const open = suspicious
-    ? await app.confirm(
-        'This link may not go where it says',
-        `The words on the page show ${shownHost(words)}, but the link goes to:\n${address}\n\nOpen it only if you trust it.`,
-        'Open'
-      )
-    : await app.confirm(
-        'Open link?',
-        `This link goes to:\n${address}\n\nOpen it in your web browser?`,
-        'Open',
-        'Cancel',
-        false,
-        host ? `open-link:${host.toLowerCase()}` : undefined
-      )
+  const open = await app.confirm(
+    'Open link?',
+    `This ${from} goes to:\n${address}\n\nOpen it in your web browser?`,
+    'Open',
+    'Cancel',
+    false,
+    host ? `open-link:${host.toLowerCase()}` : undefined
+  )
   if (open) await velm.openExternal(address)
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { app } from '../core/app'
-import { answersFor, fieldKey, rememberAnswer } from './form-fields'
+import { app } from '../../core/app'
+import { answersFor, fieldKey, rememberAnswer } from './remembered'
 
 const KEYS: [name: string, key: string][] = [
   ['form1[0].Page1[0].FirstName[0]', 'firstname'],

@@ -1,0 +1,21 @@
+// Measures on which a field's appearance stream and its editor on screen must agree.
+
+/** Between the border and the text. */
+export const FIELD_PADDING = 2
+/** From baseline to baseline, in ems. */
+export const FIELD_LEADING = 1.169
+export const SMALLEST_FIELD_SIZE = 4
+
+/** The font size of a field that states none, unless its text is too long for that. */
+export const autoFontSize = (height: number): number =>
+  Math.max(SMALLEST_FIELD_SIZE, Math.min(12, 0.7 * height))
+
+/** The symbols of check boxes: ZapfDingbats characters, with advances in thousandths of an em. */
+export const CHECK_STYLES = [
+  { char: '4', name: 'Check', preview: '✔', advance: 846 },
+  { char: '8', name: 'Cross', preview: '✘', advance: 677 },
+  { char: 'l', name: 'Circle', preview: '●', advance: 791 },
+  { char: 'u', name: 'Diamond', preview: '◆', advance: 788 },
+  { char: 'n', name: 'Square', preview: '■', advance: 761 },
+  { char: 'H', name: 'Star', preview: '★', advance: 816 }
+]

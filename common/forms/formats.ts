@@ -1,0 +1,142 @@
+// A formatted field stores a plain value and shows another text: from typing to the one, and on to the other.
+import { fmtDate, hourOfDay, parseDate } from './dates'
+import type { FieldFormat, FieldScripts } from './form-types'
+
+/** By separator style: the thousands separator and the decimal mark. */
+const SEPARATOR_STYLES = [
+  [',', '.'],
+  ['', '.'],
+  ['.', ','],
+  ['', ','],
+  ["'", '.']
+]
+const separators = (style: number) => SEPARATOR_STYLES[style] ?? SEPARATOR_STYLES[0]
+
+const SPECIAL_FORMATS = [
+  { name: 'ZIP code', digits: [5], mask: '#####' },
+  { name: 'ZIP+4 code', digits: [9], mask: '#####-####' },
+  { name: 'phone number', digits: [10, 7], mask: '(###) ###-####' },
+  { name: 'Social Security number', digits: [9], mask: '###-##-####' }
+]
+const PHONE = 2
+const MOST_DECIMALS = 20
+
+/** Reads a number as people write it. The separator style settles what "1,234" and "1.234" mean. */
+export function toNumber(value: string | number | null | undefined, style = 0): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null
+  const signed = (value ?? '').replace(/[\s$€£¥%']/g, '')
+  const isNegative = /^\(.*\)$|^-|-$/.test(signed)
+  let digits = signed.replace(/[()]/g, '').replace(/^-|-$/g, '')
+  const [thousands, mark] = separators(style)
+  const hasDecimalComma =
+    /^\d{1,3}(\.\d{3})+,\d+$|^\d+,\d\d?$/.test(digits) ||
+    (mark === ',' && /^\d*,\d*$/.test(digits)) ||
+    (thousands === '.' && /^[1-9]\d{0,2}(\.\d{3})+$/.test(digits))
+  digits = hasDecimalComma
+    ? digits.replaceAll('.', '').replace(',', '.')
+    : digits.replaceAll(',', '')
+  if (!/^(\d+(\.\d*)?|\.\d+)$/.test(digits)) return null
+  return toNumber(isNegative ? -Number(digits) : Number(digits))
+}
+
+/** A number as a field stores it: rounded to 10 decimals, without an exponent. */
+export function storedNumber(number: number): string {
+  const rounded = Number(number.toFixed(10)) || 0
+  return rounded.toLocaleString('en-US', { useGrouping: false, maximumFractionDigits: 10 })
+}
+
+function grouped(number: number, decimals: number, style: number): string {
+  const [thousands, mark] = separators(style)
+  const places = Math.min(decimals, MOST_DECIMALS)
+  // Unlike toFixed, this rounds 1.005 up, as people do.
+  return Number(storedNumber(Math.abs(number)))
+    .toLocaleString('en-US', { minimumFractionDigits: places, maximumFractionDigits: places })
+    .replace(/[,.]/g, sign => (sign === ',' ? thousands : mark))
+}
+
+export function shownValue(format: FieldFormat | undefined, value = ''): string {
+  if (!format || !value) return value
+  if (format.kind === 'special') return masked(format.n, value)
+  const number = toNumber(value)
+  if (number === null) return value
+  if (format.kind === 'percent')
+    return `${number < 0 ? '-' : ''}${grouped(number * 100, format.dec, format.sep)}%`
+  if (format.kind !== 'number') return value
+  const digits = grouped(number, format.dec, format.sep)
+  const amount = format.pre ? format.cur + digits : digits + format.cur
+  if (number >= 0) return amount
+  return format.neg >= 2 ? `(${amount})` : `-${amount}`
+}
+
+function masked(kind: number, value: string): string {
+  const digits = Array.from(value.replace(/\D/g, ''))
+  const mask = kind === PHONE && digits.length === 7 ? '###-####' : SPECIAL_FORMATS[kind]?.mask
+  // Imported answers needn't fit; a mask would hide some of their digits.
+  if (!mask || !digits.length || digits.length > SPECIAL_FORMATS[kind].digits[0]) return value
+  let text = ''
+  for (const char of mask) if (digits.length) text += char === '#' ? digits.shift() : char
+  return text
+}
+
+/** The text that an editor starts with: one that `readInput` reads as the same value. */
+export function editedValue(format: FieldFormat | undefined, value: string): string {
+  const number = toNumber(value)
+  if (number === null || (format?.kind !== 'number' && format?.kind !== 'percent')) return value
+  const text = format.kind === 'percent' ? `${storedNumber(number * 100)}%` : storedNumber(number)
+  return text.replace('.', separators(format.sep)[1])
+}
+
+export type Input = { raw: string } | { error: string }
+
+/** What a field stores for typed text, or why it refuses it. */
+export function readInput({ fmt, range }: FieldScripts = {}, typed: string): Input {
+  if (!typed.trim()) return { raw: '' }
+  const input = fmt ? readFormatted(fmt, typed.trim()) : { raw: typed }
+  const number = 'raw' in input ? toNumber(input.raw) : null
+  const { min, max } = range ?? {}
+  if (number === null || (number >= (min ?? number) && number <= (max ?? number))) return input
+  const [low, high] = [min, max].map(bound => shownValue(fmt, storedNumber(bound ?? 0)))
+  if (max === undefined) return { error: `The value must be at least ${low}.` }
+  if (min === undefined) return { error: `The value must be at most ${high}.` }
+  return { error: `The value must be between ${low} and ${high}.` }
+}
+
+function readFormatted(format: FieldFormat, text: string): Input {
+  switch (format.kind) {
+    case 'number': {
+      const number = toNumber(text.replace(format.cur.trim(), ''), format.sep)
+      return number === null ? { error: 'Type a number.' } : { raw: storedNumber(number) }
+    }
+    case 'percent': {
+      const number = toNumber(text, format.sep)
+      if (number === null) return { error: 'Type a number, such as 15 or 15%.' }
+      const isHundredths = text.includes('%') || Math.abs(number) > 1
+      return { raw: storedNumber(isHundredths ? number / 100 : number) }
+    }
+    case 'date': {
+      const date = parseDate(text, format.fmt)
+      if (date) return { raw: fmtDate(date, format.fmt) }
+      return { error: `Type a date, such as ${fmtDate(new Date(), format.fmt)}.` }
+    }
+    case 'time':
+      return readTime(text, format.fmt)
+    case 'special': {
+      const raw = text.replace(/\D/g, '')
+      const special = SPECIAL_FORMATS[format.n]
+      if (!special || special.digits.includes(raw.length)) return { raw }
+      return { error: `Type a ${special.name} (${special.digits.join(' or ')} digits).` }
+    }
+  }
+}
+
+const TIME = /^(\d\d?)(?::(\d\d))?(?::(\d\d))?\s*(?:([ap])\.?(?:m\.?)?)?$/i
+
+function readTime(text: string, pattern: string): Input {
+  const write = (...time: number[]) => fmtDate(new Date(2000, 0, 1, ...time), pattern)
+  const found = TIME.exec(text)
+  if (!found) return { error: `Type a time, such as ${write(14, 30)}.` }
+  const hour = hourOfDay(Number(found[1]), found[4])
+  const [minute, second] = [Number(found[2] ?? 0), Number(found[3] ?? 0)]
+  if (hour > 23 || minute > 59 || second > 59) return { error: 'That is not a time of day.' }
+  return { raw: write(hour, minute, second) }
+}

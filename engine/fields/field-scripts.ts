@@ -1,0 +1,98 @@
+// The scripts in a field's additional-actions dictionary, and the form's calculation order.
+import {
+  parseScripts,
+  renameInScript,
+  type ScriptTexts,
+  scriptsFor
+} from '../../common/forms/field-scripts'
+import type { FieldScripts } from '../../common/forms/form-types'
+import { changeCatalog } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { hexString, type PdfDict, type PdfValue, Ref, utf16Bytes } from '../file/pdf-syntax'
+import { acroForm, dictAt, type Field, type FieldTree, setEntries, textOf } from './field-tree'
+
+/** Keystroke, format, validate, calculate. */
+const TRIGGERS = ['K', 'F', 'V', 'C']
+
+const triggersOf = (file: EditedFile, num: number) => file.dict(dictAt(file, num).get('AA'))
+
+export const scriptAction = (script: string): PdfDict =>
+  dictionary({ S: '/JavaScript', JS: hexString(utf16Bytes(script)) })
+
+/** The field's own scripts, else those of its first widget. */
+export function readScripts(file: EditedFile, { nums, widgets }: Field): FieldScripts {
+  const [own, below] = [nums[0], widgets[0]?.num ?? nums[0]].map(num => triggersOf(file, num))
+  if (!own.size && !below.size) return {}
+  const script = (key: string) => textOf(file, file.dict(own.get(key) ?? below.get(key)).get('JS'))
+  return parseScripts(...(TRIGGERS.map(script) as ScriptTexts))
+}
+
+/** Writes the scripts whose meaning changes; the others stay, known or not. */
+export function writeScripts(file: EditedFile, field: Field, wanted: FieldScripts): void {
+  const before = scriptsFor(readScripts(file, field))
+  for (const [i, script] of scriptsFor(wanted).entries()) {
+    if (script === before[i]) continue
+    const key = TRIGGERS[i]
+    for (const { num } of field.widgets) setTrigger(file, num, key)
+    for (const num of field.nums) setTrigger(file, num, key, script)
+    if (key !== 'C' || (script && before[i])) continue
+    const isOther = (entry: PdfValue) => !(entry instanceof Ref && field.nums.includes(entry.num))
+    const others = file.list(acroForm(file).get('CO')).filter(isOther)
+    setOrder(file, script ? [...others, new Ref(field.nums[0])] : others)
+  }
+}
+
+function setTrigger(file: EditedFile, num: number, key: string, script = ''): void {
+  if (!script && !triggersOf(file, num).has(key)) return
+  setEntries(file, num, { [key]: script ? scriptAction(script) : undefined }, 'AA')
+  if (!triggersOf(file, num).size) setEntries(file, num, { AA: undefined })
+}
+
+function setOrder(file: EditedFile, order: PdfValue[]): void {
+  changeCatalog(file, ['AcroForm'], form =>
+    order.length ? form.set('CO', order) : form.delete('CO')
+  )
+}
+
+export function calculationOrder(file: EditedFile, { fields, names }: FieldTree): string[] {
+  const listed = file.list(acroForm(file).get('CO'))
+  const order = listed.map(entry => (entry instanceof Ref && names.get(entry.num)) || '')
+  return [...new Set(order)].filter(name => fields.has(name))
+}
+
+/** Fields that aren't named, such as those with scripts of their own, keep their places. */
+export function writeCalculationOrder(file: EditedFile, tree: FieldTree, order: string[]): void {
+  const waiting = order.filter(name => tree.fields.has(name))
+  const names = calculationOrder(file, tree).map(name =>
+    order.includes(name) ? waiting.shift()! : name
+  )
+  setOrder(
+    file,
+    [...names, ...waiting].map(name => new Ref(tree.fields.get(name)!.nums[0]))
+  )
+}
+
+/** Makes the scripts and the actions of all fields follow a renamed one. */
+export function followRenaming(file: EditedFile, tree: FieldTree, from: string, to: string): void {
+  const rename = (name: string) => (name === from ? to : name)
+  const inAction = (value: PdfValue): PdfValue => {
+    const action = new Map(file.dict(value))
+    const script = textOf(file, action.get('JS'))
+    const renamed = renameInScript(script, rename)
+    if (renamed !== script) return action.set('JS', hexString(utf16Bytes(renamed)))
+    const key = action.has('Fields') ? 'Fields' : 'T'
+    const targets = file.items(action.get(key))
+    const isMeant = (target: PdfValue) => textOf(file, target) === from
+    if (!targets.some(isMeant)) return value
+    return action.set(
+      key,
+      targets.map(target => (isMeant(target) ? hexString(utf16Bytes(to)) : target))
+    )
+  }
+  for (const num of tree.names.keys()) {
+    const action = dictAt(file, num).get('A')
+    if (action && inAction(action) !== action) setEntries(file, num, { A: inAction(action) })
+    for (const [key, trigger] of triggersOf(file, num))
+      if (inAction(trigger) !== trigger) setEntries(file, num, { [key]: inAction(trigger) }, 'AA')
+  }
+}

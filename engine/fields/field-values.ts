@@ -1,0 +1,112 @@
+// The values of fields as the file stores them (ISO 32000-1, 12.7.4).
+import { FIELD } from '../../common/annot-subtypes'
+import { type ChoiceOption, FIELD_FLAGS, type FieldValue } from '../../common/forms/form-types'
+import type { EditedFile } from '../file/edited-file'
+import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
+import {
+  dictAt,
+  type Field,
+  fieldEntry,
+  flagsOf,
+  isChoice,
+  isToggle,
+  nameText,
+  setEntries,
+  setFieldEntry,
+  textOf
+} from './field-tree'
+
+export const OFF = 'Off'
+/** What data files say for a check box that is off. */
+const NO = ['', 'off', 'false', 'no', '0']
+
+export function optionsOf(file: EditedFile, field: Field): ChoiceOption[] {
+  return file.list(fieldEntry(file, field, 'Opt')).map(option => {
+    const [value = '', label = value] = file.items(option).map(part => textOf(file, part))
+    return { value, label }
+  })
+}
+
+/** A widget's normal appearances by state; none when it has a single stream. */
+export function statesOf(file: EditedFile, widget: number): Map<string, PdfValue> {
+  const normal = file.dict(dictAt(file, widget).get('AP')).get('N')
+  return file.stream(normal) ? new Map() : file.dict(normal)
+}
+
+/** The name of a widget's on state as the file spells it, without the slash. */
+export function onStateOf(file: EditedFile, widget: number): string {
+  const current = String(file.resolve(dictAt(file, widget).get('AS')) ?? '/Off').slice(1)
+  return [...statesOf(file, widget).keys(), current].find(state => state !== OFF) || 'Yes'
+}
+
+export function storedValue(file: EditedFile, field: Field): FieldValue {
+  if (isToggle(field)) return toggleValue(file, field)
+  const stored = fieldEntry(file, field, 'V')
+  if (!isChoice(field)) return textOf(file, stored)
+  const values = file.items(stored).map(item => textOf(file, item))
+  return values.length > 1 ? values : (values[0] ?? '')
+}
+
+/** Where /V and the appearance states disagree, what people see counts. */
+function toggleValue(file: EditedFile, field: Field): string {
+  const states = field.widgets.map(({ num }) => textOf(file, dictAt(file, num).get('AS')))
+  const on = states.find(state => state && state !== OFF)
+  if (on) return on
+  return (!states.includes(OFF) && textOf(file, fieldEntry(file, field, 'V'))) || OFF
+}
+
+/** The answer as people read it. */
+export function answerText(file: EditedFile, field: Field, value: FieldValue): string {
+  if (isToggle(field)) return value === OFF ? '' : String(value)
+  const options = isChoice(field) ? optionsOf(file, field) : []
+  const labelOf = (one: string) => options.find(option => option.value === one)?.label ?? one
+  return [value].flat().map(labelOf).join(', ')
+}
+
+/** What a field stores for a given answer; null when it has no such choice. */
+export function valueFor(file: EditedFile, field: Field, given: FieldValue): FieldValue | null {
+  const text = [given].flat().join(', ')
+  if (field.type === FIELD.TEXT) return text
+  if (isToggle(field)) return stateFor(file, field, text)
+  if (!isChoice(field)) return null
+  const options = optionsOf(file, field)
+  const find = (one: string) =>
+    (options.find(({ value }) => value === one) ?? options.find(({ label }) => label === one))
+      ?.value
+  const isMultiple = field.type === FIELD.LIST && flagsOf(file, field) & FIELD_FLAGS.MULTISELECT
+  if (!isMultiple || !text) return find(text) ?? (field.type === FIELD.COMBO || !text ? text : null)
+  const parts = Array.isArray(given) || find(text) ? [given].flat() : text.split(', ')
+  const values = parts.map(find).filter(value => value !== undefined)
+  if (values.length < parts.length) return null
+  return values.length > 1 ? values : values[0]
+}
+
+function stateFor(file: EditedFile, field: Field, text: string): string | null {
+  const states = field.widgets.map(({ num }) => nameText(onStateOf(file, num)))
+  if (states.includes(text)) return text
+  // /Opt has an export value for each widget, whose states are then mere numbers.
+  const exported = states[optionsOf(file, field).findIndex(({ value }) => value === text)]
+  if (exported) return exported
+  if (NO.includes(text.toLowerCase())) return OFF
+  return field.type === FIELD.CHECKBOX && new Set(states).size === 1 ? states[0] : null
+}
+
+/** Stores the value. The appearance streams of text and choices are still to be drawn. */
+export function storeValue(file: EditedFile, field: Field, value: FieldValue): void {
+  if (isToggle(field)) {
+    const states = field.widgets.map(({ num }) => onStateOf(file, num))
+    const on = states.find(state => nameText(state) === value) ?? encodeName(String(value))
+    setFieldEntry(file, field, 'V', `/${on}`)
+    for (const [i, { num }] of field.widgets.entries())
+      setEntries(file, num, { AS: `/${states[i] === on ? on : OFF}` })
+    return
+  }
+  setFieldEntry(file, field, 'V', Array.isArray(value) ? value.map(textString) : textString(value))
+  // Readers would go on showing the old rich text.
+  setFieldEntry(file, field, 'RV')
+  if (!isChoice(field)) return
+  const options = optionsOf(file, field).map(option => option.value)
+  const chosen = [value].flat().map(one => options.indexOf(one))
+  const indices = chosen.filter(index => index >= 0).sort((a, b) => a - b)
+  setFieldEntry(file, field, 'I', indices.length ? indices.map(String) : undefined)
+}

@@ -1,0 +1,178 @@
+// Filling in: values are stored, shown in their formats and carried into the calculated fields, all in
+// one incremental update.
+import { FIELD } from '../../common/annot-subtypes'
+import type { FieldAnswer, FieldValue, FillResult } from '../../common/forms/form-types'
+import { FIELD_FLAGS, isAmong } from '../../common/forms/form-types'
+import { storedNumber, toNumber } from '../../common/forms/formats'
+import { calculate } from '../../common/forms/formulas'
+import type { EngineHost } from '../host'
+import { completeAppearances, showValue } from './field-appearance'
+import { calculationOrder } from './field-scripts'
+import {
+  dictAt,
+  type Field,
+  fieldEntry,
+  flagsOf,
+  isToggle,
+  isTyped,
+  nameText,
+  numberOf,
+  setEntries,
+  textOf
+} from './field-tree'
+import {
+  answerText,
+  OFF,
+  onStateOf,
+  optionsOf,
+  storedValue,
+  storeValue,
+  valueFor
+} from './field-values'
+import { type Form, fieldNamed, fillForm, openForm } from './open-form'
+import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
+
+/** Every field once, in the form's order; or only the one of this name. */
+export function fieldAnswers(host: EngineHost, id: string, only?: string): FieldAnswer[] {
+  const form = openForm(host, id)
+  const { file, fields } = form
+  return Array.from(only ? [fieldNamed(form, only)] : fields.values(), field => {
+    const { name, type } = field
+    const value = storedValue(file, field)
+    const tooltip = textOf(file, fieldEntry(file, field, 'TU'))
+    const text = answerText(file, field, value)
+    return { name, type, tooltip, flags: flagsOf(file, field), value, text }
+  })
+}
+
+/** Gathers what changes while a form is filled in. */
+export class Filling {
+  private readonly before = new Map<string, FieldValue>()
+  private readonly after = new Map<string, FieldValue>()
+  private readonly filled: string[] = []
+
+  constructor(private readonly form: Form) {}
+
+  get hasChanges(): boolean {
+    return this.after.size > 0
+  }
+
+  /** Takes an answer as people and data files give it. */
+  answer(field: Field, given: FieldValue): void {
+    const value = valueFor(this.form.file, field, given)
+    if (value === null) return
+    this.set(field, value)
+    this.filled.push(field.name)
+  }
+
+  set(field: Field, value: FieldValue): void {
+    const old = storedValue(this.form.file, field)
+    if (JSON.stringify(old) === JSON.stringify(value)) return
+    if (!this.before.has(field.name)) this.before.set(field.name, old)
+    this.after.set(field.name, value)
+    storeValue(this.form.file, field, value)
+    showValue(this.form, field)
+  }
+
+  /** One pass in the calculation order, so that no circle of fields can loop. */
+  recalculate(): void {
+    const { file, fields, scripts } = this.form
+    const order = new Set([...calculationOrder(file, this.form), ...scripts.keys()])
+    const names = new Set(fields.keys())
+    for (const name of order) {
+      const [field, calc] = [fields.get(name), scripts.get(name)?.calc]
+      if (!calc || field?.type !== FIELD.TEXT) continue
+      const result = calculate(calc, names, source => this.numberIn(fields.get(source)!))
+      if (result !== null) this.set(field, storedNumber(result))
+    }
+  }
+
+  /** Scripts calculate with export values; a label serves where that is no number. */
+  private numberIn(field: Field): number | null {
+    const { file } = this.form
+    const value = storedValue(file, field)
+    const isOn = ({ num }: { num: number }) => nameText(onStateOf(file, num)) === value
+    const option = isToggle(field) && optionsOf(file, field)[field.widgets.findIndex(isOn)]
+    if (option) return toNumber(option.value)
+    const own = Array.isArray(value) ? null : toNumber(value)
+    return own ?? toNumber(answerText(file, field, value))
+  }
+
+  finish(): FillResult {
+    const { before, after, filled, form } = this
+    if (after.size) completeAppearances(form)
+    return { before, after, filled, pages: [...form.redrawn].filter(page => page >= 0) }
+  }
+}
+
+function fill(host: EngineHost, id: string, work: (filling: Filling, form: Form) => void) {
+  return fillForm(host, id, form => {
+    const filling = new Filling(form)
+    work(filling, form)
+    return filling.finish()
+  })
+}
+
+/**
+ * Fills in fields by name and works out the calculated ones. A choice is given by export value or label;
+ * a check box also takes any yes or no. Unknown names and choices are passed over. Without any
+ * values it only calculates.
+ */
+export function fillFields(
+  host: EngineHost,
+  id: string,
+  values: Map<string, FieldValue>
+): FillResult {
+  return fill(host, id, (filling, { fields }) => {
+    for (const [name, value] of values)
+      if (fields.has(name)) filling.answer(fields.get(name)!, value)
+    if (filling.hasChanges || !values.size) filling.recalculate()
+  })
+}
+
+/** Puts back values exactly as a `FillResult` told them. */
+export function restoreFields(
+  host: EngineHost,
+  id: string,
+  values: Map<string, FieldValue>
+): FillResult {
+  return fill(host, id, (filling, { fields }) => {
+    for (const [name, value] of values) if (fields.has(name)) filling.set(fields.get(name)!, value)
+  })
+}
+
+export interface Clearing {
+  /** Without it, all fields. */
+  fields?: string[]
+  /** All but `fields`. */
+  exclude?: boolean
+  recalculate?: boolean
+}
+
+/** Empties fields; a text field gets its default value. */
+export function clearForm(host: EngineHost, id: string, clearing: Clearing = {}): FillResult {
+  const { fields: listed, exclude = false, recalculate } = clearing
+  return fill(host, id, (filling, { file, fields, scripts }) => {
+    for (const field of fields.values()) {
+      if (listed && isAmong(field.name, listed) === exclude) continue
+      // Nobody could type a read-only text again: it is the author's, such as a rate to calculate with.
+      if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !scripts.get(field.name)?.calc) continue
+      if (isToggle(field)) filling.set(field, OFF)
+      else if (field.type === FIELD.TEXT)
+        filling.set(field, textOf(file, fieldEntry(file, field, 'DV')))
+      else if (isTyped(field)) filling.set(field, '')
+    }
+    if (recalculate) filling.recalculate()
+  })
+}
+
+/** What a button's hide action does. */
+export function hideFields(host: EngineHost, id: string, names: string[], hide: boolean): void {
+  fillForm(host, id, ({ file, fields }) => {
+    for (const { name, widgets } of fields.values())
+      for (const { num } of isAmong(name, names) ? widgets : []) {
+        const others = numberOf(file, dictAt(file, num).get('F')) & ~(HIDDEN | NO_VIEW)
+        setEntries(file, num, { F: String(others | PRINT | (hide ? HIDDEN : 0)) })
+      }
+  })
+}

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { PDFDocument } from '@cantoo/pdf-lib'
+import { FIELD } from '../../common/annot-subtypes'
+import type { ButtonAction, FieldChanges } from '../../common/forms/form-types'
+import { makePng } from '../../tests/picture-files'
+import { fileOf } from '../../tests/raw-pdf'
+import { readableFile } from '../file/document-edit'
+import { Ref, writeValue } from '../file/pdf-syntax'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const script = (text: string) => `<</S/JavaScript/JS(${text})>>`
+const MONEY = `/F ${script('AFNumber_Format(2, 0, 0, 0, "$", true);')}`
+const widget = (row: number, entries: string) =>
+  `<</Subtype/Widget/F 4/Rect[20 ${180 - 25 * row} 180 ${200 - 25 * row}]${entries}>>`
+
+/** The total comes before the net amount in the tree, but after it in the calculation order. */
+const INVOICE = fileOf([
+  '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]/CO[5 0 R 4 0 R]/DA(/Helv 0 Tf 0 g)/NeedAppearances true>>>>',
+  '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+  '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R 8 0 R]>>',
+  widget(0, `/FT/Tx/T(total)/Ff 1/AA<<${MONEY}/C ${script('/** BVCALC net + 0.2 EVCALC **/')}>>`),
+  widget(
+    1,
+    `/FT/Tx/T(net)/AA<</C ${script('AFSimple_Calculate("PRD", new Array ("qty", "price"));')}>>`
+  ),
+  widget(2, `/FT/Tx/T(qty)/AA<</V ${script('mine();')}/Fo ${script('mine();')}>>`),
+  widget(3, '/FT/Tx/T(price)/Ff 1/V(0.1)'),
+  widget(4, '/FT/Btn/Ff 65536/T(reset)/A<</S/ResetForm/Fields[(qty)]/Flags 1>>')
+])
+
+const fill = (name: string, value: string) => OPS.fillFields(host, 'doc', new Map([[name, value]]))
+const change = (name: string, changes: FieldChanges) =>
+  OPS.changeFields(host, 'doc', new Map([[name, changes]]))
+const values = () => OPS.fieldAnswers(host, 'doc').map(({ text }) => text)
+const logicOf = (name: string) => OPS.formLogic(host, 'doc').fields.get(name)!
+
+for (const password of ['', 'secret'])
+  test(`sums follow and show in their format${password && ', also in an encrypted form'}`, async () => {
+    const pdf = await PDFDocument.load(INVOICE)
+    if (password) pdf.encrypt({ userPassword: password, ownerPassword: password })
+    host.open('doc', await pdf.save({ updateFieldAppearances: false }), password)
+    const { after } = fill('qty', '12341')
+    assert.deepEqual(Object.fromEntries(after), { qty: '12341', net: '1234.1', total: '1234.3' })
+    host.open('doc', host.save('doc'), password)
+    OPS.flattenFields(host, 'doc')
+    assert.deepEqual(OPS.extractText(host, 'doc', [0])[0].split(/\s+/), [
+      '$1,234.30',
+      '1234.1',
+      '12341',
+      '0.1'
+    ])
+  })
+
+test('the same answer again changes nothing', () => {
+  host.open('doc', INVOICE)
+  assert.equal(fill('price', '0.1').after.size, 0)
+  assert.deepEqual(host.save('doc'), INVOICE)
+})
+
+test('another calculation order makes the total lag behind', () => {
+  host.open('doc', INVOICE)
+  OPS.setCalculationOrder(host, 'doc', ['total', 'net'])
+  fill('qty', '10')
+  assert.deepEqual(values().slice(0, 2), ['0.2', '1'])
+})
+
+test('clearing keeps what a reset button excludes, and what nobody could type again', () => {
+  host.open('doc', INVOICE)
+  fill('qty', '10')
+  assert.deepEqual(logicOf('reset').action, { kind: 'reset', fields: ['qty'], exclude: true })
+  OPS.clearForm(host, 'doc', { fields: ['qty'], exclude: true })
+  assert.deepEqual(values(), ['', '', '10', '0.1', ''])
+  change('qty', { look: { dv: '1' } })
+  OPS.clearForm(host, 'doc', { fields: ['qty'], recalculate: true })
+  assert.deepEqual(values(), ['0.3', '0.1', '1', '0.1', ''])
+})
+
+test('calculations and buttons follow a renamed field', () => {
+  host.open('doc', INVOICE)
+  change('qty', { name: 'order.count' })
+  change('net', { name: 'net - VAT' })
+  assert.equal(fill('order.count', '10').after.get('total'), '1.2')
+  assert.deepEqual(logicOf('reset').action, {
+    kind: 'reset',
+    fields: ['order.count'],
+    exclude: true
+  })
+})
+
+test('scripts that are not known stay when others are written', () => {
+  host.open('doc', INVOICE)
+  const triggers = () => writeValue(readableFile(host, 'doc').dict(new Ref(6)).get('AA')!)
+  const own = triggers()
+  const scripts = { fmt: { kind: 'percent', dec: 0, sep: 0 }, calc: { expr: 'price * 2' } } as const
+  change('qty', { scripts, look: { borderS: 'D' } })
+  assert.deepEqual([OPS.formLogic(host, 'doc').co, values()[2]], [['net', 'total', 'qty'], '0.2'])
+  change('qty', { scripts: {} })
+  assert.deepEqual([OPS.formLogic(host, 'doc').co, triggers()], [['net', 'total'], own])
+})
+
+test('every action and setting is read as it was written', () => {
+  host.open('doc', INVOICE)
+  const actions: ButtonAction[] = [
+    { kind: 'print' },
+    { kind: 'url', url: 'https://example.org/(a)' },
+    { kind: 'page', page: 0 },
+    { kind: 'email', to: 'a@example.org' },
+    { kind: 'show', fields: ['qty'], hide: false },
+    { kind: 'image' }
+  ]
+  for (const action of actions) {
+    change('reset', { action })
+    assert.deepEqual(logicOf('reset').action, action)
+  }
+  const look = {
+    ...({ align: 2, font: 'Times', size: 9, color: '#112233', fill: '#ffeecc' } as const),
+    ...({ border: '#000080', borderW: 2, borderS: 'U', hidden: 'hidden-print', rot: 90 } as const)
+  }
+  change('qty', { look })
+  assert.deepEqual(logicOf('qty').look, { ...look, check: '', caption: '', dv: '' })
+})
+
+test('a picture fills its field as far as its proportions allow', () => {
+  host.open('doc', INVOICE)
+  const rect = { x: 0, y: 150, w: 100, h: 50 }
+  const [id] = OPS.addFields(host, 'doc', [{ name: 'photo', type: FIELD.BUTTON, page: 0, rect }])
+  OPS.putFieldPicture(host, 'doc', 0, id, {
+    data: makePng(4, 4, () => [255, 0, 0, 255]),
+    mime: 'image/png'
+  })
+  const { data } = OPS.render(host, 'doc', 0, { scale: 1, rect })
+  const greens = [10, 50, 90].map(x => data[4 * (25 * 100 + x) + 1])
+  assert.deepEqual(greens, [255, 0, 255])
+})

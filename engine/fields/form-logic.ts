@@ -1,0 +1,72 @@
+// All that the page needs to know about how a form's fields behave and look.
+import { FIELD } from '../../common/annot-subtypes'
+import type { FieldLogic, FieldLook, FormLogic, WidgetStyle } from '../../common/forms/form-types'
+import type { EditedFile } from '../file/edited-file'
+import { pdfRectToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import type { Rect } from '../types'
+import { readAction } from './button-actions'
+import { calculationOrder } from './field-scripts'
+import {
+  dictAt,
+  type Field,
+  fieldEntry,
+  isChoice,
+  isToggle,
+  nameText,
+  textOf,
+  type Widget
+} from './field-tree'
+import { onStateOf, optionsOf } from './field-values'
+import { type Form, openForm } from './open-form'
+import { widgetLook } from './widget-look'
+
+export function formLogic(host: EngineHost, id: string): FormLogic {
+  const form = openForm(host, id)
+  const { file } = form
+  const logic: FormLogic = {
+    fields: new Map(),
+    co: calculationOrder(file, form),
+    tabs: new Map(),
+    widgets: new Map()
+  }
+  for (const field of form.fields.values()) {
+    const own: FieldLogic = { ...form.scripts.get(field.name), look: fieldLook(file, field) }
+    logic.fields.set(
+      field.name,
+      field.type === FIELD.BUTTON ? { ...own, ...readAction(form, field) } : own
+    )
+    const shown = field.widgets.filter(({ page }) => page >= 0)
+    logic.widgets.set(
+      field.name,
+      shown.map(widget => widgetStyle(form, field, widget))
+    )
+  }
+  for (const [page, num] of form.pages.entries()) {
+    const tabs = textOf(file, dictAt(file, num).get('Tabs'))
+    if (tabs) logic.tabs.set(page, tabs)
+  }
+  return logic
+}
+
+export function fieldLook(file: EditedFile, field: Field): FieldLook {
+  const first = field.widgets[0]?.num ?? field.nums[0]
+  const { bold, italic, ownFont, inks, inset, ...look } = widgetLook(file, first)
+  const hasOptions = isChoice(field) && fieldEntry(file, field, 'Opt')
+  const dv = isToggle(field) ? '' : textOf(file, fieldEntry(file, field, 'DV'))
+  return { ...look, dv, ...(hasOptions && { opts: optionsOf(file, field) }) }
+}
+
+/** In page points. */
+export function widgetRect({ host, id, file }: Form, { num, page }: Widget): Rect {
+  const { left, bottom, right, top } = file.box(dictAt(file, num).get('Rect'))
+  return pdfRectToPage(host.geo(id, page), left, bottom, right, top)
+}
+
+function widgetStyle(form: Form, field: Field, { num, page }: Widget): WidgetStyle {
+  const { file } = form
+  const { align, font, size, color, fill, border, rot, bold, italic, inset } = widgetLook(file, num)
+  const rect = widgetRect(form, { num, page })
+  const state = isToggle(field) ? nameText(onStateOf(file, num)) : ''
+  return { page, rect, align, font, size, color, fill, border, rot, bold, italic, inset, state }
+}

@@ -1,0 +1,76 @@
+// A document's form, opened for reading or changing. Walking a large form takes longer than filling in
+// an answer, so what the walk found is kept for the file that filling in leads to.
+import type { FieldScripts } from '../../common/forms/form-types'
+import { readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
+import { readScripts } from './field-scripts'
+import { type FieldTree, walkFields } from './field-tree'
+
+interface FormIndex extends FieldTree {
+  /** Of the fields that have any. */
+  scripts: Map<string, FieldScripts & { js?: boolean }>
+}
+
+export interface Form extends FormIndex {
+  host: EngineHost
+  id: string
+  file: EditedFile
+  /** The object numbers of the pages. */
+  pages: number[]
+  /** The pages on which a widget has changed. */
+  redrawn: Set<number>
+}
+
+/** By the bytes of the file. */
+const indexes = new WeakMap<Uint8Array, FormIndex>()
+
+function indexOf(file: EditedFile, pages: number[]): FormIndex {
+  const tree = walkFields(file, pages)
+  const scripts: FormIndex['scripts'] = new Map()
+  for (const field of tree.fields.values()) {
+    const found = readScripts(file, field)
+    if (Object.keys(found).length) scripts.set(field.name, found)
+  }
+  return { ...tree, scripts }
+}
+
+export function openForm(host: EngineHost, id: string): Form {
+  const file = readableFile(host, id)
+  const pages = pageNumbers(host, id)
+  const index = indexes.get(host.written(id)) ?? indexOf(file, pages)
+  if (!file.changed.size) indexes.set(host.written(id), index)
+  return { ...index, host, id, file, pages, redrawn: new Set() }
+}
+
+/** Changes values and appearances; fields, their names and their scripts stay as they are. */
+export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
+  const form = openForm(host, id)
+  const result = change(form)
+  const { fields, names, scripts } = form
+  if (form.file.changed.size) indexes.set(putBack(form), { fields, names, scripts })
+  return result
+}
+
+/** Changes anything. `change` gets an index of its own, and keeps it true as far as it needs it. */
+export function designForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
+  const file = readableFile(host, id)
+  const pages = pageNumbers(host, id)
+  const form = { ...indexOf(file, pages), host, id, file, pages, redrawn: new Set<number>() }
+  const result = change(form)
+  if (file.changed.size) putBack(form)
+  return result
+}
+
+function putBack({ host, id, file }: Form): Uint8Array {
+  const bytes = file.finish()
+  host.reload(id, bytes, true)
+  return bytes
+}
+
+export function fieldNamed({ fields }: Form, name: string) {
+  const field = fields.get(name)
+  if (!field) throw new Error('That form field is no longer in the document.')
+  return field
+}

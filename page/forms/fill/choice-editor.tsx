@@ -1,0 +1,131 @@
+// Choosing in a drop-down list or a list box, with the pointer or the keys.
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import { Icon } from '../../core/controls'
+import { clamp } from '../../core/util'
+import { setTyped } from './editing'
+import { type EditorProps, TextArea } from './field-text'
+
+const MOST_ROWS = 8
+/** Letters that follow each other within this time spell one word. */
+const TYPE_AHEAD_MS = 800
+
+export function ChoiceEditor({
+  edit,
+  field,
+  box,
+  value,
+  choose
+}: EditorProps & { choose(): void }) {
+  const options = edit.logic.fields.get(field.name)?.look.opts ?? []
+  const isList = field.type === FIELD.LIST
+  const isMultiple = isList && !!(field.flag & FIELD_FLAGS.MULTISELECT)
+  const takesText = !isList && !!(field.flag & FIELD_FLAGS.EDIT)
+  const chosen = [edit.typed ?? value].flat()
+  const firstChosen = options.findIndex(option => chosen.includes(option.value))
+  // Where several can be chosen, the keys move a cursor and Space chooses.
+  const [cursor, setCursor] = useState(firstChosen)
+  const active = isMultiple ? cursor : firstChosen
+  /** What is typed stays as it is, even where it spells an export value. */
+  const [written, setWritten] = useState<string | null>(null)
+  const text = isList ? '' : (written ?? options[firstChosen]?.label ?? chosen.join(''))
+  const list = useRef<HTMLDivElement>(null)
+  const spelt = useRef({ word: '', at: 0 })
+  useLayoutEffect(() => {
+    const shown = list.current?.children[active] ?? list.current
+    shown?.scrollIntoView({ block: 'nearest' })
+  }, [active])
+
+  const pick = (index: number) => {
+    const picked = options[index].value
+    const others = chosen.filter(one => one && one !== picked)
+    setCursor(index)
+    setWritten(null)
+    setTyped(edit, !isMultiple ? picked : chosen.includes(picked) ? others : [...others, picked])
+  }
+  const spell = (char: string, now: number) => {
+    const { word, at } = spelt.current
+    const goesOn = now - at < TYPE_AHEAD_MS && word !== char
+    spelt.current = { word: goesOn ? word + char : char, at: now }
+    const fits = options.flatMap(({ label }, i) =>
+      label.toLowerCase().startsWith(spelt.current.word) ? i : []
+    )
+    return fits.find(i => i >= active + (goesOn ? 0 : 1)) ?? fits[0]
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key } = event
+    if (event.ctrlKey || event.metaKey || !options.length) return
+    const steps: Record<string, number> = {
+      ArrowDown: 1,
+      ArrowUp: -1,
+      PageDown: MOST_ROWS,
+      PageUp: -MOST_ROWS,
+      ...(!takesText && { Home: -options.length, End: options.length })
+    }
+    const go = (index = -1) => index >= 0 && (isMultiple ? setCursor(index) : pick(index))
+    if (key in steps) go(clamp(active + steps[key], 0, options.length - 1))
+    else if (takesText) return
+    else if (key === ' ' && isMultiple) pick(Math.max(0, active))
+    else if (key === 'Delete' || key === 'Backspace') setTyped(edit, '')
+    else if (key.length === 1) go(spell(key.toLowerCase(), event.timeStamp))
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const opensUp = box.rect.y > 0.75 * edit.doc.pages[box.page].h
+  return (
+    <>
+      <TextArea field={field} box={box} text={text}>
+        <input
+          class="field-control"
+          role="combobox"
+          aria-label={field.alternateName || field.name}
+          aria-expanded="true"
+          aria-controls="field-choices"
+          aria-activedescendant={active < 0 ? undefined : `field-choice-${active}`}
+          readOnly={!takesText}
+          placeholder={isList ? undefined : 'Choose…'}
+          autocomplete="off"
+          value={text}
+          onKeyDown={onKeyDown}
+          onInput={({ currentTarget }) => {
+            setWritten(currentTarget.value)
+            setTyped(edit, currentTarget.value)
+          }}
+        />
+      </TextArea>
+      <div
+        ref={list}
+        id="field-choices"
+        class="field-choices"
+        role="listbox"
+        tabIndex={-1}
+        aria-multiselectable={isMultiple}
+        data-place={isList ? 'over' : opensUp ? 'above' : 'below'}
+        style={{ '--rows': clamp(options.length, isList ? 2 : 0, MOST_ROWS) }}
+        hidden={!isList && !options.length}
+      >
+        {options.map((option, i) => (
+          <button
+            key={i}
+            type="button"
+            id={`field-choice-${i}`}
+            role="option"
+            tabIndex={-1}
+            aria-selected={chosen.includes(option.value)}
+            data-active={i === active || undefined}
+            onClick={() => {
+              pick(i)
+              if (!isMultiple) choose()
+            }}
+          >
+            <Icon name="check" />
+            <span>{option.label}</span>
+          </button>
+        ))}
+      </div>
+    </>
+  )
+}

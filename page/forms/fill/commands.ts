@@ -1,0 +1,54 @@
+// The commands, the page layer and the pane for filling in a form.
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { endTyping } from '../../core/document/typing'
+import { lazy } from '../../core/lazy'
+import { registerLayer } from '../../viewer/overlay/layers'
+import { registerPane } from '../../viewer/panes/panes'
+
+registerLayer({
+  id: 'fields',
+  shows: ({ doc, annots, pointing }) =>
+    pointing && !doc.designForms && annots.some(annot => 'field' in annot),
+  Show: lazy(async () => (await import('./field-layer')).FieldLayer)
+})
+
+registerPane(
+  'fields',
+  lazy(async () => (await import('./fields-pane')).FieldsPane)
+)
+
+defs([
+  {
+    id: 'form-clear',
+    label: 'Clear form',
+    icon: 'eraser',
+    tab: 'Forms',
+    tip: 'Empty every field.',
+    act: 'fill',
+    async run() {
+      const doc = app.doc!
+      await endTyping()
+      const question = 'Empty every field in this PDF? You can Undo this.'
+      if (!(await app.confirm('Clear the form?', question, 'Clear'))) return
+      await (await import('../logic/values')).clearForm(doc)
+    }
+  },
+  {
+    id: 'form-flatten',
+    label: 'Flatten form',
+    icon: 'layers-2',
+    tab: 'Forms',
+    tip: 'Make the filled-in values part of the page; the fields go away.',
+    act: 'modify',
+    async run() {
+      const doc = app.doc!
+      await endTyping()
+      const warning =
+        'The values stay on the pages but can no longer be changed, and the fields are removed. You can Undo this until you close the file.'
+      if (!(await app.confirm('Flatten the form?', warning, 'Flatten'))) return
+      await (await import('../logic/values')).flattenForm(doc)
+      app.toast('The form is flattened.', 'ok')
+    }
+  }
+])

@@ -1,0 +1,159 @@
+// The field that is being edited in place. An answer is checked at once and stored in the background, so
+// that the next field has the cursor before the next key arrives.
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS, type FieldValue, type FormLogic } from '../../../common/forms/form-types'
+import { readInput } from '../../../common/forms/formats'
+import type { FieldWidget } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { setPageEditor } from '../../core/document/typing'
+import { cancelled } from '../../core/errors'
+import { attempt } from '../../core/job'
+import { viewKey } from '../../viewer/controller'
+import { pictureVersion } from '../../viewer/drawing/pictures'
+import { readLogic } from '../logic/form-logic'
+import { fillFields } from '../logic/values'
+import { FILL_FAILED, toggle } from './answers'
+import { fieldHooks } from './hooks'
+import { rememberAnswer } from './remembered'
+import { hasEditor, styleOf } from './widgets'
+
+export interface FieldEdit {
+  doc: Doc
+  widget: FieldWidget
+  logic: FormLogic
+  /** Missing while the field is untouched; such a field is never stored. */
+  typed?: FieldValue
+  /** The answer, once the editor has closed with one. */
+  stored?: FieldValue
+}
+
+export const formEdit = {
+  /** At most one editor is open in a window. */
+  cur: null as FieldEdit | null,
+  /** Closed editors stay on the page until its picture shows their answers. */
+  settling: new Set<FieldEdit>(),
+  listeners: new Set<() => void>()
+}
+
+/** At deep zooms the sharp tile follows the page's picture. */
+const TILE_WAIT_MS = 300
+const PICTURE_WAIT_MS = 2000
+
+let storing: Promise<unknown> = Promise.resolve()
+
+/** Redraws the fields now, without waiting for the window's next frame. */
+function changed(): void {
+  for (const listener of formEdit.listeners) listener()
+}
+
+export const isShownIn = (edit: FieldEdit, doc: Doc, page: number): boolean =>
+  viewKey(edit.doc) === viewKey(doc) && edit.widget.pageIndex === page
+
+/** What a click on a widget does. */
+export async function activateField(doc: Doc, widget: FieldWidget): Promise<void> {
+  if (!commitEdit()) return
+  const { pageIndex: page, field } = widget
+  if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
+    // What is printed, sent or signed has the last answer in it.
+    await storing
+    if (field.type === FIELD.SIGNATURE) await fieldHooks.signField?.(doc, page, widget)
+    else await (await import('./buttons')).buttonClick(doc, page, widget)
+    return
+  }
+  await doc.mustEdit('fill')
+  const logic = await readLogic(doc)
+  const style = styleOf(logic, widget)
+  if (!style) throw new Error(`${FILL_FAILED} It is damaged.`)
+  if (hasEditor(widget)) openEditor({ doc, widget, logic })
+  else await attempt(() => toggle(doc, field.name, style.state), FILL_FAILED)
+}
+
+export function openEditor(edit: FieldEdit | null): void {
+  formEdit.cur = edit
+  changed()
+}
+
+export function setTyped(edit: FieldEdit, typed: FieldValue): void {
+  edit.typed = typed
+  // So that the next recovery copy has it.
+  edit.doc.edits++
+  changed()
+}
+
+/** The value that the typing stands for, or why the field refuses it. */
+function answerOf({ typed = '', logic, widget: { field } }: FieldEdit) {
+  const own = logic.fields.get(field.name)
+  const isChosen = Array.isArray(typed) || own?.look.opts?.some(({ value }) => value === typed)
+  return isChosen ? { raw: typed } : readInput(own, typed)
+}
+
+/** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
+export function commitEdit(): boolean {
+  const edit = formEdit.cur
+  if (!edit) return true
+  if (edit.typed !== undefined) {
+    const answer = answerOf(edit)
+    if ('error' in answer) {
+      if (!app.toasts.some(({ text }) => text === answer.error)) app.toast(answer.error, 'error')
+      return false
+    }
+    edit.stored = answer.raw
+    formEdit.settling.add(edit)
+    const stored = attempt(() => store(edit, answer.raw), FILL_FAILED)
+    storing = stored
+    void stored.then(() => settle(edit))
+  }
+  openEditor(null)
+  return true
+}
+
+async function store({ doc, widget: { field }, typed }: FieldEdit, value: FieldValue) {
+  await fillFields(doc, new Map([[field.name, value]]))
+  if (field.type === FIELD.TEXT && !(field.flag & FIELD_FLAGS.PASSWORD))
+    await rememberAnswer(field.name, String(typed))
+}
+
+async function settle(edit: FieldEdit): Promise<void> {
+  const { doc, widget } = edit
+  const { pageIndex: page } = widget
+  const [ver, step] = [pictureVersion(doc, page), doc.undoStack.at(-1)]
+  const start = performance.now()
+  let drawnAt = start + PICTURE_WAIT_MS
+  const isUndone = () => !!step && doc.redoStack.includes(step)
+  while (performance.now() < drawnAt + TILE_WAIT_MS && !doc.closed && !isUndone()) {
+    await new Promise(requestAnimationFrame)
+    if ((doc.bitmaps.get(page)?.ver ?? -1) >= ver) drawnAt = Math.min(drawnAt, performance.now())
+  }
+  formEdit.settling.delete(edit)
+  changed()
+}
+
+/** The newest answer to this field that the page's widgets may not tell yet. */
+export function answerOnItsWay(doc: Doc, name: string): FieldValue | undefined {
+  const isMeant = (edit: FieldEdit) => edit.doc.id === doc.id && edit.widget.field.name === name
+  return [...formEdit.settling].findLast(isMeant)?.stored
+}
+
+setPageEditor({
+  async commit() {
+    if (!commitEdit()) throw cancelled('Not done: a field refuses its answer.')
+    await storing
+  },
+  hasTyping: doc => formEdit.cur?.doc.id === doc.id && formEdit.cur.typed !== undefined,
+  async addTyping(doc) {
+    const edit = formEdit.cur!
+    const answer = answerOf(edit)
+    const values = new Map([[edit.widget.field.name, 'raw' in answer ? answer.raw : edit.typed!]])
+    const before = await doc.engine.call('snapshot', doc.id)
+    try {
+      await doc.engine.call('fillFields', doc.id, values)
+      return await doc.saveBytes()
+    } finally {
+      await doc.engine.call('restore', doc.id, before)
+      await doc.engine.call('dropSnapshot', doc.id, before)
+    }
+  },
+  // The editor holds nothing of the engine that was lost: fields go by their names.
+  recovered() {}
+})

@@ -1,0 +1,128 @@
+// The editor that lies exactly over a widget while it is filled in, and looks as the saved answer will.
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { FIELD } from '../../../common/annot-subtypes'
+import type { FieldValue, WidgetStyle } from '../../../common/forms/form-types'
+import type { FieldWidget, Rect } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { putPixels, withPixels } from '../../viewer/drawing/canvases'
+import { wantedScale } from '../../viewer/drawing/pictures'
+import { place } from '../../viewer/overlay/place'
+import { ChoiceEditor } from './choice-editor'
+import { DateButton } from './date-button'
+import { answerOnItsWay, commitEdit, type FieldEdit, formEdit, openEditor } from './editing'
+import { FieldText } from './field-text'
+import { TextEditor } from './text-editor'
+
+interface Props {
+  edit: FieldEdit
+  /** As it is now; the edit's own is as it was. */
+  widget: FieldWidget
+  style: WidgetStyle
+  ppp: number
+  /** The editor has closed by a key: 1 for the next field, -1 for the one before, 0 to stay. */
+  moveOn(step: number): void
+}
+
+export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
+  const { doc } = edit
+  const { field } = widget
+  const holder = useRef<HTMLDivElement>(null)
+  const isOpen = formEdit.cur === edit
+  const control = () => holder.current?.querySelector<HTMLInputElement>('.field-control')
+  useLayoutEffect(() => {
+    if (!isOpen) return
+    control()?.focus({ preventScroll: true })
+    control()?.select?.()
+    holder.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [edit, isOpen])
+
+  const finish = (step: number) => commitEdit() && moveOn(step)
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.isComposing || !isOpen) return
+    const breaksLine = event.target instanceof HTMLTextAreaElement
+    if (event.key === 'Escape') {
+      openEditor(null)
+      moveOn(0)
+    } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1)
+    else if (event.key === 'Enter' && !breaksLine) finish(0)
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const onFocusOut = (event: FocusEvent) => {
+    // Looking something up in another window doesn't end the typing.
+    if (formEdit.cur !== edit || document.activeElement === event.target) return
+    if (!commitEdit()) setTimeout(() => control()?.focus())
+  }
+
+  const own = edit.logic.fields.get(field.name)
+  const options = own?.look.opts ?? []
+  const chosen = options.filter((_, i) => field.options?.[i]?.isSelected).map(one => one.value)
+  const known: FieldValue = field.type === FIELD.LIST ? chosen : (chosen[0] ?? field.value)
+  const value = answerOnItsWay(doc, field.name) ?? known
+  const { x, y, w, h } = style.rect
+  const turn = (doc.pages[style.page].rot * 90 - style.rot + 360) % 360
+  const box = { ...style, w: turn % 180 ? h : w, h: turn % 180 ? w : h, ppp, turn }
+  const props = { edit, field, box, value }
+  if (!isOpen && field.type === FIELD.LIST) return null
+  return (
+    <div
+      ref={holder}
+      class="field-editor"
+      role="none"
+      data-open={isOpen || undefined}
+      data-own-presses
+      style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
+      onKeyDown={onKeyDown}
+      onFocusOut={onFocusOut}
+      // The control keeps the focus, wherever in the editor the press is.
+      onMouseDown={event => event.target === control() || event.preventDefault()}
+    >
+      <Backdrop doc={doc} style={style} ppp={ppp} covers={!!field.value} />
+      {!isOpen ? (
+        <FieldText {...props} />
+      ) : field.type === FIELD.TEXT ? (
+        <TextEditor {...props} />
+      ) : (
+        <ChoiceEditor {...props} choose={() => finish(0)} />
+      )}
+      {isOpen && own?.fmt?.kind === 'date' && (
+        <DateButton edit={edit} value={value} pattern={own.fmt.fmt} />
+      )}
+    </div>
+  )
+}
+
+interface BackdropProps {
+  doc: Doc
+  style: WidgetStyle
+  ppp: number
+  /** The page's picture shows an answer here. */
+  covers: boolean
+}
+
+/** Hides the old answer behind the field's background, or behind the bare page where it has none. */
+function Backdrop({ doc, style: { page, rect, fill, inset }, ppp, covers }: BackdropProps) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const area: Rect = {
+    x: rect.x + inset,
+    y: rect.y + inset,
+    w: rect.w - 2 * inset,
+    h: rect.h - 2 * inset
+  }
+  useEffect(() => {
+    if (fill) return
+    const options = {
+      scale: Math.min(8, wantedScale(ppp)),
+      rect: area,
+      annots: false,
+      forms: false
+    }
+    withPixels(doc, page, options, pixels => canvas.current && putPixels(canvas.current, pixels))
+      // Plain paper will do.
+      .catch(() => {})
+  }, [ppp])
+  const background = fill || (covers ? 'white' : undefined)
+  const at = place(inset * ppp, inset * ppp, area.w * ppp, area.h * ppp)
+  return <canvas ref={canvas} class="field-backdrop" style={{ ...at, background }} />
+}

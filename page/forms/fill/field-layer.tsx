@@ -1,0 +1,89 @@
+// Form fields on a page: where they are, what a click on one does, and the editor of the one being filled in.
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import type { FieldWidget } from '../../../engine/types'
+import { app } from '../../core/app'
+import { attempt } from '../../core/job'
+import { useRedraw } from '../../core/redraw'
+import { annotRect } from '../../viewer/controller'
+import type { LayerProps } from '../../viewer/overlay/layers'
+import { place } from '../../viewer/overlay/place'
+import { rectsPath } from '../../viewer/tools/comment-handles'
+import { isShown } from '../../viewer/tools/comment-picking'
+import { cachedLogic, readLogic } from '../logic/form-logic'
+import { activateField, commitEdit, formEdit, isShownIn, openEditor } from './editing'
+import { FieldEditor } from './field-editor'
+import { hasEditor, isFillable, labelOf, styleOf, tabOrder } from './widgets'
+import './field-layer.css'
+
+const ROLES = { [FIELD.CHECKBOX]: 'checkbox', [FIELD.RADIO]: 'radio' } as const
+
+export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
+  const redraw = useRedraw()
+  const layer = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    formEdit.listeners.add(redraw)
+    return () => {
+      formEdit.listeners.delete(redraw)
+      // The page has left the view, or another tool has come.
+      if (formEdit.cur && isShownIn(formEdit.cur, doc, page) && !commitEdit()) openEditor(null)
+    }
+  }, [])
+  // Read ahead, so that the first click finds it.
+  useEffect(() => void readLogic(doc).then(redraw), [doc.logicVer])
+
+  const fillable = annots.filter(
+    (annot): annot is FieldWidget =>
+      'field' in annot && isShown(annot) && isFillable(annot as FieldWidget)
+  )
+  const widgets = tabOrder(fillable, cachedLogic(doc)?.tabs.get(page))
+  const edits = [...formEdit.settling, formEdit.cur].filter(one => one && isShownIn(one, doc, page))
+  const editOf = new Map(edits.map(edit => [edit!.widget.id, edit!]))
+  const shaded = widgets.filter(({ id }) => id !== formEdit.cur?.widget.id)
+  const required = shaded.filter(({ field }) => field.flag & FIELD_FLAGS.REQUIRED)
+
+  /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
+  const moveOn = ({ widget, logic }: NonNullable<typeof formEdit.cur>, step: number) => {
+    const order = widgets.filter(one => hasEditor(one) && styleOf(logic, one))
+    const next = step ? order[order.findIndex(({ id }) => id === widget.id) + step] : undefined
+    if (next) return openEditor({ doc, widget: next, logic })
+    const index = widgets.findIndex(({ id }) => id === widget.id)
+    layer.current?.querySelectorAll<HTMLElement>('.page-field')[index]?.focus()
+  }
+
+  return (
+    <div class="field-layer" ref={layer}>
+      {app.settings.highlightFields && (
+        <svg class="page-marks" aria-hidden="true">
+          <path class="mark-field" d={rectsPath(shaded.map(annotRect), ppp)} />
+          <path class="mark-field-required" d={rectsPath(required.map(annotRect), ppp)} />
+        </svg>
+      )}
+      {widgets.map(widget => {
+        const { x, y, w, h } = annotRect(widget)
+        const { field, exportValue } = widget
+        const role = ROLES[field.type]
+        return (
+          <button
+            key={widget.id}
+            type="button"
+            class={field.type === FIELD.TEXT ? 'page-field page-field-text' : 'page-field'}
+            title={labelOf(widget)}
+            aria-label={labelOf(widget)}
+            {...(role && { role, 'aria-checked': field.value === exportValue })}
+            style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
+            onClick={() => attempt(() => activateField(doc, widget))}
+          />
+        )
+      })}
+      {widgets.map(widget => {
+        const edit = editOf.get(widget.id)
+        const style = edit && styleOf(edit.logic, widget)
+        if (!style) return null
+        const props = { edit, widget, style, ppp }
+        return <FieldEditor key={widget.id} {...props} moveOn={step => moveOn(edit, step)} />
+      })}
+    </div>
+  )
+}

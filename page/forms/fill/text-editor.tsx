@@ -1,0 +1,60 @@
+// Typing into a text field.
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import { editedValue } from '../../../common/forms/formats'
+import { setTyped } from './editing'
+import {
+  Comb,
+  cellsOf,
+  type EditorProps,
+  firstCell,
+  isMultiline,
+  isPassword,
+  masked,
+  TextArea
+} from './field-text'
+import { answersFor } from './remembered'
+
+export function TextEditor({ edit, field, box, value }: EditorProps) {
+  const { fmt } = edit.logic.fields.get(field.name) ?? {}
+  const text = String(edit.typed ?? editedValue(fmt, String(value)))
+  const cells = cellsOf(field)
+  const earlier = isPassword(field) || isMultiline(field) || cells ? [] : answersFor(field.name)
+  const shared = {
+    class: 'field-control',
+    'aria-label': field.alternateName || field.name,
+    'aria-required': !!(field.flag & FIELD_FLAGS.REQUIRED),
+    value: text,
+    maxLength: field.maxLen || undefined,
+    spellcheck: false,
+    autocomplete: 'off',
+    onInput: ({ currentTarget }: { currentTarget: { value: string } }) =>
+      setTyped(edit, currentTarget.value)
+  }
+  // In a comb field the input only gives the caret and the selection; the cells show the characters.
+  const cell = (box.w / cells) * box.ppp
+  const combed = cells
+    ? { '--cell': `${cell}px`, '--first-cell': firstCell(cells, text.length, box.align) }
+    : undefined
+  return (
+    <TextArea field={field} box={box} text={masked(field, text)}>
+      {isMultiline(field) && !isPassword(field) ? (
+        <textarea {...shared} />
+      ) : (
+        <input
+          {...shared}
+          {...(isPassword(field) ? { type: 'password' } : { list: 'field-answers' })}
+          data-comb={cells || undefined}
+          style={combed && { ...combed, caretColor: box.color }}
+        />
+      )}
+      {cells > 0 && <Comb cells={cells} text={masked(field, text)} box={box} />}
+      {earlier.length > 0 && (
+        <datalist id="field-answers">
+          {earlier.map(answer => (
+            <option key={answer} value={answer} />
+          ))}
+        </datalist>
+      )}
+    </TextArea>
+  )
+}

@@ -1,0 +1,26 @@
+// The values of a document's form fields, by field name.
+import type { FieldValue, FillResult } from '../../../common/forms/form-types'
+import type { Doc } from '../../core/document/doc'
+
+/** The answers as people read them; a field without one has an empty text. */
+export async function valuesByName(doc: Doc): Promise<Map<string, string>> {
+  const answers = await doc.engine.call('fieldAnswers', doc.id)
+  return new Map(answers.map(({ name, text }) => [name, text]))
+}
+
+/** Sets the values, shows them in their formats and works out the calculated fields, as one undo step. */
+export function fillFields(
+  doc: Doc,
+  values: Map<string, FieldValue>,
+  label = 'Fill in field'
+): Promise<FillResult> {
+  return doc.fillIn(label, () => doc.engine.call('fillFields', doc.id, values))
+}
+
+export function clearForm(doc: Doc): Promise<FillResult> {
+  return doc.fillIn('Clear form', () => doc.engine.call('clearForm', doc.id))
+}
+
+export async function flattenForm(doc: Doc): Promise<void> {
+  await doc.change('Flatten form', () => doc.engine.call('flattenFields', doc.id), 'all')
+}
