@@ -76,6 +76,8 @@ function lacksAppearance({ file }: Form, field: Field, { num }: Widget): boolean
 export function completeAppearances(form: Form): void {
   const { file } = form
   if (file.resolve(acroForm(file).get('NeedAppearances')) !== 'true') return
+  // Whoever checks a signature would find every field changed.
+  if (form.host.signatureFields(form.id).signatures.length) return
   for (const field of form.fields.values()) showValue(form, field)
   changeCatalog(file, ['AcroForm'], dict => dict.delete('NeedAppearances'))
 }

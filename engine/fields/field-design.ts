@@ -43,9 +43,17 @@ const KINDS: Record<number, [type: string, flags: number]> = {
   [FIELD.SIGNATURE]: ['/Sig', 0]
 }
 
+function design<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
+  return designForm(host, id, form => {
+    const result = change(form)
+    if (form.redrawn.size) completeAppearances(form)
+    return result
+  })
+}
+
 /** Answers the ids of the new widgets. */
 export function addFields(host: EngineHost, id: string, specs: NewField[]): string[] {
-  return designForm(host, id, form => {
+  return design(host, id, form => {
     const ids = specs.map(spec => {
       const { widgetId, num } = newWidget(form, spec.page, spec.rect)
       const known = form.fields.get(spec.name)
@@ -125,24 +133,21 @@ function captionSize(form: Form, num: number): number {
 }
 
 function recalculate(form: Form): void {
-  const filling = new Filling(form)
-  filling.recalculate()
-  filling.finish()
+  new Filling(form).recalculate()
 }
 
 /** Changes fields by name; those that are gone are passed over. */
 export function changeFields(host: EngineHost, id: string, all: Map<string, FieldChanges>): void {
-  designForm(host, id, form => {
+  design(host, id, form => {
     for (const [name, changes] of all) {
       if (!form.fields.has(name)) continue
       const { field, isStale } = applyChanges(form, fieldNamed(form, name), changes)
       if (isStale) drawField(form, field)
     }
-    if (form.redrawn.size) completeAppearances(form)
   })
   const calculates = [...all.values()].some(({ scripts, value }) => scripts || value !== undefined)
   // Renaming has changed scripts, so the form is read again.
-  if (calculates) designForm(host, id, recalculate)
+  if (calculates) design(host, id, recalculate)
 }
 
 /** Runs a change with widgets of a page, found by their ids. */
@@ -154,7 +159,7 @@ export function withWidgets<T>(
   change: (form: Form, widgets: { field: Field; num: number }[]) => T
 ): T {
   const indices = host.reading(() => ids.map(one => annotIndices(host, id, page, [{ id: one }])[0]))
-  return designForm(host, id, form => {
+  return design(host, id, form => {
     const widgets = indices.map(index => {
       const ref = annotsOf(form, page)[index]
       if (!(ref instanceof Ref)) throw new Error('That form field is no longer on the page.')
@@ -221,7 +226,7 @@ export function setTabOrder(
   mode: 'R' | 'C' | 'S' | 'manual',
   orders = new Map<number, string[]>()
 ): void {
-  designForm(host, id, form => {
+  design(host, id, form => {
     for (const page of pages) {
       setEntries(form.file, form.pages[page], { Tabs: mode === 'manual' ? undefined : `/${mode}` })
       const order = mode === 'manual' && orders.get(page)
@@ -238,7 +243,7 @@ export function setTabOrder(
 }
 
 export function setCalculationOrder(host: EngineHost, id: string, order: string[]): void {
-  designForm(host, id, form => {
+  design(host, id, form => {
     writeCalculationOrder(form.file, form, order)
     recalculate(form)
   })

@@ -3,6 +3,8 @@
 import type { FieldScripts } from '../../common/forms/form-types'
 import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import { withDifferences } from '../file/object-diff'
+import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { readScripts } from './field-scripts'
@@ -11,6 +13,8 @@ import { type FieldTree, walkFields } from './field-tree'
 interface FormIndex extends FieldTree {
   /** Of the fields that have any. */
   scripts: Map<string, FieldScripts & { js?: boolean }>
+  /** How many updates filling in has appended, and the length of the file before them. */
+  run?: { updates: number; start: number }
 }
 
 export interface Form extends FormIndex {
@@ -22,6 +26,9 @@ export interface Form extends FormIndex {
   /** The pages on which a widget has changed. */
   redrawn: Set<number>
 }
+
+/** Every cross-reference section makes the next reading of the file slower. */
+const MOST_UPDATES = 16
 
 /** By the bytes of the file. */
 const indexes = new WeakMap<Uint8Array, FormIndex>()
@@ -48,9 +55,21 @@ export function openForm(host: EngineHost, id: string): Form {
 export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
   const form = openForm(host, id)
   const result = change(form)
-  const { fields, names, scripts } = form
-  if (form.file.changed.size) indexes.set(putBack(form), { fields, names, scripts })
+  if (!form.file.changed.size) return result
+  const { fields, names, scripts, run } = form
+  const { updates, start } = run ?? { updates: 0, start: host.written(id).length }
+  const appended = form.file.finish()
+  const joins = updates >= MOST_UPDATES
+  const bytes = joins ? withOneUpdate(appended, start, host.peek(id).pw) : appended
+  host.reload(id, bytes, true)
+  indexes.set(bytes, { fields, names, scripts, run: { updates: joins ? 1 : updates + 1, start } })
   return result
+}
+
+/** The file with all updates from this offset on joined into one. */
+function withOneUpdate(bytes: Uint8Array, start: number, password: string) {
+  const [base, now] = [bytes.subarray(0, start), bytes].map(part => openSaved(part, password))
+  return withDifferences(base, now, now.numbersFrom(start)).slice()
 }
 
 /** Changes anything. `change` gets an index of its own, and keeps it true as far as it needs it. */
@@ -59,14 +78,8 @@ export function designForm<T>(host: EngineHost, id: string, change: (form: Form)
   const pages = pageNumbers(host, id)
   const form = { ...indexOf(file, pages), host, id, file, pages, redrawn: new Set<number>() }
   const result = change(form)
-  if (file.changed.size) putBack(form)
+  if (file.changed.size) host.reload(id, file.finish(), true)
   return result
-}
-
-function putBack({ host, id, file }: Form): Uint8Array {
-  const bytes = file.finish()
-  host.reload(id, bytes, true)
-  return bytes
 }
 
 export function fieldNamed({ fields }: Form, name: string) {

@@ -35,7 +35,9 @@ test('comments and fields are scaled with their page', async () => {
       strokeWidth: 4
     })
     const box = { ...rect.origin, w: rect.size.width, h: rect.size.height }
-    OPS.addFields(host, 'a', [{ type: FIELD.TEXT, name: 'f', page: 0, rect: box }])
+    OPS.addFields(host, 'a', [
+      { type: FIELD.TEXT, name: 'f', page: 0, rect: box, look: { size: 12 } }
+    ])
     OPS.resizePages(host, 'a', [0], 300, 400)
     host.open('a', host.save('a'))
     const [highlight, ink, text] = OPS.annots(host, 'a', 0)
