@@ -27,13 +27,15 @@ export function convertOperation(
   const strokes = op < 'a'
   const cased = (operator: string) => (strokes ? operator.toUpperCase() : operator)
   const { space, color } = strokes ? state.stroke : state.fill
+  const [family, underlying] = file.items(space)
   if (op === cased('cs')) {
+    // A palette changes among the resources; written anew, the drawing counts as changed.
+    if (family === '/Indexed' && spaces.changes(space)) return `${scanner.operand()} ${op}`
     if (!spaces.conversionOf(space)) return null
     const initial = target.plate ? ` ${operands(target.plate.black)} ${cased('sc')}` : ''
     return `${device.name} ${op}${initial}`
   }
   // An uncoloured pattern is painted in a colour of its space's underlying space.
-  const [family, underlying] = file.items(space)
   const isPattern = family === '/Pattern'
   const conversion = spaces.conversionOf(isPattern ? underlying : space)
   if (!conversion || scanner.count < conversion.channels + Number(isPattern)) return null

@@ -4,7 +4,7 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, toBytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { readUnmasked } from '../images/images'
-import { readJpeg } from '../images/jpeg'
+import { type JpegComponent, readJpeg } from '../images/jpeg'
 import { inverseDct } from '../images/jpeg-dct'
 import { BitReader } from './bits'
 
@@ -107,6 +107,31 @@ function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples
   return pixels && { w: pixels.w, h: pixels.h, data: pixels.data, step: 4, max: 255 }
 }
 
+/** At most so many pixels a side, each the mean of `taps` by `taps` pixels from the area it covers. */
+export function thinned(samples: Samples, maxSidePx: number, taps: number): Samples {
+  const { step, data: all } = samples
+  const [w, h] = [Math.min(samples.w, maxSidePx), Math.min(samples.h, maxSidePx)]
+  if (w === samples.w && h === samples.h) return samples
+  const places = (count: number, of: number, stride: number) =>
+    Int32Array.from(
+      { length: count * taps },
+      (_, i) => Math.floor(((i + 0.5) * of) / (count * taps)) * stride
+    )
+  const [columns, rows] = [places(w, samples.w, step), places(h, samples.h, samples.w * step)]
+  const data = new Uint8Array(w * h * step)
+  let to = 0
+  for (let y = 0; y < h && rows[(y + 1) * taps - 1] + samples.w * step <= all.length; y++)
+    for (let x = 0; x < w; x++)
+      for (let k = 0; k < step; k++) {
+        let sum = 0
+        for (let down = y * taps; down < (y + 1) * taps; down++)
+          for (let across = x * taps; across < (x + 1) * taps; across++)
+            sum += all[rows[down] + columns[across] + k]
+        data[to++] = Math.round(sum / (taps * taps))
+      }
+  return { ...samples, w, h, data: data.subarray(0, to) }
+}
+
 /** How many components a JPEG 2000 codestream has, from its SIZ marker; 0 when it has none. */
 export function jpxComponents(file: EditedFile, image: Image): number {
   const data = file.decoded(image)
@@ -126,27 +151,44 @@ function* cmykJpeg(bytes: Uint8Array, w: number, h: number): Steps<Samples | nul
   if (jpeg?.components.length !== 4 || jpeg.width < w || jpeg.height < h) return null
   const { components } = jpeg
   const data = new Uint8ClampedArray(w * h * 4)
+  const most = (side: 'h' | 'v') => Math.max(...components.map(one => one[side]))
   for (const [channel, component] of components.entries()) {
-    const across = Math.max(...components.map(one => one.h)) / component.h
-    const down = Math.max(...components.map(one => one.v)) / component.v
+    const plane = new Uint8ClampedArray(component.coefficients.length)
     for (let row = 0; row < component.rows; row++) {
-      for (let column = 0; column < component.columns; column++) {
-        const block = inverseDct(component, (row * component.columns + column) * 64)
-        const [left, top] = [Math.ceil(column * 8 * across), Math.ceil(row * 8 * down)]
-        for (let y = 0; y < 8 * down && top + y < h; y++)
-          for (let x = 0; x < 8 * across && left + x < w; x++)
-            data[((top + y) * w + left + x) * 4 + channel] =
-              block[Math.floor(y / down) * 8 + Math.floor(x / across)] + 128
-      }
+      decodeBlockRow(component, row, plane)
       yield
     }
-  }
-  if (jpeg.adobeSegment?.[11] === YCCK)
-    for (let at = 0; at < data.length; at += 4) {
-      const [luma, cb, cr] = [255 - data[at], data[at + 1] - 128, data[at + 2] - 128]
-      data[at] = luma - 1.402 * cr
-      data[at + 1] = luma + 0.344136 * cb + 0.714136 * cr
-      data[at + 2] = luma - 1.772 * cb
+    // A subsampled component has fewer samples than the image has pixels.
+    const columns = Int32Array.from({ length: w }, (_, x) => (x * component.h) / most('h'))
+    for (let y = 0; y < h; y++) {
+      const from = Math.floor((y * component.v) / most('v')) * component.columns * 8
+      spread(plane.subarray(from), columns, data.subarray(y * w * 4 + channel))
     }
+  }
+  if (jpeg.adobeSegment?.[11] === YCCK) undoYcck(data)
   return { w, h, data: new Uint8Array(data.buffer), step: 4, max: 255 }
+}
+
+function decodeBlockRow(component: JpegComponent, row: number, plane: Uint8ClampedArray): void {
+  const { columns } = component
+  for (let column = 0; column < columns; column++) {
+    const block = inverseDct(component, (row * columns + column) * 64)
+    const corner = row * columns * 64 + column * 8
+    for (let i = 0; i < 64; i++) plane[corner + (i >> 3) * columns * 8 + (i & 7)] = block[i] + 128
+  }
+}
+
+function spread(samples: Uint8ClampedArray, columns: Int32Array, row: Uint8ClampedArray): void {
+  for (let x = 0; x < columns.length; x++) row[x * 4] = samples[columns[x]]
+}
+
+function undoYcck(data: Uint8ClampedArray): void {
+  for (let at = 0; at < data.length; at += 4) {
+    const luma = 255 - data[at]
+    const cb = data[at + 1] - 128
+    const cr = data[at + 2] - 128
+    data[at] = luma - 1.402 * cr
+    data[at + 1] = luma + 0.344136 * cb + 0.714136 * cr
+    data[at + 2] = luma - 1.772 * cb
+  }
 }

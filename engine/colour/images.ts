@@ -14,7 +14,8 @@ import {
   numberIn,
   readSamples,
   type Samples,
-  type Steps
+  type Steps,
+  thinned
 } from './image-samples'
 
 /** Awaited between steps: it reports progress, and throws when the work is called off. */
@@ -28,6 +29,8 @@ interface Pixels {
   data: Uint8Array
 }
 
+/** How many pixels are worked on between pauses. */
+const RUN = 65_536
 const JPEG_QUALITY = 0.92
 const JPX_SPACES = [undefined, '/DeviceGray', '/DeviceGray', '/DeviceRGB', '/DeviceCMYK']
 
@@ -133,7 +136,9 @@ function* convertPixels(
   const all =
     plate?.samples.get(image.value) ?? (yield* readSamples(host, file, image, conversion.channels))
   if (!all) return null
-  const samples = plate ? thinned(all, plate.maxSidePx) : all
+  const key = file.numbers(image.value.get('Mask'))
+  // The mean of keyed samples and others would be neither.
+  const samples = plate ? thinned(all, plate.maxSidePx, key.length ? 1 : 3) : all
   plate?.samples.set(image.value, samples)
   const own = !samples.areShown
   const decode = own ? decodeOf(file, image, conversion) : unitRanges(3)
@@ -141,7 +146,6 @@ function* convertPixels(
   const pixels = yield* mapped(samples, decode, map ?? (rgb => rgb), device.channels)
 
   const value = described(new Map(image.value).set('ColorSpace', device.name), pixels)
-  const key = file.numbers(value.get('Mask'))
   if (key.length) {
     if (!own) return null
     const scale = numberIn(file, image.value, 'BitsPerComponent') === 16 ? 256 : 1
@@ -161,24 +165,6 @@ function* convertPixels(
 function described(dict: PdfDict, { w, h }: Pixels): PdfDict {
   for (const key of ['Decode', 'SMaskInData']) dict.delete(key)
   return dict.set('Width', String(w)).set('Height', String(h)).set('BitsPerComponent', '8')
-}
-
-/** Every nth pixel of every nth row. */
-function thinned(samples: Samples, maxSidePx: number): Samples {
-  const { step } = samples
-  const [w, h] = [Math.min(samples.w, maxSidePx), Math.min(samples.h, maxSidePx)]
-  if (w === samples.w && h === samples.h) return samples
-  const data = new Uint8Array(w * h * step)
-  let to = 0
-  for (let y = 0; y < h; y++) {
-    const row = Math.floor(((y + 0.5) * samples.h) / h) * samples.w
-    if ((row + samples.w) * step > samples.data.length) break
-    for (let x = 0; x < w; x++) {
-      const from = (row + Math.floor(((x + 0.5) * samples.w) / w)) * step
-      for (let k = 0; k < step; k++) data[to++] = samples.data[from + k]
-    }
-  }
-  return { ...samples, w, h, data: data.subarray(0, to) }
 }
 
 /** The cache of converted pixels has 2 to the power of this many places. */
@@ -228,9 +214,6 @@ function* mapped(
   }
   return { w, h, channels: outputs, data: out }
 }
-
-/** How many pixels are worked on between pauses. */
-const RUN = 65_536
 
 /** A colour key names samples of the old space, so it becomes an explicit mask (ISO 32000-1, 8.9.6). */
 function stencilFor(file: EditedFile, { w, h, data, step }: Samples, ranges: number[]): Ref {

@@ -91,7 +91,8 @@ function barePage(file: EditedFile, page: PdfDict): PdfDict {
   }
   const annots = annotsOf(file, page)
     .filter(annot => annot.has('AP'))
-    .map(annot => picked(annot, ['Subtype', 'Rect', 'F', 'OC', 'AP', 'AS']))
+    // As stamps, because PDFium leaves widgets to a form-fill environment.
+    .map(annot => picked(annot, ['Rect', 'F', 'OC', 'AP', 'AS']).set('Subtype', '/Stamp'))
   return bare.set('Annots', annots)
 }
 

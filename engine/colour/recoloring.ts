@@ -259,6 +259,8 @@ export class Recoloring {
     }
     const made = await convertImage(this.host, spaces, conversion, image, pause)
     if (made) this.changes.set(num, made)
+    // Left on a plate, its colours would be read as inks.
+    else if (spaces.target.plate) this.changes.set(num, { value: 'null' })
     this.tally[made ? 'changed' : 'failed'].picture++
   }
 }

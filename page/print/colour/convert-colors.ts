@@ -50,7 +50,7 @@ export async function convertColors(
   }
 }
 
-export function noticeOf({ changed, problems }: ColorReport, to: Direction): string {
+function noticeOf({ changed, problems }: ColorReport, to: Direction): string {
   // A hundred pictures with the same problem need saying once.
   const sentences = [...changed, ...new Set(problems)]
   if (sentences.length) return sentences.map(text => text.replace(/\.?$/, '.')).join(' ')
