@@ -15,6 +15,7 @@ import { measureText, withFonts } from '../text/text'
 import { dropHiddenText, INVISIBLE, layerWords, makeWords } from '../text/text-layer'
 import type { Point } from '../types'
 import type { Repainted } from './painting-out'
+import { levelAnnots, levelContent } from './straightening'
 
 /** Visible text on a baseline that starts at the point, stretched to the width of the scanned words. */
 export interface TypedRun extends Point {
@@ -38,6 +39,8 @@ export interface RecognizedPage {
   text: (TypedRun | OcrWord)[]
   typeface?: Typeface
   pictures?: Repainted[]
+  /** Clockwise degrees. The page is straightened at the end, with its new text. */
+  skew?: number
 }
 
 const [NARROWEST, WIDEST] = [0.3, 3]
@@ -97,6 +100,9 @@ export function putRecognized(host: EngineHost, id: string, pages: RecognizedPag
   }
   for (const { page, hasHidden } of pages) if (hasHidden) dropHiddenText(host, id, page)
   for (const page of pages) addText(host, id, page)
+  const crooked = pages.flatMap(({ page, skew }) => (skew ? { page, angle: skew } : []))
+  for (const page of crooked) levelContent(host, id, page)
+  if (crooked.length) levelAnnots(host, id, crooked)
   return true
 }
 

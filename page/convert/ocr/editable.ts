@@ -3,7 +3,7 @@
 import { median } from '../../../common/median'
 import type { Color } from '../../../engine/scans/painting-out'
 import type { RecognizedPage, TypedRun } from '../../../engine/scans/recognized-text'
-import type { Point } from '../../../engine/types'
+import type { PageInfo, Point } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { textFonts } from '../../edit/fonts/prepare'
 import { DOUBT_BELOW } from './doubts'
@@ -18,6 +18,8 @@ const SMALLEST = 4
 const WIDEST_SPACE = 1.2
 /** Degrees of slope that are only noise in a baseline. */
 const LEVEL = 0.35
+/** Degrees of skew from which the page is straightened, since Edit text takes only level lines. */
+const CROOKED = 1
 /** Scripts that are written without spaces, in which Tesseract finds "words" nevertheless. */
 const UNSPACED = '[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Thai}]'
 const FALSE_SPACE = new RegExp(`(?<=${UNSPACED}) (?=${UNSPACED})`, 'gu')
@@ -39,7 +41,26 @@ export async function retypedLayer(
   const spared = [...unread, ...words.filter(word => !typed.includes(word))]
   const { pictures, inks } = await engine.call('paintOut', id, page, typed, spared)
   const inkOf = new Map(typed.map((word, i) => [word, inks[i] ?? null]))
-  return { text: runsOf(lines, inkOf), typeface, pictures }
+  const text = runsOf(lines, inkOf)
+  const runs = text.filter(item => 'width' in item)
+  const skew = median(runs.map(({ angle }) => skewOf(angle))) ?? 0
+  if (Math.abs(skew) < CROOKED) return { text, typeface, pictures }
+  // So that they come out exactly level.
+  for (const run of runs) {
+    const off = skewOf(run.angle) - skew
+    if (Math.abs(off) < LEVEL) run.angle += off
+  }
+  return { text, typeface, pictures, skew }
+}
+
+/** How far a baseline is turned clockwise from the nearest quarter turn. */
+const skewOf = (angle: number) => 90 * Math.round(angle / 90) - angle
+
+/** Where a word is once its page has been straightened about its centre. */
+export function straightened(word: OcrWord, skew: number, { w, h }: PageInfo): OcrWord {
+  const [cos, sin] = [Math.cos((skew * Math.PI) / 180), Math.sin((skew * Math.PI) / 180)]
+  const [dx, dy] = [word.x + (word.w - w) / 2, word.y + (word.h - h) / 2]
+  return { ...word, x: word.x + dx * (cos - 1) + dy * sin, y: word.y - dx * sin + dy * (cos - 1) }
 }
 
 /** In reading order: runs of the words that have an ink, and the other words as they are. */

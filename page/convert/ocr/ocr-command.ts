@@ -37,9 +37,11 @@ function outcomeText({ done, words, skipped }: OcrResultCounts): string {
   return `Recognized ${found} on ${plural(done - skipped, 'page')}. You can now search, select and copy the text.${had}`
 }
 
+const isReviewing = () => app.dialogs.some(({ name }) => name === 'ocr-review')
+
 function offerReview(doc: Doc): void {
   const { length } = ocrDoubts(doc)
-  if (!length || doc.closed || app.dialogs.some(({ name }) => name === 'ocr-review')) return
+  if (!length || doc.closed || isReviewing()) return
   const text = `${plural(length, 'recognized word was', 'recognized words were')} hard to read.`
   app.toast(text, 'info', { label: 'Review them', run: () => reviewWords(doc) }, DOUBTS_SHOWN_MS)
 }
@@ -49,5 +51,6 @@ export async function reviewWords(doc: Doc): Promise<void> {
     return app.toast(
       'There are no doubtful recognized words in this document. Recognize text first; the words it is unsure of can then be reviewed until the document is closed.'
     )
-  await app.dialog('ocr-review', { doc })
+  // The notice that offers the review may still show over it.
+  if (!isReviewing()) await app.dialog('ocr-review', { doc })
 }

@@ -6,7 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
 import { noteDoubts } from './doubts'
-import { type EditableStyle, retypedLayer } from './editable'
+import { type EditableStyle, retypedLayer, straightened } from './editable'
 import { mapResult, type OcrResult, type OcrWord } from './ocr-result'
 import { prepareOcr, recognize, stopOcr } from './recognize'
 
@@ -119,7 +119,9 @@ async function readPage(
   const layer: RecognizedPage = editable
     ? { page, hasHidden, ...(await retypedLayer(doc, page, result, editable)) }
     : { page, hasHidden, text: result.words }
-  return { words: result.words, layer }
+  const { skew } = layer
+  const words = result.words.map(word => (skew ? straightened(word, skew, doc.pages[page]!) : word))
+  return { words, layer }
 }
 
 /** Whether these characters are most of the word's. */

@@ -18,9 +18,11 @@ const TEXT = [
 ]
 const WORDS = TEXT.join(' ').split(' ')
 
-/** An upright scan, one that stands upside down, and one with a line of real text. */
+/** An upright scan, one that stands upside down, one with a line of real text, and a crooked one. */
 async function fixture(): Promise<Uint8Array> {
-  const pdf = await PDFDocument.load(await scannedPdf([{ text: TEXT }, { text: TEXT }, {}]))
+  const pdf = await PDFDocument.load(
+    await scannedPdf([{ text: TEXT }, { text: TEXT }, {}, { text: TEXT, tilt: 3 }])
+  )
   pdf.getPage(1).setRotation(degrees(180))
   pdf.getPage(2).drawText('This page has more than thirty characters', { x: 40, y: 400, size: 14 })
   return pdf.save()
@@ -74,7 +76,7 @@ test('search finds the words where the scan shows them, and one Undo takes them 
   await press('.button-main')
   assert.equal(
     await notice('Recognized'),
-    'Recognized 36 words on 2 pages. You can now search, select and copy the text. 1 page already had text.'
+    'Recognized 54 words on 3 pages. You can now search, select and copy the text. 1 page already had text.'
   )
   assert.deepEqual(await wordsOn(0), WORDS)
   // "quick" was printed from 96 to 124 points across, on the baseline 72 points down.
@@ -115,5 +117,11 @@ test('made editable in a downloaded language, no text is there twice', async () 
     return (await engine.call('pageWriting', id, 0)).shown.map(({ text }) => text).join('')
   })
   assert.match(shown, /quickbrownfox/)
+  const objects = await page.evaluate(() => {
+    const { engine, id } = window.__vellumora.doc!
+    return engine.call('objects', id, 3)
+  })
+  const angles = objects.filter(({ text }) => text).map(({ angle }) => Math.abs(angle!))
+  assert.deepEqual([...new Set(angles)], [0], 'the crooked page has level text')
   assert.deepEqual(await steps(), ['Recognize text', 'Make scanned text editable'])
 })
