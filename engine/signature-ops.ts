@@ -1,9 +1,19 @@
 // The operations of certificate signatures. Keys and the network stay with the page.
 
+import { checkSignatures } from './signatures/checking'
+import {
+  readRevocationAnswer,
+  signatureCertificates,
+  withValidationData
+} from './signatures/security-store'
 import { addSignatureFields, prepareSignature } from './signatures/signing'
 import type { OpTable } from './table'
 
 export const engineSignatureOps = {
   addSignatureFields,
-  prepareSignature
+  prepareSignature,
+  checkSignatures,
+  signatureCertificates,
+  readRevocationAnswer,
+  withValidationData
 } satisfies OpTable

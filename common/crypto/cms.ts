@@ -22,8 +22,8 @@ export interface SignedData {
   signature: Uint8Array
 }
 
-/** Reads a ContentInfo, which padding may follow. */
-export function readSignedData(bytes: Uint8Array): SignedData {
+/** Reads a ContentInfo, which padding may follow. Its signer may be among the certificates `known`. */
+export function readSignedData(bytes: Uint8Array, known: ParsedCertificate[] = []): SignedData {
   const info = readDer(bytes)
   if (info.at(0).oid !== CMS_OIDS.signedData) throw new Error('The data is no CMS signature.')
   const data = info.at(1, 0)
@@ -38,7 +38,9 @@ export function readSignedData(bytes: Uint8Array): SignedData {
     content: data.at(2).tagged(0)?.at(0).octets,
     certificates,
     crls: plain(data.tagged(1)),
-    signer: certificates.find(cert => identifies(signerInfo.at(1), cert)) ?? certificates[0],
+    signer:
+      [...certificates, ...known].find(cert => identifies(signerInfo.at(1), cert)) ??
+      certificates[0],
     hash: DIGEST_NAMES[signerInfo.at(2, 0).oid],
     signedAttributes,
     unsignedAttributes: signerInfo.items[next + 2],

@@ -47,10 +47,12 @@ export const EXTENSION_OIDS = {
 /** Extended key usages. */
 export const PURPOSES = {
   any: '2.5.29.37.0',
+  serverAuth: '1.3.6.1.5.5.7.3.1',
   clientAuth: '1.3.6.1.5.5.7.3.2',
   emailProtection: '1.3.6.1.5.5.7.3.4',
   timeStamping: '1.3.6.1.5.5.7.3.8',
   ocspSigning: '1.3.6.1.5.5.7.3.9',
+  ietfDocumentSigning: '1.3.6.1.5.5.7.3.36',
   documentSigning: '1.3.6.1.4.1.311.10.3.12',
   authenticDocuments: '1.2.840.113583.1.1.5'
 }

@@ -142,9 +142,13 @@ export function writeValue(value: PdfValue): string {
 export function stringBytes(operand: string): string {
   if (operand.startsWith('<')) {
     const digits = operand.replace(/[^0-9a-f]/gi, '')
-    return digits.replace(/..?/g, pair =>
-      String.fromCharCode(Number.parseInt(pair.padEnd(2, '0'), 16))
-    )
+    // Digit by digit: a signature's /Contents has tens of thousands.
+    const bytes = new Uint8Array(Math.ceil(digits.length / 2))
+    for (let i = 0; i < digits.length; i++) {
+      const code = digits.charCodeAt(i)
+      bytes[i >> 1] |= ((code & 15) + 9 * (code >> 6)) << (i % 2 ? 0 : 4)
+    }
+    return toText(bytes)
   }
   return operand
     .slice(1, -1)

@@ -133,7 +133,8 @@ export class SavedFile {
       at = entries + count * ENTRY
     }
     const trailer = /^\s*trailer/.exec(this.text(at, 32))
-    const dict = trailer && readValue(this.text(at, TRAILER), trailer[0].length)?.value
+    const within = (length: number) => readValue(this.text(at, length), trailer![0].length)?.value
+    const dict = trailer && (within(FIRST_READ) ?? within(TRAILER))
     if (!(dict instanceof Map)) throw new Error(BROKEN)
     for (const subsection of this.subsections.slice(own)) subsection.isHybrid = dict.has('XRefStm')
     return dict

@@ -282,13 +282,5 @@ later([
     tab: 'Fill & Sign',
     tip: 'Make, import, export or delete the digital IDs you sign with.',
     needsDoc: false
-  },
-  {
-    id: 'sign-ltv',
-    label: 'Add long-term validation',
-    icon: 'shield-check',
-    tab: 'Protect',
-    tip: 'Keep proof in the signed file that the certificates were good when it was signed, so the signatures can still be checked years from now. Goes online to ask the certificate authorities.',
-    kw: 'ltv pades dss ocsp crl revocation'
   }
 ])

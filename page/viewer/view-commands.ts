@@ -266,6 +266,7 @@ defs([
   paneCommand('bookmarks', 'Bookmarks', 'bookmark'),
   paneCommand('comments', 'Comments list', 'message-square'),
   paneCommand('attachments', 'Attachments', 'paperclip'),
+  paneCommand('signatures', 'Signatures', 'badge-check'),
   {
     id: 'pane-search',
     label: 'Search pane',
@@ -429,7 +430,6 @@ defs([
 // Panes that aren't built yet; each becomes a `paneCommand`.
 later([
   { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
-  { id: 'pane-signatures', label: 'Signatures', icon: 'badge-check', tab: 'View' },
   {
     id: 'pane-dests',
     label: 'Named places',

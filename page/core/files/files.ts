@@ -8,7 +8,7 @@ import { endTyping } from '../document/typing'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
-import { fileHooks } from './hooks'
+import { fileHooks, openHooks } from './hooks'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
@@ -102,6 +102,7 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
   doc.setFile(path)
   file?.then(facts => knownFiles.set(doc, facts))
   applyDefaultView(doc)
+  for (const hook of openHooks) hook(doc)
   const drawn = app.cli ? null : fileHooks.drawEarly(doc)
   app.attach(doc)
   const pane = PANE_OF_MODE[doc.info!.pageMode]

@@ -20,3 +20,6 @@ export interface FileHooks {
 }
 
 export const fileHooks = {} as FileHooks
+
+/** Called for each document that has opened, before it shows: the place for its messages. */
+export const openHooks: ((doc: Doc) => void)[] = []

@@ -1,0 +1,211 @@
+// What was changed between the revision that a signature covers and the whole file. Objects are compared
+// by their values and judged by the part that they play; whatever has no known part must stay the same.
+import type { EditedFile } from '../file/edited-file'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
+import type { Overlay } from './covering'
+import { fieldNodes } from './field-nodes'
+import { formChanges } from './form-changes'
+import { keysOf, ValueComparison } from './value-comparison'
+
+export type Change =
+  | 'validationData'
+  | 'timeStamps'
+  | 'signatures'
+  | 'answers'
+  | 'calculated'
+  | 'comments'
+  | 'emptySignatureFields'
+  | 'signedAnswers'
+  | 'signedComments'
+  | 'form'
+  | 'other'
+  | 'covered'
+  | 'unreadable'
+  | 'lockedAnswers'
+  | 'pages'
+
+export interface RevisionDifference {
+  changes: Set<Change>
+  /** The annotations that differ, and so might hide or reveal content. */
+  overlays: Overlay[]
+  /** Pages with new resources, which matter only if the content named them all along. */
+  grown: Set<number>
+}
+
+/** Entries that signers and editors keep up, and that change nothing of what the document shows or does. */
+const CATALOG_UPKEEP = ['Metadata', 'Version', 'Extensions', 'PieceInfo', 'Type']
+const PAGE_UPKEEP = ['Metadata', 'LastModified', 'PieceInfo', 'Tabs', 'StructParents', 'Thumb']
+const ANNOT_UPKEEP = ['M', 'P', 'NM', 'Popup', 'Open', 'StructParent', 'Type']
+
+/** All that these lead to is compared, even an object that passes for an annotation or a field too. */
+const DRAWN = ['Contents', 'Resources', 'Group']
+
+/** Comments that say something about the page, and those that may pass for a part of it. */
+const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
+const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
+const isOf = (subtypes: string, file: EditedFile, annot: PdfDict) =>
+  subtypes.split(' ').includes(String(file.resolve(annot.get('Subtype'))).slice(1))
+
+/** `intact` has the byte ranges, joined by commas, of the signatures that verify. */
+export function compareRevisions(
+  old: EditedFile,
+  now: EditedFile,
+  intact: Set<string>
+): RevisionDifference {
+  const found: RevisionDifference = { changes: new Set(), overlays: [], grown: new Set() }
+  const { changes } = found
+  const [oldTree, newTree] = [pageTree(old), pageTree(now)]
+  if (shapeOf(oldTree) !== shapeOf(newTree)) {
+    changes.add('pages')
+    return found
+  }
+  const annotsIn = (file: EditedFile, { dict }: TreeNode) => file.list(dict.get('Annots'))
+  const apart = [
+    old.trailer.get('Root'),
+    ...oldTree.flatMap(node => [node.ref, ...(node.isPage ? annotsIn(old, node) : [])])
+  ]
+  const numbers = [...apart.map(numberOf), ...fieldNodes(old).keys()]
+  const values = new ValueComparison(old, now, new Set(numbers))
+  const drawn = new ValueComparison(old, now)
+  const pages = oldTree.filter(({ isPage }) => isPage)
+  const widgets: Widgets = { before: new Map(), after: new Map() }
+
+  let page = 0
+  oldTree.forEach((before, i) => {
+    const after = newTree[i]
+    for (const key of DRAWN) {
+      const likeness = drawn.compare(before.dict.get(key), after.dict.get(key), key === 'Resources')
+      if (likeness === 'different') changes.add('pages')
+      else if (likeness === 'grown')
+        for (const index of before.isPage ? [page] : pages.keys()) found.grown.add(index)
+    }
+    const ignored = [...DRAWN, ...PAGE_UPKEEP, 'Annots', 'Kids']
+    if (values.changedKeys(before.dict, after.dict, ignored).length) changes.add('pages')
+    if (!before.isPage) return
+    const lists = { before: annotsIn(old, before), after: annotsIn(now, after) }
+    for (const { change, was, is } of annotChanges(old, now, values, lists, page, widgets)) {
+      changes.add(change)
+      if (was) found.overlays.push({ page, box: old.box(was.get('Rect')), isNew: false })
+      if (is) found.overlays.push({ page, box: now.box(is.get('Rect')), isNew: !was })
+    }
+    page++
+  })
+
+  const form = formChanges(old, now, values, widgets, intact)
+  for (const change of form.changes) changes.add(change)
+  found.overlays = found.overlays.concat(form.overlays)
+  for (const change of catalogChanges(old, now, values, changes.size > 0)) changes.add(change)
+  return found
+}
+
+interface TreeNode {
+  ref: PdfValue | undefined
+  dict: PdfDict
+  isPage: boolean
+  depth: number
+}
+
+const MAX_TREE_DEPTH = 1024
+
+/** Every node of the page tree, depth first. */
+function pageTree(file: EditedFile): TreeNode[] {
+  const nodes: TreeNode[] = []
+  const branches = new Set<PdfDict>()
+  const visit = (ref: PdfValue | undefined, depth: number): void => {
+    const dict = file.dict(ref)
+    const isPage = !dict.has('Kids')
+    nodes.push({ ref, dict, isPage, depth })
+    if (isPage) return
+    if (branches.has(dict) || depth > MAX_TREE_DEPTH) throw new Error('The page tree has a circle.')
+    branches.add(dict)
+    for (const kid of file.list(dict.get('Kids'))) visit(kid, depth + 1)
+  }
+  visit(file.catalog.get('Pages'), 0)
+  return nodes
+}
+
+const shapeOf = (tree: TreeNode[]) => tree.map(({ depth, isPage }) => `${depth} ${isPage}`).join()
+
+/** 0 for a direct object. */
+const numberOf = (value: PdfValue | undefined) => (value instanceof Ref ? value.num : 0)
+
+/** The pages that each widget is on, by its object number. */
+export type Widgets = Record<'before' | 'after', Map<number, number[]>>
+
+interface AnnotChange {
+  change: Change
+  was?: PdfDict
+  is?: PdfDict
+}
+
+/** The changes among one page's annotations. Its widgets are only noted, for `formChanges`. */
+function annotChanges(
+  old: EditedFile,
+  now: EditedFile,
+  values: ValueComparison,
+  { before, after }: Record<'before' | 'after', PdfValue[]>,
+  page: number,
+  widgets: Widgets
+): AnnotChange[] {
+  const isWidget = (file: EditedFile, annot: PdfValue) =>
+    annot instanceof Ref && isOf('Widget', file, file.dict(annot))
+  const note = (file: EditedFile, annots: PdfValue[], places: Map<number, number[]>) => {
+    for (const annot of annots.filter(annot => isWidget(file, annot)))
+      places.set(numberOf(annot), [...(places.get(numberOf(annot)) ?? []), page])
+  }
+  note(old, before, widgets.before)
+  note(now, after, widgets.after)
+
+  const changes: AnnotChange[] = []
+  const added = new Set(after.filter(annot => now.dict(annot).size))
+  let lastPlace = -1
+  for (const annot of before.filter(annot => old.dict(annot).size)) {
+    const dict = old.dict(annot)
+    const isIt = (other: PdfValue) =>
+      annot instanceof Ref ? numberOf(other) === annot.num : values.isSame(annot, other)
+    const place = after.findIndex(other => added.has(other) && isIt(other))
+    added.delete(after[place])
+    // What lies on top hides what lies below it.
+    const isInOrder = place > lastPlace
+    lastPlace = Math.max(place, lastPlace)
+    const kept = now.dict(after[place])
+    if (isWidget(old, annot)) {
+      if (!isInOrder) changes.push({ change: 'form' })
+    } else if (!isInOrder || values.changedKeys(dict, kept, ANNOT_UPKEEP).length) {
+      const isRemark = isOf(REMARKS, old, dict) && (place < 0 || isComment(now, kept))
+      const change = isRemark ? 'comments' : isComment(old, dict) ? 'signedComments' : 'other'
+      changes.push({ change, was: dict, is: place < 0 ? undefined : kept })
+    }
+  }
+  for (const annot of added) {
+    const is = now.dict(annot)
+    if (!isWidget(now, annot))
+      changes.push({ change: isComment(now, is) ? 'comments' : 'other', is })
+  }
+  return changes
+}
+
+const isComment = (file: EditedFile, annot: PdfDict) =>
+  isOf(`${REMARKS} ${DRAWINGS}`, file, annot) && !annot.has('A') && !annot.has('AA')
+
+function catalogChanges(
+  old: EditedFile,
+  now: EditedFile,
+  values: ValueComparison,
+  hasOtherChanges: boolean
+): Change[] {
+  const [before, after] = [old.catalog, now.catalog]
+  const ignored = [...CATALOG_UPKEEP, 'Pages', 'AcroForm']
+  return keysOf(before, after).flatMap((key): Change[] => {
+    const [a, b] = [before.get(key), after.get(key)]
+    // New annotations of a tagged document get tags of their own.
+    if (ignored.includes(key) || (key === 'StructTreeRoot' && hasOtherChanges)) return []
+    if (values.isSame(a, b)) return []
+    if (key === 'DSS') return ['validationData']
+    // Layers decide what a page shows.
+    if (key === 'OCProperties') return ['pages']
+    // The name tree of appearances is a store from which signers take theirs.
+    if (key === 'Names' && !values.changedKeys(old.dict(a), now.dict(b), ['AP']).length) return []
+    return ['other']
+  })
+}

@@ -1,0 +1,114 @@
+// Checking every signature of a file: its bytes, its signer, and what was changed after it.
+import { readSignedData, type SignedData } from '../../common/crypto/cms'
+import { parsePdfDate } from '../file/pdf-dates'
+import type { EngineHost } from '../host'
+import type { SignatureInfo } from '../types'
+import { checkIdentity } from './identity'
+import { checkIntegrity, fitsFile, type Integrity, signedLength } from './integrity'
+import { Revisions } from './revisions'
+import { readSecurityStore, type ValidationData } from './security-store'
+import { CERTIFIED, type SignatureCheck, type Verdict, verdictOn } from './verdict'
+
+const SUB_FILTERS = [
+  'adbe.pkcs7.detached',
+  'ETSI.CAdES.detached',
+  'adbe.pkcs7.sha1',
+  'ETSI.RFC3161'
+]
+
+/** Line breaks may follow the last signature's range. */
+const STRAY_BYTES = 3
+
+let checks = 0
+
+/** One verdict for each signature, in the order in which they were made. */
+export async function checkSignatures(
+  host: EngineHost,
+  bytes: Uint8Array,
+  password: string,
+  trusted: string[]
+): Promise<SignatureCheck[]> {
+  const id = `checked ${++checks}`
+  host.open(id, bytes, password, 1)
+  try {
+    const signatures = host
+      .signatureFields(id)
+      .signatures.map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
+      .sort((a, b) => a.length - b.length)
+    const revisions = new Revisions(host, host.docPtr(id), bytes, password)
+    const store = readSecurityStore(revisions.objects)
+    const read: (Read | Verdict)[] = []
+    const intact = new Set<string>()
+    for (const { info, length } of signatures) {
+      const found = length ? await readSignature(bytes, info, store).catch(unchecked) : MISFIT
+      if ('data' in found && found.integrity.digest && found.integrity.signature)
+        intact.add(info.byteRange.join())
+      read.push(found)
+    }
+
+    const verdicts: SignatureCheck[] = []
+    for (const [index, { info, length }] of signatures.entries()) {
+      const stray = index === signatures.length - 1 ? STRAY_BYTES : 0
+      const covers = !length ? 'unknown' : bytes.length - length <= stray ? 'all' : 'earlier'
+      const judge = async ({ data, integrity }: Read) => {
+        const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
+        const later = covers === 'all' ? undefined : revisions.changesAfter(length, intact)
+        return verdictOn(integrity, identity, later)
+      }
+      const found = read[index]
+      verdicts.push({
+        ...('data' in found ? await judge(found).catch(unchecked) : found),
+        covers,
+        reason: info.reason,
+        certified: CERTIFIED[info.docMDP - 1],
+        byteRange: length ? info.byteRange : undefined
+      })
+    }
+    return verdicts
+  } finally {
+    host.close(id)
+  }
+}
+
+interface Read {
+  data: SignedData
+  integrity: Integrity
+}
+
+const plain = (status: Verdict['status'], title: string, integrity: string): Verdict => ({
+  status,
+  title,
+  integrity,
+  identity: ''
+})
+
+const damaged = (integrity: string) => plain('bad', 'Signature is damaged', integrity)
+
+const MISFIT = damaged('The signed part of the file does not fit the file.')
+
+const unchecked = ({ message }: Error) =>
+  plain(
+    'warn',
+    'Signature could not be checked',
+    `Vellumora could not read this signature: ${message}`
+  )
+
+/** The signature's data, or the verdict when there is nothing to check. */
+async function readSignature(
+  bytes: Uint8Array,
+  info: SignatureInfo,
+  store: ValidationData
+): Promise<Read | Verdict> {
+  if (!SUB_FILTERS.some(kind => info.subFilter.includes(kind))) {
+    const sentence = `Vellumora cannot check ${info.subFilter || 'this kind of'} signature yet.`
+    return plain('warn', 'Signature kind not supported', sentence)
+  }
+  let data: SignedData
+  try {
+    data = readSignedData(info.contents, store.certificates)
+  } catch {
+    return damaged('The signature data could not be read.')
+  }
+  if (!data.signer) return plain('bad', 'Signer unknown', 'The signature carries no certificate.')
+  return { data, integrity: await checkIntegrity(bytes, info, data) }
+}

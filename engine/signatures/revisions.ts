@@ -1,0 +1,70 @@
+// The revisions of a signed file, opened side by side and compared as the viewer would show them.
+import { EditedFile } from '../file/edited-file'
+import { NO_SECURITY } from '../file/file-writer'
+import { toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { withTempDoc } from '../temp-doc'
+import { type Change, compareRevisions } from './changes'
+import { CoverCheck, looksTheSame } from './covering'
+import { permittedLevel } from './form-changes'
+
+export interface LaterChanges {
+  changes: Change[]
+  /** The DocMDP level in force when the signature was made. */
+  level: number
+}
+
+/** More pictures than this aren't drawn, and what they would show counts as unknown. */
+const MAX_DRAWN = 1000
+
+export class Revisions {
+  /** The objects of the whole file. */
+  readonly objects: EditedFile
+  private readonly covers: CoverCheck
+
+  /** `docPtr` is the whole file, open in PDFium and not yet drawn. */
+  constructor(
+    private readonly host: EngineHost,
+    private readonly docPtr: number,
+    private readonly bytes: Uint8Array,
+    private readonly password: string
+  ) {
+    this.objects = this.objectsOf(docPtr)
+    this.covers = new CoverCheck(host)
+  }
+
+  /**
+   * Written anew by PDFium. Forgers rely on two parsers reading one file differently, so it is the one
+   * that draws the pages that says what the file holds.
+   */
+  private objectsOf(docPtr: number): EditedFile {
+    return new EditedFile(this.host, this.host.write(docPtr, NO_SECURITY))
+  }
+
+  /** What follows the first `length` bytes. `intact` has the byte ranges of the signatures that verify. */
+  changesAfter(length: number, intact: Set<string>): LaterChanges {
+    const { host, bytes, password } = this
+    try {
+      return withTempDoc(host, bytes.subarray(0, length), password, signed => {
+        const old = this.objectsOf(signed)
+        const { changes, grown, overlays } = compareRevisions(old, this.objects, intact)
+        const pair = { signed, whole: this.docPtr }
+        if (!this.isSoundlyUpdated(length)) changes.add('unreadable')
+        if (grown.size + overlays.length > MAX_DRAWN) changes.add('unreadable')
+        else if (changes.has('pages') || [...grown].some(page => !looksTheSame(host, pair, page)))
+          changes.add('pages')
+        else if (overlays.some(it => this.covers.isCovered(pair, it))) changes.add('covered')
+        return { changes: [...changes], level: permittedLevel(old) }
+      })
+    } catch {
+      return { changes: ['unreadable'], level: 3 }
+    }
+  }
+
+  /** Each reader mends a broken file in its own way, and may then show something else. */
+  private isSoundlyUpdated(from: number): boolean {
+    const end = /startxref\s+(\d+)\s+%%EOF[\s\0]*$/.exec(toText(this.bytes.subarray(-2048)))
+    const isValid = this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)
+    return isValid && !!end && Number(end[1]) >= from
+  }
+}

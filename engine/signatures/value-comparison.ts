@@ -1,0 +1,100 @@
+// Whether a value means the same in two revisions of a file, with all that it leads to.
+import type { EditedFile } from '../file/edited-file'
+import { sameBytes } from '../file/object-diff'
+import { type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
+import type { SavedObject } from '../file/saved-file'
+
+type Value = PdfValue | undefined
+
+/** "grown": the same but for new entries in its dictionaries. */
+export type Likeness = 'same' | 'grown' | 'different'
+
+/** How a stream is stored; its decoded data is compared. */
+const ENCODING = ['Length', 'Filter', 'DL']
+
+export class ValueComparison {
+  /** Pairs of object numbers that were found alike. */
+  private readonly alike = new Set<string>()
+
+  /** The objects in `apart` are compared by the caller: here a reference to one needs only its number. */
+  constructor(
+    private readonly old: EditedFile,
+    private readonly now: EditedFile,
+    private readonly apart = new Set<number>()
+  ) {}
+
+  isSame(before: Value, after: Value): boolean {
+    return this.compare(before, after, false) === 'same'
+  }
+
+  /** The keys whose values aren't the same in both. */
+  changedKeys(before: PdfDict, after: PdfDict, ignored: string[] = []): string[] {
+    return keysOf(before, after).filter(
+      key => !ignored.includes(key) && !this.isSame(before.get(key), after.get(key))
+    )
+  }
+
+  compare(before: Value, after: Value, mayGrow: boolean): Likeness {
+    const { old, now } = this
+    const met = new Set<string>()
+    let hasGrown = false
+    // Not by recursion: outlines and threads are chains of any length.
+    const pending: [Value, Value][] = [[before, after]]
+    for (let pair = pending.pop(); pair; pair = pending.pop()) {
+      const [a, b] = pair
+      if (a instanceof Ref && b instanceof Ref) {
+        const key = `${a.num} ${b.num}`
+        if ((a.num === b.num && this.apart.has(a.num)) || this.alike.has(key) || met.has(key))
+          continue
+        met.add(key)
+      }
+      const [x, y] = [present(old.resolve(a)), present(now.resolve(b))]
+      const [oldStream, newStream] = [old.stream(target(old, a)), now.stream(target(now, b))]
+      if ((oldStream || newStream) && !this.haveSameData(oldStream, newStream)) return 'different'
+      if (x instanceof Map && y instanceof Map) {
+        for (const key of keysOf(x, y)) {
+          if (oldStream && ENCODING.includes(key)) continue
+          if (mayGrow && !x.has(key)) hasGrown = true
+          else pending.push([x.get(key), y.get(key)])
+        }
+      } else if (Array.isArray(x) && Array.isArray(y)) {
+        if (x.length !== y.length) return 'different'
+        for (let i = 0; i < x.length; i++) pending.push([x[i], y[i]])
+      } else if (!isSameToken(x, y)) return 'different'
+    }
+    if (hasGrown) return 'grown'
+    // Only now is it certain: the pairs on the way were taken on trust.
+    for (const key of met) this.alike.add(key)
+    return 'same'
+  }
+
+  private haveSameData(a: SavedObject | null, b: SavedObject | null): boolean {
+    if (!a || !b) return false
+    const filters = (file: EditedFile, { value }: SavedObject) =>
+      file.items(file.dict(value).get('Filter')).map(filter => file.resolve(filter))
+    const [oldFilters, newFilters] = [filters(this.old, a), filters(this.now, b)]
+    if (String(oldFilters) === String(newFilters) && sameBytes(a.data!, b.data!)) return true
+    return (
+      [...oldFilters, ...newFilters].every(filter => filter === '/FlateDecode') &&
+      sameBytes(this.old.decoded(a), this.now.decoded(b))
+    )
+  }
+}
+
+export const keysOf = (a: PdfDict, b: PdfDict): string[] => [...new Set([...a.keys(), ...b.keys()])]
+
+/** Null is as good as missing (ISO 32000-1, 7.3.9). */
+const present = (value: Value) => (value === 'null' ? undefined : value)
+
+/** An object may hold nothing but a reference to another. */
+function target(file: EditedFile, value: Value): Value {
+  const held = value instanceof Ref ? file.object(value.num)?.value : undefined
+  return held instanceof Ref ? held : value
+}
+
+function isSameToken(a: Value, b: Value): boolean {
+  if (typeof a !== 'string' || typeof b !== 'string') return a === undefined && b === undefined
+  if (a === b) return true
+  const isString = /^[(<]/.test(a) && /^[(<]/.test(b)
+  return isString ? stringBytes(a) === stringBytes(b) : Number(a) === Number(b)
+}
