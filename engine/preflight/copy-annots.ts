@@ -3,16 +3,22 @@ import { NOTE, REDACTION, STAMP } from '../../common/annot-subtypes'
 import { eachAnnot } from '../annots/annotations'
 import { appearanceOf, paintAppearances } from '../annots/appearance-painting'
 import { removeFields } from '../fields/field-removal'
+import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { openWithAppearances } from '../pages/missing-appearances'
+import { boxEntry } from '../pages/page-boxes'
+import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
+import { boundsOf, contains, grown, include, type Spot } from '../polygons'
 import { addForm } from './check-boxes'
-import { type Copy, nameOf, noteCount } from './copy'
+import { allDicts, type Copy, nameOf, noteCount } from './copy'
 
 /** Annotation flags (ISO 32000-1, 12.5.3). */
-const [INVISIBLE, HIDDEN, PRINT, NO_VIEW, TOGGLE_NO_VIEW] = [1, 2, 4, 32, 256]
+const [INVISIBLE, HIDDEN, PRINT, NO_ZOOM, NO_ROTATE, NO_VIEW, TOGGLE_NO_VIEW] = [
+  1, 2, 4, 8, 16, 32, 256
+]
 
 const MULTIMEDIA = new Set(['Sound', 'Movie', 'Screen', '3D', 'FileAttachment', 'RichMedia'])
 
@@ -23,11 +29,17 @@ const ARCHIVAL = new Set([
   ...['PrinterMark', 'TrapNet', 'Watermark', 'Redact']
 ])
 
+/** How many line widths an arrowhead reaches beyond its point. */
+const LINE_ENDING_WIDTHS = 6
+
 export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 
 /** The document's objects, with the appearance streams that a viewer would make up on display. */
 export function openCopy(host: EngineHost, id: string): Copy {
   const { m } = host
+  // A full save finds the objects that aren't where the cross-reference table says.
+  host.compact(id)
+  fitRects(host, id)
   for (const { index } of host.doc(id).pages)
     eachAnnot(
       host,
@@ -41,6 +53,37 @@ export function openCopy(host: EngineHost, id: string): Copy {
       }
     )
   return { ...openWithAppearances(host, id), report: { changes: [], problems: [] } }
+}
+
+/** An appearance is generated within /Rect, which some programs write upside down or beside the drawing. */
+function fitRects(host: EngineHost, id: string): void {
+  const fit = (file: EditedFile) => {
+    for (const annot of pageNumbers(host, id).flatMap(num => annotsOf(file, new Ref(num)))) {
+      const dict = file.dict(annot)
+      if (!(annot instanceof Ref) || dict.has('AP') || subtypeOf(file, annot) === 'Link') continue
+      const lists = [
+        dict.get('L'),
+        dict.get('Vertices'),
+        dict.get('QuadPoints'),
+        ...file.list(dict.get('InkList'))
+      ]
+      const numbers = lists.flatMap(list => file.numbers(list))
+      const points = numbers.flatMap((y, i): Spot[] => (i % 2 ? [[numbers[i - 1], y]] : []))
+      // The appearance of text markup is as large as its quadrilaterals, and would be stretched.
+      const rect =
+        dict.has('QuadPoints') && points.length ? boundsOf(points) : file.box(dict.get('Rect'))
+      if (points.length && !contains(grown(rect), boundsOf(points))) {
+        const width = Number(file.resolve(file.dict(dict.get('BS')).get('W'))) || 1
+        const margin = dict.has('LE') ? LINE_ENDING_WIDTHS * width : width
+        for (const [x, y] of points)
+          for (const by of [-margin, margin]) include(rect, x + by, y + by)
+      }
+      const fitted = boxEntry(rect)
+      if (String(fitted) !== String(file.numbers(dict.get('Rect'))))
+        file.set(annot.num, new Map(dict).set('Rect', fitted))
+    }
+  }
+  editDocument(host, id, fit, true)
 }
 
 const subtypeOf = (file: EditedFile, annot: PdfValue) =>
@@ -111,7 +154,9 @@ export function flattenForPrint(copy: Copy): void {
   let unprinted = 0
   for (const page of pages) {
     const annots = annotsOf(file, page).filter(annot => !PRINT_MARKS.has(subtypeOf(file, annot)))
-    const drawn = annots.filter(annot => !['Link', 'Popup'].includes(subtypeOf(file, annot)))
+    const drawn = annots.filter(
+      annot => !['Link', 'Popup'].includes(subtypeOf(file, annot)) || file.dict(annot).has('AP')
+    )
     const printed = drawn.filter(annot => (flagsOf(file, annot) & (PRINT | HIDDEN)) === PRINT)
     paint(file, page, printed)
     unprinted += drawn.length - printed.length
@@ -132,7 +177,7 @@ export function flattenForPrint(copy: Copy): void {
 export function keepForArchive(copy: Copy): void {
   const { file, pages } = copy
   const [multimedia, hidden, unknown]: PdfValue[][] = [[], [], []]
-  let [madePrintable, givenEmpty] = [0, 0]
+  let [madePrintable, givenEmpty, actions] = [0, 0, 0]
   for (const page of pages) {
     const painted: PdfValue[] = []
     for (const annot of annotsOf(file, page)) {
@@ -150,17 +195,23 @@ export function keepForArchive(copy: Copy): void {
       else {
         const printable = (flags | PRINT) & ~(INVISIBLE | TOGGLE_NO_VIEW)
         if (printable !== flags) madePrintable++
-        dict.set('F', String(printable))
-        // ISO 19005-2, 6.4.1: a widget has no action of any kind.
-        if (subtype === 'Widget') dict.delete('A')
-        if (subtype === 'Link') dict.delete('AP')
-        else if (keepNormalAppearance(file, dict)) givenEmpty++
+        // Readers treat every note as if it had these flags.
+        dict.set('F', String(subtype === 'Text' ? printable | NO_ZOOM | NO_ROTATE : printable))
+
+        if ((subtype !== 'Link' || dict.has('AP')) && keepNormalAppearance(file, dict)) givenEmpty++
       }
     }
     paint(file, page, painted)
     unknown.push(...painted)
   }
   remove(copy, [...multimedia, ...hidden, ...unknown])
+  // A form may also have widgets that lie on no page.
+  for (const widget of allDicts(file).filter(dict => subtypeOf(file, dict) === 'Widget')) {
+    keepNormalAppearance(file, widget)
+    // ISO 19005-2, 6.4.1: a widget has no action of any kind.
+    if (widget.delete('A')) actions++
+  }
+  noteCount(copy, actions, 'Took the action off # button(s) or field(s)')
   noteCount(copy, madePrintable, 'Made # comment(s) and field(s) printable and shown')
   noteCount(copy, hidden.length, 'Left out # hidden comment(s) or field(s)')
   noteCount(copy, givenEmpty, 'Gave # comment(s) without a drawing an empty one')
@@ -175,7 +226,7 @@ export function countFileAnnots({ file, pages }: Copy): number {
 
 /**
  * Leaves the normal appearance alone in /AP: one for each state of a button, else a single stream.
- * Answers whether an empty one had to be made.
+ * Answers whether an empty one had to be made for an annotation that has a size.
  */
 function keepNormalAppearance(file: EditedFile, annot: PdfDict): boolean {
   const given = file.dict(annot.get('AP')).get('N')
@@ -184,13 +235,9 @@ function keepNormalAppearance(file: EditedFile, annot: PdfDict): boolean {
   const states = new Map(file.stream(given) ? [[state, given!]] : file.dict(given))
   for (const [name, form] of states) if (!file.stream(form)) states.delete(name)
   const lacksOne = isButton ? !states.size : !states.has(state)
-  if (lacksOne) {
-    const { left, bottom, right, top } = file.box(annot.get('Rect') ?? ['0', '0', '1', '1'])
-    annot.delete('AP')
-    if (right - left < 0.01 && top - bottom < 0.01) return false
-    states.set(state, addForm(file, right - left, top - bottom, ''))
-  }
+  const { left, bottom, right, top } = file.box(annot.get('Rect') ?? ['0', '0', '1', '1'])
+  if (lacksOne) states.set(state, addForm(file, right - left, top - bottom, ''))
   annot.set('AP', dictionary({ N: isButton ? states : states.get(state)! }))
   if (isButton) annot.set('AS', `/${state}`)
-  return lacksOne
+  return lacksOne && right > left && top > bottom
 }

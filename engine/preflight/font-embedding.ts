@@ -167,7 +167,8 @@ function tryToEmbed(
   try {
     const face = faceNamed(host, name)
     return !!face && embedSimpleFont(host, file, font, face, codes)
-  } catch {
+  } catch (failure) {
+    if (failure instanceof WebAssembly.RuntimeError) throw failure
     // A damaged font file: the report names the font among those that can't be embedded.
     return false
   }

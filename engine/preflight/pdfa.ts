@@ -5,18 +5,23 @@ import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, ownProfile } from '../colour/output-intents'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
+import { mediaBoxOf } from './boxes'
 import { drawChecks } from './check-boxes'
 import { cleanUp, findObstacles, removeSignatures } from './clean-up'
-import { type CopyResult, noteCount, stage, writeCopy } from './copy'
+import { type Copy, type CopyResult, noteCount, stage, writeCopy } from './copy'
 import { completeAppearances, keepForArchive, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
+import { repair } from './repairs'
 
 export interface ArchivalOptions extends CopyNames {
   installed: InstalledFaces
   /** Null when the chosen profile can't be read: the plain formulas then turn CMYK into RGB. */
   colors: ColorOptions | null
 }
+
+/** The limits for the sides of a page, in its own units (ISO 19005-2, 6.1.13). */
+const [LEAST_SIDE, LARGEST_SIDE] = [3, 14_400]
 
 /** The document is a scratch one: it may be changed on the way. */
 export async function makeArchival(
@@ -26,8 +31,10 @@ export async function makeArchival(
   progress?: number
 ): Promise<CopyResult> {
   const pace = pacer(host, id, progress)
+  const { isDamaged } = host.peek(id).loaded
   const copy = openCopy(host, id)
   const { file, report } = copy
+  await repair(copy, !isDamaged, stage(pace, 0, 3))
   cleanUp(copy)
   removeSignatures(copy)
   keepForArchive(copy)
@@ -37,13 +44,22 @@ export async function makeArchival(
     drawChecks(copy),
     'Drew # check box(es) and round button(s) with lines instead of a font that cannot be embedded'
   )
-  await embedFonts(host, copy, options.installed, stage(pace, 0, 2))
+  await embedFonts(host, copy, options.installed, stage(pace, 1, 3))
 
   const conv = options.colors && colorConv(options.colors, ownProfile(file))
-  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 1, 2))
+  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 2, 3))
   report.changes.push(...changed)
   report.problems.push(...problems)
   addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')
   findObstacles(copy, 'archival')
+  findOddSizes(copy)
   return writeCopy(copy, '1.7', writeMetadata(file, options))
+}
+
+function findOddSizes({ file, pages, report }: Copy): void {
+  for (const [index, page] of pages.entries()) {
+    const { left, bottom, right, top } = mediaBoxOf(file, file.dict(page))
+    if ([right - left, top - bottom].some(side => side < LEAST_SIDE || side > LARGEST_SIDE))
+      report.problems.push(`Page ${index + 1} is larger or smaller than archival files allow.`)
+  }
 }

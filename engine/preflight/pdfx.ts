@@ -24,6 +24,7 @@ import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
 import { scanPages } from './page-scan'
 import { rasterizePages } from './raster-pages'
+import { repair } from './repairs'
 
 export interface PrintShopOptions extends CopyNames {
   std: PdfxStandard
@@ -43,21 +44,23 @@ export async function makePdfx(
   const { std } = options
   const pace = pacer(host, id, progress)
   const conv = colorConv(options.colors)
+  const { isDamaged } = host.peek(id).loaded
   const copy = openCopy(host, id)
   const { file, pages, report } = copy
+  await repair(copy, !isDamaged, stage(pace, 0, 5))
   completeAppearances(copy)
   drawChecks(copy)
   cleanUp(copy)
   flattenForPrint(copy)
-  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 0, 4))
-  await embedFonts(host, copy, options.installed, stage(pace, 1, 4))
+  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 5))
+  await embedFonts(host, copy, options.installed, stage(pace, 2, 5))
 
-  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 2, 4))
+  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 3, 5))
   report.changes.push(...changed)
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
-  await findLeftovers(copy, std, stage(pace, 3, 4))
+  await findLeftovers(copy, std, stage(pace, 4, 5))
   findObstacles(copy, 'print-shop')
 
   addOutputIntent(file, conv.profile)

@@ -2,6 +2,7 @@
 // characters and their widths, so no content stream changes and no letter moves.
 import { UNKNOWN_CHAR } from '../editing/editing-types'
 import { PageFont } from '../editing/page-font'
+import { readToUnicode } from '../editing/to-unicode'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -42,13 +43,16 @@ export function embedSimpleFont(
   const needed = all.filter(({ code }) => shown.has(code))
   const canShow = ({ char }: Slot) => !char.trim() || face.glyphOf(char) !== 0
   if (!needed.every(canShow)) return false
-  // A nonsymbolic font finds its glyphs by character, so a character can have only one width.
+  // Checkers and readers disagree about /Differences in a TrueType font, so a font that needs any becomes
+  // a symbolic one. So does one with two widths for a character, because the others find glyphs by it.
+  const winAnsi = winAnsiNames()
+  const isWinAnsi = ({ code, name }: Slot) => name !== undefined && name === winAnsi[code]
   const widths = new Map(needed.map(({ char, width }) => [char, width]))
-  const isPlain = needed.every(
-    slot => listedChar(slot.name) && widths.get(slot.char) === slot.width
-  )
+  const isPlain = needed.every(slot => isWinAnsi(slot) && widths.get(slot.char) === slot.width)
   // The other characters come along, for whoever fills in a field of the copy.
-  const slots = isPlain ? all.filter(slot => listedChar(slot.name) && canShow(slot)) : needed
+  const slots = all.filter(
+    slot => shown.has(slot.code) || (canShow(slot) && (isPlain ? isWinAnsi(slot) : slot.char))
+  )
   if (isPlain)
     for (const slot of slots) {
       slot.width = widths.get(slot.char) ?? slot.width
@@ -68,10 +72,8 @@ export function embedSimpleFont(
     all.slice(first).map(({ code }) => decimal(byCode.get(code)?.width ?? 0))
   )
   font.set('FontDescriptor', file.add(descriptorOf(file, tables, isPlain)))
-  if (isPlain) font.set('Encoding', encodingOf(slots))
-  else font.delete('Encoding')
-  if (!isPlain && !file.stream(font.get('ToUnicode')))
-    font.set('ToUnicode', toUnicodeOf(file, slots))
+  if (isPlain) font.set('Encoding', '/WinAnsiEncoding')
+  else font.set('ToUnicode', toUnicodeOf(file, font, slots)).delete('Encoding')
   return true
 }
 
@@ -143,21 +145,12 @@ function cmapTable(glyphs: Map<number, number>, encoding: number): Uint8Array {
   ])
 }
 
-function encodingOf(slots: Slot[]): PdfValue {
-  const base = winAnsiNames()
-  const differences = slots.flatMap(({ code, name }) =>
-    name === base[code] ? [] : [String(code), `/${name}`]
-  )
-  if (!differences.length) return '/WinAnsiEncoding'
-  return dictionary({
-    Type: '/Encoding',
-    BaseEncoding: '/WinAnsiEncoding',
-    Differences: differences
-  })
-}
-
-function toUnicodeOf(file: EditedFile, slots: Slot[]): PdfValue {
-  const entries = slots.map(({ code, char }) => ({ cid: code, text: char || ' ', glyph: 0 }))
+/** The font's own ToUnicode CMap, completed by what the glyph names have told so far. */
+function toUnicodeOf(file: EditedFile, font: PdfDict, slots: Slot[]): PdfValue {
+  const own = readToUnicode(file.joined(font.get('ToUnicode')))
+  const entries = slots
+    .map(({ code, char }) => ({ cid: code, text: own.get(code) || char, glyph: 0 }))
+    .filter(({ text }) => text)
   return file.addCompressed(new Map(), toUnicodeCMap(entries, 1))
 }
 
