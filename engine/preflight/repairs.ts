@@ -51,7 +51,7 @@ async function removeUnknownOperators(copy: Copy, pace: Pace): Promise<Set<numbe
     operation(scanner, _, content) {
       if (OPERATORS.has(scanner.op)) return
       // Binary data, or the inside of a string that has lost its start.
-      if (/[^!-~]/.test(scanner.op) || scanner.operand() === ')') damaged.add(index)
+      if (/[^\w*]/.test(scanner.op) || scanner.operand() === ')') damaged.add(index)
       edits.put(content, scanner, '')
     },
     done: content => edits.done(content),
