@@ -15,6 +15,7 @@ const GROUPS: Record<string, Group> = {
   editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
   marks: async bench => (await import('./marks')).marks(bench),
+  export: async bench => (await import('./exporting')).exporting(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 

@@ -61,23 +61,42 @@ function findDrawings(
   sheet: Rect,
   isPart: (box: Rect) => boolean
 ): Figure[] {
-  if (!artwork.length) return []
   const curved = new Set(artwork)
-  const parts = [...artwork, ...rules, ...fills.filter(({ color }) => color !== 'ffffff')]
+  const colored = new Set<Rect>(fills.filter(({ color }) => color !== 'ffffff'))
+  const parts = [...artwork, ...rules, ...colored]
   const taken = new Set<Phrase>()
   return clusters(parts.filter(isPart), DRAWING_GAP).flatMap(({ box, members }) => {
     const curves = members.filter(member => curved.has(member))
-    // A tick in a cell doesn't make a table a drawing.
-    if (!isLarge(box) || !curves.length || !isLarge(unionRects(curves))) return []
+
+    if (!isLarge(box)) return []
     const inside = phrases.filter(phrase => holdsCentre(box, phrase))
     const area = inside.reduce((sum, { w, h }) => sum + w * h, 0)
+    // A tick in a cell doesn't make a table a drawing.
+    const isDrawn = curves.length > 0 && isLarge(unionRects(curves))
+    if (
+      !isDrawn &&
+      !isBarChart(
+        members.filter(member => colored.has(member)),
+        inside
+      )
+    )
+      return []
     const isText = inside.some(phrase => textOf(phrase).length > LONGEST_LABEL)
     if (isText || area > MOST_TEXT_SHARE * box.w * box.h) return []
     const isBeside = (phrase: Phrase) =>
-      textOf(phrase).length <= 8 && overlaps(padRect(box, 0.8 * phrase.size), phrase)
+      textOf(phrase).length <= 8 &&
+      overlaps(padRect(box, (phrase.angle ? 2 : 0.8) * phrase.size), phrase)
     const labels = [...new Set([...inside, ...phrases.filter(isBeside)])].filter(p => !taken.has(p))
     for (const label of labels) taken.add(label)
     const whole = intersection(sheet, padRect(unionRects([box, ...labels]), 1))
     return whole ? { ...whole, scale: DRAWING_SCALE, labels, behind: false } : []
   })
+}
+
+/** Bars are alike in thickness, unlike in length, and have no text on them as a table's cells do. */
+function isBarChart(fills: Rect[], phrases: Phrase[]): boolean {
+  const bars = fills.filter(fill => !phrases.some(phrase => holdsCentre(fill, phrase)))
+  const kinds = (side: 'w' | 'h') => new Set(bars.map(bar => Math.round(bar[side] / 2))).size
+  const [few, many] = [kinds('w'), kinds('h')].sort((a, b) => a - b)
+  return many >= 3 && few < many && 2 * many > bars.length && bars.length >= 0.6 * fills.length
 }

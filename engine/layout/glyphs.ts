@@ -24,6 +24,11 @@ export interface Glyph {
 /** Lines of a crooked scan still count as level. */
 const SKEW_DEGREES = 6
 const NEAR_BLACK = 60
+/** With the places that symbolic fonts have for it in the Private Use Area. */
+const SPACES = [0x20, 0xa0, 0xe020, 0xf020]
+/** PDFium guesses a weight from the stems, which many writers get wrong: a telling name holds. */
+const PLAIN_NAME = /regular|roman|italic|oblique|light|MT$/i
+const BOLD_NAME = /bold|black|heavy|demi|medi/i
 const PDFIUM_HYPHEN = 2
 /** The text rendering mode. */
 const INVISIBLE = 3
@@ -46,8 +51,9 @@ export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry
       const index = order ? order[i].index : i
       const code = order ? order[i].text.codePointAt(0)! : m.FPDFText_GetUnicode(textPage, index)
       const isHyphen = code === PDFIUM_HYPHEN && m.FPDFText_IsHyphen(textPage, index) === 1
-      if ((code <= 32 && !isHyphen) || code === 0xa0 || code > 0x10ffff) {
-        const isReal = code >= 32 && !order && m.FPDFText_IsGenerated(textPage, index) !== 1
+      const isControl = code < 32 || (code >= 0x7f && code < 0xa0) || code > 0x10ffff
+      if (!isHyphen && (isControl || SPACES.includes(code))) {
+        const isReal = !isControl && !order && m.FPDFText_IsGenerated(textPage, index) !== 1
         if (space !== 'real') space = isReal ? 'real' : 'guessed'
         continue
       }
@@ -110,7 +116,8 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     if (!looks.has(key)) {
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       const generic = mono ? 'mono' : serif ? 'serif' : 'sans'
-      looks.set(key, { font, generic, size, b: bold, i: italic, color, invisible })
+      const b = bold && (BOLD_NAME.test(font) || !PLAIN_NAME.test(font))
+      looks.set(key, { font, generic, size, b, i: italic, color, invisible })
     }
     return (known = { object, look: looks.get(key)!, angle })
   }

@@ -34,6 +34,8 @@ export interface Graphics {
 /** A filled rectangle up to this thickness is a rule. */
 const THICKEST_RULE = 3
 const STRAIGHT = 0.5
+/** A line that turns more often is a drawing, even with right angles. */
+const MOST_CORNERS = 14
 /** Longer paths are artwork, and so are the rules of a page that has more. */
 const MOST_SEGMENTS = 4000
 const MOST_RULES = 20_000
@@ -78,6 +80,7 @@ export function readGraphics(host: EngineHost, objects: number[], geo: PageGeome
       subpath.push(point)
       if (point.close) subpath.push(subpath[0])
     }
+    if (subpaths.some(({ length }) => length > MOST_CORNERS)) return false
     const edges = subpaths.flatMap(edgesOf)
     if (edges.some(({ w, h }) => Math.min(w, h) > STRAIGHT)) return false
     const mode = drawModeOf(host, path)

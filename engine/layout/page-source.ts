@@ -25,7 +25,8 @@ export async function pageSource(
 ): Promise<PageSource> {
   const shown = host.geo(id, page)
   const { source, drawn } = withPage(host, id, page, ctx => {
-    const textPage = ctx.pagePtr ? ctx.getTextPage() : 0
+    if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
+    const textPage = ctx.getTextPage()
     let glyphs = readGlyphs(host, textPage, shown)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
@@ -37,7 +38,7 @@ export async function pageSource(
     const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const all = phrasesOf(
       glyphs,
-      links.filter(({ url }) => WEB_ADDRESS.test(url)),
+      links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url)),
       rules
     )
     markUnderlines(all, rules)

@@ -42,8 +42,10 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       left = right = x
     }
     const gap = last ? Math.max(x - rightOf(last), last.x - x - w) : 0
-    const spaced =
-      !words.length || glyph.space === 'real' || (!!glyph.space && gap > LEAST_SPACE * size)
+    // Some writers put a space under a ligature, where it takes no room.
+    const isAfterLigature = !!last && (last.text.length > 1 || last.x === glyphs[i - 2]?.x)
+    const isSure = glyph.space === 'real' && !isAfterLigature
+    const spaced = !words.length || isSure || (!!glyph.space && gap > LEAST_SPACE * size)
     const href = glyph.angle ? undefined : linkAt(links, x + w / 2, base - 0.3 * look.size)
     const word = words.at(-1)
     if (word && !spaced && word.look === look && word.href === href && step < 0.15 * size) {
@@ -92,7 +94,13 @@ function divided(words: Word[], rules: Rect[], { angle }: Glyph): Word[][] {
 function phraseOf(words: Word[], { angle, vertical }: Glyph): Phrase {
   const bySize = words.toSorted((a, b) => a.look.size - b.look.size)
   let rest = words.reduce((sum, { text }) => sum + text.length, 0) / 2
-  const { base, look } = bySize.find(({ text }) => (rest -= text.length) < 0)!
+  const middle = bySize.find(({ text }) => (rest -= text.length) < 0)!
+  const { base } = middle
+  // Small capitals are a smaller size of the capitals around them.
+  const isSmallCaps = /^\P{Ll}*\p{Lu}\P{Ll}*$/u.test(middle.text)
+  const isCapital = (word: Word) =>
+    Math.abs(word.base - base) < 0.1 && word.look.size < 1.5 * middle.look.size
+  const { look } = isSmallCaps ? bySize.findLast(isCapital)! : middle
   const { size } = look
   const { x, w } = unionRects(words.map(({ x, w }) => ({ x, w, y: 0, h: 0 })))
   const top = base - ASCENT * size
@@ -109,8 +117,8 @@ function phraseOf(words: Word[], { angle, vertical }: Glyph): Phrase {
 export function markUnderlines(phrases: Phrase[], rules: Rect[]): void {
   for (const { words, angle, base, size, x, w } of phrases)
     for (const rule of rules) {
-      if (angle || rule.h || rule.y < base || rule.y > base + 0.25 * size) continue
-      if (rule.x < x - size / 4 || rightOf(rule) > x + w + size / 2) continue
+      if (angle || rule.h || rule.y < base || rule.y > base + 0.33 * size) continue
+      if (rule.x < x - size / 4 || rightOf(rule) > x + w + size) continue
       for (const word of words) {
         const covered = Math.min(rightOf(word), rightOf(rule)) - Math.max(word.x, rule.x)
         if (covered > 0.7 * word.w) word.underlined = true

@@ -30,7 +30,7 @@ import { BEZIER, LINE, MOVE, readPoints } from './path-points'
 const MAX_SEGMENTS = 4000
 
 // TeX's fonts set no descriptor flags and have terse names: CMR10, CMBX12, SFTT1000.
-const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)BX|-Medi(Ital)?\b/i
+const BOLD_NAME = /bold|black|heavy|semibold|demi|\b(CM|SF)(BX|SX|SSBX)|-Medi(Ital)?\b/i
 const ITALIC_NAME = /italic|oblique/i
 const SERIF_NAME =
   /times|serif|roman|garamond|georgia|cambria|book|minion|palat|NimbusRom|Pallad|Termes|Pagella|Libertine|Charter|Utopia|\b(CM|SF)(R|RM|BX|TI|SL|CSC|MI)\d/i

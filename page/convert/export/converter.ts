@@ -3,20 +3,9 @@ import { appUrl } from '../../core/addresses'
 import type { WriterOptions } from './kinds'
 import type { TaskReply, TaskRequest, Tasks } from './tasks'
 
-/** The part of a worker that is used, so that tests can run one in process. */
-export interface TaskWorker {
-  postMessage(request: TaskRequest, transfer: Transferable[]): void
-  terminate(): void
-  onmessage: ((event: { data: TaskReply }) => void) | null
-  onerror: (() => void) | null
-}
-
 /** One worker for one export. Whoever makes it also closes it, which ends its work at once. */
 export class Converter {
-  static startWorker = () =>
-    new Worker(appUrl('bundle', 'export.js'), { type: 'module' }) as TaskWorker
-
-  readonly #worker = Converter.startWorker()
+  readonly #worker = new Worker(appUrl('bundle', 'export.js'), { type: 'module' })
   readonly #stopped: Promise<never>
 
   constructor(signal: AbortSignal) {
@@ -30,7 +19,7 @@ export class Converter {
 
   /** Hands over a page for the next task. */
   add(page: Parameters<Tasks[keyof Tasks]>[0][number], moved: Transferable[] = []): void {
-    this.#worker.postMessage({ page }, moved)
+    this.#worker.postMessage({ page } satisfies TaskRequest, moved)
   }
 
   run<Task extends keyof Tasks>(
@@ -38,12 +27,12 @@ export class Converter {
     options: WriterOptions
   ): Promise<ReturnType<Tasks[Task]>> {
     const answer = new Promise<ReturnType<Tasks[Task]>>((resolve, reject) => {
-      this.#worker.onmessage = ({ data }) =>
+      this.#worker.onmessage = ({ data }: MessageEvent<TaskReply>) =>
         'error' in data
           ? reject(new Error(data.error))
           : resolve(data.result as ReturnType<Tasks[Task]>)
     })
-    this.#worker.postMessage({ task, options }, [])
+    this.#worker.postMessage({ task, options } satisfies TaskRequest)
     return Promise.race([answer, this.#stopped])
   }
 

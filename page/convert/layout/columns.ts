@@ -113,6 +113,8 @@ function regionsOf<Box extends Rect>(
 /** Tells a column of running text from a column of a table. */
 function isProse(phrases: Phrase[], width: number): boolean {
   const cells = linesOf(phrases).flatMap(({ cells }) => cells)
+  const full = cells.filter(({ w, text }) => w > 0.8 * width && text.length >= 30)
+  if (full.length >= 6) return true
   if (cells.length < 3 || median(cells.map(({ text }) => text.length))! < 20) return false
   return 2 * cells.filter(({ w }) => w > 0.6 * width).length >= cells.length
 }

@@ -99,8 +99,16 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
           last && (last.href || last.underlined || last.script || last.look.generic === 'mono')
         if (isAlike) last.text += space + text
         else {
-          if (last && !isMarked) last.text += space
-          runs.push({ text: isMarked ? space + text : text, look, href, underlined, script })
+          const isOwn = isMarked && space && (href || underlined)
+          if (isOwn) runs.push({ text: space, look })
+          else if (last && !isMarked) last.text += space
+          runs.push({
+            text: isMarked && !isOwn ? space + text : text,
+            look,
+            href,
+            underlined,
+            script
+          })
         }
       }
   }

@@ -1,5 +1,5 @@
 // A page as the layout analysis sees it: paragraphs, tables and pictures in reading order.
-import type { Look, Phrase, SourcePicture, Word } from '../../../engine/layout/source-types'
+import type { Fill, Look, Phrase, SourcePicture, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 
 /** A piece of a line, set off from its neighbours by a wide gap. */
@@ -76,8 +76,8 @@ export interface TextBlock extends Placed {
   rtl: boolean
   /** A line of a listing in a fixed-pitch font. */
   code: boolean
-  /** The colour behind it. */
-  shade?: string
+  /** What is painted behind it. */
+  shade?: Fill
   /** Text at an angle, which has no place among the lines and follows them. */
   aside?: boolean
 }

@@ -1,5 +1,5 @@
 // The layout analysis of pages: one pass from phrases to blocks in reading order.
-import { bottomOf, rightOf } from '../../../common/rects'
+import { bottomOf, clusters } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
@@ -24,16 +24,13 @@ export function pageModel(source: PageSource, body: number): PageModel {
     ...block.bb,
     block
   }))
-  const regions = splitColumns(
-    rest.filter(({ angle }) => !angle),
-    boxes,
-    w,
-    body
-  )
+  const isVertical = 2 * rest.filter(({ vertical }) => vertical).length > rest.length
+  const isLevel = ({ angle }: Phrase) => !angle && !isVertical
+  const regions = splitColumns(rest.filter(isLevel), boxes, w, body)
   const blocks = regions.flatMap(region => regionBlocks(source, region, body))
   const asides = asideBlocks(
     source,
-    rest.filter(({ angle }) => angle),
+    rest.filter(phrase => !isLevel(phrase)),
     body
   )
   return { i, w, h, blocks: [...backdrops, ...blocks, ...asides] }
@@ -71,23 +68,38 @@ function isBeside(block: PageBlock, other: PageBlock): boolean {
 
 /** Text at an angle, in the file's order. Columns of vertical writing go on where they are full. */
 function asideBlocks(source: PageSource, phrases: Phrase[], body: number): TextBlock[] {
-  const lowest = phrases.reduce((most, phrase) => Math.max(most, bottomOf(phrase)), 0)
-  const groups: TextLine[][] = []
-  for (const [i, phrase] of phrases.entries()) {
-    const last = phrases[i - 1]
-    const goesOn =
-      phrase.vertical &&
-      last?.vertical &&
-      (bottomOf(last) > lowest - 2 * last.size || rightOf(phrase) > last.x + 1)
-    if (goesOn) groups.at(-1)!.push(lineOf([phrase]))
-    else groups.push([lineOf([phrase])])
-  }
+  const groups = phrases.some(({ vertical }) => vertical)
+    ? verticalParagraphs(phrases)
+    : phrases.map(phrase => [phrase])
   const setting = settingOf(source, [], body)
-  return groups.map(lines => ({
-    ...textBlock(lines, setting),
-    align: 'left',
-    indent: false,
-    pitch: 0,
-    aside: true
-  }))
+  return groups.map(group => {
+    const block = textBlock(
+      group.map(phrase => lineOf([phrase])),
+      setting
+    )
+    return { ...block, align: 'left', indent: false, pitch: 0, aside: true }
+  })
+}
+
+/** Vertical writing is read tier by tier, each from right to left. */
+function verticalParagraphs(phrases: Phrase[]): Phrase[][] {
+  const tiers = clusters(
+    phrases.map(phrase => ({ x: 0, w: 1, y: phrase.y, h: phrase.h, phrase })),
+    1
+  )
+  return tiers
+    .sort((a, b) => a.box.y - b.box.y)
+    .flatMap(({ box, members }) => {
+      const columns = members.map(({ phrase }) => phrase)
+      columns.sort((a, b) => (Math.abs(a.x - b.x) < a.size / 2 ? a.y - b.y : b.x - a.x))
+      const groups: Phrase[][] = []
+      for (const [i, column] of columns.entries()) {
+        const last = columns[i - 1]
+        const isSameColumn = last && Math.abs(last.x - column.x) < last.size / 2
+        if (isSameColumn || (last && bottomOf(last) > bottomOf(box) - last.size))
+          groups.at(-1)!.push(column)
+        else groups.push([column])
+      }
+      return groups
+    })
 }

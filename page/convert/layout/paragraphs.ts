@@ -52,18 +52,15 @@ const isFixedPitch = ({ cells }: TextLine) =>
 const isTypedProse = (line: TextLine) => isFixedPitch(line) && /(?:\b[a-z]+,? ){7}/.test(line.text)
 export const isListing = (line: TextLine): boolean => line.cells.length > 1 && isFixedPitch(line)
 
-/** The right edge of the longest lines, when three of them end near it. */
+/** The right margin that long lines show, justified or ragged; none when too few end near it. */
 function commonEnd(lines: TextLine[], leastWidth: number): number | undefined {
-  const [first, , third] = lines
-    .filter(({ w }) => w > leastWidth)
-    .sort((a, b) => rightOf(b) - rightOf(a))
-  if (!third) return undefined
-  const ends = lines.map(rightOf).sort((a, b) => b - a)
-  // An overfull line doesn't move the margin of justified text.
-  const justified = ends.slice(0, 4).find((end, i) => end - ends[i + 2] < 1)
-  return (
-    justified ?? (rightOf(first) - rightOf(third) < 0.06 * first.w ? rightOf(first) : undefined)
-  )
+  const long = lines.filter(({ w }) => w > leastWidth).sort((a, b) => rightOf(b) - rightOf(a))
+  const ends = long.map(rightOf)
+  // Overfull lines don't move the margin of justified text.
+  const flush = Math.max(3, Math.ceil(long.length / 4))
+  const justified = ends.find((end, i) => i <= long.length / 3 && end - ends[i + flush - 1] < 1)
+  const near = ends.filter(end => ends[0] - end < 0.1 * long[0].w).length
+  return justified ?? (near >= Math.max(3, 0.3 * lines.length) ? ends[0] : undefined)
 }
 
 const isSameSize = (a: TextLine, b: TextLine) => Math.abs(a.size - b.size) < 0.12 * a.size
@@ -179,7 +176,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     tabs,
     rtl,
     code,
-    shade: shadeAt(setting.source, bb)
+    shade: fillBehind(setting.source, bb)
   }
 }
 
@@ -231,10 +228,10 @@ function alignOf(
   return full.length && !setting.typed && full.every(isFlushRight) ? 'justify' : 'left'
 }
 
-/** The colour that is painted behind an area; white paper and a page's own tint don't count. */
-export function shadeAt({ fills, w, h }: PageSource, area: Rect): string | undefined {
+/** What is painted behind an area; white paper and a page's own tint don't count. */
+export function fillBehind({ fills, w, h }: PageSource, area: Rect): Fill | undefined {
   const isBehind = (fill: Fill) =>
     holdsCentre(fill, area) && fill.w > 0.9 * area.w && fill.w * fill.h < 0.9 * w * h
-  const color = fills.findLast(isBehind)?.color
-  return color === 'ffffff' ? undefined : color
+  const fill = fills.findLast(isBehind)
+  return fill?.color === 'ffffff' ? undefined : fill
 }

@@ -1,10 +1,10 @@
 // Tables that are drawn as a grid of rules.
-import { median } from '../../../common/median'
+
 import { bottomOf, clusters, holdsCentre, rightOf } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { linesOf } from './lines'
-import type { TableBlock, TableCell } from './model'
+import { linesOf, textOfWords } from './lines'
+import type { TableBlock, TableCell, TextLine } from './model'
 import { tableCell } from './table-cells'
 
 /** Rules this close are one, drawn double or in pieces. */
@@ -12,6 +12,7 @@ const SNAP = 2.5
 /** Word processors take no more columns. */
 export const MOST_COLUMNS = 63
 const MOST_ROWS = 400
+const MOST_PIECES = 2000
 /** Graph paper has fewer of its cells filled. */
 const LEAST_FILLED_SHARE = 0.1
 
@@ -52,7 +53,17 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
   // Underlines are no edges of rows: those run from one column's edge to another's.
   const isEdge = (x: number) => xs.some(edge => Math.abs(edge - x) <= 2 * SNAP)
   const levels = across.filter(rule => isEdge(rule.x) || isEdge(rightOf(rule))).map(({ y }) => y)
-  const ruled = edgesOf([box.y, bottomOf(box), ...levels])
+  // Under a heading over several columns, a row may show only in that the columns' rules begin.
+  const goesUp = (rule: Rect) =>
+    down.some(
+      other =>
+        Math.abs(other.x - rule.x) < SNAP &&
+        other.y < rule.y - SNAP &&
+        bottomOf(other) > rule.y - SNAP
+    )
+  const starts =
+    down.length > MOST_PIECES ? [] : down.filter(rule => !goesUp(rule)).map(({ y }) => y)
+  const ruled = edgesOf([box.y, bottomOf(box), ...levels, ...starts])
   if (xs.length < 3 || xs.length > MOST_COLUMNS + 1 || ruled.length > MOST_ROWS) return null
   const ys = withUnruledRows(ruled, xs, phrases)
   if (ys.length < 3) return null
@@ -129,20 +140,26 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
 
 /** Tables of figures often have a rule only every few rows: there each line of figures begins a row. */
 function withUnruledRows(ruled: number[], xs: number[], phrases: Phrase[]): number[] {
-  const isFigure = (text: string) => /^[^\p{L}]*\d[^\p{L}]*$/u.test(text)
-  const added = ruled.slice(1).flatMap((bottom, r) => {
-    const within = phrases.filter(
-      ({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom
+  const hasFigures = (line: TextLine) => {
+    const texts = new Map<number, string>()
+    for (const { x, w, words } of line.phrases) {
+      const column = slotOf(xs, x + w / 2)
+      texts.set(column, (texts.get(column) ?? '') + textOfWords(words))
+    }
+    return (
+      texts.size > 1 && [...texts.values()].some(text => /\d/.test(text) && !/\p{L}/u.test(text))
     )
-    const lines = linesOf(within).filter(({ cells }) => {
-      const words = cells.flatMap(cell => cell.words)
-      const columns = new Set(words.map(({ x, w }) => slotOf(xs, x + w / 2)))
-      const last = slotOf(xs, words.at(-1)!.x)
-      const ending = words.filter(({ x }) => slotOf(xs, x) === last).map(({ text }) => text)
-      return columns.size >= 2 && isFigure(ending.join(''))
+  }
+  const added = ruled.slice(1).flatMap((bottom, r) => {
+    const lines = linesOf(
+      phrases.filter(({ y, h, angle }) => !angle && y + h / 2 >= ruled[r] && y + h / 2 < bottom)
+    )
+    const figured = lines.filter(hasFigures)
+    if (figured.length < 2) return []
+    return lines.slice(1).flatMap((line, i) => {
+      const gap = line.y - bottomOf(lines[i])
+      return figured.indexOf(line) > 0 || gap > 0.6 * line.size ? line.y - gap / 2 : []
     })
-    const pitch = median(lines.slice(1).map(({ y }, i) => y - lines[i].y)) ?? 0
-    return lines.slice(1).map(({ y, h }) => y - Math.min(0.3 * h, Math.max(0, pitch - h) / 2))
   })
   return [...ruled, ...added].sort((a, b) => a - b)
 }

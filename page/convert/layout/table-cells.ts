@@ -4,7 +4,7 @@ import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { lineOf, linesOf, runsOf, textOfRuns } from './lines'
 import type { Align, TableCell, TextLine } from './model'
-import { markerOf, shadeAt } from './paragraphs'
+import { fillBehind, markerOf } from './paragraphs'
 
 type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'atTop' | 'shade'>
 
@@ -28,7 +28,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
     content,
     atTop,
     align: level.length ? alignIn(box, level) : 'left',
-    shade: shadeAt(source, box)
+    shade: fillBehind(source, box)?.color
   }
 }
 

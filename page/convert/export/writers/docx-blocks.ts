@@ -89,6 +89,11 @@ export function textLayout(
   else if (lineCount > 1 && after > 8 * size) end = after - 2 * size
   // What reaches into the margin needs its room there; a listing's lines must not wrap.
   else end = Math.min(0, after - (lineCount > 1 ? 0 : size / 4))
+  // Shading runs from indent to indent.
+  if (block.shade && block.shade.w > bb.w + size) {
+    end = Math.max(end, frame.right - rightOf(block.shade))
+    if (align === 'center') start = end + before - after
+  } else if (block.shade && align === 'center') [start, end] = [before - size, after - size]
   if (marker && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
   const indents = Object.entries({
     left: start,
@@ -104,7 +109,9 @@ export function textLayout(
   )
   return {
     decoration:
-      shadeXml(block.shade) + (tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : '') + bidi,
+      shadeXml(block.shade?.color) +
+      (tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : '') +
+      bidi,
     placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl)
   }
 }
@@ -155,8 +162,8 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
 export const emu = (points: number): number => Math.round(points * 12_700)
 
 /**
- * A run that holds a picture: in the line, or else at `offset` from the page's top left
- * corner. `id` is the number of the picture's relationship.
+ * A run that holds a picture: in the line, or else at `offset` from the page's left edge and
+ * the top of the page or, for one that stands beside text, of its paragraph. `id` is the number of the picture's relationship.
  */
 export function pictureXml(
   block: PictureBlock,
@@ -169,7 +176,7 @@ export function pictureXml(
   const graphic = `<wp:docPr ${names}/><a:graphic xmlns:a="${drawing}/main"><a:graphicData uri="${drawing}/picture"><pic:pic xmlns:pic="${drawing}/picture"><pic:nvPicPr><pic:cNvPr ${names}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="rId${id}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm><a:prstGeom prst="rect"/></pic:spPr></pic:pic></a:graphicData></a:graphic>`
   // The text's own indents keep it clear of a floating picture.
   const frame = offset
-    ? `<wp:anchor simplePos="0" relativeHeight="${id}" behindDoc="1" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="page"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/><wp:wrapNone/>${graphic}</wp:anchor>`
+    ? `<wp:anchor simplePos="0" relativeHeight="${id}" behindDoc="1" locked="0" layoutInCell="1" allowOverlap="1"><wp:simplePos x="0" y="0"/><wp:positionH relativeFrom="page"><wp:posOffset>${emu(offset.x)}</wp:posOffset></wp:positionH><wp:positionV relativeFrom="${block.float === 'beside' ? 'paragraph' : 'page'}"><wp:posOffset>${emu(offset.y)}</wp:posOffset></wp:positionV><wp:extent ${size}/><wp:wrapNone/>${graphic}</wp:anchor>`
     : `<wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent ${size}/>${graphic}</wp:inline>`
   return `<w:r><w:drawing>${frame}</w:drawing></w:r>`
 }

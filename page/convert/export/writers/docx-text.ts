@@ -130,36 +130,40 @@ function byDirection(text: string): string[] {
 }
 
 /** One malformed address makes Word refuse the whole file. */
-export function asUri(href: string): string {
-  const isWellFormed = URL.canParse(href)
-  const address = isWellFormed ? new URL(href).href : 'about:blank'
-  return address.replace(/[ "<>\\^`{|}]|%(?![\da-f]{2})/gi, char => encodeURIComponent(char))
+function asUri(href: string): string {
+  return new URL(href).href.replace(/[ "<>\\^`{|}]|%(?![\da-f]{2})/gi, char =>
+    encodeURIComponent(char)
+  )
 }
 
-/** The lists of a document. An item goes on with the list that has counted up to it, or starts one. */
+/** The lists of a document, each with the number that its next item would have. */
 export interface Numbering {
-  lists: { marker: string; start: number; next: number; x: number }[]
+  lists: { marker: string; start: number; next: number }[]
 }
 
-/** The id of the list to which an item belongs. */
-export function listOf({ lists }: Numbering, { kind, marker = '', x, cols }: TextBlock): number {
-  const number = kind === 'ol' ? Number.parseInt(marker, 10) : 0
-  const pattern = kind === 'ol' ? marker.replace(/\d+/, '%1') : marker
-  const indent = x - (cols?.left ?? 0)
-  const fitting = lists.filter(list => list.marker === pattern && list.next === number)
-  let list = fitting.findLast(one => Math.abs(one.x - indent) < 8) ?? fitting.at(-1)
-  if (!list) lists.push((list = { marker: pattern, start: number, next: 0, x: indent }))
+/**
+ * The id of an item's list. Lists with one marker share a counter in Word, so only the latest can go on:
+ * an item with any other number starts a list at that number.
+ */
+export function listOf({ lists }: Numbering, { kind, marker = '' }: TextBlock): number {
+  const number = kind === 'ol' ? Number.parseInt(marker, 10) : 1
+  const pattern = marker.replace(/\d+/, '%1')
+  let list = lists.findLast(one => one.marker === pattern)
+  if (list?.next !== number) lists.push((list = { marker: pattern, start: number, next: 1 }))
   if (kind === 'ol') list.next = number + 1
-  return lists.indexOf(list) + 1
+  return lists.lastIndexOf(list) + 1
 }
 
 export function numberingXml({ lists }: Numbering): string {
-  const definitions = lists.map(({ marker, start }, i) => {
-    const isNumbered = marker.includes('%1')
-    return `<w:abstractNum w:abstractNumId="${i}">${isNumbered ? '<w:name w:val="pdf-numbers"/>' : ''}<w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${isNumbered ? 'decimal' : 'bullet'}"/><w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
+  const markers = [...new Set(lists.map(({ marker }) => marker))]
+  const definitions = markers.map((marker, i) => {
+    const name = marker === '%1.' ? '<w:name w:val="pdf-numbers"/>' : ''
+    const format = marker.includes('%1') ? 'decimal' : 'bullet'
+    return `<w:abstractNum w:abstractNumId="${i}">${name}<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
   })
   const instances = lists.map(
-    (_, i) => `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${i}"/></w:num>`
+    ({ marker, start }, i) =>
+      `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${markers.indexOf(marker)}"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="${start}"/></w:lvlOverride></w:num>`
   )
   return `<w:numbering ${WORD_NAMESPACE}>${definitions.join('')}${instances.join('')}</w:numbering>`
 }

@@ -131,6 +131,13 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     for (const block of page.blocks) {
       const isBackdrop = block.kind === 'img' && block.float === 'behind'
       if (!isBackdrop && block.cols?.band !== cols?.band) {
+        // Space before a section's first paragraph would move all its columns down in some programs.
+        const gap = block.cols ? topOfBand(page, block.cols.band) - Math.max(lowest, flow.y) : 0
+        if (gap > 1 && !cols) {
+          add(flow, { line: advance(flow, flow.y + gap, 0), content: '' })
+          add(flow, { line: 1, content: '' })
+          lowest = flow.y
+        }
         startSection({ sheet, frame, columns: columnsOf(block.cols), startsPage: false })
         flow.y = bandTop = lowest
       } else if (block.cols && block.cols.col !== cols?.col) {
@@ -176,6 +183,11 @@ const wordPart = (name: string, data: string): PackagePart => ({
 
 function columnsOfBand({ blocks }: PageModel, band: number): ColumnInfo[] {
   return [...new Set(blocks.flatMap(({ cols }) => (cols?.band === band ? cols : [])))]
+}
+
+function topOfBand({ blocks }: PageModel, band: number): number {
+  const own = blocks.filter(({ cols }) => cols?.band === band)
+  return Math.min(...own.map(block => (isText(block) ? linesOfBlock(block).top : block.bb.y)))
 }
 
 function add(flow: Flow, paragraph: Paragraph): void {
@@ -232,7 +244,10 @@ function addBlock(
     ])
     const isTall = bb.h > 0.8 * page.h
     if (pageBreaks && (block.float || isTall)) {
-      const offset = { x: bb.x + (isTall ? 0 : shift), y: bb.y }
+      const offset = {
+        x: bb.x + (isTall ? 0 : shift),
+        y: bb.y - (block.float === 'beside' ? flow.y : 0)
+      }
       add(flow, { line: 1, content: pictureXml(block, id, offset) })
       flow.y += 1
       return

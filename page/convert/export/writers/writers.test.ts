@@ -1,0 +1,248 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFString } from '@cantoo/pdf-lib'
+import { strFromU8, unzipSync } from 'fflate'
+import { type Decorate, type Placed, sourcesOf, stacked } from '../../../../tests/laid-out'
+import { EXPORT_DEFAULTS, type WriterOptions } from '../kinds'
+import { toDocx } from './docx'
+import { toHtml } from './html'
+import { toMarkdown } from './markdown'
+import { toPptx } from './pptx'
+import { toRtf } from './rtf'
+import { amountOf, toCsv, toXlsx } from './spreadsheets'
+import { linedUpText, toText } from './text'
+import { tiff } from './tiff'
+
+const OPTIONS: WriterOptions = { ...EXPORT_DEFAULTS, title: 'A & \u0001{耀}', author: '', lang: '' }
+
+const partOf = (zip: Uint8Array, path: string) => strFromU8(unzipSync(zip)[path])
+const all = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(match => match[1])
+
+const TABLE: Placed[] = [
+  ['=1+1', 72, 300],
+  ['12%', 200, 300],
+  ['a|<b>', 72, 312],
+  ['1,5', 200, 312]
+]
+const REPORT: Placed[] = [
+  ['No. #1', 72, 100, { size: 20 }],
+  ['naïve <text>', 72, 130],
+  ['bold', 130, 130, { font: 'HelveticaBold' }],
+  ['site', 72, 160],
+  ['script', 72, 190],
+  ...stacked(['• dot', '4. four', '5. five'], 72, 220),
+  ...TABLE
+]
+
+const links: Decorate = (page, { context }) => {
+  for (const [y, address] of [
+    [160, 'https://example.org/a b?c&d'],
+    [190, 'javascript:void 0']
+  ] as const) {
+    const action = { S: 'URI', URI: PDFString.of(address) }
+    const link = context.obj({ Subtype: 'Link', Rect: [70, 790 - y, 120, 802 - y], A: action })
+    page.node.addAnnot(context.register(link))
+  }
+}
+const report = sourcesOf([REPORT], links)
+
+test('a Word document has styles, a table, and only links that are safe', async () => {
+  const docx = toDocx(await report, OPTIONS)
+  const xml = partOf(docx, 'word/document.xml')
+  assert.deepEqual(all(xml, /<w:t [^>]*>([^<]*)/g), [
+    'No. #1',
+    'naïve &lt;text&gt; ',
+    'bold',
+    'site',
+    'script',
+    'dot',
+    'four',
+    'five',
+    '=1+1',
+    '12%',
+    'a|&lt;b&gt;',
+    '1,5'
+  ])
+  assert.deepEqual(all(xml, /pStyle w:val="(\w+)/g), ['Heading1'])
+  assert.deepEqual(all(xml, /<w:b w:val="1"\/>.*?<w:t [^>]*>([^<]*)/g), ['bold'])
+  assert.equal(all(xml, /<(w:tc)>/g).length, 4)
+  assert.deepEqual(
+    all(partOf(docx, 'word/_rels/document.xml.rels'), /Target="([^"]*)" TargetMode/g),
+    ['https://example.org/a%20b?c&amp;d']
+  )
+  assert.match(
+    partOf(docx, 'docProps/core.xml'),
+    /<dc:title>A &amp; \{耀\}<.*<dc:creator>Vellumora</
+  )
+})
+
+test('every list in Word shows the numbers that it had', async () => {
+  const numbers = [1, 2, 1, 2, 3, 7, 8]
+  const docx = toDocx(
+    await sourcesOf([
+      stacked(
+        numbers.map(n => `${n}. item`),
+        72,
+        100
+      )
+    ]),
+    OPTIONS
+  )
+  const next = all(partOf(docx, 'word/numbering.xml'), /startOverride w:val="(\d+)/g).map(Number)
+  const ids = all(partOf(docx, 'word/document.xml'), /numId w:val="(\d+)/g)
+  assert.deepEqual(
+    ids.map(id => next[Number(id) - 1]++),
+    numbers
+  )
+})
+
+test('the footer counts pages from the number of the first, and page breaks are a choice', async () => {
+  const sources = await sourcesOf(
+    [7, 8, 9].map(n => [
+      ['Body', 72, 200],
+      [`Page ${n} of 10`, 280, 760]
+    ])
+  )
+  const docx = toDocx(sources, OPTIONS)
+  assert.equal(partOf(docx, 'word/footer.xml').replace(/<[^>]*>|\n/g, ''), 'Page PAGE7 of 10')
+  const xml = partOf(docx, 'word/document.xml')
+  assert.match(xml, /pgNumType w:start="7"/)
+  assert.equal(all(xml, /(pageBreakBefore)/g).length, 2)
+  assert.doesNotMatch(
+    partOf(toDocx(sources, { ...OPTIONS, pageBreaks: false }), 'word/document.xml'),
+    /pageBreakBefore/
+  )
+})
+
+test('grey text keeps its colour in Word, unless it is nearly black or would vanish', async () => {
+  const page = [0.2, 0.4, 1].map((gray, i): Placed => ['text', 72, 100 + 30 * i, { gray }])
+  const xml = partOf(toDocx(await sourcesOf([page]), OPTIONS), 'word/document.xml')
+  assert.deepEqual(all(xml, /<w:color w:val="(\w+)/g), ['666666'])
+})
+
+test('rich text is ASCII, with everything else escaped', async () => {
+  const rtf = toRtf([...(await report), ...(await report)], OPTIONS)
+  assert.match(rtf, /^[ -~\n]+$/)
+  for (const piece of ['\\{\\u-32768?\\}', '\\b\\fs36 No. #1\\par', 'na\\u239?ve', '=1+1\\tab 12%'])
+    assert.ok(rtf.includes(piece), piece)
+  assert.equal(all(rtf, /(\\page)\n/g).length, 1)
+})
+
+const AMOUNTS: [string, number | null][] = [
+  ['12%', 0.12],
+  ['0.7%', 0.007],
+  ['(1,200.50)', -1200.5],
+  ['$1,000', 1000],
+  ['-$5', -5],
+  ['98 452', 98_452],
+  ['.5', 0.5],
+  ['123456789012345', 123_456_789_012_345],
+  ['1234567890123456', null],
+  ['1,5', null],
+  ['1,234 567', null],
+  ['007', null],
+  ['12-3', null],
+  ['(5', null],
+  ['1.2.3', null]
+]
+
+test('only well-formed amounts become numbers', () => {
+  for (const [text, value] of AMOUNTS) assert.equal(amountOf(text), value, text)
+})
+
+test('a workbook has a sheet for each page, or one for all', async () => {
+  const sources = await sourcesOf([TABLE, [], TABLE])
+  const book = toXlsx(sources, OPTIONS)
+  assert.deepEqual(all(partOf(book, 'xl/workbook.xml'), /name="([^"]*)/g), [
+    'Page 1',
+    'Page 2',
+    'Page 3'
+  ])
+  assert.match(
+    partOf(book, 'xl/worksheets/sheet1.xml'),
+    /"A1" t="inlineStr".*"B1" s="1"><v>0.12<.*"B2" t="inlineStr"/
+  )
+  const one = partOf(toXlsx(sources, { ...OPTIONS, oneSheet: true }), 'xl/worksheets/sheet1.xml')
+  assert.deepEqual(all(one, /<row r="(\d+)/g), ['1', '2', '5', '6'])
+})
+
+test('CSV rows are equally long and run no formulas', async () => {
+  assert.equal(
+    toCsv(await sourcesOf([TABLE, [], [['x', 72, 100]]])),
+    `\ufeff'=1+1,12%\r\na|<b>,"1,5"\r\n,\r\nx,\r\n`
+  )
+  assert.equal(toCsv(await sourcesOf([[]])), '\ufeff\r\n')
+})
+
+test('a larger page is shrunk onto the slide with its text', async () => {
+  const [page] = await sourcesOf([[['Hello', 100, 100, { size: 20 }]]])
+  const jpeg = new Uint8Array(1)
+  const pptx = toPptx(
+    [
+      { ...page, jpeg },
+      { ...page, w: 1224, jpeg }
+    ],
+    OPTIONS
+  )
+  const slide = partOf(pptx, 'ppt/slides/slide2.xml')
+  assert.deepEqual(all(slide, /<a:off x="(\d+)/g), ['0', String(50 * 12_700)])
+  assert.match(slide, /cx="7772400" cy="5029200".*sz="1000".*<a:t>Hello</)
+})
+
+test('a web page', async () => {
+  const html = toHtml(await report, OPTIONS)
+  assert.match(html, /<html lang="en">/)
+  assert.deepEqual(html.split('\n').slice(html.split('\n').indexOf('<body>') + 1, -4), [
+    '<section class="page" id="page-1">',
+    '<h1>No. #1</h1>',
+    '<p>naïve &lt;text&gt; <b>bold</b></p>',
+    '<p><a href="https://example.org/a b?c&amp;d">site</a></p>',
+    '<p>script</p>',
+    '<ul><li>dot</li></ul>',
+    '<ol><li value="4">four</li><li value="5">five</li></ol>',
+    '<table><tr><td>=1+1</td><td>12%</td></tr><tr><td>a|&lt;b&gt;</td><td>1,5</td></tr></table>'
+  ])
+})
+
+test('Markdown', async () => {
+  assert.deepEqual(
+    toMarkdown(await report)
+      .join('')
+      .split('\n\n'),
+    [
+      '# No. \\#1',
+      'naïve \\<text\\> bold',
+      'site',
+      'script',
+      '- dot',
+      '4. four\n5. five',
+      '| =1+1 | 12% |\n| --- | --- |\n| a\\|\\<b> | 1,5 |',
+      ''
+    ]
+  )
+})
+
+test('plain text, flowing and lined up', async () => {
+  assert.equal(toText(['a\r\nb', 'c']), '\ufeffa\r\nb\r\n\f\r\nc\r\n')
+  const [source] = await sourcesOf([
+    [
+      ['a', 11, 100],
+      ['b', 55, 100],
+      ['c', 0, 150]
+    ]
+  ])
+  assert.equal(linedUpText(source), '  a       b\n\nc\n')
+})
+
+test('the directories of a TIFF file begin at even offsets and lead to their pixels', () => {
+  const image = { w: 3, h: 3, dpi: 300, data: Uint8Array.from({ length: 36 }, (_, i) => i) }
+  const file = tiff([image, image])
+  const word = (at: number) => new DataView(file.buffer).getUint32(at, true)
+  assert.deepEqual(
+    [word(8 + 134), word(196 + 134), word(196 + 138), word(196 + 142)],
+    [196, 0, 300, 1]
+  )
+  const strip = word(196 + 2 + 5 * 12 + 8)
+  assert.deepEqual([...file.subarray(strip, strip + 6)], [0, 1, 2, 4, 5, 6])
+  assert.equal(file.length, strip + 27)
+})

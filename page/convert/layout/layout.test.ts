@@ -1,0 +1,264 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
+import { makePng } from '../../../tests/picture-files'
+import { bodySize, pageLines } from './lines'
+import type { PageBlock } from './model'
+import { pageModel } from './page-model'
+import { pageRows } from './page-rows'
+import { richModel } from './repeated-lines'
+
+const FULL =
+  'These words make a line that is long enough to reach across the whole of the page from its left margin'
+
+function summary(block: PageBlock): string {
+  if (block.kind === 'img')
+    return `img ${Math.round(block.bb.w)} ${block.float ?? ''}${block.labels}`.trim()
+  if (block.kind !== 'table') return `${block.kind} ${block.text}`
+  return block.rows
+    .map(row => row.map(({ text, colSpan }) => text + '<'.repeat(colSpan - 1)).join('|'))
+    .join(' / ')
+}
+
+async function blocksOf(placed: Placed[], decorate?: Decorate): Promise<string[]> {
+  const [source] = await sourcesOf([placed], decorate)
+  return pageModel(source, 10).blocks.map(summary)
+}
+
+const picture =
+  (x: number, y: number, width: number, height: number): Decorate =>
+  async (page, doc) =>
+    page.drawImage(await doc.embedPng(makePng(4, 4, () => [200, 0, 0])), {
+      x,
+      y: 792 - y - height,
+      width,
+      height
+    })
+
+const grid =
+  (xs: number[], ys: number[], from = ys[0]): Decorate =>
+  page => {
+    for (const y of ys) drawRule(page, xs[0], y, xs.at(-1)!, y)
+    for (const [i, x] of xs.entries())
+      drawRule(page, x, i && i < xs.length - 1 ? from : ys[0], x, ys.at(-1)!)
+  }
+
+const RIGHT = { right: true }
+const FIGURES: Placed[] = [
+  ['Apples', 80, 130],
+  ['1,200', 250, 130, RIGHT],
+  ['7', 350, 130, RIGHT],
+  ['Pears', 80, 142],
+  ['5', 250, 142, RIGHT],
+  ['88,000,000', 350, 142, RIGHT],
+  ['Plums', 80, 154],
+  ['12', 350, 154, RIGHT]
+]
+
+const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decorate][] = [
+  ['no text', [], []],
+  [
+    'a broken word is made whole',
+    stacked([`${FULL} infor-`, 'mation'], 72, 100),
+    [`p ${FULL} information`]
+  ],
+  [
+    'a hyphen before a capital stays',
+    stacked([`${FULL} infor-`, 'Mation'], 72, 100),
+    [`p ${FULL} infor- Mation`]
+  ],
+  [
+    'short lines were ended on purpose',
+    stacked(['Jane Doe', 'Main Street'], 72, 100),
+    ['p Jane Doe', 'p Main Street']
+  ],
+  [
+    'an indent begins a paragraph',
+    [...stacked([FULL, FULL], 72, 100), [FULL, 90, 124], ['end.', 72, 136]],
+    [`p ${FULL} ${FULL}`, `p ${FULL} end.`]
+  ],
+  [
+    'headings go by their size',
+    [
+      ['One', 72, 100, { size: 18 }],
+      ['Two', 72, 130, { size: 14 }],
+      ['Three', 72, 160, { size: 12 }],
+      [FULL, 20, 190, { size: 12 }]
+    ],
+    ['h1 One', 'h2 Two', 'h3 Three', `p ${FULL}`]
+  ],
+  [
+    'list markers far from their text make no table',
+    [
+      ['•', 72, 100],
+      ['first', 110, 100],
+      ['•', 72, 112],
+      ['second', 110, 112],
+      ['3)', 72, 124],
+      ['third', 110, 124]
+    ],
+    ['li •\tfirst', 'li •\tsecond', 'ol 3)\tthird']
+  ],
+  ['dots lead to a page number', [[`Preface ${'. '.repeat(30)}12`, 72, 100]], ['p Preface\t12']],
+  [
+    'a listing keeps its lines',
+    stacked(['if (a) {     // one', '}            // two'], 72, 100, { font: 'Courier' }),
+    ['p if (a) {\t// one', 'p }\t// two']
+  ],
+  ['figures stay in their column', FIGURES, ['Apples|1,200|7 / Pears|5|88,000,000 / Plums||12']],
+  [
+    'a grid with a title across it and no rules between its rows',
+    [['Fruit', 200, 112], ...FIGURES],
+    ['Fruit<< / Apples|1,200|7 / Pears|5|88,000,000 / Plums||12'],
+    grid([72, 160, 255, 355], [100, 118, 160], 118)
+  ],
+  [
+    'wrapped text stays in its cell',
+    [['a', 80, 112], ...stacked(['wrapped', 'text'], 165, 112), ['b', 80, 145], ['c', 165, 145]],
+    ['a|wrapped text / b|c'],
+    grid([72, 160, 210], [100, 130, 160])
+  ],
+  [
+    'a page on its side is turned',
+    [
+      ['second', 112, 700, { turn: 90 }],
+      ['first', 100, 700, { turn: 90 }]
+    ],
+    ['p first', 'p second']
+  ],
+  [
+    'a turned note follows the text',
+    [
+      ['note', 40, 90, { turn: 90 }],
+      [FULL, 72, 300]
+    ],
+    [`p ${FULL}`, 'p note']
+  ],
+  [
+    'a picture has its place',
+    [
+      ['above', 72, 90],
+      ['below', 72, 200]
+    ],
+    ['p above', 'img 50', 'p below'],
+    picture(72, 100, 50, 50)
+  ],
+  [
+    'a picture beside text floats',
+    [['text', 72, 120]],
+    ['img 50 beside', 'p text'],
+    picture(300, 100, 50, 50)
+  ],
+  ['a tiny picture is left out', [], [], picture(72, 100, 23, 50)],
+  [
+    'a scan under much text is left out',
+    stacked(['a', 'b', 'c', 'd'], 72, 100),
+    ['p a', 'p b', 'p c', 'p d'],
+    picture(0, 0, 612, 792)
+  ],
+  [
+    'a photo under little text stays',
+    [['a', 72, 100]],
+    ['img 612 behind', 'p a'],
+    picture(0, 0, 612, 792)
+  ],
+  [
+    'a drawing takes its labels along',
+    [
+      ['r', 200, 200],
+      ['caption', 72, 400]
+    ],
+    ['img 102 r', 'p caption'],
+    page => page.drawCircle({ x: 200, y: 592, size: 50, opacity: 0.5 })
+  ]
+]
+
+for (const [name, placed, blocks, decorate] of PAGES)
+  test(name, async () => assert.deepEqual(await blocksOf(placed, decorate), blocks))
+
+test('columns are read one after the other, whatever order they are drawn in', async () => {
+  const line = (name: string) => `${name} has words enough to fill up a column of text`
+  const rows = [0, 1, 2, 3, 4].flatMap((i): Placed[] => [
+    [line(`R${i}`), 310, 140 + 12 * i],
+    [line(`L${i}`), 72, 140 + 12 * i]
+  ])
+  const blocks = await blocksOf([
+    ...rows,
+    ['A title across the gutter', 200, 100, { size: 20 }],
+    [FULL, 72, 300]
+  ])
+  const order = blocks.map(text => text.match(/[LR]\d/g)?.join('') ?? text)
+  assert.deepEqual(order, ['h1 A title across the gutter', 'L0L1L2L3L4', 'R0R1R2R3R4', `p ${FULL}`])
+})
+
+test('a gap of more than 1.6 ems parts two cells', async () => {
+  const [source] = await sourcesOf([
+    [
+      ['a', 100, 100, RIGHT],
+      ['b', 120, 100],
+      ['c', 100, 120, RIGHT],
+      ['d', 115, 120]
+    ]
+  ])
+  assert.deepEqual(
+    pageLines(source).map(({ text }) => text),
+    ['a    b', 'c d']
+  )
+})
+
+test('the body size is that of most characters', async () => {
+  assert.equal(bodySize(await sourcesOf([[]])), 11)
+  assert.equal(
+    bodySize(
+      await sourcesOf([
+        [
+          ['Big', 72, 90, { size: 20 }],
+          [FULL, 72, 120, { size: 9 }]
+        ]
+      ])
+    ),
+    9
+  )
+})
+
+test('rows keep their columns across a line between them, and a box narrows them', async () => {
+  const [source] = await sourcesOf([
+    [['Stock', 80, 100], ...FIGURES, ['Sum', 80, 200], ['99', 350, 200, RIGHT]]
+  ])
+  assert.deepEqual(pageRows(source), [
+    ['Stock'],
+    ['Apples', '1,200', '7'],
+    ['Pears', '5', '88,000,000'],
+    ['Plums', '', '12'],
+    ['Sum', '', '99']
+  ])
+  assert.deepEqual(pageRows(source, { x: 70, y: 120, w: 190, h: 24 }), [
+    ['Apples', '1,200'],
+    ['Pears', '5']
+  ])
+})
+
+const FOOTERS: [name: string, lines: string[], field: number | undefined][] = [
+  ['a page number', ['Page 3 of 10', 'Page 4 of 10', 'Page 5 of 10'], 0],
+  ['a year before the page number', ['2020: 1', '2020: 2', '2020: 3'], 1],
+  ['no number', ['Draft', 'Draft', 'Draft'], -1],
+  ['only two pages', ['Draft', 'Draft'], undefined],
+  ['numbers that would be lost', ['Invoice 17', 'Invoice 52', 'Invoice 30'], undefined]
+]
+
+for (const [name, lines, field] of FOOTERS)
+  test(`a footer with ${name}`, async () => {
+    const { footer, pages } = richModel(
+      await sourcesOf(
+        lines.map(text => [
+          ['Body', 72, 200],
+          [text, 280, 760]
+        ])
+      )
+    )
+    assert.equal(footer?.field, field)
+    assert.deepEqual(
+      pages[1].blocks.map(summary),
+      footer ? ['p Body'] : ['p Body', `p ${lines[1]}`]
+    )
+  })
