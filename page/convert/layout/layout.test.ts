@@ -238,6 +238,11 @@ test('rows keep their columns across a line between them, and a box narrows them
   ])
 })
 
+test("a footnote's mark is no digit of a figure", async () => {
+  const [source] = await sourcesOf([[...FIGURES, ['2', 350, 126, { size: 6 }]]])
+  assert.deepEqual(pageRows(source)[0], ['Apples', '1,200', '7²'])
+})
+
 const FOOTERS: [name: string, lines: string[], field: number | undefined][] = [
   ['a page number', ['Page 3 of 10', 'Page 4 of 10', 'Page 5 of 10'], 0],
   ['a year before the page number', ['2020: 1', '2020: 2', '2020: 3'], 1],

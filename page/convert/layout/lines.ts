@@ -71,6 +71,13 @@ export function textOfWords(words: Word[]): string {
 
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')
 
+/** For a cell of a spreadsheet, where a footnote's mark must not become a digit of the figure. */
+export function cellText(runs: StyledRun[]): string {
+  const raised = (text: string) => text.replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)])
+  const pieces = runs.map(({ text, script }) => (script === 'superscript' ? raised(text) : text))
+  return pieces.join('').replaceAll('\t', ' ')
+}
+
 /** Whether most letters are of a right-to-left script. */
 export function readsFromRight(text: string): boolean {
   if (!hasRightToLeft(text)) return false

@@ -4,7 +4,7 @@ import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import type { Table } from '../../core/tables/csv'
 import { columnAt, findColumns } from './aligned-tables'
-import { lineOf, linesOf } from './lines'
+import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { TableBlock, TextLine } from './model'
 import { ruledTables } from './ruled-tables'
 
@@ -46,15 +46,10 @@ function alignedRows(lines: TextLine[]): Table {
     const { phrases } = line
     // Running text begins in the first column, whatever lies under it.
     const isProse = phrases.length === 1 && line.cells.length === 1 && /\p{L}/u.test(line.text)
-    if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w)) return [line.text]
+    if (!columns.length || (isProse && line.x < columns[0].x + columns[0].w))
+      return [cellText(runsOf([line]))]
     const slots = columns.map((): Phrase[] => [])
     for (const phrase of phrases) slots[columnAt(columns, phrase)].push(phrase)
-    return slots.map(slot =>
-      slot.length
-        ? lineOf(slot)
-            .cells.map(({ text }) => text)
-            .join(' ')
-        : ''
-    )
+    return slots.map(slot => (slot.length ? cellText(runsOf([lineOf(slot)])) : ''))
   })
 }

@@ -2,7 +2,7 @@
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { lineOf, linesOf, runsOf, textOfRuns } from './lines'
+import { cellText, lineOf, linesOf, runsOf } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind, markerOf } from './paragraphs'
 
@@ -20,7 +20,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   const turned = phrases.filter(({ angle }) => angle).map(phrase => lineOf([phrase]))
   const content = [...paragraphs, ...(turned.length ? [turned] : [])].map(runsOf)
   for (const run of content.flat()) run.text = run.text.replaceAll('\t', ' ')
-  const text = content.map(textOfRuns).join(' ')
+  const text = content.map(cellText).join(' ')
   const atTop =
     level.length > 0 && bottomOf(box) - bottomOf(level.at(-1)!) > level[0].y - box.y + level[0].size
   return {
