@@ -46,11 +46,12 @@ function printerFor(kind: Kind): Printer {
   return printer
 }
 
+/** Null when the address leads to a PDF or a download, of which the browser prints nothing. */
 export async function printToPdf(
   source: { url: string } | { html: string },
   paper: Protocol.Page.PrintToPDFRequest,
   signal: AbortSignal
-): Promise<Uint8Array> {
+): Promise<Uint8Array | null> {
   const kind = 'url' in source ? 'web' : 'markup'
   const printer = printerFor(kind)
   clearTimeout(printer.idle)
@@ -64,7 +65,8 @@ export async function printToPdf(
   signal.addEventListener('abort', () => printer.jobs === 1 && retire(kind, printer))
   try {
     return await withPage(printer.browser, async page => {
-      await ('url' in source ? loadAddress(page, source.url) : loadMarkup(page, source.html))
+      if ('html' in source) await loadMarkup(page, source.html)
+      else if (!(await loadAddress(page, source.url))) return null
       await wait(LATE_MS[kind])
       const { data } = await page.send('Page.printToPDF', paper)
       return new Uint8Array(Buffer.from(data, 'base64'))
@@ -123,14 +125,21 @@ async function loadMarkup(page: Session, html: string): Promise<void> {
   await page.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
 }
 
-async function loadAddress(page: Session, url: string): Promise<void> {
+/** False when there is no page at the address, but a file. */
+async function loadAddress(page: Session, url: string): Promise<boolean> {
   await filterRequests(page, /^(https?|data|about):/)
   page.on('Page.javascriptDialogOpening', () => {
     page.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   })
   const loaded = new Promise(resolve => page.on('Page.loadEventFired', resolve))
-  const { errorText } = await page.send('Page.navigate', { url })
+  const shown = new Promise<string>(resolve =>
+    page.on('Page.frameNavigated', ({ frame }) => resolve(frame.mimeType))
+  )
+  const { errorText, isDownload } = await page.send('Page.navigate', { url })
+  if (isDownload) return false
   if (errorText) throw new Error(`That web page could not be loaded (${errorText}).`)
+  if ((await shown) === 'application/pdf') return false
   // A page that never stops loading is printed as far as it has come.
   await Promise.race([loaded, wait(LONGEST_LOAD_MS, undefined, { ref: false })])
+  return true
 }

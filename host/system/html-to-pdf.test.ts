@@ -21,10 +21,10 @@ async function read(pdf: Uint8Array) {
   return { info, text, outline: OPS.bookmarks(host, 'printed') }
 }
 
-async function listen(t: TestContext, html: string) {
+async function listen(t: TestContext, html: string, type = 'text/html') {
   const seen = { connections: 0 }
   const server = createServer((_, response) =>
-    response.setHeader('content-type', 'text/html').end(html)
+    response.setHeader('content-type', type).end(html)
   ).on('connection', () => seen.connections++)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   t.after(() => server.close().closeAllConnections())
@@ -43,6 +43,13 @@ test('markup reaches neither the network nor local files, and runs no scripts', 
   assert.deepEqual([text, seen.connections], ['Hello text', 0])
   assert.deepEqual([info.pages[0]!.w, info.pages[0]!.h, info.tagged], [612, 792, true])
   assert.match(JSON.stringify(outline), /Hello/)
+})
+
+test('an address that leads to a PDF gives that PDF, not a picture of a viewer', async t => {
+  for (const type of ['application/pdf', 'application/octet-stream']) {
+    const { url } = await listen(t, '%PDF-1.7 the file', type)
+    assert.equal(Buffer.from(await htmlToPdf({ url })).toString(), '%PDF-1.7 the file')
+  }
 })
 
 test('a web page runs its scripts, but asks nobody and shows no local file', async t => {

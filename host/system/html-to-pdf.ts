@@ -2,6 +2,7 @@
 import type { HtmlToPdfRequest } from '../contract'
 import { cur, type Handlers, stoppable } from '../handlers'
 import { printToPdf } from '../runtime/html-printer'
+import { fetchFile } from '../web/downloads'
 import { mustBeWebAddress } from '../web/request'
 import { viewOf } from '../windows'
 
@@ -39,7 +40,16 @@ export async function htmlToPdf(request: HtmlToPdfRequest): Promise<Uint8Array> 
     generateDocumentOutline: true
   }
   const source = url === undefined ? { html } : { url }
-  return stoppable('html', signal => printToPdf(source, paper, signal))
+  return stoppable(
+    'html',
+    async signal => (await printToPdf(source, paper, signal)) ?? pdfAt(url!, signal)
+  )
+}
+
+async function pdfAt(url: string, signal: AbortSignal): Promise<Uint8Array> {
+  const { data } = await fetchFile(url, signal)
+  if (Buffer.from(data.subarray(0, 1024)).includes('%PDF-')) return data
+  throw new Error('That address leads to a file that is neither a web page nor a PDF.')
 }
 
 async function printSelf({ pageSize }: HtmlToPdfRequest = {}): Promise<Uint8Array> {

@@ -30,7 +30,7 @@ const OFFICE_PROGRAMS = [
   $file = $app.Documents.Open($source, $false, $true)
   $file.ExportAsFixedFormat($output, 17)
   $file.Close(0)`,
-    quit: '$app.Quit([ref]0)'
+    quit: '$app.Quit()'
   },
   {
     name: 'Excel',

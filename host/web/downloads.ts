@@ -62,17 +62,15 @@ async function download(address: string, rel: string, sha256?: string) {
   return { path, size: data.length }
 }
 
-async function fetchUrl(address: string) {
+export async function fetchFile(address: string, signal: AbortSignal) {
   mustBeWebAddress(address)
-  const answer = await stoppable(address, signal =>
-    webRequest(address, {
-      headers: { accept: 'application/pdf,*/*;q=0.8' },
-      maxBytes: LARGEST_FETCH,
-      timeoutMs: TIMEOUT_MS,
-      progress: reporter(address),
-      signal
-    })
-  )
+  const answer = await webRequest(address, {
+    headers: { accept: 'application/pdf,*/*;q=0.8' },
+    maxBytes: LARGEST_FETCH,
+    timeoutMs: TIMEOUT_MS,
+    progress: reporter(address),
+    signal
+  })
   if (!answer.ok) throw new Error(`The web site answered with an error (${answer.status}).`)
   const { data, url, headers } = answer
   return { data, name: fileName(answer), type: headers.get('content-type') ?? '', url }
@@ -96,4 +94,7 @@ function decoded(text: string): string | null {
   }
 }
 
-export const downloadHandlers = { download, fetchUrl } satisfies Partial<Handlers>
+export const downloadHandlers = {
+  download,
+  fetchUrl: address => stoppable(address, signal => fetchFile(address, signal))
+} satisfies Partial<Handlers>

@@ -29,6 +29,7 @@ const TAGS = {
   SampleFormat: 339,
   JPEGTables: 347,
   JPEGInterchangeFormat: 513,
+  JPEGInterchangeFormatLength: 514,
   YCbCrCoefficients: 529,
   YCbCrSubSampling: 530,
   ReferenceBlackWhite: 532,

@@ -46,7 +46,10 @@ function oldStream(file: Uint8Array, tags: Directory, segments: Segment[]): Segm
   const firstAt = first.data.byteOffset - file.byteOffset
   if (segments.length > 1 || file[start] !== 0xff || file[start + 1] !== 0xd8 || firstAt < start)
     throw unread('an old kind of JPEG data')
-  return { ...first, data: file.subarray(start, firstAt + first.data.length) }
+  // Either of the two lengths may fall short.
+  const [length] = tags.JPEGInterchangeFormatLength ?? [0]
+  const end = Math.max(start + length, firstAt + first.data.length)
+  return { ...first, data: file.subarray(start, end) }
 }
 
 /** The size of a minimum coded unit, in pixels. */

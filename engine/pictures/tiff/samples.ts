@@ -79,9 +79,11 @@ export function readSamples(file: Uint8Array, tags: Directory, photometric: numb
   for (const segment of segments) {
     const { x, y, w, h, plane } = segment
     const stride = Math.ceil((w * together * depth) / 8)
+    // Some writers fill the last strip up to the height of the others.
+    const rows = segments[0].h
     const size = isSubsampled
-      ? Math.ceil(w / across) * Math.ceil(h / down) * (across * down + 2)
-      : stride * h
+      ? Math.ceil(w / across) * Math.ceil(rows / down) * (across * down + 2)
+      : stride * rows
     const raw = new Uint8Array(size)
     const data = tags.FillOrder?.[0] === 2 ? segment.data.map(byte => REVERSED[byte]) : segment.data
     if (codec(data, raw, w, tags) === false) throw damaged()

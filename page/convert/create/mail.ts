@@ -46,7 +46,7 @@ const STYLE = `
   body { margin: 0; font: 10.5pt ${FONT}; overflow-wrap: break-word }
   pre { white-space: pre-wrap; font: inherit }
   img { max-width: 100%; object-fit: contain }
-  :is(img, iframe):not([src^="data:" i]) { display: none !important }
+  :is(img, iframe, video, audio):not([src^="data:" i]) { display: none !important }
   #mail-header { width: 100%; margin-bottom: 12pt; padding-bottom: 8pt; border: 0; border-bottom: 1px solid #ccc }
   #mail-header :is(th, td) { all: revert; font: 10pt ${FONT}; color: #000; text-align: left; vertical-align: top; overflow-wrap: anywhere }
   #mail-header th { width: 80pt; font-weight: bold; color: #666 }`

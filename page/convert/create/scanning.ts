@@ -14,9 +14,6 @@ import { blankOf, pageStats } from '../../pages/tools/page-sets'
 import { imagesToPdf } from './pictures-to-pdf'
 import type { ScanSettings } from './scan-settings'
 
-/** Long enough to be there still when the pages have been cleaned and recognised. */
-const PROBLEM_MS = 60_000
-
 /** Null when the user cancelled, or after telling them what went wrong. */
 export async function scanToPdf(settings?: ScanSettings): Promise<Uint8Array | null> {
   const own = settings?.driver ? undefined : settings
@@ -33,8 +30,9 @@ export async function scanToPdf(settings?: ScanSettings): Promise<Uint8Array | n
       )
       // What stays behind goes with the temporary folder at the next start.
       await Promise.allSettled(pages.map(path => velm.deleteFile(path)))
-      const stopped = `The scan stopped after ${plural(pages.length, 'page')}. ${problem}`
-      if (problem) app.toast(stopped, 'error', undefined, PROBLEM_MS)
+      // A notice would be gone by the time the user comes back from the scanner.
+      const kept = `Vellumora keeps the ${plural(pages.length, 'page')} scanned before that.`
+      if (problem) await app.ask('The scan stopped early', `${problem} ${kept}`, ['OK'])
       return bytes
     })
   } catch (failure) {
