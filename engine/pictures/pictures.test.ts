@@ -123,6 +123,18 @@ for (const options of ['-c jpeg -t -w 48 -l 32', '-c jpeg:r -r 16'])
     assert.equal(wrong.length, 0)
   })
 
+for (const photometric of [0, 1])
+  test(
+    `TIFF: Group 4 goes in as it is, with photometric ${photometric}`,
+    needs('tiffcp'),
+    async () => {
+      const plain = tiff(shape(16, 4, 1, photometric), noise(8))
+      await open(recoded(plain, '-c g4 -f lsb2msb'), { dpi: 72 })
+      const drawn = render(host, 'pictures', 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
+      assert.deepEqual([...drawn], [...pixelsOf(plain).samples])
+    }
+  )
+
 const GRAY = shape(2, 1, 8, 1)
 const REFUSED: [Uint8Array, RegExp][] = [
   [tiff({ ...GRAY, 259: [34712] }, [0, 0]), /a\.tif\. This TIFF uses compression number 34712/],

@@ -69,11 +69,7 @@ export class View {
     const { windowId, bounds } = await this.#bounds()
     if (bounds.windowState === windowState) return
     // The browser goes from one special state to another only through the ordinary one.
-    if (bounds.windowState !== 'normal' && windowState !== 'normal')
-      await this.#browser.send('Browser.setWindowBounds', {
-        windowId,
-        bounds: { windowState: 'normal' }
-      })
+    if (bounds.windowState !== 'normal' && windowState !== 'normal') await this.setState('normal')
     await this.#browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     // Many systems carry it out some time later, and may refuse it.
     for (let waited = 0; waited < 500 && (await this.state()) !== windowState; waited += 20)

@@ -23,6 +23,15 @@ const READERS: Record<string, Tool[]> = {
     ['xclip', '-selection', 'clipboard', '-out']
   ]
 }
+/** The browser reads only PNG from these clipboards. Other systems convert a picture themselves. */
+const JPEG_READERS: Record<string, Tool[]> = {
+  win32: [],
+  darwin: [],
+  linux: [
+    ['wl-paste', '--type', 'image/jpeg'],
+    ['xclip', '-selection', 'clipboard', '-target', 'image/jpeg', '-out']
+  ]
+}
 const WRITERS: Record<string, Tool[]> = {
   win32: [['clip.exe']],
   darwin: [['env', 'LC_CTYPE=UTF-8', 'pbcopy']],
@@ -35,15 +44,15 @@ function tools(table: Record<string, Tool[]>): Tool[] {
   return all.filter(([name]) => !name.startsWith('wl-') || process.env.WAYLAND_DISPLAY)
 }
 
-async function readText(): Promise<string> {
-  for (const [command, ...args] of tools(READERS)) {
+async function readWith(readers: Record<string, Tool[]>): Promise<Buffer> {
+  for (const [command, ...args] of tools(readers)) {
     try {
-      return String(await runTool(command, args, { timeoutMs: 3000 }))
+      return await runTool(command, args, { timeoutMs: 3000 })
     } catch {
-      // Not installed, or there is no text.
+      // Not installed, or there is nothing of this kind.
     }
   }
-  return ''
+  return Buffer.alloc(0)
 }
 
 async function writeText(text: string): Promise<void> {
@@ -98,6 +107,16 @@ async function writeInPage({ text, html, image }: Carried): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem(kinds)])
 }
 
+async function toPngInPage(picture: string): Promise<string> {
+  const bytes = Uint8Array.from(atob(picture), letter => letter.charCodeAt(0))
+  const bitmap = await createImageBitmap(new Blob([bytes])).catch(() => null)
+  if (!bitmap) return ''
+  const { width, height } = bitmap
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  canvas.getContext('2d')!.drawImage(bitmap, 0, 0)
+  return canvas.toDataURL().split(',')[1]
+}
+
 function front(): Promise<View> {
   const window = cur()
   if (!window) throw new Error('No window is open.')
@@ -107,11 +126,14 @@ function front(): Promise<View> {
 export const clipboardHandlers = {
   async readClipboard(): Promise<ClipboardContent> {
     try {
-      const found = await (await front()).run(readInPage)
+      const view = await front()
+      const found = await view.run(readInPage)
+      const jpeg = found.text || found.html || found.image ? null : await readWith(JPEG_READERS)
+      if (jpeg?.length) found.image = await view.run(toPngInPage, jpeg.toString('base64'))
       const image = found.image ? Buffer.from(found.image, 'base64') : undefined
       return { text: found.text, html: found.html, image, files: [] }
     } catch {
-      return { text: await readText(), html: '', files: [] }
+      return { text: String(await readWith(READERS)), html: '', files: [] }
     }
   },
   async writeClipboard({ text = '', html = '', image }): Promise<true> {

@@ -50,6 +50,10 @@ const REVERSED = Uint8Array.from({ length: 256 }, (_, byte) =>
 )
 const [INTEGER, UNDEFINED] = [1, 4]
 
+export function highBitFirst({ data }: Segment, { FillOrder }: Directory): Uint8Array {
+  return FillOrder?.[0] === 2 ? data.map(byte => REVERSED[byte]) : data
+}
+
 /** All samples of a pixel stand together. They span 0 to 255, except the indices of a palette. */
 export function readSamples(file: Uint8Array, tags: Directory, photometric: number): Uint8Array {
   const { BitsPerSample: depths = [1], SampleFormat: formats = [] } = tags
@@ -85,8 +89,7 @@ export function readSamples(file: Uint8Array, tags: Directory, photometric: numb
       ? Math.ceil(w / across) * Math.ceil(rows / down) * (across * down + 2)
       : stride * rows
     const raw = new Uint8Array(size)
-    const data = tags.FillOrder?.[0] === 2 ? segment.data.map(byte => REVERSED[byte]) : segment.data
-    if (codec(data, raw, w, tags) === false) throw damaged()
+    if (codec(highBitFirst(segment, tags), raw, w, tags) === false) throw damaged()
     if (isSubsampled) {
       spreadChroma(raw, segment, across, down, samples, width, height)
       continue

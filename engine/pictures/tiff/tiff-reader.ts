@@ -1,9 +1,11 @@
 // Reading TIFF files: each image is decoded rightly, or refused with the reason.
-import { aspectOf, BadPicture, type Picture } from '../picture'
+import { dictionary } from '../../file/edited-file'
+import { aspectOf, BadPicture, type Encoded, type Picture } from '../picture'
 import { colorModel, toPixels } from './colors'
-import { type Directory, damaged, readDirectories } from './directories'
+import { type Directory, damaged, readDirectories, segmentsOf } from './directories'
+import { decodeFax } from './fax'
 import { JPEG, joinJpeg, OLD_JPEG } from './jpeg-segments'
-import { PHOTOMETRIC, readSamples } from './samples'
+import { highBitFirst, PHOTOMETRIC, readSamples } from './samples'
 
 const MOST_SAMPLES = 2 ** 30
 /** NewSubfileType's bits for a thumbnail of another image and for a transparency mask. */
@@ -30,9 +32,27 @@ function decodeImage(file: Uint8Array, tags: Directory): Picture {
   return {
     image: [JPEG, OLD_JPEG].includes(compression)
       ? joinJpeg(file, tags, photometric)
-      : toPixels(readSamples(file, tags, photometric), tags, model),
+      : (asGroup4(file, tags, photometric) ??
+        toPixels(readSamples(file, tags, photometric), tags, model)),
     orientation: tags.Orientation?.[0],
     aspect: aspectOf(tags.XResolution?.[0], tags.YResolution?.[0]),
     profile: tags.ICCProfile && Uint8Array.from(tags.ICCProfile)
   }
+}
+
+/** Most scanned documents are one strip of Group 4 a page, which a PDF holds as it is. */
+function asGroup4(file: Uint8Array, tags: Directory, photometric: number): Encoded | null {
+  const { Compression = [], BitsPerSample = [1], SamplesPerPixel = [1] } = tags
+  const isBilevel =
+    BitsPerSample[0] * SamplesPerPixel[0] === 1 && photometric <= PHOTOMETRIC.blackIsZero
+  if (Compression[0] !== 4 || !isBilevel || tags.TileWidth) return null
+  const [strip, ...others] = segmentsOf(file, tags, 1)
+  if (others.length) return null
+  const { w, h } = strip
+  const data = highBitFirst(strip, tags)
+  if (!decodeFax(data, new Uint8Array(Math.ceil(w / 8) * h), w, 'g4')) throw damaged()
+  const BlackIs1 = String(photometric === PHOTOMETRIC.blackIsZero)
+  const DecodeParms = dictionary({ K: '-1', Columns: String(w), Rows: String(h), BlackIs1 })
+  const entries = { Filter: '/CCITTFaxDecode', BitsPerComponent: '1', DecodeParms }
+  return { w, h, channels: 1, entries, data }
 }
