@@ -201,3 +201,32 @@ test('a hidden layer stays hidden in a copy that can have no layers', async () =
     [true, false]
   )
 })
+
+test('an unknown operator goes, but garbage in a page stops the copy', needs('qpdf'), async () => {
+  const { bytes } = await archival({ content: 'BX 1 oops EX 0 0 50 50 re f' })
+  assert.match(unpacked(bytes), /BX +EX 0 0 50 50 re f/)
+  const { report } = await archival({ content: '0 0 m \x9f\x01 l S' })
+  assert.match(String(report.problems), /^Page 1 is damaged/)
+})
+
+test('a highlight is drawn on its text, whatever its /Rect says', async () => {
+  const quad = '10 20 30 20 10 10 30 10'
+  const { bytes } = await archival({
+    page: '/Annots[5 0 R]',
+    objects: [`<</Subtype/Highlight/C[1 0 0]/Rect[90 0 60 50]/QuadPoints[${quad}]>>`]
+  })
+  assert.deepEqual(
+    [20, 75].map(x => isBlank(colorAt(bytes, x, 35))),
+    [false, true]
+  )
+})
+
+test('PDF/X-1a gets plain print colours for those with a profile', needs('qpdf'), async () => {
+  const file = {
+    content: '/I cs 0 sc 0 0 9 9 re f',
+    resources: '/ColorSpace<</I[/Indexed[/ICCBased 5 0 R]0(abcd)]>>',
+    objects: [stream('', '/N 4')]
+  }
+  assert.match(unpacked((await printShop(file, 'X-1a')).bytes), /\/Indexed \/DeviceCMYK/)
+  assert.match(unpacked((await printShop(file, 'X-3')).bytes), /\/ICCBased/)
+})

@@ -33,6 +33,7 @@ export interface PrintShopOptions extends CopyNames {
 }
 
 const MAX_SPACE_DEPTH = 6
+const NEWER_FILTERS = new Set(['JPXDecode', 'JBIG2Decode'])
 
 /** The document is a scratch one: it may be changed on the way. */
 export async function makePdfx(
@@ -116,6 +117,11 @@ async function findLeftovers(
   std: PdfxStandard,
   pace: Pace
 ): Promise<void> {
+  const filters = allDicts(file).flatMap(dict => file.items(dict.get('Filter')))
+  if (isOpaqueOnly(std) && filters.some(filter => NEWER_FILTERS.has(nameOf(file, filter))))
+    report.problems.push(
+      `A picture is compressed as JPEG 2000 or JBIG2, which ${PDFX_NAMES[std]} does not allow. Choose PDF/X-4.`
+    )
   for (const [page, scan] of (await scanPages(file, pages, pace)).entries()) {
     const note = (fault: string) => report.problems.push(`Page ${page + 1} ${fault}.`)
     if (scan.rgb) note('still uses screen colors (RGB) that could not be changed')

@@ -44,7 +44,7 @@ const FIXES: Record<Exclude<Fix, 'pdfx'>, (doc: Doc) => Promise<unknown>> = {
   }
 }
 
-export function summaryOf(issues: PreflightIssue[]): string {
+function summaryOf(issues: PreflightIssue[]): string {
   if (!issues.length) return 'Nothing to report.'
   const errors = issues.filter(({ sev }) => sev === 'error').length
   return `${plural(errors, 'problem')}, ${plural(issues.length - errors, 'note')}`
@@ -57,6 +57,8 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
   }))
   const [result, setResult] = useState<{ std: Standard; issues: PreflightIssue[] }>()
   const [isChecking, setChecking] = useState(true)
+  const [percent, setPercent] = useState(0)
+  const list = useRef<HTMLDivElement>(null)
   const running = useRef<AbortController | null>(null)
   const set = (change: Partial<typeof choices>) => setChoices(old => ({ ...old, ...change }))
   const { std, inkLimit, profilePath } = choices
@@ -66,9 +68,13 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
     running.current = new AbortController()
     const { signal } = running.current
     setChecking(true)
+    setPercent(0)
     await attempt(async () => {
       await app.setToolProps('pdfx', { std, inkLimit })
-      const job = { signal, step: () => signal.throwIfAborted() }
+      const job = {
+        signal,
+        step: (done: number, total: number) => setPercent((100 * done) / total)
+      }
       setResult({ std, issues: await preflight(doc, std, { profilePath, inkLimit }, job) })
     }, 'Vellumora could not check the file.')
     if (!signal.aborted) setChecking(false)
@@ -77,6 +83,11 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
     check()
     return () => running.current?.abort(cancelled())
   }, [])
+
+  // The button that was pressed may have gone with its line.
+  useEffect(() => {
+    if (!isChecking && document.activeElement === document.body) list.current?.focus()
+  }, [isChecking])
 
   const mend = (fix: Fix) =>
     attempt(async () => {
@@ -129,6 +140,9 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
             onChange={inkLimit => set({ inkLimit })}
           />
           <span class="preflight-again">
+            {isChecking && percent > 0 && (
+              <progress max={100} value={percent} aria-label="Checking" />
+            )}
             <Button
               label={isChecking ? 'Checking…' : 'Check again'}
               disabled={isChecking}
@@ -136,7 +150,7 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
             />
           </span>
         </Row>
-        <div class="preflight-results" aria-busy={isChecking}>
+        <div class="preflight-results" aria-busy={isChecking} tabIndex={-1} ref={list}>
           {!result && isChecking && <Hint>Checking…</Hint>}
           <ul class="findings">
             {result?.issues.length === 0 && (
@@ -147,9 +161,15 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
                 {page !== undefined && (
                   <Button label={`Page ${page + 1}`} onClick={() => goTo(page)} />
                 )}
-                {fix && (
-                  <Button label={FIX_LABELS[fix]} disabled={isChecking} onClick={() => mend(fix)} />
-                )}
+                <span class="preflight-fix">
+                  {fix && (
+                    <Button
+                      label={FIX_LABELS[fix]}
+                      disabled={isChecking}
+                      onClick={() => mend(fix)}
+                    />
+                  )}
+                </span>
               </Finding>
             ))}
           </ul>

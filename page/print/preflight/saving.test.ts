@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { LocalWorker, startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { cancelled } from '../../core/errors'
+import '../../core/files/files'
+import { fileHooks } from '../../core/files/hooks'
+import { makeArchival } from './copies'
+import { preflight, setTrimBoxes } from './preflight'
+import type { CopyOutcome } from './report-dialog'
+import { saveArchivalCopy, savePdfx } from './saving'
+
+const host = startPage()
+Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+await app.init()
+const PROFILE = '/press.icc'
+host.files.set(PROFILE, new Uint8Array(readFileSync('icc/Tindlecraft-Coated.icc')))
+host.bridge.saveDialog = async options => options.defaultPath ?? null
+
+let reported: CopyOutcome | undefined
+app.dialog = (async (name, props) => {
+  if (name === 'pdfx') return { std: 'X-1a', profilePath: PROFILE, intent: 1, keepBlack: true }
+  reported = props as unknown as CopyOutcome
+  return null
+}) as typeof app.dialog
+
+async function open(name: string): Promise<Doc> {
+  host.files.set(`/docs/${name}.pdf`, await makePdf([{ text: ['Hello'] }]))
+  return (await app.openPath(`/docs/${name}.pdf`))!
+}
+
+const job = (signal = new AbortController().signal) => ({ signal, step() {} })
+
+test('a print-shop copy is written beside the document, which stays as it is', async () => {
+  const doc = await open('flyer')
+  const [before, workers] = [await doc.saveBytes(), LocalWorker.running.size]
+  await savePdfx(doc)
+  assert.deepEqual([reported?.ok, reported?.issues], [true, []])
+  assert.ok(host.files.get('/docs/flyer (X-1a).pdf')?.length)
+  assert.deepEqual(await doc.saveBytes(), before)
+  assert.deepEqual([doc.dirty, LocalWorker.running.size], [false, workers])
+})
+
+test('a password that is not saved yet stops the copies and shows in preflight', async () => {
+  const doc = await open('secret')
+  doc.securityPending = 'encrypt'
+  await saveArchivalCopy(doc)
+  assert.match(app.toasts.at(-1)!.text, /^An archival copy cannot have a password/)
+  assert.ok(!host.files.has('/docs/secret (archival).pdf'))
+  const [first] = await preflight(doc, 'basic', { profilePath: PROFILE }, job())
+  assert.deepEqual([first.sev, first.fix], ['warn', 'password'])
+})
+
+test('Cancel ends the work quietly', async () => {
+  const control = new AbortController()
+  const making = makeArchival(await open('long'), job(control.signal))
+  control.abort(cancelled())
+  await assert.rejects(making, { quiet: true })
+})
+
+test('a fix that finds nothing to do leaves no undo step', async () => {
+  const doc = await open('trim')
+  assert.deepEqual([await setTrimBoxes(doc), await setTrimBoxes(doc)], [1, 0])
+  await doc.undo()
+  assert.equal(await setTrimBoxes(doc), 1)
+})
