@@ -14,6 +14,7 @@ const GROUPS: Record<string, Group> = {
   reading: async bench => (await import('./drawing')).reading(bench),
   editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
+  signatures: async bench => (await import('./signatures')).signatures(bench),
   marks: async bench => (await import('./marks')).marks(bench),
   export: async bench => (await import('./exporting')).exporting(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)

@@ -28,7 +28,7 @@ export interface Holder {
 export interface IssueOptions {
   key?: 'rsa' | 'ec'
   /** A section of the configuration below. */
-  profile?: 'person' | 'listed' | 'authority' | 'stamper' | 'server' | 'responder'
+  profile?: 'person' | 'authority' | 'lister' | 'stamper' | 'server' | 'responder'
   issuer?: Holder
   /** As "20200101000000Z". From 2020 to 2060 unless given. */
   from?: string
@@ -53,8 +53,9 @@ keyUsage=digitalSignature,nonRepudiation,keyEncipherment
 extendedKeyUsage=emailProtection
 authorityInfoAccess=OCSP;URI:${address}/ocsp
 crlDistributionPoints=URI:${address}/crl
-[listed]
-crlDistributionPoints=URI:${address}/crl
+[lister]
+basicConstraints=critical,CA:true
+keyUsage=cRLSign
 [authority]
 basicConstraints=critical,CA:true
 keyUsage=keyCertSign,cRLSign

@@ -3,6 +3,11 @@ import { spawnSync } from 'node:child_process'
 import { createPrivateKey, sign } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { concat, toHex } from '../common/crypto/bytes'
+import { buildSignedData } from '../common/crypto/cms-writer'
+import { digest } from '../common/crypto/keys'
+import type { EngineHost } from '../engine/host'
+import { prepareSignature, type SignatureSpec } from '../engine/signatures/signing'
 import type { DigitalId } from '../page/protect/ids/digital-id'
 import type { Authority, Holder } from './authority'
 import { judge } from './judges'
@@ -35,3 +40,40 @@ export function pdfsigVerdicts(authority: Authority, pdf: Uint8Array, ...args: s
 }
 
 export const ACCEPTED = ['Signature is Valid.', 'Certificate is Trusted.']
+
+export interface Signing extends Partial<Omit<SignatureSpec, 'sign'>> {
+  certify?: 1 | 2 | 3
+  time?: Date
+  stamp?: (query: Uint8Array) => Uint8Array
+  /** Makes the signature value in place of the ID, from the signed bytes. */
+  cms?: (ranges: Uint8Array) => Uint8Array | Promise<Uint8Array>
+  /** In place of "adbe.pkcs7.detached", and no longer. */
+  subFilter?: string
+}
+
+let signed = 0
+
+/** Signs in the engine alone, without the page's scruples. */
+export async function signBytes(
+  host: EngineHost,
+  pdf: Uint8Array,
+  id: DigitalId,
+  how: Signing = {}
+) {
+  const { certify, time = new Date(), stamp, cms, subFilter, ...place } = how
+  const name = `Signature${++signed}`
+  host.open(name, pdf)
+  const spec = { page: 0, name, ...place, sign: { name: id.name, time, certify } }
+  const { bytes, contentsAt } = await prepareSignature(host, name, spec, true)
+  host.close(name)
+  const [start, end] = contentsAt
+  const file = Buffer.from(bytes.buffer)
+  const usual = 'adbe.pkcs7.detached'
+  if (subFilter) file.write(subFilter.padEnd(usual.length), file.lastIndexOf(usual))
+  const ranges = concat(bytes.subarray(0, start), bytes.subarray(end))
+  const ask = stamp && (async (query: Uint8Array) => stamp(query))
+  const value = await (cms?.(ranges) ??
+    buildSignedData(id, await digest('SHA-256', ranges), time, ask))
+  file.write(toHex(value), start + 1)
+  return bytes
+}

@@ -220,7 +220,7 @@ function sameKey(dict: PdfDict, key: string): string | undefined {
   return undefined
 }
 
-function sameToken(a: string, b: string): boolean {
+export function sameToken(a: string, b: string): boolean {
   if (a === b) return true
   if (isStringToken(a)) return isStringToken(b) && stringBytes(a) === stringBytes(b)
   if (a.startsWith('/')) return decodeName(a) === decodeName(b)

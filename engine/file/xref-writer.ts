@@ -15,6 +15,7 @@ export interface SavedObject {
 type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: number]
 
 const LONG_TEXT = 4096
+const [LF, CR] = [10, 13]
 
 const [FREE, AT_OFFSET, COMPRESSED] = [0, 1, 2]
 
@@ -41,7 +42,8 @@ export class FileBuilder {
   private text = ''
 
   constructor(beginning: Uint8Array) {
-    this.add(beginning, '\n')
+    const endsLine = beginning.at(-1) === LF || beginning.at(-1) === CR
+    this.add(beginning, endsLine ? '' : '\n')
   }
 
   private add(...parts: Piece[]): void {

@@ -1,9 +1,10 @@
 // What was changed between the revision that a signature covers and the whole file. Objects are compared
 // by their values and judged by the part that they play; whatever has no known part must stay the same.
+
+import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { Overlay } from './covering'
-import { fieldNodes } from './field-nodes'
 import { formChanges } from './form-changes'
 import { keysOf, ValueComparison } from './value-comparison'
 
@@ -46,7 +47,7 @@ const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
 const isOf = (subtypes: string, file: EditedFile, annot: PdfDict) =>
   subtypes.split(' ').includes(String(file.resolve(annot.get('Subtype'))).slice(1))
 
-/** `intact` has the byte ranges, joined by commas, of the signatures that verify. */
+/** `intact` has the byte ranges, joined by commas, of the later signatures that verify. */
 export function compareRevisions(
   old: EditedFile,
   now: EditedFile,
@@ -64,8 +65,8 @@ export function compareRevisions(
     old.trailer.get('Root'),
     ...oldTree.flatMap(node => [node.ref, ...(node.isPage ? annotsIn(old, node) : [])])
   ]
-  const numbers = [...apart.map(numberOf), ...fieldNodes(old).keys()]
-  const values = new ValueComparison(old, now, new Set(numbers))
+  const numbers = new Set([...apart.map(numberOf), ...walkFields(old, []).names.keys()])
+  const values = new ValueComparison(old, now, num => numbers.has(num))
   const drawn = new ValueComparison(old, now)
   const pages = oldTree.filter(({ isPage }) => isPage)
   const widgets: Widgets = { before: new Map(), after: new Map() }

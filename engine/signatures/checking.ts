@@ -38,11 +38,11 @@ export async function checkSignatures(
     const revisions = new Revisions(host, host.docPtr(id), bytes, password)
     const store = readSecurityStore(revisions.objects)
     const read: (Read | Verdict)[] = []
-    const intact = new Set<string>()
+    const intact: number[][] = []
     for (const { info, length } of signatures) {
       const found = length ? await readSignature(bytes, info, store).catch(unchecked) : MISFIT
       if ('data' in found && found.integrity.digest && found.integrity.signature)
-        intact.add(info.byteRange.join())
+        intact.push(info.byteRange)
       read.push(found)
     }
 

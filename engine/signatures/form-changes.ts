@@ -1,22 +1,21 @@
 // What was changed in the form after a signature, and what the signatures before allow
 // (ISO 32000-1, 12.8.2.2 DocMDP and 12.8.2.4 FieldMDP).
+
+import { FIELD_FLAGS } from '../../common/forms/form-types'
+import { acroForm, dictAt, textOf, walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import {
   isStringToken,
   type PdfDict,
   type PdfValue,
-  Ref,
   textOfString,
   tokens
 } from '../file/pdf-syntax'
 import type { Change, Widgets } from './changes'
 import type { Overlay } from './covering'
-import { fieldNodes, inheritedIn, isSignatureField, textIn } from './field-nodes'
 import type { ValueComparison } from './value-comparison'
 
-const READ_ONLY = 1
-const PUSH_BUTTON = 1 << 16
-const COMBO = 1 << 17
+const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
 /** The annotation flags Print, ReadOnly and Locked, which signing and locking set. */
 const LOCKING_FLAGS = 4 | 64 | 128
 
@@ -24,7 +23,13 @@ const UPKEEP = ['M', 'P', 'NM', 'StructParent', 'Type', 'Kids', 'V', 'Ff', 'F']
 /** The entries that show an answer, and change with it. */
 const SHOWING = ['AP', 'AS', 'DA', 'MK', 'I', 'TI', 'RV', 'DR', 'Lock']
 
-/** `intact` has the byte ranges, joined by commas, of the signatures that verify. */
+const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
+  file.resolve(file.inherited(dict, key))
+
+const isSignatureField = (file: EditedFile, dict: PdfDict) =>
+  inheritedIn(file, dict, 'FT') === '/Sig'
+
+/** `intact` has the byte ranges, joined by commas, of the later signatures that verify. */
 export function formChanges(
   old: EditedFile,
   now: EditedFile,
@@ -32,16 +37,20 @@ export function formChanges(
   widgets: Widgets,
   intact: Set<string>
 ): { changes: Change[]; overlays: Overlay[] } {
-  const [oldForm, newForm] = [old, now].map(file => file.dict(file.catalog.get('AcroForm')))
-  const [oldNodes, newNodes] = [fieldNodes(old), fieldNodes(now)]
+  const [oldForm, newForm] = [old, now].map(acroForm)
+  const [oldNames, newNames] = [old, now].map(file => walkFields(file, []).names)
   const wasRedrawn = old.resolve(oldForm.get('NeedAppearances')) === 'true'
   const isLocked = lockedFields(old)
   const changes: Change[] = []
   const overlays: Overlay[] = []
 
+  const unclaimed = new Set(intact)
   const newSignature = (dict: PdfDict): Change => {
     const signature = now.dict(inheritedIn(now, dict, 'V'))
-    if (!intact.has(now.numbers(signature.get('ByteRange')).join())) return 'emptySignatureFields'
+    const byteRange = now.numbers(signature.get('ByteRange')).join()
+    // One signature answers for one box.
+    const isSigned = takesRoom(now, dict) ? unclaimed.delete(byteRange) : intact.has(byteRange)
+    if (!isSigned) return 'emptySignatureFields'
     const isStamp = now.resolve(signature.get('SubFilter')) === '/ETSI.RFC3161'
     return isStamp && !takesRoom(now, dict) ? 'timeStamps' : 'signatures'
   }
@@ -49,9 +58,7 @@ export function formChanges(
   const added = (dict: PdfDict, isWidget: boolean): Change | null => {
     if (!isWidget && dict.has('Kids')) return null
     if (!isSignatureField(now, dict) || dict.has('A') || dict.has('AA')) return 'form'
-    // A second widget would show a signature where its signer never put it.
-    const signed = old.numbers(old.dict(inheritedIn(old, dict, 'V')).get('ByteRange'))
-    return signed.length ? 'form' : newSignature(dict)
+    return newSignature(dict)
   }
 
   const changed = (before: PdfDict, after: PdfDict, name: string): Change | null => {
@@ -61,7 +68,7 @@ export function formChanges(
       (flags(old, before, key) | (flags(now, after, key) & bits)) === flags(now, after, key)
     const keys = values.changedKeys(before, after, UPKEEP)
     const isTampered =
-      !hasOnlyGained('Ff', READ_ONLY) ||
+      !hasOnlyGained('Ff', READONLY) ||
       !hasOnlyGained('F', LOCKING_FLAGS) ||
       keys.some(key => !SHOWING.includes(key))
     const oldValue = old.inherited(before, 'V')
@@ -73,28 +80,28 @@ export function formChanges(
     }
     const fieldFlags = flags(old, before, 'Ff')
     const isCalculated = old.dict(old.inherited(before, 'AA')).has('C')
-    const isReadOnly = (fieldFlags & READ_ONLY) !== 0
+    const isReadOnly = (fieldFlags & READONLY) !== 0
     if (isLocked(name) || (isReadOnly && !isCalculated))
       return isAnswered ? 'lockedAnswers' : 'form'
     if (!wasBlank(old, before, isCalculated)) return 'signedAnswers'
-    if (isTampered || (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSH_BUTTON))
+    if (isTampered || (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSHBUTTON))
       return 'form'
     // A field that looks different without an answer is the mark of a shadow attack.
     if (!isAnswered && before.has('AP') && !wasRedrawn) return 'form'
     return isReadOnly ? 'calculated' : 'answers'
   }
 
-  const known = [oldNodes, widgets.before, newNodes, widgets.after]
+  const known = [oldNames, widgets.before, newNames, widgets.after]
   for (const num of new Set(known.flatMap(numbers => [...numbers.keys()]))) {
-    const [before, after] = [old.dict(new Ref(num)), now.dict(new Ref(num))]
+    const [before, after] = [dictAt(old, num), dictAt(now, num)]
     const [oldPages, newPages] = [widgets.before.get(num), widgets.after.get(num)]
-    const [oldName, newName] = [oldNodes.get(num)?.name, newNodes.get(num)?.name]
+    const [oldName, newName] = [oldNames.get(num), newNames.get(num)]
     const change =
       oldName === undefined && !oldPages
         ? added(after, !!newPages)
         : String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName
           ? 'form'
-          : changed(before, after, oldName ?? textIn(old, old.inherited(before, 'T')))
+          : changed(before, after, oldName ?? textOf(old, old.inherited(before, 'T')))
     if (!change) continue
     changes.push(change)
     const box = now.box(after.get('Rect'))
@@ -140,7 +147,8 @@ function takesRoom(file: EditedFile, widget: PdfDict): boolean {
 
 /** The transform parameters of this method, and the lock dictionaries, of all signed fields. */
 function restrictions(file: EditedFile, method: string): PdfDict[] {
-  return [...fieldNodes(file).values()].flatMap(({ dict }) => {
+  return [...walkFields(file, []).names.keys()].flatMap(num => {
+    const dict = dictAt(file, num)
     const signature = file.dict(dict.get('V'))
     if (!signature.has('Contents')) return []
     const parameters = file
@@ -162,7 +170,7 @@ export function permittedLevel(file: EditedFile): number {
 function lockedFields(file: EditedFile): (name: string) => boolean {
   const locks = restrictions(file, '/FieldMDP').map(lock => ({
     action: file.resolve(lock.get('Action')),
-    names: file.list(lock.get('Fields')).map(name => textIn(file, name))
+    names: file.list(lock.get('Fields')).map(name => textOf(file, name))
   }))
   return name =>
     locks.some(({ action, names }) => {

@@ -1,12 +1,14 @@
 // The revisions of a signed file, opened side by side and compared as the viewer would show them.
 import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
-import { toText } from '../file/pdf-syntax'
+import { Ref, toText } from '../file/pdf-syntax'
+import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { type Change, compareRevisions } from './changes'
 import { CoverCheck, looksTheSame } from './covering'
 import { permittedLevel } from './form-changes'
+import { ValueComparison } from './value-comparison'
 
 export interface LaterChanges {
   changes: Change[]
@@ -21,6 +23,8 @@ export class Revisions {
   /** The objects of the whole file. */
   readonly objects: EditedFile
   private readonly covers: CoverCheck
+  /** The numbers of the objects that both parsers were found to read alike. */
+  private readonly agreed = new Set<number>()
 
   /** `docPtr` is the whole file, open in PDFium and not yet drawn. */
   constructor(
@@ -42,14 +46,16 @@ export class Revisions {
   }
 
   /** What follows the first `length` bytes. `intact` has the byte ranges of the signatures that verify. */
-  changesAfter(length: number, intact: Set<string>): LaterChanges {
+  changesAfter(length: number, intact: number[][]): LaterChanges {
     const { host, bytes, password } = this
     try {
       return withTempDoc(host, bytes.subarray(0, length), password, signed => {
         const old = this.objectsOf(signed)
-        const { changes, grown, overlays } = compareRevisions(old, this.objects, intact)
+        const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
+        const { changes, grown, overlays } = compareRevisions(old, this.objects, later)
         const pair = { signed, whole: this.docPtr }
-        if (!this.isSoundlyUpdated(length)) changes.add('unreadable')
+        if (!this.isSoundlyUpdated(length) || !this.isUndisputed(length, old))
+          changes.add('unreadable')
         if (grown.size + overlays.length > MAX_DRAWN) changes.add('unreadable')
         else if (changes.has('pages') || [...grown].some(page => !looksTheSame(host, pair, page)))
           changes.add('pages')
@@ -66,5 +72,25 @@ export class Revisions {
     const end = /startxref\s+(\d+)\s+%%EOF[\s\0]*$/.exec(toText(this.bytes.subarray(-2048)))
     const isValid = this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)
     return isValid && !!end && Number(end[1]) >= from
+  }
+
+  /**
+   * Whether our own parser reads the signed objects that the updates list as PDFium does. PDFium passes over
+   * some entries, such as free ones, that other readers obey.
+   */
+  private isUndisputed(from: number, signed: EditedFile): boolean {
+    const { host, bytes, password, objects, agreed } = this
+    try {
+      const stored = new EditedFile(host, bytes, password)
+      for (const num of openSaved(bytes, password).numbersFrom(from)) {
+        if (agreed.has(num) || !signed.object(num) || !objects.object(num)) continue
+        const alone = new ValueComparison(stored, objects, other => other !== num)
+        if (!alone.isSame(new Ref(num), new Ref(num))) return false
+        agreed.add(num)
+      }
+      return true
+    } catch {
+      return false
+    }
   }
 }

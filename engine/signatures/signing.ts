@@ -1,5 +1,8 @@
 // Signature fields, and the incremental update that holds the place for a signature (ISO 32000-1, 12.8).
+
+import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
+import { fieldEntry, walkFields } from '../fields/field-tree'
 import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
@@ -7,7 +10,6 @@ import { pdfDate } from '../file/pdf-dates'
 import { decimal, type PdfDict, Ref, textString, toBytes, toText } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
-import { fieldNodes, inheritedIn, isSignatureField } from './field-nodes'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
 
 export interface SignatureFieldSpec {
@@ -155,19 +157,17 @@ function addField(host: EngineHost, id: string, file: EditedFile, spec: Signatur
 
 /** The empty field of that name, whose widget gets the appearance. */
 function takeField(host: EngineHost, file: EditedFile, spec: SignatureSpec): Ref {
-  const named = [...fieldNodes(file).values()].filter(
-    ({ name, dict }) => name === spec.existing && isSignatureField(file, dict)
-  )
-  const [field] = named
-  if (!field) throw new Error('Vellumora could not find that signature field in the saved file.')
-  if (named.some(({ dict }) => file.dict(inheritedIn(file, dict, 'V')).has('Contents')))
+  const field = walkFields(file, []).fields.get(spec.existing!)
+  if (field?.type !== FIELD.SIGNATURE)
+    throw new Error('Vellumora could not find that signature field in the saved file.')
+  if (file.dict(fieldEntry(file, field, 'V')).has('Contents'))
     throw new Error('That field is already signed.')
-  const widget = named.find(({ dict }) => dict.get('Subtype') === '/Widget') ?? field
-  changeDict(file, widget.ref, [], dict => {
+  const [num] = field.nums
+  changeDict(file, new Ref(field.widgets[0]?.num ?? num), [], dict => {
     for (const [key, value] of appearanceOf(host, file, spec)) dict.set(key, value)
     dict.set('F', String(Number(file.resolve(dict.get('F'))) | PRINT_AND_LOCKED))
   })
-  return field.ref
+  return new Ref(num)
 }
 
 /** /SigFlags: 1 says that there are signature fields, 2 that the file may only be appended to. */

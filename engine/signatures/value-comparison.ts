@@ -1,7 +1,7 @@
 // Whether a value means the same in two revisions of a file, with all that it leads to.
 import type { EditedFile } from '../file/edited-file'
-import { sameBytes } from '../file/object-diff'
-import { type PdfDict, type PdfValue, Ref, stringBytes } from '../file/pdf-syntax'
+import { sameBytes, sameToken } from '../file/object-diff'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 
 type Value = PdfValue | undefined
@@ -16,11 +16,11 @@ export class ValueComparison {
   /** Pairs of object numbers that were found alike. */
   private readonly alike = new Set<string>()
 
-  /** The objects in `apart` are compared by the caller: here a reference to one needs only its number. */
+  /** Objects that are apart are compared by the caller: here a reference to one needs only its number. */
   constructor(
     private readonly old: EditedFile,
     private readonly now: EditedFile,
-    private readonly apart = new Set<number>()
+    private readonly isApart: (num: number) => boolean = () => false
   ) {}
 
   isSame(before: Value, after: Value): boolean {
@@ -44,7 +44,7 @@ export class ValueComparison {
       const [a, b] = pair
       if (a instanceof Ref && b instanceof Ref) {
         const key = `${a.num} ${b.num}`
-        if ((a.num === b.num && this.apart.has(a.num)) || this.alike.has(key) || met.has(key))
+        if ((a.num === b.num && this.isApart(a.num)) || this.alike.has(key) || met.has(key))
           continue
         met.add(key)
       }
@@ -94,7 +94,5 @@ function target(file: EditedFile, value: Value): Value {
 
 function isSameToken(a: Value, b: Value): boolean {
   if (typeof a !== 'string' || typeof b !== 'string') return a === undefined && b === undefined
-  if (a === b) return true
-  const isString = /^[(<]/.test(a) && /^[(<]/.test(b)
-  return isString ? stringBytes(a) === stringBytes(b) : Number(a) === Number(b)
+  return sameToken(a, b)
 }

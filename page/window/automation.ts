@@ -5,7 +5,7 @@ import { app } from '../core/app'
 import * as commands from '../core/commands'
 import * as messages from '../core/document/messages'
 import { plainError } from '../core/errors'
-import { saveDoc } from '../core/files/files'
+import { saveDoc, saveSigned } from '../core/files/files'
 import * as recovery from '../core/files/recovery'
 import * as spelling from '../edit/spelling/spelling'
 import * as xfa from '../forms/xfa'
@@ -31,6 +31,12 @@ Object.assign(window, {
     setTool,
     ribbon,
     commands,
-    run: commands.run
+    run: commands.run,
+    signing: async () => ({
+      ...(await import('../protect/ids/digital-id')),
+      ...(await import('../protect/signatures/sign-pdf')),
+      ...(await import('../protect/signatures/verify')),
+      saveSigned
+    })
   }
 })

@@ -1,0 +1,230 @@
+// Updates that are appended to a signed file: those that are allowed, and forgeries.
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import { concat } from '../../common/crypto/bytes'
+import { startAuthority } from '../../tests/authority'
+import { needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { idOf, type Signing, signBytes } from '../../tests/signing'
+import { changeDict } from '../file/document-edit'
+import { EditedFile } from '../file/edited-file'
+import { type PdfDict, Ref, readValue, toBytes, toText } from '../file/pdf-syntax'
+import { openHost } from '../testing'
+import { checkSignatures } from './checking'
+
+const host = await openHost()
+
+const form = (content: string) =>
+  stream(content, '/Subtype/Form/BBox[0 0 200 40]/Resources<</Font<</F1 5 0 R>>>>')
+const says = (text: string) => `BT /F1 24 Tf 4 10 Td (${text}) Tj ET`
+const WHITE = '1 g 0 0 200 40 re f 0 g'
+const OVER_AMOUNT = '/Rect[60 690 260 730]'
+const BESIDE = '/Rect[300 100 500 140]'
+const widget = (name: string, y: number, more = '') =>
+  `<</Subtype/Widget/F 4/FT/Tx/T(${name})/Rect[60 ${y} 260 ${y + 40}]${more}>>`
+
+/** The contract's objects by name, numbered from 1 in this order. */
+const CONTRACT = {
+  catalog: `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R]>>
+    /OCProperties<</OCGs[16 0 R]/D<</OFF[16 0 R]>>>>>>`,
+  pages: '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 612 792]>>',
+  page: `<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 17 0 R
+    /Annots[6 0 R 7 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]>>`,
+  content: stream(`BT /F1 24 Tf 72 700 Td (Pay 100 euros) Tj ET /Later Do /Absent Do
+    BT /F1 24 Tf 305 210 Td (and a car) Tj ET 300 120 200 1 re f`),
+  font: '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+  blank: widget('blank', 600, '/AP<</N 18 0 R>>'),
+  answered: widget('answered', 550, '/V(Ann)'),
+  readOnly: widget('readOnly', 500, '/Ff 1'),
+  total: widget('total', 450, '/Ff 1/V(0.00)/AA<</C<</S/JavaScript/JS(sum)>>>>'),
+  showing: widget('showing', 400, '/AP<</N 15 0 R>>'),
+  overAmount: widget('overAmount', 690),
+  box: `<</Subtype/Widget/F 4/FT/Sig/T(box)${BESIDE}/Lock<</Action/Include/Fields[(blank)]>>>>`,
+  typed: '<</Subtype/FreeText/F 4/Rect[60 300 260 340]/AP<</N 15 0 R>>>>',
+  // A highlight in name only: it hides "and a car" from the signer.
+  disguised: '<</Subtype/Highlight/F 4/Rect[300 200 500 240]/AP<</N 19 0 R>>>>',
+  look: form(says('Ann')),
+  layer: '<</Type/OCG/Name(Fine print)>>',
+  resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R>>/Properties<</Both 14 0 R>>>>',
+  emptyLook: form(''),
+  whiteLook: form(WHITE)
+}
+
+type Part = keyof typeof CONTRACT
+type Edit = (file: EditedFile) => unknown
+
+const ref = (part: Part) => new Ref(Object.keys(CONTRACT).indexOf(part) + 1)
+const entries = (text: string) => readValue(`<<${text}>>`, 0)!.value as PdfDict
+const look = (file: EditedFile, content: string) =>
+  `/AP<</N ${file.addCompressed(file.dict(ref('look')), content).num} 0 R>>`
+
+/** Lays these entries over the dictionary at a path of keys from the part. */
+const set =
+  (part: Part, text: string | ((file: EditedFile) => string), ...path: string[]): Edit =>
+  file =>
+    changeDict(file, ref(part), path, dict => {
+      for (const entry of entries(typeof text === 'string' ? text : text(file))) dict.set(...entry)
+    })
+
+const answer = (part: Part, text: string, under = ''): Edit =>
+  set(part, file => `/V(${text})${look(file, `${under} ${says(text)}`)}`)
+
+const annots = (file: EditedFile) => file.list(file.dict(ref('page')).get('Annots'))
+const setAnnots = (file: EditedFile, list: ReturnType<typeof annots>) =>
+  changeDict(file, ref('page'), [], page => page.set('Annots', list))
+const add =
+  (text: string, content = ''): Edit =>
+  file =>
+    setAnnots(file, [...annots(file), file.add(entries(`/F 4${text}${look(file, content)}`))])
+const remove =
+  (part: Part): Edit =>
+  file =>
+    setAnnots(
+      file,
+      annots(file).filter(annot => (annot as Ref).num !== ref(part).num)
+    )
+const both =
+  (...edits: Edit[]): Edit =>
+  file =>
+    edits.map(edit => edit(file))
+
+const update = (pdf: Uint8Array, edit: Edit) => {
+  const file = new EditedFile(host, pdf)
+  edit(file)
+  return file.finish()
+}
+
+const FORGED = toBytes('BT /F1 24 Tf 72 700 Td (Pay 900 euros) Tj ET')
+const PAGES = /^bad .*Its pages were changed/
+const COVERED = /^warn .*hides or uncovers/
+const FORM = /^warn .*by more than filling it in/
+const FORBIDDEN = /^bad .*certification does not allow/
+const LOCKED = /^bad .*that were locked/
+const SIGNED_ANSWERS = /^warn .*answers that were signed/
+const OTHER = /^warn .*Other things/
+const UNKNOWN = /^warn .*cannot tell/
+
+const fill = answer('blank', 'Bob')
+const note = add(`/Subtype/Text${OVER_AMOUNT}`, '1 1 0 rg 20 10 20 20 re f')
+
+// biome-ignore format: one case a row
+const UPDATES: [string, Edit, RegExp, Signing?][] = [
+  ['the same objects written again', both(set('page', ''), set('font', '')), /^ok /],
+  ['an answer', fill, /^ok .*form answers$/],
+  ['an answer and its total', both(fill, answer('total', '5')), /^ok /],
+  ['a note on the text', note, /^ok .*comments$/],
+  ['a white text box over a rule', add(`/Subtype/FreeText${BESIDE}`, WHITE), /^ok /],
+  ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), /^ok /],
+  ['an answer under level 2', fill, /^ok /, { certify: 2 }],
+  ['a note under level 3', note, /^ok /, { certify: 3 }],
+  ['validation data under level 1', set('catalog', '/DSS<</Certs[]>>'), /^ok /, { certify: 1 }],
+
+  ['an answer under level 1', fill, FORBIDDEN, { certify: 1 }],
+  ['a note under level 2', note, FORBIDDEN, { certify: 2 }],
+  ['a field that only looks signed', add(`/Subtype/Widget/FT/Sig${BESIDE}/V<</ByteRange[0 1 2 3]>>`), FORBIDDEN, { certify: 2 }],
+  ['a second box for the same signature', add(`/Subtype/Widget/FT/Sig/Parent 12 0 R${BESIDE}`), FORBIDDEN, { certify: 2, existing: 'box' }],
+  ['a note, with the certification taken out', both(note, set('catalog', '/Perms null')), FORBIDDEN, { certify: 2 }],
+
+  ['new content', file => file.set(ref('content').num, new Map(), FORGED), PAGES],
+  ['other content under an escaped key', set('page', '/Cont#65nts 15 0 R'), PAGES],
+  ['another font', set('font', '/Encoding<</Differences[49/nine]>>'), PAGES],
+  ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
+  ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
+  ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
+  ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],
+  ['a resource for a name that was undefined', set('resources', '/Absent 15 0 R', 'XObject'), PAGES],
+  ['a change to a comment that is a resource too', set('disguised', '/F 6'), PAGES],
+
+  ['a text box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, WHITE + says('Pay 900')), COVERED],
+  ['a highlight that paints white', add(`/Subtype/Highlight${OVER_AMOUNT}`, WHITE), COVERED],
+  ['an answer over the amount', answer('overAmount', 'Pay 900', WHITE), COVERED],
+  ['a cover taken away', remove('disguised'), COVERED],
+  ['typed text changed', set('typed', file => look(file, says('Eve'))), /^warn .*drawings that were signed/],
+  ['typed text removed', remove('typed'), /^warn .*drawings that were signed/],
+
+  ['an answer replaced', answer('answered', 'Eve'), SIGNED_ANSWERS],
+  ['an answer drawn as another', set('answered', file => look(file, says('Eve'))), SIGNED_ANSWERS],
+  ['an answer to a field that showed one already', answer('showing', 'Eve'), SIGNED_ANSWERS],
+  ['a read-only field answered', answer('readOnly', 'Eve'), LOCKED],
+  ['a total that moves by itself', answer('total', '900'), LOCKED],
+  ['an answer to a field that the signature locks', fill, LOCKED, { existing: 'box' }],
+  ['a field drawn anew without an answer', set('blank', file => look(file, says('Eve'))), FORM],
+  ['a field moved', both(fill, set('blank', OVER_AMOUNT)), /^warn /],
+  ['a field hidden', set('answered', '/F 6'), FORM],
+  ['a field unlocked', set('readOnly', '/Ff 0'), FORM],
+  ['a field taken off its page', remove('answered'), FORM],
+  ['a new text field', add(`/Subtype/Widget/FT/Tx/T(new)${BESIDE}`), FORM],
+  ['all fields drawn from their values', set('catalog', '/NeedAppearances true', 'AcroForm'), FORM],
+  ['the signature box drawn anew', set('box', file => look(file, says('Eve'))), FORM, { existing: 'box' }],
+  ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
+
+  ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
+  ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
+]
+
+describe('changes after a signature', needs('openssl'), async () => {
+  const authority = await startAuthority()
+  after(authority.close)
+  const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
+  const contract = fileOf(Object.values(CONTRACT))
+  // Only one case needs the comment to be a resource of the page too.
+  const plain = update(contract, set('resources', '/Properties null'))
+  const verdicts = async (pdf: Uint8Array) =>
+    (await checkSignatures(host, pdf, '', [authority.root.cert.fingerprint])).map(
+      ({ status, integrity, since = '' }) => `${status} ${integrity} ${since}`
+    )
+
+  for (const [name, edit, expected, how] of UPDATES)
+    test(name, async () => {
+      const signed = await signBytes(
+        host,
+        name.includes('resource too') ? contract : plain,
+        ann,
+        how
+      )
+      assert.match((await verdicts(update(signed, edit)))[0], expected)
+    })
+
+  const section = (pdf: Uint8Array, objects: string, rows: string, size = 200) => {
+    const [, previous] = /startxref\s+(\d+)\s+%%EOF\s*$/.exec(toText(pdf))!
+    const trailer = `trailer<</Size ${size}/Root 1 0 R/Prev ${previous}>>`
+    const end = `startxref\n${pdf.length + objects.length}\n%%EOF\n`
+    return concat(pdf, toBytes(`${objects}xref\n${rows}${trailer}\n${end}`))
+  }
+  const row = (at: number, gen = 0) => `${`${at}`.padStart(10, '0')} 0000${gen} n \n`
+  const forged = (gen: number) => `4 ${gen} obj\n${stream(toText(FORGED))}\nendobj\n`
+  const TAILS: [string, (pdf: Uint8Array) => Uint8Array, RegExp][] = [
+    ['a line break', pdf => concat(pdf, toBytes('\r\n')), /^ok The document has not been changed/],
+    ['bytes that are no update', pdf => concat(pdf, toBytes('more text')), UNKNOWN],
+    ['an object without a cross-reference', pdf => concat(pdf, toBytes(forged(0))), UNKNOWN],
+    ['a broken cross-reference', pdf => section(pdf, forged(0), '4 1\nnonsense\n'), PAGES],
+    ['the content freed', pdf => section(pdf, '', '4 1\n0000000000 00001 f \n'), UNKNOWN],
+    [
+      'a forgery that an entry of a lower generation seems to take back',
+      pdf => {
+        const evil = section(pdf, forged(1), `4 1\n${row(pdf.length, 1)}`)
+        return section(evil, '', `4 1\n${row(toText(pdf).indexOf('4 0 obj'))}`)
+      },
+      PAGES
+    ]
+  ]
+  for (const [name, append, expected] of TAILS)
+    test(name, async () =>
+      assert.match((await verdicts(append(await signBytes(host, plain, ann))))[0], expected)
+    )
+
+  test('a later signature is fine, but vouches for nothing that it covers', async () => {
+    const once = await signBytes(host, plain, ann, { certify: 2 })
+    const image = { w: 5, h: 1, rgba: new Uint8Array(20).fill(255) }
+    const box = (y: number): Signing => ({
+      rect: [60, y, 260, y + 40],
+      look: { w: 200, h: 40, lines: [], image }
+    })
+    const [first, second] = await verdicts(await signBytes(host, update(once, fill), ann, box(50)))
+    assert.match(first, /^ok .*form answers, signatures$/)
+    assert.match(second, /^ok The document has not been changed/)
+    assert.match((await verdicts(await signBytes(host, once, ann, box(690))))[0], COVERED)
+    const commented = update(await signBytes(host, once, ann), note)
+    for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
+  })
+})

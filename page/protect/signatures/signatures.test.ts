@@ -1,0 +1,160 @@
+// A signed document's life: answers, validation data, further signatures, and taking one off.
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import { ocspRequest } from '../../../common/crypto/revocation'
+import { SavedFile } from '../../../engine/file/saved-file'
+import { certificateHandlers } from '../../../host/system/certificates'
+import { type Holder, startAuthority } from '../../../tests/authority'
+import { judgeBytes, needs } from '../../../tests/judges'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { ACCEPTED, idOf, pdfsigVerdicts } from '../../../tests/signing'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { messagesOf } from '../../core/document/messages'
+import { saveDoc, saveSigned } from '../../core/files/files'
+import { fileHooks } from '../../core/files/hooks'
+import { commitText } from '../../forms/fill/answers'
+import { trust } from '../ids/id-files'
+import { addLtv, type FetchAnswer, withValidationData } from './ltv'
+import { announceSignatures } from './message'
+import { signPdf } from './sign-pdf'
+import { openSignedVersion, removeLastSignature } from './signed-versions'
+import { verifyAll } from './verify'
+
+const host = startPage()
+Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+host.bridge.ltvFetch = certificateHandlers.ltvFetch
+await app.init()
+app.confirm = async () => true
+
+const form = await makePdf([{ text: ['Pay 100'] }], pdf => {
+  const field = pdf.getForm().createTextField('name')
+  field.addToPage(pdf.getPage(0), { x: 72, y: 500, width: 200, height: 20 })
+})
+
+describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), async () => {
+  const authority = await startAuthority()
+  after(authority.close)
+  const { root } = authority
+  const [ann, eve] = ['Ann', 'Eve'].map(name => authority.issue(name, { key: 'ec' }))
+  await trust(root.cert.fingerprint)
+
+  const sign = async (doc: Doc, holder: Holder, isStamped = false) => {
+    const name = `Signature${doc.info!.signatureCount + 1}`
+    const spec = { page: 0, name, sign: { name, time: new Date() } }
+    const stamp = isStamped ? async (query: Uint8Array) => authority.stamp(query) : undefined
+    await saveSigned(doc, await signPdf(doc, idOf(holder, root), spec, stamp), `/${doc.id}.pdf`)
+    return doc
+  }
+  const open = async (bytes = form, password = '') =>
+    (await app.openBytes(bytes, 'a.pdf', null, password))!
+  const verdicts = async (doc: Doc) =>
+    (await verifyAll(doc)).map(({ status, covers, since }) => [status, since ?? covers])
+
+  for (const password of ['', 'user'])
+    test(`is stamped, validated, filled in and signed again${password && ', encrypted'}`, async () => {
+      const encrypt = `--encrypt ${password} owner 256 --`.split(' ')
+      const bytes = password ? new Uint8Array(judgeBytes('qpdf', ...encrypt, form, '-')) : form
+      const doc = await sign(await open(bytes, password), ann, true)
+      assert.deepEqual(await addLtv(doc), {
+        certs: 3,
+        ocsp: 1,
+        crl: 0,
+        missing: ['Test time'],
+        revoked: []
+      })
+      await commitText(doc, 'name', 'Zoë Иванова')
+      await saveDoc(doc)
+      await sign(doc, eve)
+      assert.deepEqual(await verdicts(doc), [
+        ['ok', 'form answers, signatures, validation data'],
+        ['ok', 'all']
+      ])
+      const judged = pdfsigVerdicts(authority, doc.bytes!, '-upw', password)
+      assert.deepEqual(judged, [...ACCEPTED, ...ACCEPTED])
+
+      await addLtv(doc)
+      const file = new SavedFile(doc.bytes!, password)
+      const store = file.dict(file.dict(file.trailer.get('Root')).get('DSS'))
+      assert.equal(file.list(store.get('Certs')).length, 4, 'each certificate once')
+      assert.ok(file.list(store.get('OCSPs')).length >= 2, 'the first answer stays')
+      assert.equal(file.dict(store.get('VRI')).size, 2)
+    })
+
+  const job = { step() {}, signal: new AbortController().signal }
+  const gathered = async (doc: Doc, fetchAnswer: FetchAnswer) => {
+    const { bytes, report } = await withValidationData(doc, doc.bytes!, fetchAnswer, job)
+    return { report, verdict: (await verifyAll(await open(bytes)))[0] }
+  }
+  const ocspBy =
+    (holder: Holder): FetchAnswer =>
+    async (_, query) =>
+      query ? authority.ocsp(query, holder) : null
+  const onlyCrl: FetchAnswer = async (_, query) => (query ? null : authority.crl())
+
+  test('only genuine answers about the certificate count', async () => {
+    const doc = await sign(await open(), ann)
+    const impostor = authority.issue('Test root', {
+      key: 'ec',
+      profile: 'authority',
+      issuer: undefined
+    })
+    const responder = authority.issue('Responder', { key: 'ec', profile: 'responder' })
+    const aboutEve = authority.ocsp(await ocspRequest(eve.cert, root.cert))
+    const SERVERS: [string, FetchAnswer, ocsp: number, crl: number][] = [
+      ['a responder of the issuer', ocspBy(responder), 1, 0],
+      ['a list', onlyCrl, 0, 1],
+      ['silence', async () => null, 0, 0],
+      ['nonsense', async () => new Uint8Array(21), 0, 0],
+      ['an answer about somebody else', async () => aboutEve, 0, 0],
+      ['an answer by the holder', ocspBy(ann), 0, 0],
+      ['a list by an impostor', async () => authority.crl(impostor), 0, 0]
+    ]
+    for (const [name, server, ocsp, crl] of SERVERS) {
+      const { report } = await withValidationData(doc, doc.bytes!, server, job)
+      const missing = ocsp + crl ? [] : ['Ann']
+      assert.deepEqual(report, { certs: 2, ocsp, crl, missing, revoked: [] }, name)
+    }
+  })
+
+  test('a revocation is reported, kept and heeded', async () => {
+    const lost = authority.issue('Lost', { key: 'ec' })
+    const doc = await sign(await open(), lost)
+    authority.revoke(lost)
+    for (const server of [ocspBy(root), onlyCrl]) {
+      const { report, verdict } = await gathered(doc, server)
+      assert.deepEqual(report.revoked, ['Lost'])
+      assert.deepEqual([verdict.status, verdict.title], ['bad', 'Certificate was revoked'])
+    }
+    await addLtv(doc)
+    assert.equal(app.toasts.at(-1)!.kind, 'error')
+  })
+
+  test('the signature made last comes off, wherever its field stands', async () => {
+    const doc = await open()
+    announceSignatures(doc)
+    const fields = ['First', 'Second'].map(name => ({ page: 0, name }))
+    await doc.change('Add', () => doc.engine.call('addSignatureFields', doc.id, fields))
+    const files: Uint8Array[] = []
+    for (const existing of ['Second', 'First']) {
+      const spec = { page: 0, name: '', existing, sign: { name: 'Ann', time: new Date() } }
+      files.push(await signPdf(doc, idOf(ann, root), spec))
+      await saveSigned(doc, files.at(-1)!, '/two.pdf')
+    }
+    assert.match(messagesOf(doc)[0].text, /with 2 certificate signatures/)
+    const first = (await openSignedVersion(doc, 0))!
+    assert.deepEqual(
+      [first.name, first.bytes, first.dirty],
+      ['two (as signed).pdf', files[0], false]
+    )
+
+    assert.ok(await removeLastSignature(doc))
+    assert.deepEqual(await verdicts(doc), [['ok', 'all']])
+    assert.deepEqual([doc.dirty, host.files.get('/two.pdf')], [true, files[1]])
+    await saveDoc(doc)
+    assert.deepEqual(host.files.get('/two.pdf'), files[0])
+    assert.ok(await removeLastSignature(doc))
+    assert.deepEqual([doc.incremental, messagesOf(doc)], [false, []])
+  })
+})
