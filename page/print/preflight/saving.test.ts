@@ -36,12 +36,15 @@ const job = (signal = new AbortController().signal) => ({ signal, step() {} })
 
 test('a print-shop copy is written beside the document, which stays as it is', async () => {
   const doc = await open('flyer')
-  const [before, workers] = [await doc.saveBytes(), LocalWorker.running.size]
+  const before = await doc.saveBytes()
   await savePdfx(doc)
   assert.deepEqual([reported?.ok, reported?.issues], [true, []])
   assert.ok(host.files.get('/docs/flyer (X-1a).pdf')?.length)
   assert.deepEqual(await doc.saveBytes(), before)
-  assert.deepEqual([doc.dirty, LocalWorker.running.size], [false, workers])
+  assert.equal(doc.dirty, false)
+  const isScratch = ({ asked }: LocalWorker) =>
+    asked.includes('makePdfx') || asked.includes('preflight')
+  assert.ok(![...LocalWorker.running].some(isScratch), 'the scratch engines have ended')
 })
 
 test('a password that is not saved yet stops the copies and shows in preflight', async () => {
