@@ -7,6 +7,7 @@ import { type Figure, type Group, makeBench } from './kit'
 /** A feature keeps its figures in a file of its own and adds a line here. */
 const GROUPS: Record<string, Group> = {
   ocr: async bench => (await import('./ocr')).ocr(bench),
+  filling: async bench => (await import('./filling')).filling(bench),
   scans: async bench => (await import('./scans')).scans(bench),
   comments: async bench => (await import('./comments')).comments(bench),
   start: async bench => (await import('./start')).start(bench),

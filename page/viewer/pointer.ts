@@ -225,7 +225,7 @@ export function listenToPointer(
   const keyDown = (e: KeyboardEvent) => {
     if (e.code !== 'Space' || e.repeat || !isActive()) return
     const focus = document.activeElement
-    if (focus?.closest(TYPING)) return
+    if (focus?.closest(TYPING) || focus?.matches('.page-field:focus-visible')) return
     // On the pages the key would scroll; a focused button still gets its click.
     if (el.contains(focus) || focus === document.body) e.preventDefault()
     set({ space: true })

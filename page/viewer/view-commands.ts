@@ -265,6 +265,7 @@ defs([
   paneCommand('thumbs', 'Page thumbnails', 'layout-grid'),
   paneCommand('bookmarks', 'Bookmarks', 'bookmark'),
   paneCommand('comments', 'Comments list', 'message-square'),
+  paneCommand('fields', 'Form fields', 'form'),
   paneCommand('attachments', 'Attachments', 'paperclip'),
   paneCommand('signatures', 'Signatures', 'badge-check'),
   {
@@ -429,7 +430,6 @@ defs([
 
 // Panes that aren't built yet; each becomes a `paneCommand`.
 later([
-  { id: 'pane-fields', label: 'Form fields', icon: 'form', tab: 'View' },
   {
     id: 'pane-dests',
     label: 'Named places',

@@ -4,12 +4,20 @@ import { appUrl } from '../../core/addresses'
 
 const FAMILIES: Record<FieldFont, string> = { Helvetica: 'Sans', Times: 'Serif', Courier: 'Mono' }
 
+/** Those of appearance streams, so that the text doesn't jump when the editor closes. */
+const METRICS: FontFaceDescriptors = {
+  ascentOverride: '94.5%',
+  descentOverride: '22.4%',
+  lineGapOverride: '0%',
+  display: 'swap'
+}
+
 for (const [font, family] of Object.entries(FAMILIES))
   for (const face of ['Regular', 'Bold', 'Italic', 'BoldItalic']) {
     const source = `url(${appUrl('bundle', `fonts/Liberation${family}-${face}.ttf`)})`
     const weight = face.includes('Bold') ? 'bold' : 'normal'
     const style = face.includes('Italic') ? 'italic' : 'normal'
-    document.fonts.add(new FontFace(`Field ${font}`, source, { weight, style, display: 'swap' }))
+    document.fonts.add(new FontFace(`Field ${font}`, source, { weight, style, ...METRICS }))
   }
 
 export function cssFont({ font, bold, italic }: WidgetStyle, sizePx: number, linePx: number) {

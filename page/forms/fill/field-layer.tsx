@@ -4,6 +4,7 @@ import { FIELD } from '../../../common/annot-subtypes'
 import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
+import { allows } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { annotRect } from '../../viewer/controller'
@@ -22,6 +23,7 @@ const ROLES = { [FIELD.CHECKBOX]: 'checkbox', [FIELD.RADIO]: 'radio' } as const
 export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
   const redraw = useRedraw()
   const layer = useRef<HTMLDivElement>(null)
+  const isReturning = useRef(false)
   useLayoutEffect(() => {
     formEdit.listeners.add(redraw)
     return () => {
@@ -49,7 +51,16 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
     const next = step ? order[order.findIndex(({ id }) => id === widget.id) + step] : undefined
     if (next) return openEditor({ doc, widget: next, logic })
     const index = widgets.findIndex(({ id }) => id === widget.id)
+    isReturning.current = true
     layer.current?.querySelectorAll<HTMLElement>('.page-field')[index]?.focus()
+    isReturning.current = false
+  }
+  /** Whoever tabs into a text field from elsewhere wants to type. */
+  const onArrival = ({ relatedTarget, currentTarget }: FocusEvent, widget: FieldWidget) => {
+    const isByKey = relatedTarget && (currentTarget as Element).matches(':focus-visible')
+    const mayAsk = doc.locked || !allows(doc.info, 'fill') || doc.info?.signatureCount
+    if (isByKey && !isReturning.current && !mayAsk && hasEditor(widget))
+      void attempt(() => activateField(doc, widget))
   }
 
   return (
@@ -73,6 +84,9 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
             aria-label={labelOf(widget)}
             {...(role && { role, 'aria-checked': field.value === exportValue })}
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
+            onFocus={event => onArrival(event, widget)}
+            // Space ticks or opens the field; it must not also turn the page.
+            onKeyDown={event => event.key === ' ' && event.stopPropagation()}
             onClick={() => attempt(() => activateField(doc, widget))}
           />
         )

@@ -7,6 +7,7 @@ import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Button, Icon, IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import { ctl } from '../../viewer/controller'
@@ -20,6 +21,7 @@ import { hasEditor, labelOf } from './widgets'
 import './fields-pane.css'
 
 const LONGEST_ANSWER = 120
+const LONGEST_LABEL = 80
 /** How much of the page shows above a field that is gone to. */
 const ROOM_ABOVE = 80
 /** The page's picture comes first while somebody types answer after answer. */
@@ -47,7 +49,11 @@ export function FieldsPane({ doc }: { doc: Doc }) {
     const isInGroup = (other: FieldWidget) =>
       field.type === FIELD.RADIO && other.field.name === field.name && other.pageIndex === page
     const ids = widgets!.filter(other => other === widget || isInGroup(other)).map(({ id }) => id)
-    const copy = (text: string) => () => attempt(() => velm.writeClipboard({ text }))
+    const copy = (text: string) => () =>
+      attempt(() => {
+        mustAllow(doc, 'copy')
+        return velm.writeClipboard({ text })
+      })
     app.openMenu(event.clientX, event.clientY, [
       { label: 'Go to it', run: () => goToField(doc, widget) },
       {
@@ -115,6 +121,10 @@ export function FieldsPane({ doc }: { doc: Doc }) {
 const isSecret = ({ field }: FieldWidget) =>
   field.type === FIELD.TEXT && !!(field.flag & FIELD_FLAGS.PASSWORD)
 
+/** Some forms put whole instructions into a tooltip. */
+const shortened = (label: string) =>
+  label.length > LONGEST_LABEL ? `${label.slice(0, LONGEST_LABEL - 1).trimEnd()}…` : label
+
 function FieldRow({ widget, answer }: { widget: FieldWidget; answer: string }) {
   const { type, flag } = widget.field
   const key = kindOf(type)
@@ -123,8 +133,8 @@ function FieldRow({ widget, answer }: { widget: FieldWidget; answer: string }) {
   return (
     <>
       <Icon name={key ? FIELD_KINDS[key].icon : 'form'} />
-      <span>
-        {labelOf(widget)}
+      <span title={labelOf(widget)}>
+        {shortened(labelOf(widget))}
         {!!(flag & FIELD_FLAGS.REQUIRED) && <b title="Required"> *</b>}
       </span>
       <small>{`${kind} · page ${widget.pageIndex + 1}${access}`}</small>

@@ -11,7 +11,7 @@ export const isFillable = ({ field }: FieldWidget): boolean =>
 export const hasEditor = (widget: FieldWidget): boolean =>
   isFillable(widget) && [FIELD.TEXT, FIELD.COMBO, FIELD.LIST].includes(widget.field.type)
 
-export const labelOf = ({ field }: FieldWidget): string => field.alternateName || field.name
+export const labelOf = ({ field }: FieldWidget): string => field.alternateName?.trim() || field.name
 
 /** The widgets by rows ("R") or columns ("C"); for any other /Tabs, in the order of the page's /Annots. */
 export function tabOrder(widgets: FieldWidget[], tabs?: string): FieldWidget[] {

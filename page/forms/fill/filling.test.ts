@@ -1,0 +1,90 @@
+// Filling in with pointer and keys in the real window.
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { FIELD } from '../../../common/annot-subtypes'
+import type { FieldFormat, NewField } from '../../../common/forms/form-types'
+import { OPS } from '../../../engine/ops'
+import { openHost } from '../../../engine/testing'
+import { judge, needs } from '../../../tests/judges'
+import { makePdf } from '../../../tests/pdf'
+import { openProgram } from '../../../tests/window'
+
+const fmt: FieldFormat = { kind: 'number', dec: 2, sep: 0, neg: 0, cur: '$', pre: true }
+const FIELDS: Partial<NewField>[] = [
+  { name: 'rate', value: '1.5', scripts: { fmt: { kind: 'percent', dec: 0, sep: 0 } } },
+  { name: 'when', value: 'some day', scripts: { fmt: { kind: 'date', fmt: 'dd.mm.yyyy' } } },
+  { name: 'price', scripts: { fmt } },
+  { name: 'total', flags: 1, scripts: { fmt, calc: { expr: 'price * rate' } } },
+  {
+    name: 'size',
+    type: FIELD.COMBO,
+    look: { opts: ['Small', 'Large'].map(label => ({ label, value: label[0] })) }
+  },
+  { name: 'remark' },
+  { name: 'news', type: FIELD.CHECKBOX }
+]
+
+const folder = mkdtempSync(join(tmpdir(), 'filling-'))
+after(() => rmSync(folder, { recursive: true }))
+const path = join(folder, 'form.pdf')
+const host = await openHost()
+host.open('doc', await makePdf([{}]))
+OPS.addFields(
+  host,
+  'doc',
+  FIELDS.map((own, i) => {
+    return {
+      name: '',
+      type: FIELD.TEXT,
+      page: 0,
+      rect: { x: 40, y: 20 + 24 * i, w: 150, h: 20 },
+      ...own
+    }
+  })
+)
+writeFileSync(path, host.save('doc'))
+host.closeAll()
+
+const { page } = await openProgram([path])
+const { keyboard } = page
+const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
+const editing = (name: string) => page.waitForSelector(`.field-control[aria-label="${name}"]:focus`)
+const click = (name: string) => page.locator(`.page-field[aria-label="${name}"]`).click()
+
+test('tabbing through a form changes nothing, and neither does Escape', async () => {
+  await click('rate')
+  for (const name of ['rate', 'when', 'price', 'size', 'remark']) {
+    await editing(name)
+    if (name === 'remark') await keyboard.type('Not this')
+    await keyboard.press(name === 'remark' ? 'Escape' : 'Tab')
+  }
+  // The check box is next, and its turn comes after anything that was committed.
+  await keyboard.press('Tab')
+  await keyboard.press('Space')
+  await until('doc.undoStack.some(step => step.after.has("news"))')
+  assert.equal(await page.evaluate('__vellumora.doc.undoStack.length'), 1)
+})
+
+test(
+  'answers are checked, summed and saved, the one being typed too',
+  needs('pdftotext'),
+  async () => {
+    await click('price')
+    await editing('price')
+    await keyboard.type('much\n')
+    await until('__vellumora.toasts.some(toast => toast.text === "Type a number.")')
+    for (const _ of 'much') await keyboard.press('Backspace')
+    // Without a pause: no key may get lost between two fields.
+    for (const key of ['1', '0', '0', '0', 'Tab', 'l', 'Tab', 'O', 'K'] as const)
+      await keyboard.press(key)
+    await keyboard.down('Control')
+    await keyboard.press('s')
+    await keyboard.up('Control')
+    await until('!doc.dirty')
+    const words = judge('pdftotext', '-raw', readFileSync(path), '-').split('\n').slice(0, 6)
+    assert.deepEqual(words, ['150%', 'some day', '$1,000.00', '$1,500.00', 'Large', 'OK'])
+  }
+)
