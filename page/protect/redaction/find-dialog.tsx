@@ -54,7 +54,7 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
       ok={count ? `Mark ${count} for redaction` : 'Mark for redaction'}
       cancel="Close"
       disabled={!count}
-      extra={<Button label="Find" icon="search" onClick={() => attempt(find)} />}
+      extra={<Button label="Find" kind={count ? 'plain' : 'main'} onClick={() => attempt(find)} />}
       onOk={() => attempt(mark)}
       onEnter={() => attempt(count ? mark : find)}
       onClose={close}
