@@ -23,7 +23,8 @@ export function encryptForRecipients(
   const filter = dictionary({
     Type: '/CryptFilter',
     CFM: '/AESV3',
-    Length: '32',
+    // In bits, unlike the standard security handler's (ISO 32000-2, table 25).
+    Length: '256',
     EncryptMetadata: 'true',
     Recipients: envelopes.map(envelope => hexString(toText(envelope)))
   })

@@ -1,7 +1,24 @@
-// Traces of redacted content outside content streams: private data, XFA and the structure tree.
+// Traces of redacted content that paint nothing: comments, private data, XFA and the structure tree.
+import { ContentScanner } from '../content/content-scanner'
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
+
+/** A content stream without the comments between its operations: some producers repeat the text there. */
+export function withoutComments(content: string): string {
+  if (!content.includes('%')) return content
+  const scan = new ContentScanner(content)
+  const parts: string[] = []
+  let from = 0
+  const addGap = (gap: string) => parts.push(gap.includes('%') ? '\n' : gap)
+  while (scan.next()) {
+    addGap(content.slice(from, scan.start))
+    parts.push(content.slice(scan.start, scan.end))
+    from = scan.end
+  }
+  addGap(content.slice(from))
+  return parts.join('')
+}
 
 /**
  * Removes the catalog's PieceInfo, where applications keep their own copies and search indexes, and

@@ -16,7 +16,7 @@ import { pageNumbers } from '../pages/page-order'
 import { hull, type Polygon, rectangle, type Spot } from '../polygons'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
-import { removeAlternateText, removePrivateData, removeXfa } from './redact-traces'
+import { removeAlternateText, removePrivateData, removeXfa, withoutComments } from './redact-traces'
 import { ContentRedactor } from './redactor'
 import { removeUnpainted, strayContents } from './superseded-objects'
 import { removeUnusedCharProcs } from './type3-glyphs'
@@ -121,7 +121,10 @@ function redactPage(
   const painted = boxes.map(({ areas, color }) => paint(areas, color))
   const changed = new Map(page)
     .set('Annots', left)
-    .set('Contents', file.addCompressed(new Map(), [rest.text, ...painted].join('\n')))
+    .set(
+      'Contents',
+      file.addCompressed(new Map(), [withoutComments(rest.text), ...painted].join('\n'))
+    )
     .set('Resources', rest.resources)
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
   file.set(ref.num, changed)

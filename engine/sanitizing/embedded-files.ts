@@ -26,6 +26,7 @@ export function removeEmbeddedFiles(file: EditedFile): number {
   for (const specification of files)
     for (const stream of file.dict(specification.get('EF')).values())
       if (stream instanceof Ref) file.set(stream.num, 'null')
-  for (const value of specifications) if (value instanceof Ref) file.set(value.num, 'null')
+  for (const value of specifications)
+    if (value instanceof Ref && file.dict(value).has('EF')) file.set(value.num, 'null')
   return files.size
 }

@@ -65,5 +65,6 @@ export function removeLayers(file: EditedFile): void {
   removeActions(file, type => type === 'SetOCGState')
   changeEveryDict(file, dict => dict.delete('OC'))
   // Resource dictionaries may list groups that no content uses.
-  for (const group of groups) if (group instanceof Ref) file.set(group.num, 'null')
+  for (const group of groups)
+    if (group instanceof Ref && file.dict(group).has('Name')) file.set(group.num, 'null')
 }

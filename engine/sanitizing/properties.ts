@@ -1,7 +1,7 @@
 // Removing what a document says about itself: the information dictionary, XMP metadata on any object,
 // and the private data of the programs that made it.
 import type { EditedFile } from '../file/edited-file'
-import { Ref, textOfString, toText } from '../file/pdf-syntax'
+import { isStringToken, type PdfValue, Ref, textOfString, toText } from '../file/pdf-syntax'
 import { changeEveryDict } from './dictionaries'
 import { cutFromXfa } from './xfa-packets'
 
@@ -17,15 +17,20 @@ const XMP_NAMES: Record<string, string> = {
 
 const UNCOUNTED = ['CreationDate', 'ModDate', 'Trapped']
 
+const isText = (value: PdfValue | undefined) =>
+  typeof value === 'string' && isStringToken(value) && textOfString(value).trim() !== ''
+
 /** Answers how many properties there were; dates, XMP and private data alone count as one. */
 export function removeProperties(file: EditedFile): number {
   const info = file.trailer.get('Info')
   const stated = [...file.dict(info)]
-    .filter(([, value]) => textOfString(String(file.resolve(value))).trim())
+    .filter(([, value]) => isText(file.resolve(value)))
     .map(([key]) => key)
   const names = new Set([...stated.filter(key => !UNCOUNTED.includes(key)), ...namesInXmp(file)])
   let others = stated.length + cutFromXfa(file, 'x:xmpmeta')
-  if (info instanceof Ref) file.set(info.num, new Map())
+  // Some files name their page tree, or another object that is needed, as their /Info.
+  const isNeeded = ['Kids', 'Pages', 'Parent', 'Length'].some(key => file.dict(info).has(key))
+  if (info instanceof Ref && stated.length && !isNeeded) file.set(info.num, new Map())
   changeEveryDict(file, dict => {
     for (const key of ['Metadata', 'PieceInfo', 'SpiderInfo']) if (dict.delete(key)) others++
   })

@@ -3,11 +3,12 @@
 import { removeFromPages } from '../annots/annot-removal'
 import { flattenFields } from '../annots/flattening'
 import { bookmarks } from '../document/bookmarks'
-import { ensureInfo } from '../document/metadata'
 import { changeCatalog, editDocument, putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import { compacted } from '../file/loaded-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfDict, toText } from '../file/pdf-syntax'
+import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
@@ -96,8 +97,6 @@ export async function sanitize(
   removeAnnotations(host, id, chosen, counts)
   if (chosen.forms) flattenForm(host, id, counts)
   if (chosen.bookmarks) counts.bookmarks = countAll(bookmarks(host, id))
-  // One that lies in the trailer itself can't be changed there.
-  if (chosen.meta && readableFile(host, id).trailer.get('Info') instanceof Map) ensureInfo(host, id)
 
   const file = readableFile(host, id)
   const pages = pageRefs(file, pageNumbers(host, id))
@@ -117,13 +116,22 @@ export async function sanitize(
     removeLayers(file)
   }
   if (chosen.bookmarks) removeOutline(file)
+  if (chosen.bookmarks && chosen.links) removeNamedDestinations(file)
   for (const [kind, remove] of REMOVALS.filter(([kind]) => chosen[kind])) {
     await pace(pages.length, pages.length)
     counts[kind] += remove(file)
   }
   putChanges(host, id, file)
-  host.compact(id)
+  if (chosen.meta) compactWithoutInfo(host, id)
+  else host.compact(id)
   return counts
+}
+
+/** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */
+function compactWithoutInfo(host: EngineHost, id: string): void {
+  const { pw } = host.peek(id)
+  const bytes = openSaved(host.written(id), pw).with(new Map(), new Map([['Info', 'null']]))
+  host.reload(id, compacted(host, bytes, pw), true)
 }
 
 /** Those of the chosen kinds, and those in hidden layers that are about to go. */
@@ -168,6 +176,12 @@ function removeOutline(file: EditedFile): void {
     catalog.delete('Outlines')
     if (catalog.get('PageMode') === '/UseOutlines') catalog.delete('PageMode')
   })
+}
+
+/** Nothing leads to them any more, and their names often repeat the headings. */
+function removeNamedDestinations(file: EditedFile): void {
+  changeCatalog(file, [], catalog => catalog.delete('Dests'))
+  if (file.catalog.has('Names')) changeCatalog(file, ['Names'], names => names.delete('Dests'))
 }
 
 const END_OF_FILE = '%%EOF'

@@ -96,7 +96,8 @@ export function findUnseen(
     }
     followsRemoved = true
     found.texts.add(scan.start)
-    if (invisible) found.invisible.add(scan.start)
+    // Some only move the text position.
+    if (invisible && /\([^)]|<\s*\w/.test(scan.operand())) found.invisible.add(scan.start)
     if (state.ink.mode === CLIP_ONLY && !hidden())
       state = { ...state, clipping: [...state.clipping, scan.start] }
   }

@@ -18,6 +18,7 @@ const WELCOME_AFTER_MS = 400
 
 export async function startApp(): Promise<void> {
   logFaults()
+  keepTypingOffDisk()
   listenToHost()
   // Asked before it is needed: the first document is read while the frame is drawn.
   const waiting = Promise.all([velm.ready(), velm.cliJob().catch(() => null)])
@@ -88,6 +89,14 @@ async function reopenSession(): Promise<void> {
     if (!(await velm.exists(path).catch(() => false))) continue
     await app.openPath(path).catch(() => {})
   }
+}
+
+/** The browser saves what is typed into fields in its session file: words to redact, for one. */
+function keepTypingOffDisk(): void {
+  window.addEventListener('focusin', ({ target }) => {
+    if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)
+      target.autocomplete = 'off'
+  })
 }
 
 /** Writes what nobody caught to the problem log. */

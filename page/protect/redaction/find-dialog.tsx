@@ -9,7 +9,7 @@ import type { WordOptions } from '../../core/document/search-pattern'
 import { attempt, runJob } from '../../core/job'
 import { plural, rangesText } from '../../core/util'
 import { SavedChoices, type SavedChoicesWords } from '../saved-choices'
-import { type Findings, findForRedaction } from './finding'
+import { countOf, type Findings, findForRedaction } from './finding'
 import { markFound, toastMarked } from './marking'
 import { customExpression, expressionsOf, REDACT_PATTERNS, type RedactList } from './patterns'
 import { quoted } from './quotes'
@@ -26,7 +26,7 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [list, setList] = useState<RedactList>({ words: '', pats: [], custom: '' })
   const [options, setOptions] = useState<WordOptions>({ wholeWords: true, matchCase: false })
   const [findings, setFindings] = useState<Findings | null>(null)
-  const count = findings?.found.reduce((sum, { ranges }) => sum + ranges.length, 0) ?? 0
+  const count = findings?.found.reduce((sum, result) => sum + countOf(result), 0) ?? 0
   const change = (typed: Partial<RedactList>, ticked: Partial<WordOptions> = {}) => {
     setList({ ...list, ...typed })
     setOptions({ ...options, ...ticked })
@@ -121,10 +121,10 @@ function Results({ found, unsearched, pageCount }: Findings & { pageCount: numbe
     <div class="redact-results">
       {found.length > 0 && (
         <ul class="redact-list">
-          {found.map(({ page, ranges, samples }) => (
-            <li key={page}>
-              <b>Page {page + 1}</b> · {ranges.length} found{' '}
-              <span>{samples.map(sample => quoted(sample, 40, 38)).join(', ')}</span>
+          {found.map(result => (
+            <li key={result.page}>
+              <b>Page {result.page + 1}</b> · {countOf(result)} found{' '}
+              <span>{result.samples.map(sample => quoted(sample, 40, 38)).join(', ')}</span>
             </li>
           ))}
         </ul>

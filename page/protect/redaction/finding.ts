@@ -1,15 +1,25 @@
 // Searching all pages for what is to be redacted.
-import type { PageText } from '../../../engine/types'
+import { FIELD, FREE_TEXT, WIDGET } from '../../../common/annot-subtypes'
+import type { PageText, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { fromE } from '../../core/util'
 import { matchedRanges, readingsOf } from './readings'
+
+/** Text that stands on a page without being part of its content. */
+interface TextBox {
+  rect: Rect
+  text: string
+}
 
 export interface FindResult {
   page: number
   ranges: TextRange[]
+  /** Form fields and text boxes that hold a match. They are marked as a whole. */
+  boxes: TextBox[]
   /** The texts of the first few. */
   samples: string[]
 }
@@ -19,6 +29,8 @@ export interface Findings {
   /** Pages that show something but have no text to search, such as scans, and damaged ones. */
   unsearched: number[]
 }
+
+export const countOf = ({ ranges, boxes }: FindResult) => ranges.length + boxes.length
 
 const SAMPLES = 3
 /** A sound expression is through with a page in milliseconds. */
@@ -31,13 +43,19 @@ export function findForRedaction(doc: Doc, expressions: RegExp[], job: Job): Pro
     for (let page = 0; page < doc.count; page++) {
       job.step(page, doc.count)
       const text = await searchableText(doc, page)
-      if (!text) {
-        findings.unsearched.push(page)
-        continue
-      }
-      const ranges = await rangesIn(matcher, text, expressions, job.signal)
-      const samples = ranges.slice(0, SAMPLES).map(range => textOf(text, ...range))
-      if (ranges.length) findings.found.push({ page, ranges, samples })
+      if (!text) findings.unsearched.push(page)
+      if (!doc.canDraw(page)) continue
+      const readings = text ? readingsOf(text) : []
+      const allBoxes = await textBoxes(doc, page)
+      const texts = [...readings, ...allBoxes].map(({ text }) => text)
+      const matches = await matchInTime(matcher, texts, expressions, job.signal)
+      const ranges = matchedRanges(readings, matches)
+      const boxes = allBoxes.filter((_, i) => matches[readings.length + i]!.length)
+      const samples = [
+        ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
+        ...boxes.map(box => box.text)
+      ].slice(0, SAMPLES)
+      if (samples.length) findings.found.push({ page, ranges, boxes, samples })
     }
     return findings
   })
@@ -56,14 +74,26 @@ async function searchableText(doc: Doc, page: number): Promise<PageText | null> 
   }
 }
 
-async function rangesIn(
+const TEXT_FIELDS: number[] = [FIELD.TEXT, FIELD.COMBO, FIELD.LIST]
+
+async function textBoxes({ engine, id }: Doc, page: number): Promise<TextBox[]> {
+  const annots = await engine.call('annots', id, page)
+  const hasFields = annots.some(({ type }) => type === WIDGET)
+  const answers = (hasFields ? await engine.call('pageFields', id, page) : [])
+    .filter(({ field }) => TEXT_FIELDS.includes(field.type))
+    .map(({ rect, field }) => ({ rect, contents: field.value }))
+  return [...annots.filter(({ type }) => type === FREE_TEXT), ...answers].flatMap(
+    ({ rect, contents }) => (contents ? { rect: fromE(rect), text: contents } : [])
+  )
+}
+
+async function matchInTime(
   matcher: Engine,
-  text: PageText,
+  texts: string[],
   expressions: RegExp[],
   signal: AbortSignal
 ) {
-  const readings = readingsOf(text)
-  const texts = readings.map(reading => reading.text)
+  signal.throwIfAborted()
   // Ending the worker fails its request quietly.
   const stop = () => matcher.terminate()
   let isTooSlow = false
@@ -73,7 +103,7 @@ async function rangesIn(
   }, PAGE_LIMIT_MS)
   signal.addEventListener('abort', stop)
   try {
-    return matchedRanges(readings, await matcher.call('matchTexts', texts, expressions))
+    return await matcher.call('matchTexts', texts, expressions)
   } catch (failure) {
     throw isTooSlow
       ? new Refusal('That pattern takes too long to search with. Try a simpler one.')

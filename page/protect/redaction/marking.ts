@@ -65,9 +65,13 @@ export async function redactSelection(doc: Doc): Promise<void> {
 
 /** Answers how many marks were made. */
 export function markFound(doc: Doc, found: FindResult[], job: Job): Promise<number> {
-  const ranges = new Map(found.map(({ page, ranges }) => [page, ranges]))
-  const marksOf = (page: number) => marksOfRanges(doc, page, ranges.get(page)!)
-  return addAll(doc, 'Mark for redaction', [...ranges.keys()], marksOf, job)
+  const results = new Map(found.map(result => [result.page, result]))
+  const marksOf = async (page: number) => {
+    const { ranges, boxes } = results.get(page)!
+    const whole = boxes.map(({ rect, text }) => markupRecord('redact', REDACTION, [rect], text))
+    return [...(await marksOfRanges(doc, page, ranges)), ...whole]
+  }
+  return addAll(doc, 'Mark for redaction', [...results.keys()], marksOf, job)
 }
 
 /** Covers every hit of the document's search. Null when there is none. */

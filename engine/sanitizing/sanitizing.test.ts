@@ -1,0 +1,279 @@
+// What sanitizing leaves in the saved file, searched in qpdf's plain copy of it.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { judge, judgeBytes, needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { toBytes, toText } from '../file/pdf-syntax'
+import { SavedFile } from '../file/saved-file'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { SanitizeOptions } from './sanitizing'
+
+const host = await openHost()
+
+interface Parts {
+  catalog?: string
+  page?: string
+  resources?: string
+  content?: string
+  /** Numbered from 5. */
+  objects?: string[]
+}
+
+const FONT = '/Font<</AA<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'
+const text = (words: string, y = 100) => `BT /AA 12 Tf 20 ${y} Td (${words}) Tj ET`
+const form = (content: string, entries = '') =>
+  stream(content, `/Subtype/Form/BBox[0 0 200 200]/Resources<<${FONT}>>${entries}`)
+
+function pdfOf({ catalog = '', page = '', resources = '', content, objects = [] }: Parts) {
+  return fileOf([
+    `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
+    `<</Type/Pages/Count 1/Kids[3 0 R]/Resources<<${FONT}${resources}>>>>`,
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${page}>>`,
+    stream(content ?? text('KEPT')),
+    ...objects
+  ])
+}
+
+const withInfo = (bytes: Uint8Array, info: string) =>
+  toBytes(toText(bytes).replace('/Root', `/Info ${info}/Root`))
+
+const pixels = () => OPS.render(host, 'a', 0, { scale: 1, annots: false }).data
+
+/** All that the saved file says, with its hexadecimal strings spelt out. */
+function savedText(...options: string[]): string {
+  const plain = judgeBytes('qpdf', '--qdf', ...options, host.save('a'), '-').toString('latin1')
+  return plain.replace(/<([0-9a-f]+)>/g, (_, hex) => Buffer.from(hex, 'hex').toString('latin1'))
+}
+
+const SCRIPT = '<</S/JavaScript/JS(SECRET)>>'
+const annot = (entries: string) => `<</Type/Annot/Rect[0 0 9 9]${entries}>>`
+const XMP = '<x:xmpmeta><dc:creator><rdf:li>SECRET</rdf:li></dc:creator></x:xmpmeta>'
+const LAYERS = '/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>'
+const GROUPS = ['<</Type/OCG/Name(SECRET on)>>', '<</Type/OCG/Name(SECRET off)>>']
+
+/** Each file holds "SECRET", which must go, and "KEPT", which must stay. */
+const CASES: [name: string, kind: keyof SanitizeOptions, count: number, file: Uint8Array][] = [
+  [
+    'an information dictionary',
+    'meta',
+    2,
+    withInfo(pdfOf({ objects: ['<</Title(SECRET)/Client(SECRET)/Author()>>'] }), '5 0 R')
+  ],
+  ['one that lies in the trailer', 'meta', 1, withInfo(pdfOf({}), '<</Title(SECRET)>>')],
+  [
+    'XMP, where /Info names the page tree',
+    'meta',
+    1,
+    withInfo(pdfOf({ catalog: '/Metadata 5 0 R', objects: [stream(XMP)] }), '2 0 R')
+  ],
+  [
+    'the XMP of a form XObject',
+    'meta',
+    1,
+    pdfOf({
+      resources: '/XObject<</X 5 0 R>>',
+      content: '/X Do',
+      objects: [form(text('KEPT'), '/Metadata 6 0 R'), stream(XMP)]
+    })
+  ],
+  [
+    'document scripts and the open action',
+    'scripts',
+    2,
+    pdfOf({ catalog: `/OpenAction${SCRIPT}/Names<</JavaScript<</Names[(a)${SCRIPT}]>>>>` })
+  ],
+  [
+    'a script on a parent field',
+    'scripts',
+    1,
+    pdfOf({
+      catalog: '/AcroForm<</Fields[5 0 R]>>',
+      page: '/Annots[6 0 R]',
+      objects: [
+        `<</FT/Tx/T(a)/Kids[6 0 R]/AA<</K${SCRIPT}>>>>`,
+        annot('/Subtype/Widget/Parent 5 0 R')
+      ]
+    })
+  ],
+  [
+    'scripts around a link in a circular chain',
+    'scripts',
+    2,
+    pdfOf({
+      content: '',
+      page: `/Annots[${annot('/Subtype/Link/A 5 0 R')}]`,
+      objects: [`<</S/Launch/F(SECRET)/Next[5 0 R<</S/URI/URI(KEPT)/Next${SCRIPT}>>]>>`]
+    })
+  ],
+  [
+    'a script on a bookmark',
+    'scripts',
+    1,
+    pdfOf({
+      content: '',
+      catalog: '/Outlines<</First 5 0 R/Last 5 0 R>>',
+      objects: [`<</Title(KEPT)/A${SCRIPT}>>`]
+    })
+  ],
+  [
+    'scripts with disguised names',
+    'scripts',
+    2,
+    pdfOf({
+      page: `/#41#41<</O${SCRIPT}>>/Annots[${annot('/Subtype/Link/A<</#53/L#61unch/F(SECRET)>>')}]`
+    })
+  ],
+  [
+    'a script in an XFA form',
+    'scripts',
+    1,
+    pdfOf({
+      content: '',
+      catalog: '/AcroForm<</Fields[]/XFA 5 0 R>>',
+      objects: [stream('<a><script/>KEPT<script b="c"\n>SECRET</script\n></a>')]
+    })
+  ],
+  [
+    'attached, associated and pinned files',
+    'attachments',
+    3,
+    pdfOf({
+      catalog: '/Names<</EmbeddedFiles<</Names[(a)5 0 R]>>>>/AF[5 0 R]',
+      page: `/AF[<</EF<</F 6 0 R>>>>]/Annots[${annot('/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>')}]`,
+      objects: ['<</F(SECRET)/EF<</F 6 0 R>>>>', stream('SECRET'), stream('SECRET')]
+    })
+  ],
+  [
+    'a comment and its reply',
+    'comments',
+    1,
+    pdfOf({
+      content: '',
+      page: `/Annots[5 0 R${annot('/Subtype/Text/IRT 5 0 R/Contents(SECRET)')}${annot('/Subtype/Link/A<</S/URI/URI(KEPT)>>')}]`,
+      objects: [annot('/Subtype/Text/Contents(SECRET)')]
+    })
+  ],
+  [
+    'bookmarks at two depths',
+    'bookmarks',
+    2,
+    pdfOf({
+      catalog: '/Outlines<</First 5 0 R>>',
+      objects: ['<</Title(SECRET)/First 6 0 R>>', '<</Title(SECRET)>>']
+    })
+  ],
+  [
+    'invisible text in the middle of a line',
+    'hiddenText',
+    1,
+    pdfOf({
+      content:
+        'BT /AA 12 Tf 20 100 Td 3 Tr /Span<</ActualText(SECRET)>>BDC (SECRET) Tj EMC 0 Tr (KEPT) Tj ET'
+    })
+  ],
+  [
+    'transparent text, also through a form',
+    'hiddenText',
+    2,
+    pdfOf({
+      resources: '/ExtGState<</G<</ca 0.01>>>>/XObject<</X 5 0 R>>',
+      content: `q /G gs ${text('SECRET')} /X Do Q ${text('KEPT', 50)}`,
+      objects: [form(text('SECRET'))]
+    })
+  ],
+  [
+    'clipping text, unless it is painted through',
+    'hiddenText',
+    1,
+    pdfOf({ content: `q 7 Tr ${text('SECRET')} Q q 7 Tr ${text('KEPT', 50)} 0 0 200 200 re f Q` })
+  ],
+  [
+    'a hidden layer that sets the colour of what follows',
+    'layers',
+    2,
+    pdfOf({
+      catalog: LAYERS,
+      resources: '/Properties<</On 5 0 R/Off 6 0 R>>/XObject<</X 7 0 R>>',
+      content: `/OC/Off BDC 1 0 0 rg 0 0 50 50 re f /OC/On BDC ${text('SECRET')} EMC /X Do EMC /OC/On BDC ${text('KEPT', 70)} EMC`,
+      objects: [...GROUPS, form(text('SECRET'))]
+    })
+  ],
+  [
+    'a form and a comment that a membership dictionary hides',
+    'layers',
+    2,
+    pdfOf({
+      catalog: LAYERS,
+      page: `/Annots[${annot('/Subtype/Text/Contents(SECRET)/OC 6 0 R')}]`,
+      resources: '/XObject<</X 7 0 R/Y 8 0 R>>',
+      content: '/X Do /Y Do',
+      objects: [
+        ...GROUPS,
+        form(text('SECRET'), '/OC<</Type/OCMD/OCGs[5 0 R 6 0 R]/P/AllOn>>'),
+        form(text('KEPT', 50), '/OC<</Type/OCMD/VE[/Not 6 0 R]>>')
+      ]
+    })
+  ]
+]
+
+for (const [name, kind, count, file] of CASES)
+  test(`${kind}: ${name}`, needs('qpdf'), async () => {
+    host.open('a', file)
+    const before = pixels()
+    assert.equal((await OPS.examine(host, 'a'))[kind], count)
+    assert.equal((await OPS.sanitize(host, 'a', { [kind]: true }))[kind], count)
+    const saved = savedText()
+    assert.doesNotMatch(saved, /SECRET/)
+    assert.match(saved, /KEPT/)
+    const after = pixels()
+    assert.ok(
+      before.every((value, i) => Math.abs(value - after[i]) < 8),
+      'the page looks the same'
+    )
+    assert.equal((await OPS.examine(host, 'a'))[kind], 0)
+  })
+
+test(
+  'flattening keeps what a field shows and drops values that none does',
+  needs('qpdf'),
+  async () => {
+    const shown = '<</Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 200 200]/AP<</N 6 0 R>>>>'
+    const catalog = '/AcroForm<</Fields[5 0 R<</FT/Tx/T(b)/V(SECRET)>>]>>'
+    host.open(
+      'a',
+      pdfOf({ catalog, page: '/Annots[5 0 R]', content: '', objects: [shown, form(text('KEPT'))] })
+    )
+    assert.equal((await OPS.sanitize(host, 'a', { forms: true })).forms, 1)
+    assert.doesNotMatch(savedText(), /SECRET|Widget/)
+    assert.match(OPS.pageText(host, 'a', 0).chars.join(''), /KEPT/)
+  }
+)
+
+test(
+  'earlier versions are counted, and gone even when nothing else is',
+  needs('qpdf'),
+  async () => {
+    const update = (bytes: Uint8Array, words: string) =>
+      new SavedFile(bytes).with(new Map([[4, { value: new Map(), data: toBytes(text(words)) }]]))
+    const first = pdfOf({ content: text('SECRET'), objects: [stream('%!PS\n%%EOF')] })
+    const file = update(update(first, 'SECRET'), 'KEPT')
+    assert.equal(OPS.earlierVersions(host, file), 2)
+    assert.equal(OPS.earlierVersions(host, judgeBytes('qpdf', '--linearize', file, '-')), 0)
+    host.open('a', file)
+    await OPS.sanitize(host, 'a', { links: true })
+    assert.equal(OPS.earlierVersions(host, host.save('a')), 0)
+    assert.doesNotMatch(toText(host.save('a')), /SECRET/)
+  }
+)
+
+test('an encrypted file is cleaned and stays encrypted', needs('qpdf'), async () => {
+  const file = withInfo(
+    pdfOf({ page: `/AA<</O${SCRIPT}>>`, objects: ['<</Title(SECRET)>>'] }),
+    '5 0 R'
+  )
+  host.open('a', judgeBytes('qpdf', '--encrypt', 'u', 'o', '256', '--', file, '-'), 'u')
+  await OPS.sanitize(host, 'a', { meta: true, scripts: true })
+  assert.match(judge('qpdf', '--password=u', '--check', host.save('a')), /AESv3/)
+  assert.doesNotMatch(savedText('--password=u', '--decrypt'), /SECRET/)
+})

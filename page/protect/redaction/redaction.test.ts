@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { judge, needs } from '../../../tests/judges'
+import { makePdf, type TestPage } from '../../../tests/pdf'
+import { fileOf, stream } from '../../../tests/raw-pdf'
+import type { Doc } from '../../core/document/doc'
+import { type WordOptions, wordsPattern } from '../../core/document/search-pattern'
+import { saveRecoveryCopy } from '../../core/files/recovery'
+import { fromE } from '../../core/util'
+import { runSearch } from '../../viewer/search/search'
+import { answering, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
+import { applyChosen, applyRedactions, redactionMarks } from './applying'
+import { findForRedaction } from './finding'
+import {
+  markFound,
+  markWholePages,
+  redactSearchResults,
+  redactSelection,
+  repeatMark
+} from './marking'
+import { expressionsOf, type RedactList } from './patterns'
+
+const job = { signal: new AbortController().signal, step() {} }
+const USUAL: WordOptions = { wholeWords: true, matchCase: false }
+
+const opened = async (...args: Parameters<typeof makePdf>) =>
+  (await openFile(await makePdf(...args)))!
+
+function find(doc: Doc, list: Partial<RedactList>, options: Partial<WordOptions> = {}) {
+  const all = { words: '', pats: [], custom: '', ...list }
+  return findForRedaction(doc, expressionsOf(all, { ...USUAL, ...options })!, job)
+}
+
+const markWords = async (doc: Doc, words: string) =>
+  markFound(doc, (await find(doc, { words })).found, job)
+
+const marked = async (doc: Doc) => (await redactionMarks(doc)).map(({ annot }) => annot.contents)
+
+const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<WordOptions>?][] = [
+  [['Ann, Anna and ann'], { words: 'Ann' }, ['Ann', 'ann']],
+  [['Ann, Anna and ann'], { words: 'Ann' }, ['Ann', 'Ann'], { wholeWords: false, matchCase: true }],
+  [['to Ann', 'Lee today'], { words: 'Ann\nAnn Lee' }, ['Ann\nLee']],
+  [['is confi-', 'dential here'], { words: 'confidential' }, ['confidential']],
+  [['Mr Smith-', 'Jones left'], { words: 'Smith-Jones' }, ['SmithJones']],
+  [['Mr Smith-', 'Jones left'], { words: 'Jones' }, ['Jones']],
+  [
+    ['(555) 123-4567, +1 555.123.4567, 555-123-', '4567, 12-34'],
+    { pats: ['phone'] },
+    ['(555) 123-4567', '+1 555.123.4567', '555-123-\n4567']
+  ],
+  [
+    ['josé.núñez@example.com. And ann@', 'example.org'],
+    { pats: ['email'] },
+    ['josé.núñez@example.com', 'ann@\nexample.org']
+  ],
+  [['078-05-1120 or 1078-05-1120'], { pats: ['ssn'] }, ['078-05-1120']],
+  [['card 4111 1111', '1111 1111 is 4111 1111'], { pats: ['card'] }, ['4111 1111\n1111 1111']],
+  [['3/4/21 and Sept. 3,', '2021 and May 5'], { pats: ['date'] }, ['3/4/21', 'Sept. 3,\n2021']],
+  [
+    ['90210-1234 123456 $ 1,200.50 www.a.example/b c'],
+    { pats: ['zip', 'url', 'money'] },
+    ['90210-1234', '$ 1,200.50', 'www.a.example/b']
+  ],
+  [['INV-12 inv'], { custom: 'inv\\-\\d+|x*' }, ['INV-12']]
+]
+test('what a search finds, also where lines break', async () => {
+  const doc = await opened(SEARCHES.map(([text]): TestPage => ({ text })))
+  for (const [page, [, list, samples, options]] of SEARCHES.entries()) {
+    const { found } = await find(doc, list, options)
+    assert.deepEqual(found.find(result => result.page === page)?.samples, samples)
+  }
+})
+
+const WORDS: [words: string, text: string, found: boolean][] = [
+  ['Jos', 'José', false],
+  ['José', 'Jose\u0301 said', true],
+  ['Иван', 'Иванов', false],
+  ['иван', '«Иван»', true],
+  ['李明', '请李明先生', true],
+  ['Ann', '请Ann先生', true],
+  ["O'Neil (Jr.)", 'O’Neil  (Jr.)²', true]
+]
+for (const [words, text, found] of WORDS)
+  test(`the whole word "${words}" in "${text}"`, () =>
+    assert.equal(wordsPattern(words, USUAL).test(text), found))
+
+test('an empty search and an invalid pattern are refused', () => {
+  assert.equal(expressionsOf({ words: ' \n', pats: [], custom: '' }, USUAL), null)
+  assert.equal(expressionsOf({ words: 'Ann', pats: [], custom: '(' }, USUAL), null)
+})
+
+test('answers in fields are found, and pages without text are named', needs('qpdf'), async () => {
+  const doc = await opened([{}, {}, {}], pdf => {
+    const field = pdf.getForm().createTextField('name')
+    field.setText('Ann Lee')
+    field.addToPage(pdf.getPage(0))
+    pdf.getPage(1).drawRectangle({ width: 9, height: 9 })
+  })
+  const { found, unsearched } = await find(doc, { words: 'Lee' })
+  assert.deepEqual(unsearched, [1])
+  assert.equal(await markFound(doc, found, job), 1)
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const file = await savedFile(doc)
+  assert.doesNotMatch(judge('qpdf', '--qdf', file, '-'), /Lee|4c6565|004c00650065/i)
+})
+
+test('a comment in the content stream does not repeat the word', needs('qpdf'), async () => {
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R>>',
+    stream('% Zanzibar\nBT /F 12 Tf 9 99 Td (Zanzibar) Tj 0 -50 Td (100%) Tj ET')
+  ])
+  const doc = (await openFile(file))!
+  await markWords(doc, 'Zanzibar')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const plain = judge('qpdf', '--qdf', await savedFile(doc), '-')
+  assert.doesNotMatch(plain, /Zanzibar/)
+  assert.match(plain, /100%/)
+})
+
+test('a selection backwards over pages, search hits and whole pages become marks', async () => {
+  const doc = await opened([{ text: ['one two'] }, { text: ['three'] }, { text: ['four two'] }])
+  doc.sel = { kind: 'text', page: 2, start: 4, end: 4, page2: 0, end2: 4 }
+  await redactSelection(doc)
+  assert.deepEqual(await marked(doc), ['two', 'three', 'four'])
+  await doc.undo()
+  await runSearch(doc, 'two', 0, false)
+  await redactSearchResults(doc)
+  assert.equal(lastNotice(), 'Marked 2 places for redaction.')
+  answering('2', '9')
+  await markWholePages(doc)
+  await assert.rejects(markWholePages(doc), /not pages in this document/)
+  assert.deepEqual(await marked(doc), ['two', 'Whole page', 'two'])
+})
+
+test('a repeated mark is moved to end inside a narrower page', async () => {
+  const doc = await opened([{ text: ['Account'] }, { size: [100, 792] }])
+  await markWords(doc, 'Account')
+  const [{ annot }] = await redactionMarks(doc)
+  assert.equal(await repeatMark(doc, 0, annot, [0, 1], job), 1)
+  const [from, copy] = (await redactionMarks(doc)).map(mark => fromE(mark.annot.rect))
+  assert.deepEqual(
+    [copy.x + copy.w, copy.y, copy.w].map(Math.round),
+    [100, from.y, from.w].map(Math.round)
+  )
+})
+
+test(
+  'a signed file asks first, and then neither it nor its recovery copy has the word',
+  needs('pdftotext'),
+  async () => {
+    const doc = await opened([{ text: ['Dear Zanzibar friend'] }], pdf => {
+      const V = { Type: 'Sig', ByteRange: [0, 1, 2, 3], Contents: PDFHexString.of('00') }
+      const field = pdf.context.register(pdf.context.obj({ FT: 'Sig', T: PDFString.of('s'), V }))
+      pdf.catalog.set(PDFName.of('AcroForm'), pdf.context.obj({ Fields: [field] }))
+    })
+    await markWords(doc, 'Zanzibar')
+    await saveRecoveryCopy(doc)
+    answering(false)
+    await applyRedactions(doc)
+    assert.deepEqual([doc.incremental, await marked(doc)], [true, ['Zanzibar']])
+    const asked = answering(true, true, false)
+    await applyRedactions(doc)
+    assert.deepEqual(asked, [
+      'Break signatures?',
+      'Apply redactions?',
+      'Also clean hidden information?'
+    ])
+    for (const file of [recoveryCopy(doc), await savedFile(doc)]) {
+      assert.match(judge('pdftotext', file, '-'), /^Dear\s+friend\s*$/)
+      assert.equal(Buffer.from(file).toString('latin1').match(/%%EOF/g)!.length, 1)
+    }
+  }
+)
+
+for (const [fill, ink] of [
+  ['#ffffff', '#000000'],
+  ['#000000', '#ffffff']
+])
+  test(`a review drops unticked marks and writes the reason where it fits on ${fill}`, async () => {
+    const doc = await opened([{ text: ['Zanzibarian', 'it', 'stays'] }])
+    await markWords(doc, 'Zanzibarian\nit\nstays')
+    const marks = await redactionMarks(doc)
+    await applyChosen(doc, marks.slice(0, 2), marks.slice(2), { reason: '(b)(6)', fill }, job)
+    assert.deepEqual(await marked(doc), [])
+    const words = (await doc.text(0)).chars.join('').split(/\s+/).filter(Boolean)
+    assert.deepEqual(words.sort(), ['(b)(6)', 'stays'])
+    const objects = await doc.engine.call('objects', doc.id, 0)
+    assert.deepEqual(
+      objects.slice(-2).map(object => object.color),
+      [fill, ink]
+    )
+  })
