@@ -38,9 +38,9 @@ const UNPAINTED: Record<string, string[]> = {
   '/Image': ['SMask', 'Mask']
 }
 
-/** Progress is counted in thousandths; the images take what the pages leave. */
-const PAGES_SHARE = 400
-const ALL = 1000
+/** Progress is counted in percent; the images take what the pages leave. */
+const PAGES_SHARE = 40
+const ALL = 100
 
 const noCounts = () => ({ drawing: 0, picture: 0, shading: 0, spot: 0, group: 0 })
 
