@@ -115,7 +115,8 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     if (!fonts.has(handle)) fonts.set(handle, readFont(host, handle))
     if (!looks.has(key)) {
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
-      const generic = mono ? 'mono' : serif ? 'serif' : 'sans'
+      // The font of a recognised scan's words has a fixed pitch only because it has no shapes.
+      const generic = invisible ? 'serif' : mono ? 'mono' : serif ? 'serif' : 'sans'
       const b = bold && (BOLD_NAME.test(font) || !PLAIN_NAME.test(font))
       looks.set(key, { font, generic, size, b, i: italic, color, invisible })
     }

@@ -1,8 +1,9 @@
 // Tables without a grid, whose columns show only in how their cells line up.
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { Rect } from '../../../engine/types'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
-import { isListing, markerOf } from './paragraphs'
+import { isListing, LEADER, markerOf } from './paragraphs'
 import { MOST_COLUMNS } from './ruled-tables'
 import { tableCell } from './table-cells'
 
@@ -63,6 +64,7 @@ export function columnAt(columns: Stretch[], piece: Stretch): number {
 const isRow = (line: TextLine) =>
   line.cells.length > 1 &&
   !isListing(line) &&
+  !LEADER.test(line.text) &&
   !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. */
@@ -136,6 +138,14 @@ function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
   const aligns = columns.map((_, c) =>
     columnAlign(slots.flatMap(row => (row[c].length ? unionRects(row[c]) : [])))
   )
+  // Rules and shading show how far the table reaches beyond its text.
+  const around = padRect(text, size)
+  const isOfTable = (mark: Rect) =>
+    mark.y >= around.y && bottomOf(mark) <= bottomOf(around) && overlap(mark, text) > 0
+  const reach = unionRects([
+    padRect(text, size / 2),
+    ...[...source.rules, ...source.fills].filter(isOfTable)
+  ])
   const xs = [
     text.x - size / 2,
     ...extents.slice(1).map(({ x }, c) => {
@@ -144,7 +154,9 @@ function tableOf(source: PageSource, rows: TextLine[][]): TableBlock | null {
         ? Math.max((x + end) / 2, x - size / 2)
         : (x + end) / 2
     }),
-    rightOf(text) + size / 2
+    aligns.at(-1) === 'left'
+      ? Math.max(rightOf(reach), rightOf(text) + 1.5 * size)
+      : rightOf(text) + size / 2
   ]
   const ys = [
     text.y - size / 5,

@@ -105,6 +105,14 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     stacked(['if (a) {     // one', '}            // two'], 72, 100, { font: 'Courier' }),
     ['p if (a) {\t// one', 'p }\t// two']
   ],
+  [
+    'numbered contents are no table',
+    [100, 112].flatMap((y): Placed[] => [
+      ['1.1', 72, y],
+      [`Part ${'.'.repeat(30)}1-2`, 120, y]
+    ]),
+    ['p 1.1\tPart\t1-2', 'p 1.1\tPart\t1-2']
+  ],
   ['figures stay in their column', FIGURES, ['Apples|1,200|7 / Pears|5|88,000,000 / Plums||12']],
   [
     'a grid with a title across it and no rules between its rows',

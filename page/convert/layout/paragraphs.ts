@@ -10,7 +10,7 @@ import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 export const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*\uf0b7\uf0a7-])\s+/
 export const NUMBER_START = /^(\d{1,3}[.)])\s+/
 /** The dots that lead to a page number in a table of contents or an index. */
-const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
+export const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
 
 /** What the paragraphs of one region have in common. */
 export interface Setting {
@@ -131,11 +131,12 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
   const { size, base, x } = first
   const bb = unionRects(lines)
   const runs = runsOf(lines)
+  const leader = LEADER.exec(textOfRuns(runs))
   const tabs = first.cells.slice(1).map((cell, i, cells): TabStop => {
-    const isAtMargin = i === cells.length - 1 && !second && rightOf(cell) > setting.right - size / 2
+    const isAtMargin =
+      i === cells.length - 1 && !second && !leader && rightOf(cell) > setting.right - size / 2
     return isAtMargin ? { x: rightOf(cell), align: 'right' } : { x: cell.x, align: 'left' }
   })
-  const leader = LEADER.exec(textOfRuns(runs))
   if (leader) {
     if (leader[0].includes('\t')) tabs.pop()
     splice(runs, leader.index, leader[0].length, '\t')

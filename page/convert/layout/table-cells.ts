@@ -2,7 +2,7 @@
 import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { cellText, lineOf, linesOf, runsOf } from './lines'
+import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind, markerOf } from './paragraphs'
 
@@ -14,7 +14,8 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   for (const [i, line] of level.entries()) {
     const above = level[i - 1]
     const hasRoom = above && box.w - above.w > line.cells[0].words[0].w + 2 * line.size
-    if (!above || hasRoom || markerOf(line.text)) paragraphs.push([line])
+    if (!above || hasRoom || line.y - bottomOf(above) > 0.7 * line.size || markerOf(line.text))
+      paragraphs.push([line])
     else paragraphs.at(-1)!.push(line)
   }
   const turned = phrases.filter(({ angle }) => angle).map(phrase => lineOf([phrase]))
@@ -35,8 +36,11 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
 function alignIn(box: Rect, lines: TextLine[]): Align {
   const extent = unionRects(lines)
   const [before, after] = [extent.x - box.x, rightOf(box) - rightOf(extent)]
-  const isRagged = lines.length > 1 && lines.every(({ x }) => x - extent.x < 1)
-  if (isRagged) return 'left'
+  const agree = (share: number) =>
+    lines.every(({ x, w }) => Math.abs(x + share * w - extent.x - share * extent.w) < 2)
+  // Lines of unlike length show their alignment themselves.
+  const isRight = agree(1) || (!agree(0) && readsFromRight(lines[0].text))
+  if (!agree(0) || !agree(1)) return agree(0.5) ? 'center' : isRight ? 'right' : 'left'
   if (Math.abs(before - after) < Math.max(1.5, 0.2 * (before + after))) return 'center'
   return after < before ? 'right' : 'left'
 }

@@ -87,8 +87,8 @@ export function textLayout(
   else if (align === 'right') [start, end, first] = [0, after, 0]
   else if (align === 'justify') end = after
   else if (lineCount > 1 && after > 8 * size) end = after - 2 * size
-  // What reaches into the margin needs its room there; a listing's lines must not wrap.
-  else end = Math.min(0, after - (lineCount > 1 ? 0 : size / 4))
+  // Sizes are rounded and fonts differ, so a line that fills its room gets a little more.
+  else end = Math.min(0, after - (lineCount > 1 ? 0.01 : 0.03) * bb.w)
   // Shading runs from indent to indent.
   if (block.shade && block.shade.w > bb.w + size) {
     end = Math.max(end, frame.right - rightOf(block.shade))
