@@ -35,7 +35,8 @@ export async function checkSignatures(
       .signatureFields(id)
       .signatures.map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
       .sort((a, b) => a.length - b.length)
-    const revisions = new Revisions(host, host.docPtr(id), bytes, password)
+    const ranges = signatures.flatMap(({ info, length }) => (length ? [info.byteRange] : []))
+    const revisions = new Revisions(host, host.docPtr(id), bytes, password, ranges)
     const store = readSecurityStore(revisions.objects)
     const read: (Read | Verdict)[] = []
     const intact: number[][] = []

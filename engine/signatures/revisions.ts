@@ -1,8 +1,10 @@
 // The revisions of a signed file, opened side by side and compared as the viewer would show them.
+import { randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
-import { Ref, toText } from '../file/pdf-syntax'
-import { openSaved } from '../file/saved-file'
+import { Ref, toBytes, toText } from '../file/pdf-syntax'
+import { isReadable, openSaved } from '../file/saved-file'
+import { readSignatureFields } from '../file/signature-fields'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { type Change, compareRevisions } from './changes'
@@ -25,15 +27,18 @@ export class Revisions {
   private readonly covers: CoverCheck
   /** The numbers of the objects that both parsers were found to read alike. */
   private readonly agreed = new Set<number>()
+  private readonly bytes: Uint8Array
 
-  /** `docPtr` is the whole file, open in PDFium and not yet drawn. */
+  /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
   constructor(
     private readonly host: EngineHost,
     private readonly docPtr: number,
-    private readonly bytes: Uint8Array,
-    private readonly password: string
+    file: Uint8Array,
+    private readonly password: string,
+    byteRanges: number[][]
   ) {
-    this.objects = this.objectsOf(docPtr)
+    this.bytes = withShortContents(file, password, byteRanges)
+    this.objects = withTempDoc(host, this.bytes, password, whole => this.objectsOf(whole))
     this.covers = new CoverCheck(host)
   }
 
@@ -93,4 +98,22 @@ export class Revisions {
       return false
     }
   }
+}
+
+const MARK_BYTES = 16
+
+/**
+ * The file with a short random string in the place of each signature's /Contents, at the same offsets.
+ * Writing and parsing those again for every revision would take most of the time.
+ */
+function withShortContents(file: Uint8Array, password: string, byteRanges: number[][]): Uint8Array {
+  if (byteRanges.length < 2 || !isReadable(file)) return file
+  const copy = new Uint8Array(file)
+  for (const [, start, end] of byteRanges) {
+    const mark = toBytes(`<${toHex(randomBytes(MARK_BYTES))}>`.padEnd(end - start))
+    if (mark.length === end - start) copy.set(mark, start)
+  }
+  // A signature dictionary that was written again elsewhere would no longer match its first copy.
+  const { signatures } = readSignatureFields(openSaved(copy, password))
+  return signatures.every(({ contents }) => contents.length === MARK_BYTES) ? copy : file
 }
