@@ -45,7 +45,7 @@ const CONTRACT = {
   disguised: '<</Subtype/Highlight/F 4/Rect[300 200 500 240]/AP<</N 19 0 R>>>>',
   look: form(says('Ann')),
   layer: '<</Type/OCG/Name(Fine print)>>',
-  resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R>>/Properties<</Both 14 0 R>>>>',
+  resources: '<</Font<</F1 5 0 R>>/XObject<</Later 99 0 R>>>>',
   emptyLook: form(''),
   whiteLook: form(WHITE)
 }
@@ -133,7 +133,6 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
   ['an object for a reference that led nowhere', file => file.set(99, file.dict(ref('look')), FORGED), PAGES],
   ['a resource for a name that was undefined', set('resources', '/Absent 15 0 R', 'XObject'), PAGES],
-  ['a change to a comment that is a resource too', set('disguised', '/F 6'), PAGES],
 
   ['a text box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, WHITE + says('Pay 900')), COVERED],
   ['a highlight that paints white', add(`/Subtype/Highlight${OVER_AMOUNT}`, WHITE), COVERED],
@@ -159,6 +158,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
 
   ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
+  ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), OTHER],
   ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
 ]
 
@@ -166,9 +166,7 @@ describe('changes after a signature', needs('openssl'), async () => {
   const authority = await startAuthority()
   after(authority.close)
   const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
-  const contract = fileOf(Object.values(CONTRACT))
-  // Only one case needs the comment to be a resource of the page too.
-  const plain = update(contract, set('resources', '/Properties null'))
+  const plain = fileOf(Object.values(CONTRACT))
   const verdicts = async (pdf: Uint8Array) =>
     (await checkSignatures(host, pdf, '', [authority.root.cert.fingerprint])).map(
       ({ status, integrity, since = '' }) => `${status} ${integrity} ${since}`
@@ -176,13 +174,21 @@ describe('changes after a signature', needs('openssl'), async () => {
 
   for (const [name, edit, expected, how] of UPDATES)
     test(name, async () => {
-      const signed = await signBytes(
-        host,
-        name.includes('resource too') ? contract : plain,
-        ann,
-        how
-      )
+      const signed = await signBytes(host, plain, ann, how)
       assert.match((await verdicts(update(signed, edit)))[0], expected)
+    })
+
+  const ROLES: [string, Edit][] = [
+    ['a resource of the page', set('resources', '/Properties<</Both 14 0 R>>')],
+    ['the parent of the page', set('page', '/Parent 14 0 R')],
+    ['the configuration of the layers', set('catalog', '/D 14 0 R', 'OCProperties')],
+    ['a part of typed text', set('typed', '/D 14 0 R', 'AP')]
+  ]
+  for (const [role, prepare] of ROLES)
+    test(`a change to a comment that is ${role} too`, async () => {
+      const signed = await signBytes(host, update(plain, prepare), ann)
+      const [verdict] = await verdicts(update(signed, set('disguised', '/F 5')))
+      assert.match(verdict, /pages were changed|drawings that were signed/)
     })
 
   const section = (pdf: Uint8Array, objects: string, rows: string, size = 200) => {

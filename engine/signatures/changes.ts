@@ -5,8 +5,8 @@ import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { Overlay } from './covering'
-import { formChanges } from './form-changes'
-import { keysOf, ValueComparison } from './value-comparison'
+import { formChanges, isPlainAnnotation } from './form-changes'
+import { ValueComparison } from './value-comparison'
 
 export type Change =
   | 'validationData'
@@ -38,9 +38,6 @@ const CATALOG_UPKEEP = ['Metadata', 'Version', 'Extensions', 'PieceInfo', 'Type'
 const PAGE_UPKEEP = ['Metadata', 'LastModified', 'PieceInfo', 'Tabs', 'StructParents', 'Thumb']
 const ANNOT_UPKEEP = ['M', 'P', 'NM', 'Popup', 'Open', 'StructParent', 'Type']
 
-/** All that these lead to is compared, even an object that passes for an annotation or a field too. */
-const DRAWN = ['Contents', 'Resources', 'Group']
-
 /** Comments that say something about the page, and those that may pass for a part of it. */
 const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
 const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
@@ -67,21 +64,27 @@ export function compareRevisions(
   ]
   const numbers = new Set([...apart.map(numberOf), ...walkFields(old, []).names.keys()])
   const values = new ValueComparison(old, now, num => numbers.has(num))
-  const drawn = new ValueComparison(old, now)
+  const nodes = new Set(oldTree.map(({ dict }) => dict))
   const pages = oldTree.filter(({ isPage }) => isPage)
   const widgets: Widgets = { before: new Map(), after: new Map() }
 
   let page = 0
   oldTree.forEach((before, i) => {
     const after = newTree[i]
-    for (const key of DRAWN) {
-      const likeness = drawn.compare(before.dict.get(key), after.dict.get(key), key === 'Resources')
-      if (likeness === 'different') changes.add('pages')
-      else if (likeness === 'grown')
-        for (const index of before.isPage ? [page] : pages.keys()) found.grown.add(index)
-    }
-    const ignored = [...DRAWN, ...PAGE_UPKEEP, 'Annots', 'Kids']
-    if (values.changedKeys(before.dict, after.dict, ignored).length) changes.add('pages')
+    const compare = (key: string, mayGrow = false) =>
+      values.drawn.compare(before.dict.get(key), after.dict.get(key), mayGrow)
+    const resources = compare('Resources', true)
+    if (resources === 'grown')
+      for (const index of before.isPage ? [page] : pages.keys()) found.grown.add(index)
+    // A page inherits from its /Parent, even from one that isn't in the tree.
+    const hasStrangeParent = !nodes.has(old.dict(before.dict.get('Parent')))
+    const ignored = [...PAGE_UPKEEP, 'Resources', 'Annots', 'Kids']
+    if (
+      resources === 'different' ||
+      (hasStrangeParent && compare('Parent') !== 'same') ||
+      values.changedKeys(before.dict, after.dict, ignored).length
+    )
+      changes.add('pages')
     if (!before.isPage) return
     const lists = { before: annotsIn(old, before), after: annotsIn(now, after) }
     for (const { change, was, is } of annotChanges(old, now, values, lists, page, widgets)) {
@@ -187,7 +190,7 @@ function annotChanges(
 }
 
 const isComment = (file: EditedFile, annot: PdfDict) =>
-  isOf(`${REMARKS} ${DRAWINGS}`, file, annot) && !annot.has('A') && !annot.has('AA')
+  isOf(`${REMARKS} ${DRAWINGS}`, file, annot) && isPlainAnnotation(file, annot)
 
 function catalogChanges(
   old: EditedFile,
@@ -197,11 +200,10 @@ function catalogChanges(
 ): Change[] {
   const [before, after] = [old.catalog, now.catalog]
   const ignored = [...CATALOG_UPKEEP, 'Pages', 'AcroForm']
-  return keysOf(before, after).flatMap((key): Change[] => {
+  // New annotations of a tagged document get tags of their own.
+  if (hasOtherChanges) ignored.push('StructTreeRoot')
+  return values.changedKeys(before, after, ignored).flatMap((key): Change[] => {
     const [a, b] = [before.get(key), after.get(key)]
-    // New annotations of a tagged document get tags of their own.
-    if (ignored.includes(key) || (key === 'StructTreeRoot' && hasOtherChanges)) return []
-    if (values.isSame(a, b)) return []
     if (key === 'DSS') return ['validationData']
     // Layers decide what a page shows.
     if (key === 'OCProperties') return ['pages']

@@ -16,6 +16,7 @@ import type { Overlay } from './covering'
 import type { ValueComparison } from './value-comparison'
 
 const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
+const [HIDDEN, NO_VIEW] = [2, 32]
 /** The annotation flags Print, ReadOnly and Locked, which signing and locking set. */
 const LOCKING_FLAGS = 4 | 64 | 128
 
@@ -28,6 +29,12 @@ const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
 
 const isSignatureField = (file: EditedFile, dict: PdfDict) =>
   inheritedIn(file, dict, 'FT') === '/Sig'
+
+/** It does nothing, and prints nothing that the screen doesn't show. */
+export function isPlainAnnotation(file: EditedFile, annot: PdfDict): boolean {
+  const isOnlyPrinted = (Number(file.resolve(annot.get('F'))) & (NO_VIEW | HIDDEN)) === NO_VIEW
+  return !isOnlyPrinted && !['A', 'AA', 'OC'].some(key => annot.has(key))
+}
 
 /** `intact` has the byte ranges, joined by commas, of the later signatures that verify. */
 export function formChanges(
@@ -57,7 +64,7 @@ export function formChanges(
 
   const added = (dict: PdfDict, isWidget: boolean): Change | null => {
     if (!isWidget && dict.has('Kids')) return null
-    if (!isSignatureField(now, dict) || dict.has('A') || dict.has('AA')) return 'form'
+    if (!isSignatureField(now, dict) || !isPlainAnnotation(now, dict)) return 'form'
     return newSignature(dict)
   }
 

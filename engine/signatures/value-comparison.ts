@@ -12,16 +12,23 @@ export type Likeness = 'same' | 'grown' | 'different'
 /** How a stream is stored; its decoded data is compared. */
 const ENCODING = ['Length', 'Filter', 'DL']
 
+/** The entries of annotations, pages and the catalog that decide what shows. */
+const DRAWN = ['AP', 'OC', 'Contents', 'Group', 'OCProperties']
+
 export class ValueComparison {
   /** Pairs of object numbers that were found alike. */
   private readonly alike = new Set<string>()
+  /** Compares all that is drawn, even an object that passes for an annotation or a field too. */
+  readonly drawn: ValueComparison
 
   /** Objects that are apart are compared by the caller: here a reference to one needs only its number. */
   constructor(
     private readonly old: EditedFile,
     private readonly now: EditedFile,
-    private readonly isApart: (num: number) => boolean = () => false
-  ) {}
+    private readonly isApart?: (num: number) => boolean
+  ) {
+    this.drawn = isApart ? new ValueComparison(old, now) : this
+  }
 
   isSame(before: Value, after: Value): boolean {
     return this.compare(before, after, false) === 'same'
@@ -30,7 +37,9 @@ export class ValueComparison {
   /** The keys whose values aren't the same in both. */
   changedKeys(before: PdfDict, after: PdfDict, ignored: string[] = []): string[] {
     return keysOf(before, after).filter(
-      key => !ignored.includes(key) && !this.isSame(before.get(key), after.get(key))
+      key =>
+        !ignored.includes(key) &&
+        !(DRAWN.includes(key) ? this.drawn : this).isSame(before.get(key), after.get(key))
     )
   }
 
@@ -44,7 +53,7 @@ export class ValueComparison {
       const [a, b] = pair
       if (a instanceof Ref && b instanceof Ref) {
         const key = `${a.num} ${b.num}`
-        if ((a.num === b.num && this.isApart(a.num)) || this.alike.has(key) || met.has(key))
+        if ((a.num === b.num && this.isApart?.(a.num)) || this.alike.has(key) || met.has(key))
           continue
         met.add(key)
       }
@@ -81,7 +90,7 @@ export class ValueComparison {
   }
 }
 
-export const keysOf = (a: PdfDict, b: PdfDict): string[] => [...new Set([...a.keys(), ...b.keys()])]
+const keysOf = (a: PdfDict, b: PdfDict): string[] => [...new Set([...a.keys(), ...b.keys()])]
 
 /** Null is as good as missing (ISO 32000-1, 7.3.9). */
 const present = (value: Value) => (value === 'null' ? undefined : value)
