@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Bench, type Figure, ms, withCorpus } from './kit'
+import { HAS_PROC, processorMs } from './processes'
 
 function peerTime(file: string, folder: string): string {
   const started = performance.now()
@@ -12,7 +13,9 @@ function peerTime(file: string, folder: string): string {
 
 export function exporting(bench: Bench): Promise<Figure[]> {
   return withCorpus('long/R-exts.pdf', file =>
-    bench.withProgram(file, async ({ page }) => {
+    bench.withProgram(file, async program => {
+      const { page } = program
+      const used = () => (HAS_PROC ? processorMs(program).all : Number.NaN)
       const target = join(bench.folder, 'manual.docx')
       await page.evaluate(
         `window.__velmTest = { saveDialog: async () => ${JSON.stringify(target)} }`
@@ -34,10 +37,12 @@ export function exporting(bench: Bench): Promise<Figure[]> {
           last = performance.now()
         }, 5)
       }`)
+      const before = used()
       const started = await start()
       await running()
       await ended()
       const whole = performance.now() - started
+      const processor = used() - before
       const pause = (await page.evaluate('longestPause')) as number
       const kilobytes = Math.round(statSync(target).size / 1000)
 
@@ -53,6 +58,7 @@ export function exporting(bench: Bench): Promise<Figure[]> {
           value: ms(whole),
           beside: peerTime(file, bench.folder)
         },
+        { name: 'processor time of all threads', value: ms(processor) },
         { name: "the window's longest pause meanwhile", value: ms(pause) },
         { name: 'Cancel takes effect after', value: ms(cancelling) }
       ]

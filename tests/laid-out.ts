@@ -3,6 +3,7 @@ import { degrees, type PDFDocument, type PDFPage, rgb, StandardFonts } from '@ca
 import type { PageSource } from '../engine/layout/source-types'
 import { OPS } from '../engine/ops'
 import { openHost } from '../engine/testing'
+import { unpack } from '../page/convert/layout/unpack'
 import { makePdf } from './pdf'
 import { makePng } from './picture-files'
 
@@ -64,6 +65,6 @@ export async function sourcesOf(pages: Placed[][], decorate?: Decorate): Promise
   await OPS.open(host, id, await placedPdf(pages, decorate))
   const sources: PageSource[] = []
   for (const page of pages.keys())
-    sources.push(await OPS.pageSource(host, id, page, { pictures: true }))
+    sources.push(unpack(await OPS.pageSource(host, id, page, { pictures: true })))
   return sources
 }

@@ -9,8 +9,9 @@ import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
 import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
+import { pack } from './packing'
 import { markUnderlines, phrasesOf } from './phrases'
-import type { PageSource, Phrase, SourceOptions, SourcePicture } from './source-types'
+import type { PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 
 const LONGEST_PICTURE_PX = 1600
 const URI_ACTION = 3
@@ -22,7 +23,7 @@ export async function pageSource(
   id: string,
   page: number,
   { pictures = false, asShown = false }: SourceOptions = {}
-): Promise<PageSource> {
+): Promise<PackedSource> {
   const shown = host.geo(id, page)
   const { source, drawn } = withPage(host, id, page, ctx => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
@@ -55,7 +56,7 @@ export async function pageSource(
     const png = await host.encodePicture(pixels, 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
-  return { ...source, pictures: found }
+  return pack({ ...source, pictures: found })
 }
 
 const textOf = ({ words }: Phrase) =>

@@ -30,7 +30,8 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     if (last) phrases.push(...divided(words, rules, last).map(part => phraseOf(part, last!)))
     words = []
   }
-  for (const [i, glyph] of glyphs.entries()) {
+  for (let i = 0; i < glyphs.length; i++) {
+    const glyph = glyphs[i]
     if (joinAccent(glyph, glyphs[i + 1])) continue
     const { text, x, w, base, look } = glyph
     const size = Math.max(look.size, last?.look.size ?? 0)
@@ -52,7 +53,7 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
       word.text += text
       word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
       word.x = Math.min(word.x, x)
-    } else words.push({ text, x, w, base, look, order: order++, spaced, ...(href && { href }) })
+    } else words.push({ text, x, w, base, look, order: order++, spaced, href })
     left = Math.min(left, x)
     right = Math.max(right, x + w)
     last = glyph
@@ -67,7 +68,7 @@ function linkAt(links: WebLink[], x: number, y: number): string | undefined {
 
 /** Puts an accent on the letter that follows it at the same place. */
 function joinAccent(accent: Glyph, letter?: Glyph): boolean {
-  const mark = ACCENTS[accent.text]
+  const mark = accent.text > 'z' || accent.text === '`' ? ACCENTS[accent.text] : undefined
   const middle = accent.x + accent.w / 2
   if (!mark || !letter || middle < letter.x || middle > rightOf(letter)) return false
   if (Math.abs(accent.base - letter.base) > letter.look.size / 2) return false
@@ -80,6 +81,7 @@ function joinAccent(accent: Glyph, letter?: Glyph): boolean {
 function divided(words: Word[], rules: Rect[], { angle }: Glyph): Word[][] {
   const y = words[0].base - 0.3 * words[0].look.size
   const crossing = angle ? [] : rules.filter(rule => rule.y < y && rule.y + rule.h > y)
+  if (!crossing.length) return [words]
   const parts: Word[][] = []
   let side = -1
   for (const word of words) {
@@ -102,15 +104,19 @@ function phraseOf(words: Word[], { angle, vertical }: Glyph): Phrase {
     Math.abs(word.base - base) < 0.1 && word.look.size < 1.5 * middle.look.size
   const { look } = isSmallCaps ? bySize.findLast(isCapital)! : middle
   const { size } = look
-  const { x, w } = unionRects(words.map(({ x, w }) => ({ x, w, y: 0, h: 0 })))
-  const top = base - ASCENT * size
+  const x = words.reduce((least, word) => Math.min(least, word.x), words[0].x)
+  const w = words.reduce((most, word) => Math.max(most, rightOf(word)), x) - x
+  const level = { x, y: base - ASCENT * size, w, h: size }
+  const box = angle ? turnedBox(level, angle) : level
+  // Spelt out: objects that are made by spreading are several times slower to read.
+  return { x: box.x, y: box.y, w: box.w, h: box.h, words, size, base, angle, vertical }
+}
+
+function turnedBox({ x, y, w, h }: Rect, angle: number): Rect {
   const corners = [x, x + w].flatMap(along =>
-    [top, top + size].map(across => {
-      const [x, y] = turned(along, across, angle)
-      return { x, y, w: 0, h: 0 }
-    })
+    [y, y + h].map(across => turned(along, across, angle))
   )
-  return { ...unionRects(corners), words, size, base, angle, ...(vertical && { vertical }) }
+  return unionRects(corners.map(([x, y]) => ({ x, y, w: 0, h: 0 })))
 }
 
 /** Marks the words that have a rule close below them which is no longer than their phrase. */

@@ -68,6 +68,15 @@ export interface PageSource {
   pictures: SourcePicture[]
 }
 
+export interface PackedSource extends Omit<PageSource, 'phrases'> {
+  /** The words' texts, one a line. */
+  texts: string
+  looks: Look[]
+  hrefs: (string | undefined)[]
+  /** Each phrase's figures, followed by those of its words. */
+  numbers: Float64Array
+}
+
 export interface SourceOptions {
   pictures?: boolean
   /** A page whose text lies on its side is turned for reading, unless this is set. */

@@ -1,7 +1,7 @@
 // The page's side of the export worker.
 import { appUrl } from '../../core/addresses'
 import type { WriterOptions } from './kinds'
-import type { TaskReply, TaskRequest, Tasks } from './tasks'
+import type { Page, TaskReply, TaskRequest, Tasks } from './tasks'
 
 /** One worker for one export. Whoever makes it also closes it, which ends its work at once. */
 export class Converter {
@@ -18,7 +18,7 @@ export class Converter {
   }
 
   /** Hands over a page for the next task. */
-  add(page: Parameters<Tasks[keyof Tasks]>[0][number], moved: Transferable[] = []): void {
+  add(page: Page, moved: Transferable[] = []): void {
     this.#worker.postMessage({ page } satisfies TaskRequest, moved)
   }
 

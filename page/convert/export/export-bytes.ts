@@ -20,6 +20,9 @@ export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
 /** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
 const MOST_PIXELS = 100_000_000
 const LONGEST_PX = 16_000
+const PAGES_AHEAD = 3
+/** Showing progress redraws the window, which takes longer than reading a page. */
+const PROGRESS_EVERY_MS = 150
 /** Uncompressed pixels are all held in memory until they are written. */
 const MOST_TIFF_BYTES = 2 ** 30
 
@@ -64,8 +67,13 @@ async function eachPage<Result>(
   read: (page: number) => Promise<Result>
 ): Promise<Result[]> {
   const results: Result[] = []
+  let shownAt = Number.NEGATIVE_INFINITY
   for (const [done, page] of options.pages.entries()) {
-    job.step(done, options.pages.length)
+    job.signal.throwIfAborted()
+    if (performance.now() - shownAt > PROGRESS_EVERY_MS) {
+      job.step(done, options.pages.length)
+      shownAt = performance.now()
+    }
     results.push(await read(page))
   }
   job.step(results.length, results.length)
@@ -82,12 +90,18 @@ async function convert(
   if (kind === 'text' && !options.layout)
     return toText((await eachPage(work, page => engine.call('extractText', id, [page]))).flat())
   const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
-  await eachPage(work, async page => {
-    converter.add(
-      kind === 'ppt'
-        ? await slideOf(work, page)
-        : await engine.call('pageSource', id, page, { pictures })
-    )
+  // The engine reads on while a page's answer is handed to the converter.
+  const read = (page: number) =>
+    kind === 'ppt' ? slideOf(work, page) : engine.call('pageSource', id, page, { pictures })
+  const waiting = [...options.pages]
+  const asked: ReturnType<typeof read>[] = []
+  await eachPage(work, async () => {
+    for (const page of waiting.splice(0, PAGES_AHEAD - asked.length)) {
+      asked.push(read(page))
+      // A failure counts when the page's turn comes, and that may never be.
+      asked.at(-1)!.catch(() => {})
+    }
+    converter.add(await asked.shift()!)
   })
   if (kind !== 'markdown') return converter.run(kind, options)
   let text = ''
@@ -102,22 +116,23 @@ async function convert(
   return text
 }
 
+const NO_CONTENT = {
+  texts: '',
+  looks: [],
+  hrefs: [],
+  numbers: new Float64Array(),
+  rules: [],
+  fills: [],
+  pictures: []
+}
+
 async function slideOf({ doc, options: { editable } }: Work, page: number) {
   const { engine, id } = doc
   const { w, h } = doc.pages[page]!
   const text = editable ? await engine.call('pageSource', id, page, { asShown: true }) : null
   const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: editable }
   const { data } = await engine.call('encodePage', id, page, look, 'image/jpeg', 0.88)
-  return {
-    i: page,
-    w,
-    h,
-    phrases: text?.phrases ?? [],
-    rules: [],
-    fills: [],
-    pictures: [],
-    jpeg: data
-  }
+  return { ...(text ?? { ...NO_CONTENT, i: page, w, h }), jpeg: data }
 }
 
 function scaleFor({ w, h }: PageInfo, dpi: number): number {

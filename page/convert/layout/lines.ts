@@ -43,8 +43,12 @@ export function lineOf(phrases: Phrase[]): TextLine {
     right = Math.max(right, rightOf(phrase))
   }
   const cells = groups.map(cellOf)
+  const { x, y, w, h } = unionRects(phrases)
   return {
-    ...unionRects(phrases),
+    x,
+    y,
+    w,
+    h,
     text: cells.map(({ text }) => text).join('    '),
     size,
     base,
@@ -55,18 +59,22 @@ export function lineOf(phrases: Phrase[]): TextLine {
 
 function cellOf(phrases: Phrase[]): TextCell {
   const { x, w } = unionRects(phrases)
+  if (phrases.length === 1)
+    return { text: textOfWords(phrases[0].words), x, w, words: phrases[0].words }
   const words = phrases.flatMap(({ words }, i) => {
     // Some writers draw a line in several goes, and so in the middle of a word.
     const touches = i && Math.abs(words[0].x - rightOf(phrases[i - 1])) < 0.1 * phrases[i].size
     return touches ? [{ ...words[0], spaced: false }, ...words.slice(1)] : words
   })
-  if (phrases.length > 1 && words.some(({ text }) => hasRightToLeft(text)))
-    words.sort((a, b) => a.order - b.order)
+  if (words.some(({ text }) => hasRightToLeft(text))) words.sort((a, b) => a.order - b.order)
   return { text: textOfWords(words), x, w, words }
 }
 
 export function textOfWords(words: Word[]): string {
-  return words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
+  return words.reduce(
+    (all, { text, spaced }) => (all && spaced ? `${all} ${text}` : all + text),
+    ''
+  )
 }
 
 export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => text).join('')

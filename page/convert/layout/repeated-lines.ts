@@ -26,7 +26,9 @@ const numbersOf = (text: string) => (text.match(/\d+/g) ?? []).map(Number)
 function takeRepeated(pages: PageSource[], body: number, isInBand: Band): RepeatedLine | undefined {
   const byForm = new Map<string, Map<PageSource, TextLine>>()
   for (const page of pages) {
-    const level = page.phrases.filter(({ angle, y }) => !angle && Math.abs(y / page.h - 0.5) > 0.3)
+    const level = page.phrases.filter(
+      ({ angle, y }) => !angle && Math.abs(y / page.h - 0.5) > 0.48 - BAND
+    )
     for (const line of linesOf(level).filter(line => isInBand(line, page.h))) {
       const form = normalForm(line.text)
       byForm.set(form, (byForm.get(form) ?? new Map()).set(page, line))

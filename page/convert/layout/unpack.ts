@@ -1,0 +1,33 @@
+// The reverse of engine/layout/packing.ts.
+import type { PackedSource, PageSource, Phrase, Word } from '../../../engine/layout/source-types'
+
+export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource): PageSource {
+  const pieces = texts.split('\n')
+  let [at, piece] = [0, 0]
+  const next = () => numbers[at++]
+  const word = (): Word => ({
+    text: pieces[piece++],
+    x: next(),
+    w: next(),
+    base: next(),
+    order: next(),
+    look: looks[next()],
+    href: hrefs[next()],
+    spaced: next() === 1,
+    underlined: next() === 1
+  })
+  const phrases: Phrase[] = []
+  while (at < numbers.length)
+    phrases.push({
+      x: next(),
+      y: next(),
+      w: next(),
+      h: next(),
+      size: next(),
+      base: next(),
+      angle: next(),
+      vertical: next() === 1,
+      words: Array.from({ length: next() }, word)
+    })
+  return { ...rest, phrases }
+}
