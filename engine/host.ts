@@ -361,7 +361,7 @@ export class EngineHost {
    * Runs `use` with a form-fill environment that knows the page. Making one reads the whole form, so it
    * stays for the next page while the document is only read.
    */
-  withForm(id: string, { pagePtr }: PageContext, use: (form: number) => void): void {
+  withForm(id: string, { pagePtr }: { pagePtr: number }, use: (form: number) => void): void {
     const { m } = this
     const docPtr = this.docPtr(id)
     const state = this.peek(id)

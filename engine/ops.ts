@@ -10,6 +10,7 @@ import { engineHostOps } from './host-ops'
 import { engineMediaOps } from './media-ops'
 import { enginePageOps } from './page-ops'
 import { enginePreflightOps } from './preflight-ops'
+import { enginePrintingOps } from './printing-ops'
 import { engineProtectionOps } from './protection-ops'
 import { engineScanOps } from './scan-ops'
 import { engineSignatureOps } from './signature-ops'
@@ -25,6 +26,7 @@ const ALL = {
   ...engineProtectionOps,
   ...engineScanOps,
   ...enginePreflightOps,
+  ...enginePrintingOps,
   ...engineContentOps,
   ...engineFormOps,
   ...engineSignatureOps,
@@ -44,6 +46,8 @@ const READING: (keyof typeof ALL)[] = [
   'annotBitmaps',
   'encodePage',
   'inkPlates',
+  'sheetPixels',
+  'sheetPng',
   'pageText',
   'extractText',
   'search',

@@ -8,6 +8,7 @@ import { type Handlers, runFor, stopRequest } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
+import { printHandlers } from './printing/printing'
 import { scanHandlers } from './scanning/scanning'
 import { certificateHandlers } from './system/certificates'
 import { clipboardHandlers } from './system/clipboard'
@@ -28,11 +29,6 @@ function later(): never {
 // Lists and look-ups never fail: there is simply nothing to be found yet.
 const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
   shellPreviews: () => ({ available: false, on: false }),
-  printers: () => [],
-  print: later,
-  printerTrays: () => [],
-  printerProps: later,
-  printTray: later,
   aiKeySet: later,
   aiKeyState: later,
   aiModels: later,
@@ -55,6 +51,7 @@ const HANDLERS: Handlers = {
   ...logHandlers,
   ...mailHandlers,
   ...officeHandlers,
+  ...printHandlers,
   ...scanHandlers,
   ...screenHandlers,
   ...storeHandlers,

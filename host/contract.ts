@@ -125,6 +125,57 @@ export interface OfficeConversion {
   via: 'Microsoft Office' | 'LibreOffice'
 }
 
+export interface PrinterInfo {
+  /** The name to print to. */
+  name: string
+  displayName: string
+  isDefault: boolean
+}
+
+export type DuplexMode = 'simplex' | 'longEdge' | 'shortEdge'
+
+interface SheetPicture {
+  /** A PNG in the temporary folder. */
+  file: string
+  /** The sheet must not shrink where the printer has no paper of its size. */
+  exact?: boolean
+}
+
+export interface PrintJob {
+  /** Sizes are such as "8.5in"; `rotate` is 90 for a sheet whose direction isn't that of `paper`. */
+  pages: (SheetPicture & { cssW: string; cssH: string; rotate: number })[]
+  /** The first sheet's size in inches. */
+  paper: { w: number; h: number }
+  options: {
+    /** "" for the default printer. */
+    deviceName: string
+    copies: number
+    collate: boolean
+    color: boolean
+    duplexMode: DuplexMode
+    dpi?: number
+    /** Without the system's print window. */
+    silent: boolean
+  }
+}
+
+export interface TrayPrintJob {
+  /** Sizes are in inches; the tray "" is the printer's choice. */
+  pages: (SheetPicture & { w: number; h: number; tray: string })[]
+  printer: string
+  copies: number
+  collate: boolean
+  duplex: DuplexMode
+  color: boolean
+  title?: string
+}
+
+export interface Printed {
+  ok: boolean
+  /** A sentence, "cancelled", or "nothing" for a job without sheets. */
+  reason: string
+}
+
 export interface ScannerInfo {
   id: string
   name: string
@@ -252,11 +303,6 @@ export type StoredSettings = Record<string, unknown>
 /** Requests whose work isn't built yet: they fail with one plain sentence. */
 export interface LaterRequests {
   shellPreviews(on?: boolean): ShellPreviewState
-  printers(): unknown[]
-  print(job: unknown): { ok: boolean; reason?: string }
-  printerTrays(printer: string): string[]
-  printerProps(printer: string): boolean
-  printTray(job: unknown): { ok: boolean; reason?: string }
   aiKeySet(provider: string, base: string, key: string): unknown
   aiKeyState(provider: string, base: string): unknown
   aiModels(request: unknown): { id: string; name: string }[]
@@ -304,6 +350,14 @@ export interface HostRequests extends LaterRequests {
   officeAvailable(): { windows: boolean; libreoffice: boolean }
   /** Null when no office program is installed; fails when one is, but can't read the file. */
   officeToPdf(path: string): OfficeConversion | null
+  printers(): PrinterInfo[]
+  printerTrays(printer: string): string[]
+  /** Opens the printer's own settings window; false where the system has none. */
+  printerProps(printer: string): boolean
+  /** Never fails, and deletes the sheets' pictures. */
+  print(job: PrintJob): Printed
+  /** Fails when the printer doesn't take the job; deletes the sheets' pictures. */
+  printTray(job: TrayPrintJob): Printed
   scanDevices(): ScannerInfo[]
   /** One page through the scanner's own window; none when the user cancels. */
   scan(): string[]

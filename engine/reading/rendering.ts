@@ -9,11 +9,11 @@ import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
 
 /** PDFium's render flags. */
-const ANNOTATIONS = 1
+export const ANNOTATIONS = 1
 export const RGBA = 16
 
-const BGRA_FORMAT = 4
-const MATRIX_BYTES = 24
+export const BGRA_FORMAT = 4
+export const MATRIX_BYTES = 24
 
 /** Takes an image whose pixels lie in PDFium's memory only until it returns. */
 type Take<T> = (image: PagePixels) => T

@@ -1,10 +1,12 @@
 // A picture of the whole screen, without the window that asks for it.
+
 import { readFile, rm } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import zlib from 'node:zlib'
+import { writePng } from '../../common/png'
 import { cur, type Handlers } from '../handlers'
 import { userFolder } from '../this-run'
 import { viewOf } from '../windows'
@@ -86,17 +88,7 @@ async function pngOf(pixels: Buffer, w: number, h: number): Promise<Uint8Array> 
       rows[to++] = pixels[at + 1]
       rows[to++] = pixels[at]
     }
-  const long = (value: number) => Buffer.from([value >>> 24, value >>> 16, value >>> 8, value])
-  const chunk = (type: string, ...parts: Buffer[]) => {
-    const body = Buffer.concat([Buffer.from(type), ...parts])
-    return [long(body.length - 4), body, long(zlib.crc32(body))]
-  }
-  return Buffer.concat([
-    Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
-    ...chunk('IHDR', long(w), long(h), Buffer.from([8, 2, 0, 0, 0])),
-    ...chunk('IDAT', await promisify(zlib.deflate)(rows)),
-    ...chunk('IEND')
-  ])
+  return writePng({ w, h, components: 3, data: [await promisify(zlib.deflate)(rows)] })
 }
 
 async function screenCapture(): Promise<Uint8Array | null> {

@@ -8,6 +8,8 @@ export interface ToolOptions {
   timeoutMs?: number
   /** Ends the tool early. */
   signal?: AbortSignal
+  /** Variables beside those of this process. */
+  env?: Record<string, string>
 }
 
 /** What a tool that fails gave: its exit code, or "ENOENT" when it isn't installed. */
@@ -22,13 +24,20 @@ const MOST_OUTPUT = 16 * 1024 * 1024
 export function runTool(
   command: string,
   args: string[],
-  { input, timeoutMs = 0, signal }: ToolOptions = {}
+  { input, timeoutMs = 0, signal, env }: ToolOptions = {}
 ): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const tool = execFile(
       command,
       args,
-      { encoding: 'buffer', timeout: timeoutMs, signal, maxBuffer: MOST_OUTPUT, windowsHide: true },
+      {
+        encoding: 'buffer',
+        timeout: timeoutMs,
+        signal,
+        maxBuffer: MOST_OUTPUT,
+        windowsHide: true,
+        env: { ...process.env, ...env }
+      },
       (error, stdout, stderr) =>
         error ? reject(Object.assign(error, { stderr })) : resolve(stdout)
     )

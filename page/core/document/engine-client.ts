@@ -52,6 +52,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'render',
   'renderInto',
   'renderAnnots',
+  'sheetPixels',
   'annots',
   'pageText',
   'extractText',

@@ -1,0 +1,114 @@
+// The host's side of printing: what Windows' script is given, the choice of paper, and print capture.
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { PrintJob, TrayPrintJob } from '../contract'
+import { ON_POSIX, standIn, testFolder } from '../testing'
+import { userFolder } from '../this-run'
+import { mediaFor } from './media'
+import { printHandlers } from './printing'
+
+const folder = testFolder()
+const { print, printTray, printers, printerTrays } = printHandlers
+
+function picture(name: string, where = userFolder('temp')): string {
+  writeFileSync(join(where, name), name)
+  return join(where, name)
+}
+
+const trayJob = (...files: string[]): TrayPrintJob => ({
+  pages: files.map(file => ({ file, w: 11.69, h: 8.27, tray: 'Tray 2' })),
+  printer: "Bob's",
+  copies: 5000,
+  collate: true,
+  duplex: 'shortEdge',
+  color: false
+})
+
+const plainJob = (file: string): PrintJob => ({
+  pages: [{ file, cssW: '8.5in', cssH: '11in', rotate: 0 }],
+  paper: { w: 8.5, h: 11 },
+  options: {
+    deviceName: '',
+    copies: 0,
+    collate: true,
+    color: true,
+    duplexMode: 'simplex',
+    silent: false
+  }
+})
+
+test('Windows gets the sheets of the temporary folder, and no other file', ON_POSIX, async t => {
+  const list = join(folder, 'list.json')
+  const args = standIn(
+    t,
+    'powershell.exe',
+    `cp "${userFolder('temp')}"/print-*/*.json "${list}"; echo ok`
+  )
+  const [file, outside] = [picture('a.png'), picture('b.png', folder)]
+  assert.deepEqual(await printTray(trayJob(outside)), { ok: false, reason: 'nothing' })
+  assert.ok((await printTray(trayJob(file, outside))).ok)
+  assert.deepEqual(JSON.parse(readFileSync(list, 'utf8')), [
+    { file, w: 1169, h: 827, tray: 'Tray 2', exact: false }
+  ])
+  const script = args().join(' ')
+  assert.match(script, /Name = 'Bob''s'.*Copies = 999.*'Horizontal'.*Color = \$false/s)
+  assert.doesNotMatch(script, /PrintDialog/)
+  assert.deepEqual([readdirSync(userFolder('temp')), existsSync(outside)], [[], true])
+})
+
+const ANSWERS: [script: string, reason: RegExp][] = [
+  ['echo cancel', /^cancelled$/],
+  ['echo noprinter', /No printer is set up/],
+  ['echo "The spooler stopped." >&2; exit 1', /The spooler stopped/],
+  ['true', /did not take/]
+]
+for (const [script, reason] of ANSWERS)
+  test(`nothing is printed after: ${script}`, ON_POSIX, async t => {
+    const args = standIn(t, 'powershell.exe', script)
+    const file = picture('a.png')
+    const printed = await print(plainJob(file))
+    assert.match(printed.reason, reason)
+    assert.match(args().join(' '), /Copies = 1\n.*PrintDialog/s)
+    assert.deepEqual([printed.ok, existsSync(file)], [false, false])
+  })
+
+test("Windows' printers and trays are read from its lines", ON_POSIX, async t => {
+  standIn(
+    t,
+    'powershell.exe',
+    `case "$*" in *Installed*) printf 'A 1\\tFalse\\r\\nB\\tTrue\\r\\n';; *) printf 'Top \\r\\n\\r\\nSide\\r\\nTop\\r\\n';; esac`
+  )
+  const listed = (await printers()).map(({ name, isDefault }) => `${name} ${isDefault}`)
+  assert.deepEqual(listed, ['A 1 false', 'B true'])
+  assert.deepEqual(await printerTrays('B'), ['Top', 'Side'])
+})
+
+const OFFERED = ['Letter', 'A4', '4x6.Borderless', 'w72h154', '100x150mm', 'Custom.WIDTHxHEIGHT']
+const MEDIA: [w: number, h: number, exact: boolean, name: string][] = [
+  [11, 8.55, false, 'Letter'],
+  [6, 4, false, '4x6.Borderless'],
+  [1, 2.14, false, 'w72h154'],
+  [3.9, 5.9, false, '100x150mm'],
+  [13.33, 7.5, false, 'A4'],
+  [5, 5, true, 'A4'],
+  [20, 10, true, 'Custom.720x1440']
+]
+for (const [w, h, exact, name] of MEDIA)
+  test(`a sheet of ${w} × ${h} in is printed on ${name}`, () =>
+    assert.equal(mediaFor({ file: '', tray: '', w, h, exact }, OFFERED, 'A4').name, name))
+
+test('in automation mode, jobs can be captured into a folder', async t => {
+  const captured = join(folder, 'captured')
+  process.env.VELLUMORA_PRINT_TO = captured
+  t.after(() => delete process.env.VELLUMORA_PRINT_TO)
+  const job = plainJob(picture('a.png'))
+  await print(job)
+  await print(job)
+  assert.equal(readFileSync(join(captured, 'job2-sheet1.png'), 'utf8'), 'a.png')
+  assert.deepEqual(JSON.parse(readFileSync(join(captured, 'job2.json'), 'utf8')), {
+    ...job,
+    pages: [{ cssW: '8.5in', cssH: '11in', rotate: 0 }]
+  })
+})

@@ -1,0 +1,102 @@
+// Printers, and the jobs of sheet pictures that pages leave for them in the temporary folder.
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isTemp } from '../addresses'
+import type { Printed, PrintJob, TrayPrintJob } from '../contract'
+import type { Handlers } from '../handlers'
+import { startTool } from '../system/tools'
+import { thisRun, userFolder } from '../this-run'
+import * as cups from './cups'
+import type { PrintRoute, SpoolJob } from './spool-job'
+import * as windows from './windows-printing'
+
+const TITLE = 'Vellumora'
+
+const route = (): PrintRoute => (process.platform === 'win32' ? windows : cups)
+const isSheetFile = (file: unknown) => typeof file === 'string' && isTemp(file)
+
+/** Prints the sheets that lie in the temporary folder, and deletes them whatever comes of it. */
+async function send(asked: SpoolJob): Promise<Printed> {
+  const sheets = asked.sheets.filter(({ file }) => isSheetFile(file))
+  if (!sheets.length) return { ok: false, reason: 'nothing' }
+  // These become words of a script or a command.
+  const job: SpoolJob = {
+    ...asked,
+    sheets,
+    copies: Math.min(999, Math.max(1, Math.round(asked.copies) || 1)),
+    collate: asked.collate !== false,
+    color: asked.color !== false,
+    duplex: asked.duplex === 'longEdge' || asked.duplex === 'shortEdge' ? asked.duplex : 'simplex',
+    dpi: Math.round(Number(asked.dpi)) || undefined
+  }
+  const folder = await mkdtemp(join(userFolder('temp'), 'print-'))
+  try {
+    const ok = await route().spool(job, folder)
+    return { ok, reason: ok ? '' : 'cancelled' }
+  } finally {
+    for (const path of new Set([folder, ...sheets.map(({ file }) => file)]))
+      await rm(path, { recursive: path === folder, force: true }).catch(() => {})
+  }
+}
+
+async function print(job: PrintJob): Promise<Printed> {
+  const captureFolder = thisRun().test && process.env.VELLUMORA_PRINT_TO
+  if (captureFolder) return capture(job, captureFolder)
+  const { deviceName, duplexMode, silent, ...options } = job.options
+  const sheets = job.pages.map(({ file, cssW, cssH, exact = false }) => {
+    const [w, h] = [cssW, cssH].map(Number.parseFloat)
+    return { file, w, h, exact, tray: '' }
+  })
+  const printer = deviceName ?? ''
+  return send({
+    ...options,
+    sheets,
+    printer,
+    title: TITLE,
+    duplex: duplexMode,
+    dialog: !silent
+  }).catch((failure: Error) => ({ ok: false, reason: failure.message }))
+}
+
+function printTray({ pages, title = TITLE, ...options }: TrayPrintJob): Promise<Printed> {
+  const sheets = pages.map(({ file, w, h, tray, exact = false }) => ({ file, w, h, tray, exact }))
+  return send({ ...options, sheets, title, dialog: false })
+}
+
+/** Automation mode: the job goes into a folder, not on paper. */
+async function capture({ pages, paper, options }: PrintJob, folder: string): Promise<Printed> {
+  await mkdir(folder, { recursive: true })
+  const earlier = (await readdir(folder)).filter(name => name.endsWith('.json'))
+  const stem = join(folder, `job${earlier.length + 1}`)
+  for (const [i, { file }] of pages.entries())
+    if (isSheetFile(file) && existsSync(file)) await copyFile(file, `${stem}-sheet${i + 1}.png`)
+  const sizes = pages.map(({ cssW, cssH, rotate }) => ({ cssW, cssH, rotate }))
+  await writeFile(`${stem}.json`, JSON.stringify({ paper, options, pages: sizes }))
+  return { ok: true, reason: '' }
+}
+
+const printers = () =>
+  route()
+    .listPrinters()
+    .catch(() => [])
+
+async function printerTrays(printer: string): Promise<string[]> {
+  if (!printer) return []
+  const trays = route().listTrays(printer)
+  return [...new Set(await trays.catch(() => []))]
+}
+
+async function printerProps(printer: string): Promise<boolean> {
+  // printui.dll reads its command line by itself, and knows no way to escape a quotation mark.
+  if (process.platform !== 'win32' || !printer || printer.includes('"')) return false
+  return startTool('rundll32.exe', ['printui.dll,PrintUIEntry', '/e', '/n', `"${printer}"`], true)
+}
+
+export const printHandlers = {
+  printers,
+  printerTrays,
+  printerProps,
+  print,
+  printTray
+} satisfies Partial<Handlers>

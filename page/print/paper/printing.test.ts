@@ -1,0 +1,188 @@
+// From a document to the printer: the real engine, the host's own handlers and a real CUPS queue.
+import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { after, before, describe, test } from 'node:test'
+import { grayscale } from '@cantoo/pdf-lib'
+import { PERM } from '../../../common/permissions'
+import { printHandlers } from '../../../host/printing/printing'
+import { testFolder } from '../../../host/testing'
+import { userFolder } from '../../../host/this-run'
+import { type Cups, startCups } from '../../../tests/cups'
+import { judge, judgeBytes, needs } from '../../../tests/judges'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { Doc } from '../../core/document/doc'
+import type { Job } from '../../core/job'
+import { BY_SIZE, printerDefaults } from './options'
+import { type DocPrintOptions, printDoc, printFiles } from './printing'
+
+testFolder()
+const temp = userFolder('temp')
+const page = startPage()
+Object.assign(page.bridge, printHandlers, {
+  tempPath: async (name: string) => join(temp, name),
+  writeFile,
+  deleteFile: (path: string) => rm(path, { force: true })
+})
+
+const MM = 72 / 25.4
+const LETTER = [612, 792]
+const A4 = [595.28, 841.89]
+
+/** Pages with a bar of 100 by 20 mm in the middle. */
+async function barred(...sizes: number[][]): Promise<Doc> {
+  const pages = sizes.map(([w, h]) => ({ size: [w, h] as [number, number] }))
+  const doc = new Doc()
+  await doc.open(
+    await makePdf(pages, pdf => {
+      for (const one of pdf.getPages()) {
+        const [x, y] = [one.getWidth() / 2 - 50 * MM, one.getHeight() / 2 - 10 * MM]
+        one.drawRectangle({ x, y, width: 100 * MM, height: 20 * MM, color: grayscale(0) })
+      }
+    })
+  )
+  return doc
+}
+
+const print = (doc: Doc, options: Partial<DocPrintOptions> = {}, job?: Job) =>
+  printDoc(doc, { ...printerDefaults(''), dpi: 50, ...options }, job)
+
+/** The width and height in millimetres of what is dark on a page that the printer got. */
+function inkSize(pdf: Uint8Array, number = 1): number[] {
+  const range = ['-f', String(number), '-l', String(number)]
+  const pgm = judgeBytes('pdftoppm', '-gray', '-r', '127', ...range, pdf)
+  const [header, w] = /^P5\s(\d+) \d+\s255\s/.exec(pgm.toString('latin1', 0, 30))!
+  const [columns, rows] = [new Set(), new Set()]
+  pgm.subarray(header.length).forEach((gray, at) => {
+    if (gray >= 128) return
+    columns.add(at % Number(w))
+    rows.add(Math.floor(at / Number(w)))
+  })
+  return [columns.size / 5, rows.size / 5]
+}
+
+function assertNear(actual: number[], expected: number[]): void {
+  const isNear = actual.every((value, i) => Math.abs(value - expected[i]) <= 0.5)
+  assert.ok(isNear, `${actual} is not ${expected}`)
+}
+
+const pageCount = (pdf: Uint8Array) => Number(/Pages: +(\d+)/.exec(judge('pdfinfo', pdf))![1])
+
+describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
+  let cups: Cups
+  before(async () => {
+    cups = await startCups()
+  })
+  after(() => cups.close())
+
+  test('printers and their trays are listed', async () => {
+    assert.deepEqual(await printHandlers.printers(), [
+      { name: 'Office', displayName: 'Büro, first floor', isDefault: true }
+    ])
+    assert.deepEqual(await printHandlers.printerTrays('Office'), ['Auto', 'Upper', 'Lower'])
+    assert.deepEqual(await printHandlers.printerTrays('Gone'), [])
+  })
+
+  test('actual size keeps 100 mm, also on a sheet that is turned onto the paper', async () => {
+    await print(await barred(A4, A4.toReversed()), { fit: 'actual', dpi: 150 })
+    const { pdf, options, title } = await cups.nextJob()
+    judge('qpdf', '--check', pdf)
+    assertNear([...inkSize(pdf, 1), ...inkSize(pdf, 2)], [100, 20, 20, 100])
+    assert.deepEqual([title, options.includes('media=A4')], ['Vellumora', true])
+    assert.deepEqual(readdirSync(temp), [])
+  })
+
+  test('a size that the printer lacks shrinks to its paper, unless the scale was asked for', async () => {
+    const doc = await barred([1224, 1584])
+    await print(doc)
+    assertNear(inkSize((await cups.nextJob()).pdf), [48.5, 9.7])
+    await print(doc, { fit: 'actual' })
+    assertNear(inkSize((await cups.nextJob()).pdf), [100, 20])
+  })
+
+  const JOBS: [Partial<DocPrintOptions>, pages: number, copies: number, options: string[]][] = [
+    [{ copies: 3 }, 2, 3, ['collate', 'sides=one-sided', 'print-color-mode=color']],
+    [{ copies: 3, collate: false }, 6, 1, []],
+    [
+      { copies: 3, collate: false, duplex: 'longEdge' },
+      2,
+      3,
+      ['nocollate', 'sides=two-sided-long-edge']
+    ],
+    [
+      { copies: 3, collate: false, tray: 'Lower', color: false },
+      2,
+      3,
+      ['InputSlot=Lower', 'print-color-mode=monochrome']
+    ],
+    [{ layout: 'booklet' }, 2, 1, ['sides=two-sided-short-edge', 'media=Letter']],
+    [{ layout: 'booklet', bookSides: 'front', duplex: 'shortEdge' }, 1, 1, ['sides=one-sided']]
+  ]
+  for (const [asked, pages, copies, options] of JOBS)
+    test(`${JSON.stringify(asked)} arrives as ${pages} pages × ${copies}`, async () => {
+      await print(await barred(LETTER, LETTER), asked)
+      const job = await cups.nextJob()
+      assert.deepEqual([pageCount(job.pdf), job.copies], [pages, copies])
+      assert.deepEqual(
+        options.filter(option => !job.options.includes(option)),
+        [],
+        `${job.options}`
+      )
+    })
+
+  test('each paper size comes from its tray, copy by copy', async () => {
+    const trays = { Letter: 'Upper', A4: 'Lower' }
+    await print(await barred(LETTER, LETTER, A4), { tray: BY_SIZE, trays, copies: 2 })
+    const copy = ['2 × 1 InputSlot=Upper media=Letter', '1 × 1 InputSlot=Lower media=A4']
+    for (const expected of [...copy, ...copy]) {
+      const { pdf, copies, options } = await cups.nextJob()
+      const paper = options.filter(option => /^(InputSlot|media)=/.test(option)).sort()
+      assert.equal(`${pageCount(pdf)} × ${copies} ${paper.join(' ')}`, expected)
+    }
+  })
+
+  test("a poster's tiles meet", async () => {
+    const options = { layout: 'poster', overlap: 0, cutMarks: false, labels: false } as const
+    assert.equal(
+      await print(await barred([400, 100]), { ...options, posterScale: 300, dpi: 150 }),
+      2
+    )
+    const { pdf } = await cups.nextJob()
+    assertNear([inkSize(pdf, 1)[1] + inkSize(pdf, 2)[1]], [300])
+  })
+
+  test('files that are banned, damaged or gone are told, and the others print', async () => {
+    const doc = await barred(LETTER)
+    await doc.engine.call('encrypt', doc.id, '', 'owner', PERM.copy)
+    page.files.set('/banned.pdf', await doc.saveBytes())
+    await doc.engine.call('encrypt', doc.id, '', 'owner', PERM.print)
+    page.files.set('/low.pdf', await doc.saveBytes())
+    page.files.set('/damaged.pdf', new Uint8Array(99))
+    const paths = ['/banned.pdf', '/damaged.pdf', '/gone.pdf', '/low.pdf']
+    const { done, failed } = await printFiles(paths, printerDefaults('Office'))
+    assert.deepEqual([...failed.map(({ path }) => path), ...done], paths)
+    assert.match(failed[0].reason, /do not allow printing/)
+    // The file allows a low resolution only.
+    assert.match(judge('pdfimages', '-list', (await cups.nextJob()).pdf), / 150 +150 /)
+    const banned = new Doc()
+    await banned.open(page.files.get('/banned.pdf')!)
+    await assert.rejects(print(banned), /do not allow printing/)
+  })
+
+  test('Cancel, a printer that refuses and none at all leave no sheet behind', async () => {
+    const doc = await barred(LETTER, LETTER)
+    const step = (done: number) => assert.ok(done < 2, 'Called off')
+    await assert.rejects(
+      print(doc, {}, { step, signal: new AbortController().signal }),
+      /Called off/
+    )
+    await assert.rejects(print(doc, { printer: 'Gone' }), /That printer could not be found\.$/)
+    cups.run('cupsreject', 'Office')
+    await assert.rejects(print(doc, { tray: 'Upper' }), /not accepting jobs at the moment/)
+    cups.run('lpadmin', '-x', 'Office')
+    await assert.rejects(print(doc), /No printer is set up/)
+    assert.deepEqual(readdirSync(temp), [])
+  })
+})

@@ -1,0 +1,166 @@
+// Printing: the engine draws each sheet into a picture file, and the host takes those to the printer.
+import type { SheetLook } from '../../../engine/printing/sheet-types'
+import type { PagePixels } from '../../../engine/types'
+import type { Printed } from '../../../host/contract'
+import type { Doc } from '../../core/document/doc'
+import { withEngine } from '../../core/document/engine-client'
+import { cancelled, errorText, plainError, Refusal } from '../../core/errors'
+import { calledOffBy, type Job } from '../../core/job'
+import { basename, fileBytes, freeBytes, PAPER, type PaperName } from '../../core/util'
+import { velm } from '../../core/velm'
+import { layoutSheets, type PrintSheet, type PrintSource, paperName } from './layouts'
+import { BY_SIZE, duplexOf, type PrintLayout, type PrintOptions, type PrintOutput } from './options'
+import { bytesSrc, docSrc, summarySrc } from './sources'
+
+const MOST_PIXELS = 120_000_000
+
+/** The arguments with which the sheet's engine draws it. */
+function drawing({ src, ...sheet }: PrintSheet, { dpi, what, color }: SheetLook) {
+  const damaged = sheet.places.find(({ page }) => src.engine.refused.has(`draw ${page}`))
+  if (damaged) throw new Error(`Page ${damaged.page + 1} is damaged and cannot be drawn.`)
+  return [src.id, sheet, { dpi, what: src.what ?? what, color }] as const
+}
+
+/** A small picture of the sheet as it will print. */
+export async function drawSheet(sheet: PrintSheet, look: SheetLook): Promise<PagePixels> {
+  return sheet.src.engine.call('sheetPixels', ...drawing(sheet, look))
+}
+
+async function writeSheet(sheet: PrintSheet, file: string, look: SheetLook, job?: Job) {
+  const { engine, id, mostDpi = look.dpi } = sheet.src
+  const affordable = Math.floor(Math.sqrt(MOST_PIXELS / Math.max(1, sheet.w * sheet.h)))
+  const dpi = Math.min(look.dpi, mostDpi, affordable)
+  const png = await calledOffBy(
+    job,
+    () => engine.call('stopWork', id).catch(() => {}),
+    () => engine.call('sheetPng', ...drawing(sheet, { ...look, dpi }))
+  )
+  await velm.writeFile(file, png)
+  freeBytes(png)
+}
+
+/** Draws the sheets and hands them to the printer. Fails with a sentence when they don't get there. */
+export async function sendSheets(
+  sheets: PrintSheet[],
+  output: PrintOutput,
+  job?: Job
+): Promise<void> {
+  if (!sheets.length) return
+  const files: string[] = []
+  let printed: Printed
+  try {
+    for (const [i, sheet] of sheets.entries()) {
+      job?.step(i, sheets.length)
+      files.push(await velm.tempPath(`print-${i}.png`))
+      await writeSheet(sheet, files[i], output, job)
+    }
+    job?.step(sheets.length, sheets.length)
+    printed = await (output.tray ? sendToTrays : sendPlainly)(sheets, files, output)
+  } catch (failure) {
+    await Promise.allSettled(files.map(file => velm.deleteFile(file)))
+    throw failure
+  }
+  if (printed.reason === 'cancelled') throw cancelled()
+  if (!printed.ok) throw new Refusal(`Printing did not work: ${printed.reason}`)
+}
+
+function sendToTrays(sheets: PrintSheet[], files: string[], output: PrintOutput): Promise<Printed> {
+  const { printer, copies, collate, duplex, color, tray = '', trays = {} } = output
+  const pages = sheets.map(({ w, h, exact }, i) => ({
+    file: files[i],
+    w,
+    h,
+    exact,
+    tray: tray === BY_SIZE ? (trays[paperName(w, h)] ?? '') : tray
+  }))
+  return velm.printTray({ pages, printer, copies, collate, duplex, color })
+}
+
+function sendPlainly(sheets: PrintSheet[], files: string[], output: PrintOutput): Promise<Printed> {
+  const { printer, copies, collate, duplex, color, dpi, dialog } = output
+  const [first] = sheets
+  // Repeated in a two-sided job, a sheet would be printed on its own back.
+  const repeats = collate || duplex !== 'simplex' ? 1 : copies
+  const pages = sheets.flatMap(({ w, h, exact }, i) => {
+    const rotate = w > h === first.w > first.h ? 0 : 90
+    const page = { file: files[i], cssW: `${w}in`, cssH: `${h}in`, rotate, exact }
+    return Array.from({ length: repeats }, () => page)
+  })
+  return velm.print({
+    pages,
+    paper: { w: first.w, h: first.h },
+    options: {
+      deviceName: printer,
+      copies: copies / repeats,
+      collate,
+      color,
+      duplexMode: duplex,
+      dpi,
+      silent: !dialog
+    }
+  })
+}
+
+const allPages = (src: PrintSource) => src.pages.map((_, page) => page)
+
+/** The summary follows on the document's paper, so that the printer needn't wait for another size. */
+function summarySheets(src: PrintSource, before: PrintSheet, layout: PrintLayout): PrintSheet[] {
+  const name = paperName(before.w, before.h)
+  const paper = Object.hasOwn(PAPER, name) ? (name as PaperName) : layout.paper
+  return layoutSheets(src, allPages(src), { ...layout, layout: 'normal', view: null, paper })
+}
+
+export interface DocPrintOptions extends PrintOptions {
+  /** In the order of printing; all unless given. */
+  pages?: number[]
+  /** The summary of its comments follows. */
+  summary?: boolean
+}
+
+/** Prints an open document and answers the number of sheets in one copy. */
+export async function printDoc(doc: Doc, options: DocPrintOptions, job?: Job): Promise<number> {
+  const src = docSrc(doc)
+  const sheets = layoutSheets(src, options.pages ?? allPages(src), options)
+  const send = async (all: PrintSheet[]) => {
+    await sendSheets(all, { ...options, duplex: duplexOf(options) }, job)
+    return all.length
+  }
+  if (!options.summary || !sheets.length) return send(sheets)
+  return withEngine(async engine => {
+    const summary = await summarySrc(doc, engine, job)
+    return send(summary ? [...sheets, ...summarySheets(summary, sheets[0], options)] : sheets)
+  })
+}
+
+export interface PrintedFiles {
+  done: string[]
+  failed: { path: string; reason: string }[]
+}
+
+/** Prints files without opening them. After Cancel, the files that are left are in neither list. */
+export async function printFiles(
+  paths: string[],
+  options: PrintOptions,
+  job?: Job
+): Promise<PrintedFiles> {
+  const result: PrintedFiles = { done: [], failed: [] }
+  const output = { ...options, duplex: duplexOf(options), dialog: false }
+  for (const [i, path] of paths.entries()) {
+    const ofFile = job && { signal: job.signal, step: () => job.step(i, paths.length) }
+    try {
+      ofFile?.step()
+      // An engine for each, so that a file that ends its engine doesn't take the others with it.
+      await withEngine(async engine => {
+        const src = await bytesSrc(engine, await fileBytes(path), basename(path))
+        const sheets = layoutSheets(src, allPages(src), { ...options, view: null })
+        await sendSheets(sheets, output, ofFile)
+      })
+      result.done.push(path)
+    } catch (failure) {
+      if (job?.signal.aborted) break
+      const text = errorText(failure)
+      result.failed.push({ path, reason: failure instanceof Refusal ? text : plainError(text) })
+    }
+  }
+  return result
+}
