@@ -112,6 +112,7 @@ const READING: (keyof typeof ALL)[] = [
   'attachments',
   'attachmentData',
   'redactionPages',
+  'annotTexts',
   'examine',
   'signatures',
   'keptSignatures',

@@ -1,6 +1,7 @@
 // The operations that protect a document: encryption, redaction and removing hidden information.
 import { decrypt, encrypt, unlockOwner } from './document/protection'
 import { decryptForRecipient, encryptForRecipients, envelopesOf } from './document/recipients'
+import { annotTexts } from './redaction/annot-texts'
 import { applyRedactions, redact, redactionPages } from './redaction/redaction'
 import { matchTexts } from './redaction/text-matches'
 import { earlierVersions, examine, sanitize } from './sanitizing/sanitizing'
@@ -16,6 +17,7 @@ export const engineProtectionOps = {
   applyRedactions,
   redact,
   redactionPages,
+  annotTexts,
   matchTexts,
   examine,
   sanitize,

@@ -267,6 +267,14 @@ test(
   }
 )
 
+test('named destinations stay for as long as links or bookmarks may use them', async () => {
+  host.open('a', pdfOf({ catalog: '/Names<</Dests<</Names[(SECRET)[3 0 R/Fit]]>>>>' }))
+  await OPS.sanitize(host, 'a', { bookmarks: true })
+  assert.match(toText(host.save('a')), /SECRET/)
+  await OPS.sanitize(host, 'a', { bookmarks: true, links: true })
+  assert.doesNotMatch(toText(host.save('a')), /SECRET/)
+})
+
 test('an encrypted file is cleaned and stays encrypted', needs('qpdf'), async () => {
   const file = withInfo(
     pdfOf({ page: `/AA<</O${SCRIPT}>>`, objects: ['<</Title(SECRET)>>'] }),

@@ -1,25 +1,18 @@
 // Searching all pages for what is to be redacted.
-import { FIELD, FREE_TEXT, WIDGET } from '../../../common/annot-subtypes'
-import type { PageText, Rect } from '../../../engine/types'
+import type { AnnotText } from '../../../engine/redaction/annot-texts'
+import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
-import { fromE } from '../../core/util'
-import { matchedRanges, readingsOf } from './readings'
-
-/** Text that stands on a page without being part of its content. */
-interface TextBox {
-  rect: Rect
-  text: string
-}
+import { matchedRanges, readingsOf, withPlainForms } from './readings'
 
 export interface FindResult {
   page: number
   ranges: TextRange[]
-  /** Form fields and text boxes that hold a match. They are marked as a whole. */
-  boxes: TextBox[]
+  /** Fields, text boxes and stamps that show a match. They are marked as a whole. */
+  boxes: AnnotText[]
   /** The texts of the first few. */
   samples: string[]
 }
@@ -46,8 +39,11 @@ export function findForRedaction(doc: Doc, expressions: RegExp[], job: Job): Pro
       if (!text) findings.unsearched.push(page)
       if (!doc.canDraw(page)) continue
       const readings = text ? readingsOf(text) : []
-      const allBoxes = await textBoxes(doc, page)
-      const texts = [...readings, ...allBoxes].map(({ text }) => text)
+      const allBoxes = await doc.engine.call('annotTexts', doc.id, page)
+      const texts = [
+        ...readings.map(({ text }) => text),
+        ...allBoxes.map(({ text }) => withPlainForms(text))
+      ]
       const matches = await matchInTime(matcher, texts, expressions, job.signal)
       const ranges = matchedRanges(readings, matches)
       const boxes = allBoxes.filter((_, i) => matches[readings.length + i]!.length)
@@ -72,19 +68,6 @@ async function searchableText(doc: Doc, page: number): Promise<PageText | null> 
     if (failure instanceof EngineError && failure.code === 'refused') return null
     throw failure
   }
-}
-
-const TEXT_FIELDS: number[] = [FIELD.TEXT, FIELD.COMBO, FIELD.LIST]
-
-async function textBoxes({ engine, id }: Doc, page: number): Promise<TextBox[]> {
-  const annots = await engine.call('annots', id, page)
-  const hasFields = annots.some(({ type }) => type === WIDGET)
-  const answers = (hasFields ? await engine.call('pageFields', id, page) : [])
-    .filter(({ field }) => TEXT_FIELDS.includes(field.type))
-    .map(({ rect, field }) => ({ rect, contents: field.value }))
-  return [...annots.filter(({ type }) => type === FREE_TEXT), ...answers].flatMap(
-    ({ rect, contents }) => (contents ? { rect: fromE(rect), text: contents } : [])
-  )
 }
 
 async function matchInTime(

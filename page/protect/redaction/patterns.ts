@@ -1,5 +1,6 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
 import { type WordOptions, wordsPattern } from '../../core/document/search-pattern'
+import { withPlainForms } from './readings'
 
 /** A search as it is typed, and saved under a name. */
 export interface RedactList {
@@ -46,7 +47,9 @@ export function expressionsOf(list: RedactList, options: WordOptions): RegExp[] 
   const flags = options.matchCase ? 'g' : 'gi'
   const own = list.custom.trim() ? customExpression(list.custom, flags) : []
   if (!own) return null
-  const lines = list.words.split('\n').filter(line => line.trim())
+  const lines = withPlainForms(list.words)
+    .split('\n')
+    .filter(line => line.trim())
   const kinds = REDACT_PATTERNS.filter(({ id }) => list.pats.includes(id))
   const sources = [...lines.map(line => wordsPattern(line, options)), ...kinds]
   const all = sources.map(({ source }) => new RegExp(source, `${flags}u`)).concat(own)

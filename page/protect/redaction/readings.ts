@@ -32,6 +32,11 @@ const BREAK_IN_WORD = new RegExp(
 /** Ligatures, Arabic presentation forms, full-width forms, and radicals that stand for ideographs. */
 const PRESENTATION_FORMS = /[\ufb00-\ufdff\ufe70-\ufefc\uff01-\uff5e\u2e80-\u2fdf]/g
 
+const plainForm = (form: string) => form.normalize('NFKC')
+
+/** Typed words in the plain letters that the readings have. */
+export const withPlainForms = (words: string) => words.replace(PRESENTATION_FORMS, plainForm)
+
 function replaced(reading: Reading, pattern: RegExp, by: (found: string) => string): Reading {
   const origins: number[] = []
   let copied = 0
@@ -53,9 +58,7 @@ function replaced(reading: Reading, pattern: RegExp, by: (found: string) => stri
 export function readingsOf(page: PageText): Reading[] {
   const chars = page.chars.map((char, i) => (isLineEndHyphen(page, i) ? SOFT_HYPHEN : char))
   const origins = chars.flatMap((char, i) => Array<number>(char.length).fill(i))
-  const whole = replaced({ text: chars.join(''), origins }, PRESENTATION_FORMS, form =>
-    form.normalize('NFKC')
-  )
+  const whole = replaced({ text: chars.join(''), origins }, PRESENTATION_FORMS, plainForm)
   const readings = ['-', '']
     .map(hyphen => replaced(whole, HYPHENATION, () => hyphen))
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])

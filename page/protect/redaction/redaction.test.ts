@@ -40,6 +40,7 @@ const marked = async (doc: Doc) => (await redactionMarks(doc)).map(({ annot }) =
 const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<WordOptions>?][] = [
   [['Ann, Anna and ann'], { words: 'Ann' }, ['Ann', 'ann']],
   [['Ann, Anna and ann'], { words: 'Ann' }, ['Ann', 'Ann'], { wholeWords: false, matchCase: true }],
+  [['DTP office'], { words: 'ＤＴＰ oﬃce' }, ['DTP office']],
   [['to Ann', 'Lee today'], { words: 'Ann\nAnn Lee' }, ['Ann\nLee']],
   [['is confi-', 'dential here'], { words: 'confidential' }, ['confidential']],
   [['Mr Smith-', 'Jones left'], { words: 'Smith-Jones' }, ['SmithJones']],
@@ -90,20 +91,25 @@ test('an empty search and an invalid pattern are refused', () => {
   assert.equal(expressionsOf({ words: 'Ann', pats: [], custom: '(' }, USUAL), null)
 })
 
-test('answers in fields are found, and pages without text are named', needs('qpdf'), async () => {
-  const doc = await opened([{}, {}, {}], pdf => {
-    const field = pdf.getForm().createTextField('name')
-    field.setText('Ann Lee')
-    field.addToPage(pdf.getPage(0))
-    pdf.getPage(1).drawRectangle({ width: 9, height: 9 })
-  })
-  const { found, unsearched } = await find(doc, { words: 'Lee' })
-  assert.deepEqual(unsearched, [1])
-  assert.equal(await markFound(doc, found, job), 1)
-  await applyChosen(doc, await redactionMarks(doc), [], null, job)
-  const file = await savedFile(doc)
-  assert.doesNotMatch(judge('qpdf', '--qdf', file, '-'), /Lee|4c6565|004c00650065/i)
-})
+test(
+  'answers and captions are found, and pages without text are named',
+  needs('qpdf'),
+  async () => {
+    const doc = await opened([{}, {}, {}], pdf => {
+      const field = pdf.getForm().createTextField('name')
+      field.setText('Ann Lee')
+      field.addToPage(pdf.getPage(0))
+      pdf.getForm().createButton('call').addToPage('Call Lee', pdf.getPage(0), { y: 300 })
+      pdf.getPage(1).drawRectangle({ width: 9, height: 9 })
+    })
+    const { found, unsearched } = await find(doc, { words: 'Lee' })
+    assert.deepEqual(unsearched, [1])
+    assert.equal(await markFound(doc, found, job), 2)
+    await applyChosen(doc, await redactionMarks(doc), [], null, job)
+    const file = await savedFile(doc)
+    assert.doesNotMatch(judge('qpdf', '--qdf', file, '-'), /Lee|4c6565|004c00650065/i)
+  }
+)
 
 test('a comment in the content stream does not repeat the word', needs('qpdf'), async () => {
   const file = fileOf([

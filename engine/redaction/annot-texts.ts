@@ -1,0 +1,68 @@
+// The words that annotations show on a page: answers in fields, text boxes, stamps and signature boxes.
+// They are no part of the page's text, but a reader sees no difference.
+import { visibleAppearanceOf } from '../annots/appearance-painting'
+import { readableFile } from '../file/document-edit'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import { isStringToken, type PdfDict, textOfString, toBytes, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
+import type { Rect } from '../types'
+
+export interface AnnotText {
+  rect: Rect
+  text: string
+}
+
+export function annotTexts(host: EngineHost, id: string, page: number): AnnotText[] {
+  const file = readableFile(host, id)
+  const ref = pageRefs(file, pageNumbers(host, id))[page]
+  return file.list(file.dict(ref).get('Annots')).flatMap(value => {
+    const annot = file.dict(value)
+    if (annot.get('Subtype') === '/Redact') return []
+    const [stated, shown] = [statedText(file, annot), shownText(host, file, annot)]
+    const text = (shown.includes(stated) ? shown : `${stated}\n${shown}`).trim()
+    if (!text) return []
+    const { left, bottom, right, top } = file.box(annot.get('Rect'))
+    const [[x1, y1], [x2, y2]] = [
+      host.toDev(id, page, left, top),
+      host.toDev(id, page, right, bottom)
+    ]
+    const rect = {
+      x: Math.min(x1, x2),
+      y: Math.min(y1, y2),
+      w: Math.abs(x2 - x1),
+      h: Math.abs(y2 - y1)
+    }
+    return rect.w && rect.h ? { rect, text } : []
+  })
+}
+
+/** An appearance may be missing, or show only a part of this. */
+function statedText(file: EditedFile, annot: PdfDict): string {
+  const isTextBox = annot.get('Subtype') === '/FreeText'
+  const token = file.resolve(isTextBox ? annot.get('Contents') : file.inherited(annot, 'V'))
+  return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
+}
+
+/** PDFium extracts text from pages only, so the appearance poses as one. */
+function shownText({ m }: EngineHost, file: EditedFile, annot: PdfDict): string {
+  const form = visibleAppearanceOf(file, annot, 0)?.form
+  const stream = file.stream(form)
+  if (!form || !stream || !/BT|Do/.test(toText(file.decoded(stream)))) return ''
+  const Resources = dictionary({ XObject: dictionary({ A: form }) })
+  const read = (docPtr: number) => {
+    const pagePtr = m.FPDF_LoadPage(docPtr, 0)
+    const textPage = m.FPDFText_LoadPage(pagePtr)
+    const codes = Array.from({ length: m.FPDFText_CountChars(textPage) }, (_, i) =>
+      m.FPDFText_GetUnicode(textPage, i)
+    )
+    m.FPDFText_ClosePage(textPage)
+    m.FPDF_ClosePage(pagePtr)
+    return codes.map(code => String.fromCodePoint(Math.min(code, 0x10ffff))).join('')
+  }
+  return file.asPdf(
+    add => ({ page: dictionary({ Resources, Contents: add(new Map(), toBytes('/A Do')) }) }),
+    read
+  )
+}
