@@ -32,5 +32,10 @@ export function wordsPattern(words: string, { matchCase, wholeWords }: WordOptio
   const isBounded = (edge = '') => wholeWords && !IS_UNSPACED.test(edge)
   const before = isBounded(chars[0]) ? `(?<!${WORD_CHARACTER})` : ''
   const after = isBounded(chars.at(-1)) ? `(?!${WORD_CHARACTER})` : ''
-  return new RegExp(before + chars.map(characterSource).join('') + after, matchCase ? 'u' : 'iu')
+  // Some layout programs put a blank behind each ligature: "Offi ce".
+  const body = chars
+    .map(characterSource)
+    .join('')
+    .replace(/f[fil]+(?=\p{L})/giu, '$& ?')
+  return new RegExp(before + body + after, matchCase ? 'u' : 'iu')
 }

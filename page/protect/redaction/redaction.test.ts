@@ -74,6 +74,7 @@ test('what a search finds, also where lines break', async () => {
 })
 
 const WORDS: [words: string, text: string, found: boolean][] = [
+  ['Griffin', 'Griffi n', true],
   ['Jos', 'José', false],
   ['José', 'Jose\u0301 said', true],
   ['Иван', 'Иванов', false],
