@@ -8,6 +8,7 @@ import { type Figure, type Group, makeBench } from './kit'
 const GROUPS: Record<string, Group> = {
   ocr: async bench => (await import('./ocr')).ocr(bench),
   filling: async bench => (await import('./filling')).filling(bench),
+  fields: async () => (await import('./field-finding')).fieldFinding(),
   scans: async bench => (await import('./scans')).scans(bench),
   comments: async bench => (await import('./comments')).comments(bench),
   start: async bench => (await import('./start')).start(bench),

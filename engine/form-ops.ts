@@ -1,6 +1,7 @@
 // The operations on form fields.
 
 import { flattenFields } from './annots/flattening'
+import { findBlanks } from './fields/detection/blanks'
 import {
   addFields,
   changeFields,
@@ -23,6 +24,7 @@ export const engineFormOps = {
   fieldAnswers,
   fields,
   fillFields,
+  findBlanks,
   flattenFields,
   formLogic,
   hideFields,

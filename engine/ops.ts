@@ -107,6 +107,7 @@ const READING: (keyof typeof ALL)[] = [
   'pageFields',
   'fieldAnswers',
   'formLogic',
+  'findBlanks',
   'extras',
   'bookmarks',
   'attachments',

@@ -1,6 +1,7 @@
 // Commands for filling in, signing and making forms.
 
 import { later } from '../core/commands'
+import './design/commands'
 import './fill/commands'
 
 later([
@@ -19,99 +20,6 @@ later([
     tab: 'Forms',
     tip: 'Switch between the pages the LiveCycle form builds and the page the PDF itself holds.',
     kw: 'xfa livecycle placeholder'
-  },
-  {
-    id: 'form-design',
-    label: 'Prepare form',
-    icon: 'form',
-    tab: 'Forms',
-    tip: 'See every field to move, resize, rename or delete it, and set its options.',
-    kw: 'edit fields'
-  },
-  {
-    id: 'form-detect',
-    label: 'Find fields',
-    icon: 'scan-search',
-    tab: 'Forms',
-    tip: 'Turn blanks, lines and boxes in a plain PDF into fields you can fill in.',
-    kw: 'auto detect recognize fillable'
-  },
-  {
-    id: 'field-text',
-    label: 'Text field',
-    icon: 'text-cursor-input',
-    tab: 'Forms',
-    tip: 'Draw a text field on the page.'
-  },
-  {
-    id: 'field-check',
-    label: 'Check box',
-    icon: 'square-check',
-    tab: 'Forms',
-    tip: 'Draw a check box on the page.'
-  },
-  {
-    id: 'field-radio',
-    label: 'Radio button',
-    icon: 'circle-dot',
-    tab: 'Forms',
-    tip: 'Draw a radio button on the page.'
-  },
-  {
-    id: 'field-combo',
-    label: 'Drop-down list',
-    icon: 'square-chevron-down',
-    tab: 'Forms',
-    tip: 'Draw a drop-down list on the page.'
-  },
-  {
-    id: 'field-list',
-    label: 'List box',
-    icon: 'list',
-    tab: 'Forms',
-    tip: 'Draw a list box on the page.'
-  },
-  {
-    id: 'field-date',
-    label: 'Date field',
-    icon: 'calendar-days',
-    tab: 'Forms',
-    tip: 'Draw a date field on the page.'
-  },
-  {
-    id: 'field-sig',
-    label: 'Signature field',
-    icon: 'signature',
-    tab: 'Forms',
-    tip: 'Draw a signature field on the page.'
-  },
-  {
-    id: 'field-button',
-    label: 'Button',
-    icon: 'mouse-pointer-click',
-    tab: 'Forms',
-    tip: 'Draw a button on the page.'
-  },
-  {
-    id: 'field-image',
-    label: 'Picture field',
-    icon: 'image',
-    tab: 'Forms',
-    tip: 'Draw a picture field on the page.'
-  },
-  {
-    id: 'form-tab-order',
-    label: 'Tab order',
-    icon: 'list-ordered',
-    tab: 'Forms',
-    tip: 'Choose the order the Tab key moves through the fields.'
-  },
-  {
-    id: 'form-calc-order',
-    label: 'Calculation order',
-    icon: 'calculator',
-    tab: 'Forms',
-    tip: 'Choose the order calculated fields are worked out in.'
   },
   {
     id: 'form-merge',

@@ -63,6 +63,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'pageSource',
   'objects',
   'pageFields',
+  'findBlanks',
   'needsOcr',
   'pageStats',
   'hasWriting',

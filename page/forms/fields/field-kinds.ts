@@ -28,3 +28,6 @@ export function kindOf(type: number): FieldKind | undefined {
 
 /** The group that the next radio button joins. */
 export const lastRadio: { group: { doc: string; name: string } | null } = { group: null }
+
+/** What the tool "Add field" draws. */
+export const adding: { kind: FieldKind } = { kind: 'text' }

@@ -9,7 +9,7 @@ import { readLogic } from '../logic/form-logic'
 import { FIELD_KINDS, type FieldKind, kindOf, lastRadio } from './field-kinds'
 
 const DATE_PATTERN = 'mm/dd/yyyy'
-const USUAL_CHOICES = ['Choice 1', 'Choice 2', 'Choice 3']
+export const USUAL_CHOICES = ['Choice 1', 'Choice 2', 'Choice 3']
 
 /** What the settings dialog remembers under "form-field" for the next new field. */
 export const NEW_FIELD_LOOK = { size: 0, color: '#000000', fill: '#ffffff', border: '#7a7a7a' }

@@ -1,7 +1,8 @@
 // The document properties: seven tabs of facts, some of which can be changed.
-import { useRef, useState } from 'preact/hooks'
+import { useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { FormDialog } from '../../core/controls/form'
+import { TabList } from '../../core/controls/tab-list'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { AdvancedTab, CustomTab, DescriptionTab, type Edits } from './editable-tabs'
@@ -21,7 +22,6 @@ const TABS = {
   advanced: 'Advanced'
 }
 type Tab = keyof typeof TABS
-const TAB_IDS = Object.keys(TABS) as Tab[]
 
 interface PropertiesProps extends DialogProps<true> {
   doc: Doc
@@ -62,7 +62,7 @@ export function PropertiesDialog({ doc, close, ...first }: PropertiesProps) {
       onOk={apply}
       onClose={() => close()}
     >
-      <TabList tab={tab} onChoose={setTab} />
+      <TabList tabs={TABS} tab={tab} onChoose={setTab} />
       <div key={tab} class="form properties-panel" role="tabpanel" aria-label={TABS[tab]}>
         {tab === 'desc' && <DescriptionTab {...editing} />}
         {tab === 'custom' && <CustomTab {...editing} />}
@@ -73,34 +73,5 @@ export function PropertiesDialog({ doc, close, ...first }: PropertiesProps) {
         {tab === 'advanced' && <AdvancedTab {...editing} />}
       </div>
     </FormDialog>
-  )
-}
-
-function TabList({ tab, onChoose }: { tab: Tab; onChoose: (tab: Tab) => void }) {
-  const list = useRef<HTMLDivElement>(null)
-  const move = (event: KeyboardEvent) => {
-    const at = TAB_IDS.indexOf(tab)
-    const to = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: -1 }[event.key]
-    if (to === undefined) return
-    event.preventDefault()
-    const index = (to + TAB_IDS.length) % TAB_IDS.length
-    onChoose(TAB_IDS[index]!)
-    list.current?.querySelectorAll('button')[index]?.focus()
-  }
-  return (
-    <div class="properties-tabs" role="tablist" ref={list} onKeyDown={move}>
-      {TAB_IDS.map(id => (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          aria-selected={id === tab}
-          tabIndex={id === tab ? 0 : -1}
-          onClick={() => onChoose(id)}
-        >
-          {TABS[id]}
-        </button>
-      ))}
-    </div>
   )
 }

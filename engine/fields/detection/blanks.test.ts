@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { type Pen, printedForm } from '../../../tests/printed-form'
+import { OPS } from '../../ops'
+import { openHost } from '../../testing'
+import { cleanLabel, kindFor } from './labels'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
+  [
+    'a caption under its line',
+    ({ text, line }) => {
+      line(72, 100, 200)
+      text('Print name', 72, 113)
+    },
+    ['text Print name']
+  ],
+  [
+    'underscores on lines close together',
+    ({ text }) => {
+      text('Town: __________ Zip: ______', 72, 100)
+      text('Phone: __________', 72, 112)
+    },
+    ['text Town', 'text Zip', 'text Phone']
+  ],
+  [
+    'circles with a question between them',
+    ({ text, circle }) => {
+      for (const x of [72, 200]) circle(x, 100)
+      text('Married?', 87, 100)
+      text('Retired', 215, 100)
+    },
+    ['check Married?', 'check Retired']
+  ],
+  [
+    'circles below a question',
+    ({ text, circle }) => {
+      text('Size', 72, 100)
+      for (const y of [116, 132]) circle(72, y)
+    },
+    ['radio Size', 'radio Size']
+  ],
+  [
+    'small boxes under headers of their own',
+    ({ text, box }) => {
+      for (const [i, header] of ['A', 'B', 'C'].entries()) {
+        for (const y of [100, 120]) box(72 + 20 * i, y, 20, 20)
+        text(header, 78 + 20 * i, 114)
+      }
+    },
+    ['check A', 'check B', 'check C']
+  ],
+  [
+    'room under and behind a label in its cell',
+    ({ text, box }) => {
+      box(72, 100, 200, 36)
+      text('Employer', 75, 111)
+      box(72, 200, 200, 18)
+      text('Start date', 75, 213)
+    },
+    ['text Employer', 'date Start date']
+  ],
+  [
+    'a white box on a tint, but not one on paper',
+    ({ box }) => {
+      box(50, 50, 400, 200, [0.9, 0.9, 1])
+      for (const y of [100, 400]) box(72, y, 200, 20, [1, 1, 1])
+    },
+    ['text ']
+  ],
+  [
+    'running text with an underlined word',
+    ({ text, line }) => {
+      text('Please read the following conditions with care.', 72, 100)
+      line(150, 101.5, 90)
+    },
+    []
+  ]
+]
+
+for (const [what, draw, found] of PAGES)
+  test(`blanks: ${what}`, async () => {
+    await host.open(what, await printedForm(draw))
+    assert.deepEqual(
+      OPS.findBlanks(host, what, 0).map(({ kind, name }) => `${kind} ${name}`),
+      found
+    )
+  })
+
+const LABELS = [
+  ['3. Full name:', 'Full name', 'text'],
+  ['Part A. Your details. Name', 'Name', 'text'],
+  ['(2) Sign here: ....', 'Sign here', 'sig'],
+  ['Signature date', 'Signature date', 'date'],
+  ['Signature and date of signing', 'Signature and date of signing', 'sig'],
+  ['Typed signature', 'Typed signature', 'text'],
+  ['Last update', 'Last update', 'text']
+]
+
+for (const [text, label, kind] of LABELS)
+  test(`the label "${text}"`, () =>
+    assert.deepEqual([cleanLabel(text), kindFor(label)], [label, kind]))

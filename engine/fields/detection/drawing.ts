@@ -1,0 +1,127 @@
+// What field detection looks at: a page's characters and the outlines of its paths, in page points.
+import { apply, IDENTITY, type Matrix, multiply } from '../../../common/matrix'
+import { holdsCentre, overlaps, unionRects } from '../../../common/rects'
+import { OBJECT } from '../../content/content-types'
+import { objectsOf, objectsOfForm } from '../../content/loaded-page'
+import {
+  drawModeOf,
+  fillOf,
+  isActive,
+  matrixOf,
+  type Rgba,
+  strokeOf
+} from '../../content/objects/object-reading'
+import { BEZIER, LINE, MOVE, type PathPoint, readPoints } from '../../content/objects/path-points'
+import { withPage } from '../../content/page-edit'
+import { pdfToPage } from '../../geometry'
+import type { EngineHost } from '../../host'
+import { pageText } from '../../reading/text-reading'
+import type { PageText, Point, Rect } from '../../types'
+
+export interface Char extends Rect {
+  ch: string
+  cx: number
+  cy: number
+  size: number
+}
+
+/** One subpath: programs often draw all boxes of a page with a single path. */
+export interface Shape {
+  box: Rect
+  stroked: boolean
+  /** The number of Bézier curves. */
+  curves: number
+  /** The straight segments, closing ones included. */
+  segments: [from: Point, to: Point][]
+}
+
+export interface Drawing {
+  w: number
+  h: number
+  /** In reading order, without white space. */
+  chars: Char[]
+  shapes: Shape[]
+}
+
+/** Longer paths are artwork, and so is a page with more shapes. */
+const MOST_SEGMENTS = 4000
+const MOST_SHAPES = 20_000
+
+export function readDrawing(host: EngineHost, id: string, page: number): Drawing {
+  const { w, h } = host.geo(id, page)
+  const sheet = { x: 0, y: 0, w, h }
+  const chars = charsOf(pageText(host, id, page)).filter(char => holdsCentre(sheet, char))
+  const shapes = readShapes(host, id, page).filter(({ box }) => holdsCentre(sheet, box))
+  return { w, h, chars, shapes: shapes.length > MOST_SHAPES ? [] : shapes }
+}
+
+function charsOf({ chars, boxes, sizes }: PageText): Char[] {
+  return chars.flatMap((ch, i) => {
+    const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
+    if (w <= 0 || h <= 0 || !ch.trim()) return []
+    // Many programs select a font at size 1 and scale it with the text matrix.
+    const size = sizes[i] > h / 2 && sizes[i] < 2 * h ? sizes[i] : h / 1.15
+    return { ch, x, y, w, h, cx: x + w / 2, cy: y + h / 2, size }
+  })
+}
+
+const isInk = (color: Rgba | null) => !!color?.[3] && Math.min(...color.slice(0, 3)) < 253
+
+function readShapes(host: EngineHost, id: string, page: number): Shape[] {
+  const { m } = host
+  const geo = host.geo(id, page)
+  const shapes: Shape[] = []
+  const tints: Rect[] = []
+  const addPath = (path: number, matrix: Matrix) => {
+    const count = m.FPDFPath_CountSegments(path)
+    const mode = drawModeOf(host, path)
+    if (count > MOST_SEGMENTS || !mode) return
+    const stroked = mode.stroke && isInk(strokeOf(host, path))
+    const tinted = mode.fill > 0 && isInk(fillOf(host, path))
+    const points = readPoints(host, count, i => m.FPDFPath_GetPathSegment(path, i)).map(point => {
+      const [x, y] = pdfToPage(geo, ...apply(matrix, point.x, point.y))
+      return { ...point, x, y }
+    })
+    for (const subpath of subpathsOf(points)) {
+      const shape = shapeOf(subpath, stroked)
+      const { box } = shape
+      // White shows only on a tint; word processors put it behind every line of text.
+      if (stroked || tinted || tints.some(tint => overlaps(tint, box))) shapes.push(shape)
+      if (tinted && Math.min(box.w, box.h) > 5) tints.push(box)
+    }
+  }
+  const visit = (object: number, outer: Matrix) => {
+    const type = m.FPDFPageObj_GetType(object)
+    if (type !== OBJECT.path && type !== OBJECT.form) return
+    if (shapes.length > MOST_SHAPES || !isActive(host, object)) return
+    const matrix = multiply(matrixOf(host, object), outer)
+    if (type === OBJECT.path) addPath(object, matrix)
+    else for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+  }
+  withPage(host, id, page, ctx => {
+    if (ctx.pagePtr) for (const object of objectsOf(host, ctx)) visit(object, IDENTITY)
+  })
+  return shapes
+}
+
+function subpathsOf(points: PathPoint[]): PathPoint[][] {
+  const subpaths: PathPoint[][] = []
+  for (const point of points) {
+    if (point.type === MOVE || !subpaths.length) subpaths.push([])
+    const subpath = subpaths.at(-1)!
+    subpath.push(point)
+    if (point.close) subpath.push({ ...subpath[0], type: LINE })
+  }
+  return subpaths.filter(({ length }) => length > 1)
+}
+
+function shapeOf(points: PathPoint[], stroked: boolean): Shape {
+  const segments: Shape['segments'] = []
+  for (const [i, to] of points.entries()) {
+    const from = points[i - 1]
+    if (from && to.type === LINE && Math.hypot(to.x - from.x, to.y - from.y) > 0.1)
+      segments.push([from, to])
+  }
+  const box = unionRects(points.map(({ x, y }) => ({ x, y, w: 0, h: 0 })))
+  return { box, stroked, segments, curves: points.filter(({ type }) => type === BEZIER).length / 3 }
+}

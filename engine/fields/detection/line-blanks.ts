@@ -1,0 +1,88 @@
+// Lines to write on: typed as underscores, or drawn.
+import { bottomOf, rightOf } from '../../../common/rects'
+import type { Rect } from '../../types'
+import type { Char, Drawing } from './drawing'
+import { type Blank, kindFor, labelBelow, labelLeftOf, textBlank } from './labels'
+import { type Rule, type Rules, SLACK } from './rules'
+
+/** How far above a line text is looked for. */
+const HEADROOM = 26
+
+export function underscoreBlanks({ chars }: Drawing): Blank[] {
+  const runs: Char[][] = []
+  for (const [i, char] of chars.entries()) {
+    if (char.ch !== '_') continue
+    const before = chars[i - 1]
+    const touches =
+      before?.ch === '_' &&
+      Math.abs(char.cy - before.cy) < char.h / 2 &&
+      Math.abs(char.x - rightOf(before)) < 0.4 * char.w
+    if (touches) runs.at(-1)!.push(char)
+    else runs.push([char])
+  }
+  return runs.flatMap(run => {
+    const [first] = run
+    const size = Math.max(9, first.size)
+    const w = rightOf(run.at(-1)!) - first.x
+    if (run.length < 3 || w <= 18) return []
+    const rect = { x: first.x, y: bottomOf(first) - 1.25 * size, w, h: 1.3 * size }
+    return textBlank(rect, labelLeftOf(chars, rect))
+  })
+}
+
+function isPartOfBox({ at, from, to }: Rule, down: Rule[], cells: Rect[]): boolean {
+  const isEdgeOf = (cell: Rect) =>
+    Math.min(Math.abs(cell.y - at), Math.abs(bottomOf(cell) - at)) <= SLACK &&
+    Math.min(to, rightOf(cell)) - Math.max(from, cell.x) > (to - from) / 2
+  const meets = (side: Rule) =>
+    side.to - side.from > 6 &&
+    Math.min(Math.abs(side.at - from), Math.abs(side.at - to)) <= SLACK &&
+    side.from <= at + SLACK &&
+    side.to >= at - SLACK
+  return cells.some(isEdgeOf) || down.some(meets)
+}
+
+/** The free height above a line; 0 when it underlines text. */
+function roomAbove(chars: Char[], { at, from, to }: Rule): number {
+  let [room, written] = [HEADROOM, 0]
+  for (const char of chars) {
+    const gap = at - bottomOf(char)
+    // A character's box holds its descent, so it reaches below an underline.
+    if (char.cx <= from || char.cx >= to || char.cy > at) continue
+    room = Math.min(room, gap)
+    if (gap <= 5) written += char.w
+  }
+  return written > 0.3 * (to - from) ? 0 : room
+}
+
+export function lineBlanks({ chars, w }: Drawing, { across, down }: Rules, cells: Rect[]): Blank[] {
+  const blanks: Blank[] = []
+  const taken: (Rule & { label: string; number: number })[] = []
+  for (const rule of across) {
+    const { at, from, to } = rule
+    if (to - from < 36 || to - from > 0.92 * w || isPartOfBox(rule, down, cells)) continue
+    const room = roomAbove(chars, rule)
+    if (room < 10) continue
+    const standing = (h: number) => ({ x: from, y: at - h, w: to - from, h })
+    const place = (highest: number) => standing(Math.max(12, Math.min(highest, room - 2)))
+    const label = labelLeftOf(chars, standing(14)) || labelBelow(chars, standing(14))
+    if (label) {
+      taken.push({ ...rule, label, number: 1 })
+      blanks.push(textBlank(place(kindFor(label) === 'sig' ? 30 : 18), label))
+      continue
+    }
+    // The nearest line: with narrow spacing the one before it is within reach too.
+    const above = taken.findLast(
+      line =>
+        at - line.at > 8 &&
+        at - line.at <= 32 &&
+        Math.abs(line.to - to) <= 3 &&
+        line.from - from <= 203
+    )
+    if (!above) continue
+    const number = above.number + 1
+    taken.push({ ...rule, label: above.label, number })
+    blanks.push({ kind: 'text', rect: place(18), name: `${above.label} ${number}` })
+  }
+  return blanks
+}

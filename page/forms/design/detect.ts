@@ -1,0 +1,96 @@
+// "Find fields": the blanks of a printed form become fields, named after their labels.
+import { FIELD_FLAGS, type NewField } from '../../../common/forms/form-types'
+import type { Blank } from '../../../engine/fields/detection/labels'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { type Job, runJob } from '../../core/job'
+import { plural } from '../../core/util'
+import { addFields, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
+
+export interface Place extends Blank {
+  page: number
+}
+
+/** In the order of the notice. `base` names a field that has no label. */
+const SORTS = {
+  text: { base: 'Text', one: 'text field', many: 'text fields' },
+  date: { base: 'Date', one: 'date field', many: 'date fields' },
+  comb: { base: 'Text', one: 'box-per-letter field', many: 'box-per-letter fields' },
+  check: { base: 'Check Box', one: 'check box', many: 'check boxes' },
+  radio: { base: 'Choice', one: 'group of round buttons', many: 'groups of round buttons' },
+  sig: { base: 'Signature', one: 'signature field', many: 'signature fields' }
+}
+
+const sortOf = ({ kind, maxLen }: Blank) => (maxLen ? 'comb' : kind)
+
+export async function findPlaces(doc: Doc, job?: Job): Promise<Place[]> {
+  const places: Place[] = []
+  for (let page = 0; page < doc.count; page++) {
+    job?.step(page, doc.count)
+    for (const blank of await doc.engine.call('findBlanks', doc.id, page))
+      places.push({ ...blank, page })
+  }
+  job?.step(doc.count, doc.count)
+  return places
+}
+
+/** The places of each field: one, or the buttons of a radio group. */
+function byField(places: Place[]): Place[][] {
+  const fields = new Map<unknown, Place[]>()
+  for (const place of places) {
+    const key = place.group ? `${place.page} ${place.group}` : place
+    fields.set(key, [...(fields.get(key) ?? []), place])
+  }
+  return [...fields.values()]
+}
+
+function freeName(taken: Set<string>, place: Place): string {
+  // A dot would make the field the kid of another.
+  const label = place.name.replaceAll('.', '').replace(/\s+/g, ' ').trim().slice(0, 60)
+  const telling = place.kind === 'sig' ? /sign/i : /[\p{L}\p{N}]/u
+  if (!telling.test(label)) return uniqueName(taken, SORTS[sortOf(place)].base)
+  if (taken.has(label)) return uniqueName(taken, `${label} `)
+  taken.add(label)
+  return label
+}
+
+function tooltipOf(places: Place[]): string {
+  const [{ kind, name }] = places
+  if (kind === 'date') return `${name || 'Date'} (mm/dd/yyyy)`
+  if (kind !== 'radio') return name
+  const captions = places.map(({ option }) => option).join(', ')
+  return name ? `${name}: ${captions}` : captions
+}
+
+/** One undo step. */
+export async function makeFields(doc: Doc, places: Place[]): Promise<void> {
+  const taken = await takenNames(doc)
+  const specs = byField(places).flatMap(own => {
+    const options = { name: freeName(taken, own[0]), tooltip: tooltipOf(own) }
+    return own.map(({ kind, page, rect, maxLen }): NewField => {
+      const spec = fieldSpec(kind, page, rect, options)
+      return maxLen ? { ...spec, maxLen, flags: FIELD_FLAGS.COMB } : spec
+    })
+  })
+  await addFields(doc, 'Find form fields', specs)
+}
+
+/** Tells the user what came of it, and answers whether there are new fields. */
+export async function detectFields(doc: Doc): Promise<boolean> {
+  const places = await runJob('Looking for places to fill in', job => findPlaces(doc, job))
+  if (!places.length) {
+    app.toast(
+      'Vellumora did not find blanks to turn into fields. Add fields with the buttons in Forms.'
+    )
+    return false
+  }
+  await doc.mustEdit('modify')
+  await app.working('Making the fields', () => makeFields(doc, places))
+  const made = byField(places).map(([first]) => sortOf(first))
+  const counts = Object.entries(SORTS).flatMap(([sort, { one, many }]) => {
+    const count = made.filter(other => other === sort).length
+    return count ? plural(count, one, many) : []
+  })
+  app.toast(`Made ${counts.join(', ')}. Check them, then rename or delete as needed.`, 'ok')
+  return true
+}

@@ -1,0 +1,103 @@
+// The working copy of the settings dialog, and the changes that come of it.
+import { FIELD } from '../../../../common/annot-subtypes'
+import {
+  type ButtonAction,
+  type ChoiceOption,
+  FIELD_FLAGS,
+  type FieldChanges,
+  type FieldLook,
+  type FieldScripts
+} from '../../../../common/forms/form-types'
+import type { FieldWidget } from '../../../../engine/types'
+import type { Doc } from '../../../core/document/doc'
+import { readLogic } from '../../logic/form-logic'
+
+export interface Draft extends FieldScripts {
+  name: string
+  tooltip: string
+  flags: number
+  /** A text field's starting text, as it is stored. */
+  value: string
+  maxLen: number
+  /** One choice per line. */
+  choices: string
+  look: FieldLook
+  action: ButtonAction
+}
+
+/** What each tab of the dialog is given. */
+export interface TabProps {
+  doc: Doc
+  widget: FieldWidget
+  draft: Draft
+  edit: (patch: Partial<Draft>) => void
+  /** The names of all other fields. */
+  others: string[]
+}
+
+export const sortedNames = (names: Iterable<string>): string[] =>
+  [...new Set(names)].sort((a, b) => a.localeCompare(b, undefined, { numeric: true }))
+
+export async function readDraft(doc: Doc, { field }: FieldWidget) {
+  const [logic, answers] = await Promise.all([
+    readLogic(doc),
+    doc.engine.call('fieldAnswers', doc.id)
+  ])
+  const own = logic.fields.get(field.name)
+  const answer = answers.find(({ name }) => name === field.name)
+  if (!own || !answer) throw new Error('That form field is no longer in the document.')
+  const { fmt, range, calc, look, action = { kind: 'none' } } = own
+  const { name, tooltip, flags } = answer
+  const text = { value: String(answer.value), maxLen: field.maxLen ?? 0, fmt, range, calc }
+  const choices = (look.opts ?? []).map(choiceLine).join('\n')
+  const draft: Draft = { name, tooltip, flags, ...text, choices, look, action }
+  return { draft, others: sortedNames([...logic.fields.keys()].filter(other => other !== name)) }
+}
+
+const choiceLine = ({ label, value }: ChoiceOption) =>
+  value === label ? label : `${label} | ${value}`
+
+export function parseChoices(text: string): ChoiceOption[] {
+  const lines = text.split('\n').filter(line => line.trim())
+  return lines.map(line => {
+    const [label, value] = line.split(/\s\|\s/).map(part => part.trim())
+    return { label, value: value || label }
+  })
+}
+
+export function sortChoices(text: string): string {
+  const lines = text.split('\n').filter(line => line.trim())
+  return lines.sort((a, b) => a.localeCompare(b)).join('\n')
+}
+
+const { COMB, MULTILINE, PASSWORD } = FIELD_FLAGS
+
+/** A comb field is one line of letters that show (ISO 32000-1, table 228). */
+export function withFlag(flags: number, flag: number, isOn: boolean): number {
+  if (!isOn) return flags & ~flag
+  if (flag === COMB) return (flags | COMB) & ~(MULTILINE | PASSWORD)
+  return (flag & (MULTILINE | PASSWORD) ? flags & ~COMB : flags) | flag
+}
+
+function differences<Values extends object>(before: Values, now: Values): Partial<Values> {
+  const changed = Object.entries(now).filter(
+    ([key, value]) => JSON.stringify(value) !== JSON.stringify(before[key as keyof Values])
+  )
+  return Object.fromEntries(changed) as Partial<Values>
+}
+
+/** Only what the user has changed; empty when that is nothing. */
+export function changesOf(before: Draft, now: Draft, type: number): FieldChanges {
+  const { name, choices, look: _, fmt, range, calc, ...plain } = differences(before, now)
+  const changes: FieldChanges = plain
+  if (name !== undefined) changes.name = name.trim()
+  const look = differences(before.look, now.look)
+  if (choices !== undefined) look.opts = parseChoices(choices)
+  if (Object.keys(look).length) changes.look = look
+  const [old, scripts] = [before, now].map(({ fmt, range, calc }) => {
+    return { fmt, range, calc: calc && 'expr' in calc && !calc.expr.trim() ? undefined : calc }
+  })
+  if (type === FIELD.TEXT && Object.keys(differences(old, scripts)).length)
+    changes.scripts = scripts
+  return changes
+}
