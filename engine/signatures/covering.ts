@@ -77,6 +77,8 @@ export function looksTheSame(host: EngineHost, { signed, whole }: RevisionPair, 
 /** Checks the overlays of all signatures of one file, and draws each place of the whole file once. */
 export class CoverCheck {
   private readonly places = new Map<string, { bare: PagePixels; now: PagePixels } | null>()
+  /** The places where something new was found to wipe out content. */
+  private readonly wiping = new Set<string>()
 
   constructor(private readonly host: EngineHost) {}
 
@@ -84,9 +86,18 @@ export class CoverCheck {
    * Whether content that showed when the page was signed is wiped out now, or the other way round.
    * Highlights, strokes and notes wipe out nothing: they leave no blank paper where there was ink.
    */
-  isCovered({ signed, whole }: RevisionPair, { page, box, isNew }: Overlay): boolean {
+  isAnyCovered(revisions: RevisionPair, overlays: Overlay[]): boolean {
+    if (overlays.some(overlay => overlay.isNew && this.wiping.has(placeOf(overlay)))) return true
+    // The newest is new to the most signatures.
+    const found = overlays.findLast(overlay => this.isCovered(revisions, overlay))
+    if (found?.isNew) this.wiping.add(placeOf(found))
+    return !!found
+  }
+
+  private isCovered({ signed, whole }: RevisionPair, overlay: Overlay): boolean {
     const { host, places } = this
-    const key = JSON.stringify([page, box])
+    const { page, box, isNew } = overlay
+    const key = placeOf(overlay)
     if (!places.has(key)) {
       const bare = draw(host, whole, page, false, box)
       places.set(key, bare && { bare, now: draw(host, whole, page, true, box)! })
@@ -97,6 +108,8 @@ export class CoverCheck {
     return differsInWiping(place.bare, draw(host, signed, page, true, box)!, place.now)
   }
 }
+
+const placeOf = ({ page, box }: Overlay) => JSON.stringify([page, box])
 
 /** Differences of a colour channel: what stands out from the paper, and what can't be told from it. */
 const [INK, PAPER] = [96, 24]

@@ -64,7 +64,7 @@ export class Revisions {
         if (grown.size + overlays.length > MAX_DRAWN) changes.add('unreadable')
         else if (changes.has('pages') || [...grown].some(page => !looksTheSame(host, pair, page)))
           changes.add('pages')
-        else if (overlays.some(it => this.covers.isCovered(pair, it))) changes.add('covered')
+        else if (this.covers.isAnyCovered(pair, overlays)) changes.add('covered')
         return { changes: [...changes], level: permittedLevel(old) }
       })
     } catch {

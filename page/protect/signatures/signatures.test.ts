@@ -1,5 +1,7 @@
 // A signed document's life: answers, validation data, further signatures, and taking one off.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, describe, test } from 'node:test'
 import { ocspRequest } from '../../../common/crypto/revocation'
 import { SavedFile } from '../../../engine/file/saved-file'
@@ -129,6 +131,27 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     }
     await addLtv(doc)
     assert.equal(app.toasts.at(-1)!.kind, 'error')
+  })
+
+  test('only a trusted time shows that a signature came before the revocation', async () => {
+    const left = authority.issue('Left', { key: 'ec' })
+    const docs = [await sign(await open(), left, true), await sign(await open(), left)]
+    authority.revoke(left)
+    // The authority's records are made to say that it happens in 2049.
+    const records = readFileSync(join(authority.folder, 'index'), 'utf8')
+    authority.put('index', records.replace(/^(R\t\w+\t)\d\d(.*Left)$/m, '$149$2'))
+    const [stamped, unstamped] = await Promise.all(docs.map(doc => gathered(doc, onlyCrl)))
+    assert.match(stamped.verdict.identity, /revoked on .*, after the trusted time/)
+    assert.deepEqual([stamped.verdict.status, unstamped.verdict.status], ['ok', 'bad'])
+  })
+
+  test("the end of a linearized file's first page is no revision to go back to", async () => {
+    const linearized = judgeBytes('qpdf', '--linearize', form, '-')
+    const { bytes } = await sign(await open(new Uint8Array(linearized)), ann)
+    // Without the end of the unsigned file, the signature seems to be written in one piece with it.
+    const doc = await open(bytes!.slice().fill(0x20, linearized.length - 6, linearized.length))
+    assert.equal(await removeLastSignature(doc), false)
+    assert.match(app.toasts.at(-1)!.text, /in one piece/)
   })
 
   test('the signature made last comes off, wherever its field stands', async () => {
