@@ -30,12 +30,14 @@ export function readSignatureFields(file: SavedFile): SignatureFields {
     found.count++
     for (const kid of kids) if (kid instanceof Ref) seen.add(kid.num)
     const holder = [field, ...kids.map(kid => file.dict(kid))].find(dict => dict.has('V'))
-    const signature = readSignature(file, file.dict(holder?.get('V')))
+    const value = holder?.get('V')
+    if (value instanceof Ref) seen.add(value.num)
+    const signature = readSignature(file, file.dict(value))
     if (signature.contents.length) found.signatures.push(signature)
   }
   const form = file.dict(file.dict(file.trailer.get('Root')).get('AcroForm'))
   for (const field of file.list(form.get('Fields'))) visit(field, undefined)
-  for (const widget of appendedWidgets(file)) visit(widget, undefined)
+  for (const widget of appendedWidgets(file, seen)) visit(widget, undefined)
   return found
 }
 
@@ -43,7 +45,7 @@ export function readSignatureFields(file: SavedFile): SignatureFields {
 const MAX_APPENDED = 500
 
 /** Some signers put their widget on its page but not into the field tree; other readers still count it. */
-function appendedWidgets(file: SavedFile): Ref[] {
+function appendedWidgets(file: SavedFile, seen: Set<number>): Ref[] {
   if (!file.trailer.has('Prev')) return []
   const isOnItsPage = ({ num }: Ref, widget: PdfDict) =>
     file
@@ -51,6 +53,7 @@ function appendedWidgets(file: SavedFile): Ref[] {
       .some(annot => annot instanceof Ref && annot.num === num)
   return file
     .numbersFrom(0, MAX_APPENDED)
+    .filter(num => !seen.has(num))
     .map(num => new Ref(num))
     .filter(ref => file.dict(ref).get('FT') === '/Sig' && isOnItsPage(ref, file.dict(ref)))
 }

@@ -1,5 +1,6 @@
 // Checking every signature of a file: its bytes, its signer, and what was changed after it.
 import { readSignedData, type SignedData } from '../../common/crypto/cms'
+import { readableFile } from '../file/document-edit'
 import { parsePdfDate } from '../file/pdf-dates'
 import type { EngineHost } from '../host'
 import type { SignatureInfo } from '../types'
@@ -36,8 +37,13 @@ export async function checkSignatures(
       .signatures.map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
       .sort((a, b) => a.length - b.length)
     const ranges = signatures.flatMap(({ info, length }) => (length ? [info.byteRange] : []))
-    const revisions = new Revisions(host, host.docPtr(id), bytes, password, ranges)
-    const store = readSecurityStore(revisions.objects)
+    // Most files have one signature at their end, and nothing to compare.
+    let revisions: Revisions | undefined
+    const changesAfter = (length: number) => {
+      revisions ??= new Revisions(host, host.docPtr(id), bytes, password, ranges)
+      return revisions.changesAfter(length, intact)
+    }
+    const store = readSecurityStore(host.reading(() => readableFile(host, id)))
     const read: (Read | Verdict)[] = []
     const intact: number[][] = []
     for (const { info, length } of signatures) {
@@ -53,7 +59,7 @@ export async function checkSignatures(
       const covers = !length ? 'unknown' : bytes.length - length <= stray ? 'all' : 'earlier'
       const judge = async ({ data, integrity }: Read) => {
         const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
-        const later = covers === 'all' ? undefined : revisions.changesAfter(length, intact)
+        const later = covers === 'all' ? undefined : changesAfter(length)
         return verdictOn(integrity, identity, later)
       }
       const found = read[index]

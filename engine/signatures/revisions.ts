@@ -23,7 +23,7 @@ const MAX_DRAWN = 1000
 
 export class Revisions {
   /** The objects of the whole file. */
-  readonly objects: EditedFile
+  private readonly objects: EditedFile
   private readonly covers: CoverCheck
   /** The numbers of the objects that both parsers were found to read alike. */
   private readonly agreed = new Set<number>()
