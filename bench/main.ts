@@ -9,6 +9,7 @@ const GROUPS: Record<string, Group> = {
   ocr: async bench => (await import('./ocr')).ocr(bench),
   filling: async bench => (await import('./filling')).filling(bench),
   fields: async () => (await import('./field-finding')).fieldFinding(),
+  merging: async bench => (await import('./merging')).merging(bench),
   scans: async bench => (await import('./scans')).scans(bench),
   comments: async bench => (await import('./comments')).comments(bench),
   start: async bench => (await import('./start')).start(bench),

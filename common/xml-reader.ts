@@ -76,3 +76,10 @@ export function elementsNamed(element: XmlElement, name: string): XmlElement[] {
 export function textIn(element: XmlElement): string {
   return element.content.map(part => (typeof part === 'string' ? part : textIn(part))).join('')
 }
+
+export const localName = ({ name }: XmlElement): string => name.slice(name.indexOf(':') + 1)
+
+/** The child elements of this name, whatever their prefix. */
+export function childrenNamed(element: XmlElement | null | undefined, name: string): XmlElement[] {
+  return element ? childrenOf(element).filter(child => localName(child) === name) : []
+}

@@ -2,6 +2,7 @@
 
 import { flattenFields } from './annots/flattening'
 import { findBlanks } from './fields/detection/blanks'
+import { fdfValues } from './fields/fdf-values'
 import {
   addFields,
   changeFields,
@@ -15,12 +16,15 @@ import { fields, pageFields } from './fields/fields'
 import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from './fields/filling'
 import { formLogic } from './fields/form-logic'
 import type { OpTable } from './table'
+import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers } from './xfa/xfa-answers'
 
 export const engineFormOps = {
   addFields,
   changeFields,
   clearForm,
   copyWidgets,
+  copyAnswersToXfa,
+  fdfValues,
   fieldAnswers,
   fields,
   fillFields,
@@ -33,5 +37,7 @@ export const engineFormOps = {
   restoreFields,
   setCalculationOrder,
   setTabOrder,
-  setWidgetRects
+  setWidgetRects,
+  setXfaAnswers,
+  unboundXfaAnswers
 } satisfies OpTable

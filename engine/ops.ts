@@ -108,6 +108,8 @@ const READING: (keyof typeof ALL)[] = [
   'fieldAnswers',
   'formLogic',
   'findBlanks',
+  'fdfValues',
+  'unboundXfaAnswers',
   'extras',
   'bookmarks',
   'attachments',

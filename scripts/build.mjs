@@ -56,6 +56,12 @@ const COPIES = [
     `node_modules/tesseract.js-core/tesseract-core-${name}`,
     `ocr/core/tesseract-core-${name}`
   ]),
+  ...['pdf', 'pdf.worker'].map(name => [
+    `node_modules/pdfjs-dist/legacy/build/${name}.min.mjs`,
+    `xfa/${name}.js`
+  ]),
+  // The renderer's tables of widths go by the glyph numbers of its own faces.
+  ['node_modules/pdfjs-dist/standard_fonts', 'xfa/fonts'],
   ...Object.entries(FONT_FILES).map(([name, source]) => [source, `fonts/${name}`])
 ]
 
@@ -63,6 +69,7 @@ export async function buildAll() {
   const begun = new Date()
   mkdirSync(BUNDLE, { recursive: true })
   for (const [from, to] of COPIES) cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
+  writeFileSync(join(BUNDLE, 'xfa/layer.css'), xfaStyles())
   const [page, engine] = await Promise.all([
     build({
       ...browser,
@@ -112,6 +119,13 @@ export async function buildAll() {
   // Sources changed since then are built again.
   writeFileSync(join(OUT, 'built'), '')
   utimesSync(join(OUT, 'built'), begun, begun)
+}
+
+/** The XFA renderer's own rules. The rest of its style sheet is for a viewer, and would restyle ours. */
+function xfaStyles() {
+  const all = readFileSync(join(ROOT, 'node_modules/pdfjs-dist/web/pdf_viewer.css'), 'utf8')
+  const rules = all.split(/(?<=^})/m)
+  return rules.filter(rule => /(\.|--)xfa/.test(rule) && !rule.includes('.pdfViewer')).join('')
 }
 
 /** Removes what former builds have left. A copy that still runs may load what is younger than a day. */

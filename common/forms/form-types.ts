@@ -173,3 +173,12 @@ export interface NewField extends FieldChanges {
 /** Whether a list of names takes in this field: a name also stands for the fields below it. */
 export const isAmong = (name: string, names: string[]): boolean =>
   names.some(other => name === other || name.startsWith(`${other}.`))
+
+/** The answer to a field of an XFA form. */
+export interface XfaAnswer {
+  /** The field's SOM expression: "form1[0].Address[0].City[0]". */
+  path: string
+  value: string
+  /** What the data already says of an untouched field stays as it is. */
+  touched: boolean
+}

@@ -1,57 +1,12 @@
 // Commands for filling in, signing and making forms.
 
 import { later } from '../core/commands'
+import './data/commands'
 import './design/commands'
 import './fill/commands'
+import './xfa/commands'
 
 later([
-  {
-    id: 'xfa-normal-copy',
-    label: 'Make a normal copy of this form',
-    icon: 'file-check',
-    tab: 'Forms',
-    tip: 'An ordinary PDF form with the same pages and fields, which works in every PDF program (LiveCycle forms only).',
-    kw: 'xfa livecycle convert static acroform'
-  },
-  {
-    id: 'xfa-show',
-    label: 'Show the form’s pages',
-    icon: 'file-text',
-    tab: 'Forms',
-    tip: 'Switch between the pages the LiveCycle form builds and the page the PDF itself holds.',
-    kw: 'xfa livecycle placeholder'
-  },
-  {
-    id: 'form-merge',
-    label: 'Fill from a spreadsheet',
-    icon: 'sheet',
-    tab: 'Forms',
-    tip: 'Make a filled copy of this form for each row of a CSV or Excel file.',
-    kw: 'mail merge data merge batch fill csv excel'
-  },
-  {
-    id: 'form-collect',
-    label: 'Collect answers',
-    icon: 'inbox',
-    tab: 'Forms',
-    tip: 'Put the answers from many filled-in forms into one spreadsheet.',
-    kw: 'merge data export responses compile',
-    needsDoc: false
-  },
-  {
-    id: 'form-export',
-    label: 'Export data',
-    icon: 'file-output',
-    tab: 'Forms',
-    tip: 'Save what is filled in as XFDF, FDF, JSON or a spreadsheet-ready text file.'
-  },
-  {
-    id: 'form-import',
-    label: 'Import data',
-    icon: 'file-symlink',
-    tab: 'Forms',
-    tip: 'Fill the form from an XFDF, FDF, JSON, CSV or text file.'
-  },
   {
     id: 'sign-add',
     label: 'Sign',

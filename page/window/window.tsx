@@ -7,6 +7,7 @@ import { DialogHost } from '../core/dialogs'
 import type { Doc } from '../core/document/doc'
 import { lazy } from '../core/lazy'
 import { useRedraw } from '../core/redraw'
+import { shownXfa } from '../forms/xfa/xfa-state'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes/panes'
@@ -26,6 +27,7 @@ import './base.css'
 import './window.css'
 
 const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
+const XfaView = lazy(async () => (await import('../forms/xfa/xfa-view')).XfaView)
 const OrganizeView = lazy(
   async () => (await import('../pages/organize/organize-view')).OrganizeView
 )
@@ -76,7 +78,11 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
       {active && <MessageBar doc={doc} />}
       {active && currentTool()?.bar && <EditBar doc={doc} />}
       <div class="viewer-box">
-        <Viewer doc={doc} active={active} />
+        {shownXfa(doc) ? (
+          <XfaView doc={doc} active={active} />
+        ) : (
+          <Viewer doc={doc} active={active} />
+        )}
         {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
         {active && <ToolHint />}
       </div>

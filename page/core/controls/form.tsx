@@ -2,7 +2,7 @@
 // the kit's index: it loads with the first such dialog.
 import type { ComponentChildren } from 'preact'
 import { useId, useRef } from 'preact/hooks'
-import { type LengthUnit, UNIT_PT } from '../util'
+import { basename, type LengthUnit, UNIT_PT } from '../util'
 import { Button } from './button'
 import { NumberField } from './fields'
 import { Modal, type ModalProps } from './modal'
@@ -73,6 +73,20 @@ export function Hint({ wrong, children }: { wrong?: boolean; children: Component
     <p class={wrong ? 'form-hint form-wrong' : 'form-hint'} role={wrong ? 'alert' : undefined}>
       {children}
     </p>
+  )
+}
+
+/** The files that were chosen for a job. */
+export function FileList({ label, paths }: { label: string; paths: string[] }) {
+  return (
+    <ul class="form-files" aria-label={label}>
+      {paths.map(path => (
+        <li key={path} data-tip={path}>
+          {basename(path)}
+        </li>
+      ))}
+      {!paths.length && <li class="form-hint">No files yet.</li>}
+    </ul>
   )
 }
 

@@ -83,8 +83,8 @@ export abstract class DocChanges {
   redoStack: UndoRecord[] = []
   /** Raised by whatever may change a form in other ways than by filling it in. */
   logicVer = 0
-  /** Form fields were filled in. */
-  filled?: boolean
+  /** The names of the form fields that were filled in. */
+  readonly filled = new Set<string>()
   abstract readonly id: string
   abstract engine: Engine
   abstract sel: unknown
@@ -229,7 +229,7 @@ export abstract class DocChanges {
       const { before, after, pages } = result
       if (!after.size) return result
       this.pushUndo({ type: 'field', label, before, after })
-      this.filled = true
+      for (const name of after.keys()) this.filled.add(name)
       this.invalidate(pages)
       return result
     })

@@ -114,10 +114,14 @@ export interface CertLock {
 
 /** A form that builds its own pages (XFA), while it is open. */
 export interface XfaState {
-  /** Typed answers aren't in the PDF yet. */
-  changed: boolean
+  /** Answers were typed, which the engine's copy may lack. */
+  readonly changed: boolean
   /** The built pages are shown instead of the file's. */
   show: boolean
+  /** The size of each built page. */
+  pages: { w: number; h: number }[]
+  /** The built page that is being read. */
+  page: number
   /** Writes the typed answers into the engine's copy. */
   sync(): Promise<void>
   /** Frees the form renderer's own document. */
@@ -349,9 +353,16 @@ export class Doc extends DocChanges {
     return !this.engine.refused.has(`draw ${page}`)
   }
 
+  /** Brings the data of an XFA form up to date with the answers. */
+  async syncXfa(): Promise<void> {
+    if (this.xfa?.changed) await this.xfa.sync()
+    else if (this.filled.size && this.info?.formType === 3)
+      await this.engine.call('copyAnswersToXfa', this.id, [...this.filled])
+  }
+
   /** The whole file as it would be saved now. */
   async saveBytes(): Promise<Uint8Array> {
-    if (this.xfa?.changed) await this.xfa.sync()
+    await this.syncXfa()
     return this.engine.call('save', this.id, { incremental: this.incremental })
   }
 
@@ -359,7 +370,7 @@ export class Doc extends DocChanges {
   async compact(): Promise<void> {
     if (this.incremental) return
     await this.inTurn(async () => {
-      if (this.xfa?.changed) await this.xfa.sync()
+      await this.syncXfa()
       const bytes = await this.engine.call('save', this.id, { rewrite: true })
       const info = await this.engine.callT(
         'replace',

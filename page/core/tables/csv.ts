@@ -13,15 +13,29 @@ function neutralised(cell: string): string {
   return FORMULA.test(cell) && !AMOUNT.test(cell) ? `'${cell}` : cell
 }
 
-function csvCell(cell: string): string {
+/** Takes off the apostrophes that writing put in front of formulas. */
+export function withoutFormulaGuard(cell: string): string {
+  const text = cell.replace(/([;\t])'(?=\s*[=@]|\s*[+-].*[(|!])/g, '$1')
+  return neutralised(text.slice(1)) === text ? text.slice(1) : text
+}
+
+function csvCell(cell: string, needsQuotes: RegExp): string {
   // Where the list separator is a semicolon or a tab, a new cell begins after each.
   const text = neutralised(cell).replace(/([;\t])(?=\s*[=@]|\s*[+-].*[(|!])/g, "$1'")
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+  return needsQuotes.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+}
+
+export function separatedText(table: Table, separator: ',' | '\t'): string {
+  // A single column has no tab by which a reader could tell that commas don't separate.
+  const hasTabs = separator === '\t' && table.some(row => row.length > 1)
+  const needsQuotes = hasTabs ? /^"|[\t\r\n]/ : separator === ',' ? /[",\r\n]/ : /[",\t\r\n]/
+  const line = (row: string[]) => row.map(cell => csvCell(cell, needsQuotes)).join(separator)
+  return table.map(row => `${line(row)}\r\n`).join('')
 }
 
 /** With a byte-order mark, by which spreadsheet programs know UTF-8. */
 export function toCsv(table: Table): string {
-  return `\ufeff${table.map(row => `${row.map(csvCell).join(',')}\r\n`).join('')}`
+  return `\ufeff${separatedText(table, ',')}`
 }
 
 /** Of comma, semicolon and tab, the one that the first line has most of outside its quoted cells. */
@@ -34,9 +48,9 @@ function separatorOf(text: string): string {
 }
 
 /** Reads comma-, semicolon- or tab-separated text. Rows without any text are left out. */
-export function parseCsv(source: string): Table {
+export function parseCsv(source: string, knownSeparator?: string): Table {
   const text = source.replace(/^\ufeff/, '')
-  const separator = separatorOf(text)
+  const separator = knownSeparator ?? separatorOf(text)
   const table: Table = []
   let row: string[] = []
   for (let at = 0; at <= text.length; at++) {

@@ -4,6 +4,7 @@ import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
+import { shownXfa } from '../../forms/xfa/xfa-state'
 
 registerDialog(
   'print',
@@ -20,7 +21,8 @@ async function print(): Promise<void> {
   // What is being typed belongs on the paper, and so does a change that is under way.
   await endTyping()
   await doc.inTurn(async () => {})
-  await app.dialog('print', { doc })
+  if (shownXfa(doc)) await (await import('../../forms/xfa/paper')).printXfa(doc)
+  else await app.dialog('print', { doc })
 }
 
 defs([

@@ -2,7 +2,7 @@
 import { useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button } from '../../core/controls'
-import { FormDialog, Hint, Row } from '../../core/controls/form'
+import { FileList, FormDialog, Hint, Row } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
 import { attempt, runJob } from '../../core/job'
@@ -58,14 +58,7 @@ export function PrintFilesDialog({ close }: DialogProps) {
         <Button label="Add files…" onClick={() => attempt(add)} />
         {paths.length > 0 && <Button label="Clear" onClick={() => setPaths([])} />}
       </Row>
-      <ul class="print-files" aria-label="Files to print">
-        {paths.map(path => (
-          <li key={path} data-tip={path}>
-            {basename(path)}
-          </li>
-        ))}
-        {!paths.length && <li class="print-remark">No files yet.</li>}
-      </ul>
+      <FileList label="Files to print" paths={paths} />
     </FormDialog>
   )
 }

@@ -97,7 +97,7 @@ export async function applyChosen(
 ): Promise<number> {
   await doc.change('Apply redactions', async () => {
     const { engine, id } = doc
-    if (doc.xfa?.changed) await doc.xfa.sync()
+    await doc.syncXfa()
     // An incremental update would keep all that was removed.
     doc.incremental = false
     for (const page of pagesOf(dropped))

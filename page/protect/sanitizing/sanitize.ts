@@ -40,7 +40,7 @@ export async function sanitize(
   mustAllow(doc, 'modify')
   if (doc.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
   const counts = await doc.change('Remove hidden information', async () => {
-    if (doc.xfa?.changed) await doc.xfa.sync()
+    await doc.syncXfa()
     // An incremental update would keep all that was removed.
     doc.incremental = false
     return engineJob(doc, job, 'sanitize', doc.id, options)

@@ -26,7 +26,7 @@ export async function signPdf(
   const chars = [...(spec.look?.lines.join('') ?? '')].filter(char => !isCjk(char))
   await textFonts(doc.engine, [{ text: chars.join('') }])
   const { bytes, contentsAt, digest } = await doc.inTurn(async () => {
-    if (doc.xfa?.changed) await doc.xfa.sync()
+    await doc.syncXfa()
     return doc.engine.call('prepareSignature', doc.id, spec, doc.incremental)
   })
   const hex = toHex(await buildSignedData(id, digest, spec.sign.time, askTimeStamp)).toUpperCase()

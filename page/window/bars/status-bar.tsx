@@ -6,6 +6,7 @@ import { closedByClick, IconButton, type MenuItem } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { clamp, fmtLen, paperName } from '../../core/util'
+import { shownXfa } from '../../forms/xfa/xfa-state'
 import { findPage, goPage, setZoom } from '../../viewer/navigate'
 import './status-bar.css'
 
@@ -15,9 +16,14 @@ export function StatusBar() {
 }
 
 function DocStatus({ doc }: { doc: Doc }) {
+  const xfa = shownXfa(doc)
   return (
     <>
-      <PageControls doc={doc} />
+      {xfa ? (
+        <span class="status-count">{`Form page ${xfa.page + 1} of ${xfa.pages.length}`}</span>
+      ) : (
+        <PageControls doc={doc} />
+      )}
       <span class="status-size">{sizeText(doc)}</span>
       <span class="status-message" role="status">
         {message(doc)}
@@ -84,7 +90,8 @@ function PageControls({ doc }: { doc: Doc }) {
 
 /** "8.50 × 11.00 in · Letter" */
 function sizeText(doc: Doc): string {
-  const size = doc.pages[doc.view.page]
+  const xfa = shownXfa(doc)
+  const size = xfa ? xfa.pages[xfa.page] : doc.pages[doc.view.page]
   if (!size?.w || !size.h) return ''
   const { units } = app.settings
   const width = fmtLen(size.w, units).replace(` ${units}`, '')

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { xfaField, xfaPdf } from '../../tests/xfa'
+import { acroForm } from '../fields/field-tree'
+import { readableFile } from '../file/document-edit'
+import { toBytes } from '../file/pdf-syntax'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+
+const host = await openHost()
+
+/** The packets of the document after saving and opening it again, joined. */
+function savedXml(): string {
+  host.open('saved', host.save('doc'))
+  const file = readableFile(host, 'saved')
+  const streams = file.items(acroForm(file).get('XFA')).filter(part => file.stream(part))
+  return new TextDecoder().decode(toBytes(file.joined(streams)))
+}
+const savedData = () => /<form1>(.*)<\/form1>/s.exec(savedXml())?.[1]
+
+const bind = (match: string, ref = '') => `<bind match="${match}" ref="${ref}"/>`
+const subform = (name: string, inner: string) => `<subform name="${name}">${inner}</subform>`
+const A = xfaField('A')
+
+// The answer to `path` is "x".
+const BINDINGS: [what: string, body: string, data: string, path: string, after: string][] = [
+  ['a missing node', subform('S', A), '<B>1</B>', 'S[0].A[0]', '<B>1</B><S><A>x</A></S>'],
+  ['a repeated row', subform('R', A), '<R/>', 'R[2].A[0]', '<R/><R/><R><A>x</A></R>'],
+  [
+    'subforms without data',
+    subform('P', bind('none') + A) + subform('Q', bind('none') + A),
+    '<A>1</A><A>2</A>',
+    'Q[0].A[0]',
+    '<A>1</A><A>x</A>'
+  ],
+  [
+    'a hidden namesake',
+    A.replace('<field', '<field presence="hidden"') + A,
+    '',
+    'A[0]',
+    '<A/><A>x</A>'
+  ],
+  [
+    'references',
+    subform('S', bind('dataRef', '$record.list.item[*]') + xfaField('A', bind('dataRef', '$.id'))),
+    '<list><item id="1"/><item id="2"/></list>',
+    'S[1].A[0]',
+    '<list><item id="1"/><item id="x"/></list>'
+  ],
+  [
+    'a global field',
+    subform('S', xfaField('A', bind('global'))),
+    '<T><A>1</A></T>',
+    'S[0].A[0]',
+    '<T><A>x</A></T>'
+  ],
+  ['rich text', xfaField('Größe'), '<Größe><body/></Größe>', 'Größe[0]', '<Größe>x</Größe>']
+]
+
+for (const [what, body, data, path, after] of BINDINGS)
+  test(`an answer finds its place in the data: ${what}`, () => {
+    host.open('doc', xfaPdf(body, { data }))
+    OPS.setXfaAnswers(host, 'doc', [{ path: `form1[0].${path}`, value: 'x', touched: true }])
+    assert.equal(savedData(), after)
+  })
+
+test('untouched answers complete the data, and change nothing that it has', () => {
+  host.open('doc', xfaPdf(A + xfaField('B'), { data: '<A>1.50</A>' }))
+  const answers = ['A', 'B'].map(path => ({ path, value: '1.5', touched: false }))
+  OPS.setXfaAnswers(host, 'doc', answers)
+  assert.equal(savedData(), '<A>1.50</A><B>1.5</B>')
+  const { length } = host.written('doc')
+  OPS.setXfaAnswers(host, 'doc', answers)
+  assert.equal(host.written('doc').length, length)
+})
+
+for (const single of [false, true])
+  test(`a form without data gets some, in ${single ? 'its one stream' : 'a packet'}`, () => {
+    host.open('doc', xfaPdf(A, { single }))
+    for (const value of ['first', '<$& 李>'])
+      OPS.setXfaAnswers(host, 'doc', [{ path: 'A', value, touched: true }])
+    assert.match(
+      savedXml(),
+      /<\/template>\s*<xfa:datasets [^>]*><xfa:data><form1><A>&lt;\$&amp; 李&gt;<\/A><\/form1><\/xfa:data><\/xfa:datasets>\s*<\/xdp:xdp\n>$/
+    )
+  })
+
+test('an ordinary form that carries XFA gets the template’s words for a check box', () => {
+  const items = '<items><text>yes</text><text>no</text></items>'
+  const name = 'form1[0].#subform[0].A[0]'
+  const widget = `/FT/Btn/T(${name})/AS/Off/AP<</N<</1 5 0 R>>>>`
+  host.open('doc', xfaPdf(`<subform>${xfaField('A', items)}</subform>`, { data: '', widget }))
+  const saved = ['1', 'Off'].map(state => {
+    OPS.fillFields(host, 'doc', new Map([[name, state]]))
+    OPS.copyAnswersToXfa(host, 'doc', [name])
+    return savedData()
+  })
+  assert.deepEqual(saved, ['<A>yes</A>', '<A>no</A>'])
+})

@@ -1,0 +1,30 @@
+// Which fields of a form hold data, and who may take it out.
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS, type FieldAnswer } from '../../../common/forms/form-types'
+import type { SourceInfo } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { allows } from '../../core/document/permissions'
+import { xfaOf } from '../xfa/xfa-state'
+
+export const holdsData = ({ type }: FieldAnswer) =>
+  type !== FIELD.BUTTON && type !== FIELD.SIGNATURE
+
+export const isExported = (field: FieldAnswer) =>
+  holdsData(field) && !(field.flags & FIELD_FLAGS.NOEXPORT)
+
+/** Answers aren't the author's content: whoever may type them may also keep them. */
+export const mayTakeAnswers = (info: SourceInfo | null) =>
+  allows(info, 'fill') || allows(info, 'copy')
+
+export async function dataFields(doc: Doc): Promise<FieldAnswer[]> {
+  return (await doc.engine.call('fieldAnswers', doc.id)).filter(holdsData)
+}
+
+export function tellNoFields(doc: Doc): void {
+  app.toast(
+    xfaOf(doc)
+      ? 'This works with ordinary forms. Make a normal copy of this form first.'
+      : 'This PDF has no form fields.'
+  )
+}

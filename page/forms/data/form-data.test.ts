@@ -1,0 +1,217 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS, type FieldFormat, type NewField } from '../../../common/forms/form-types'
+import { judge, needs } from '../../../tests/judges'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { app } from '../../core/app'
+import { Doc } from '../../core/document/doc'
+import { clearForm, fillFields, valuesByName } from '../logic/values'
+import { collectData } from './collect'
+import { parseFormData, writeFormData } from './data-files'
+import { exportFormData, formValues, importFormData } from './exchange'
+import { copyName, type MergedCopy, mailMerge, matchColumns, mergeIntoOne } from './mail-merge'
+import { maySave } from './required'
+
+const host = startPage()
+await app.init()
+const encode = (text: string) => new TextEncoder().encode(text)
+const job = { signal: new AbortController().signal, step() {} }
+const notice = () => app.toasts.at(-1)!.text
+
+async function formOf(fields: Partial<NewField>[]): Promise<Doc> {
+  const doc = new Doc()
+  await doc.open(await makePdf([{}]))
+  const usual = (i: number) => ({ page: 0, rect: { x: 20, y: 20 + 22 * i, w: 150, h: 20 } })
+  const specs = fields.map((own, i) => ({ name: '', type: FIELD.TEXT, ...usual(i), ...own }))
+  await doc.engine.call('addFields', doc.id, specs)
+  return doc
+}
+
+async function importFile(doc: Doc, path: string) {
+  host.bridge.openDialog = async () => [path]
+  await importFormData(doc)
+}
+
+const opts = ['Red', 'Green', 'Blue'].map(label => ({ label, value: label[0] }))
+const doc = await formOf([
+  { name: 'address.city' },
+  { name: '12', flags: FIELD_FLAGS.MULTILINE },
+  { name: 'formula' },
+  { name: 'secret', flags: FIELD_FLAGS.NOEXPORT, value: 'hush' },
+  { name: 'size', type: FIELD.CHECKBOX, state: 'S' },
+  { name: 'size', type: FIELD.CHECKBOX, state: 'L' },
+  { name: 'news', type: FIELD.CHECKBOX },
+  { name: 'colors', type: FIELD.LIST, flags: FIELD_FLAGS.MULTISELECT, look: { opts } },
+  { name: 'send', type: FIELD.BUTTON }
+])
+doc.setFile('/form.pdf')
+const ANSWERS = new Map([
+  ['address.city', `"Café" (a\\b), <&'>`],
+  ['12', 'two\r\nlines\tand a tab'],
+  ['formula', '=1+1;@A1'],
+  ['size', 'L'],
+  ['news', 'Off'],
+  ['colors', 'Red, Blue']
+])
+
+for (const extension of ['xfdf', 'fdf', 'json', 'csv', 'txt'])
+  test(`export, clear and import restore a form through ${extension}`, async () => {
+    await fillFields(doc, ANSWERS)
+    const path = `/data.${extension.toUpperCase()}`
+    host.bridge.saveDialog = async () => path
+    await exportFormData(doc)
+    assert.equal(notice(), `Exported 6 fields to ${path.slice(1)}.`)
+    await clearForm(doc)
+    await fillFields(doc, new Map([['news', 'Yes']]))
+    await importFile(doc, path)
+    assert.deepEqual([...(await formValues(doc))], [...ANSWERS])
+  })
+
+const WRITTEN: [extension: string, name: string, value: string, part: string][] = [
+  ['fdf', 'a', 'Yes', '\n<< /T (a) /V /Yes >>\n] /F (f.pdf) >> >>\n'],
+  ['fdf', 'a(', 'Café😀', '/T (a\\() /V <FEFF00430061006600e9d83dde00>'],
+  ['xfdf', 'a.b', "<'", '\n<field name="a.b"><value>&lt;&#39;</value></field>\n</fields>\n'],
+  ['csv', 'a', '=1', "a\r\n'=1\r\n"],
+  ['txt', 'a', 'Oak, J.', 'a\r\n"Oak, J."\r\n']
+]
+
+for (const [extension, name, value, part] of WRITTEN)
+  test(`${value} in ${extension}`, () =>
+    assert.ok(writeFormData(new Map([[name, value]]), extension, 'f.pdf').includes(part)))
+
+const READ: [extension: string, text: string, values: object][] = [
+  [
+    'fdf',
+    '%FDF-1.2\n1 0 obj <</FDF<</Fields[<</Kids[<</V(x (y) \\351)/T(b)>> 2 0 R]/T(a)>>]>>>> endobj 2 0 obj <</T(c)/V[(1)(2)]/Kids[2 0 R]>> endobj',
+    { 'a.b': 'x (y) é', 'a.c': ['1', '2'] }
+  ],
+  [
+    'xml',
+    '<x:xfdf><x:fields><x:field name="a"><x:field name="b"><x:value>1</x:value></x:field></x:field></x:fields></x:xfdf>',
+    { 'a.b': '1' }
+  ],
+  ['json', '{"a": {"b": 1}, "c": null, "d": [true]}', { 'a.b': '1', c: '', d: ['true'] }],
+  ['csv', '\ufeffa,,b\n\n1,2\n3,4,5', { a: '1', b: '' }],
+  ['txt', 'a\tb\r\n\t\r\n', { a: '', b: '' }]
+]
+
+for (const [extension, text, values] of READ)
+  test(`reading another program’s ${extension}`, async () =>
+    assert.deepEqual(
+      Object.fromEntries(await parseFormData(doc.engine, encode(text), extension)),
+      values
+    ))
+
+const USELESS: [name: string, text: string, said: RegExp][] = [
+  ['cut.json', '{"formula": "x', /^Vellumora could not read that file\./],
+  ['cut.xfdf', '<xfdf><fields><field name="formula"><value>x</value></field>', /^None of the/],
+  ['cut.fdf', '%FDF-1.2\n1 0 obj <</FDF<</Fields[<</T(formula)/V(x', /^None of the/],
+  ['cut.csv', 'formula,size\r\n', /^None of the/],
+  ['other.json', '{"another": "x"}', /^None of the/]
+]
+
+for (const [name, text, said] of USELESS)
+  test(`${name} gets a sentence and changes nothing`, async () => {
+    const { edits } = doc
+    host.files.set(name, encode(text))
+    await importFile(doc, name)
+    assert.match(notice(), said)
+    assert.equal(doc.edits, edits)
+  })
+
+test('saving names the empty required fields, until the user saves anyway', async t => {
+  const form = await formOf([...'abcdefghijk'].map(name => ({ name, flags: FIELD_FLAGS.REQUIRED })))
+  const answers = [false, true]
+  const { mock } = t.mock.method(app, 'confirm', async () => answers.shift())
+  assert.equal(await maySave(form), true)
+  await fillFields(form, new Map(Object.entries({ a: 'x', b: ' ' })))
+  assert.deepEqual(
+    [await maySave(form), await maySave(form), await maySave(form)],
+    [false, true, true]
+  )
+  const question = 'These fields must be filled in: b, c, d, e, f, g, h, i and 2 more. Save anyway?'
+  assert.deepEqual(
+    mock.calls.map(call => call.arguments[1]),
+    [question, question]
+  )
+})
+
+test('columns are matched in any script, and copies get names of their own', () => {
+  const headings = ['', 'Город', 'First Name', 'Имя']
+  assert.deepEqual(
+    [...matchColumns(['first_name', 'имя', '名前', '_'], headings).values()],
+    [2, 3, -1, -1]
+  )
+  const taken = new Set<string>()
+  assert.deepEqual(
+    ['Oak', 'oak', 'Oak', 'A/B: final.', ' . '].map((cell, row) => copyName(cell, row, taken)),
+    ['Oak', 'oak_', 'Oak__', 'A_B_ final', '5']
+  )
+})
+
+const euros: FieldFormat = { kind: 'number', dec: 2, sep: 2, neg: 0, cur: '', pre: true }
+const letter = await formOf([
+  { name: 'name' },
+  { name: 'day', scripts: { fmt: { kind: 'date', fmt: 'dd.mm.yyyy' } } },
+  { name: 'price', scripts: { fmt: euros } },
+  { name: 'twice', scripts: { fmt: euros, calc: { expr: 'price * 2' } } }
+])
+const merge = {
+  rows: [
+    ['Ann', '2024-03-05', '1.125'],
+    ['Bob', 'soon']
+  ],
+  columns: new Map(Object.entries({ name: 0, day: 1, price: 2, twice: -1 })),
+  nameCol: 0,
+  flatten: false,
+  isWorkbook: true
+}
+
+test('merged copies are formatted and calculated, and can be collected again', async () => {
+  const before = await valuesByName(letter)
+  const keep = ({ name, bytes }: MergedCopy) => host.files.set(`/out/${name}.pdf`, bytes)
+  await mailMerge(letter, merge, job, keep)
+  assert.deepEqual([await valuesByName(letter), letter.dirty], [before, false])
+  host.files.set('/plain.pdf', await makePdf([{}]))
+  host.files.set('/broken.pdf', encode('%PDF-'))
+  assert.deepEqual(
+    await collectData(['/broken.pdf', '/out/Ann.pdf', '/plain.pdf', '/out/Bob.pdf'], job),
+    {
+      rows: [
+        ['File', 'name', 'day', 'price', 'twice'],
+        ['Ann.pdf', 'Ann', '05.03.2024', '1.125', '2.25'],
+        ['Bob.pdf', 'Bob', 'soon', '', '0']
+      ],
+      skipped: ['/broken.pdf', '/plain.pdf']
+    }
+  )
+})
+
+for (const flatten of [false, true])
+  test(
+    `each copy in one PDF keeps its answers${flatten ? ', flattened' : ''}`,
+    needs('pdftotext'),
+    async () => {
+      const { bytes } = (await mergeIntoOne(letter, { ...merge, flatten }, job))!
+      const pages = judge('pdftotext', '-raw', bytes, '-').split('\f', 2)
+      assert.deepEqual(
+        pages.map(page => page.trim().split('\n').join(' ')),
+        ['Ann 05.03.2024 1,13 2,25', 'Bob soon 0,00']
+      )
+      const one = new Doc()
+      await one.open(bytes)
+      assert.equal((await valuesByName(one)).size, flatten ? 0 : 8)
+    }
+  )
+
+test('Cancel ends a merge after the row at hand', async () => {
+  const control = new AbortController()
+  const names: string[] = []
+  await mailMerge(letter, merge, { ...job, signal: control.signal }, ({ name }) => {
+    names.push(name)
+    control.abort()
+  })
+  assert.deepEqual(names, ['Ann'])
+})

@@ -1,0 +1,125 @@
+// One filled copy of a form for each row of a table. The copies are made in an engine of their own, so
+// the open document never changes, and are handed on one by one, so that many need no more memory than few.
+import type { FieldScripts } from '../../../common/forms/form-types'
+import { readInput } from '../../../common/forms/formats'
+import type { Doc } from '../../core/document/doc'
+import { type Engine, withEngine } from '../../core/document/engine-client'
+import { mustAllow } from '../../core/document/permissions'
+import { fileHooks } from '../../core/files/hooks'
+import type { Job } from '../../core/job'
+import type { Table } from '../../core/tables/csv'
+import { readLogic } from '../logic/form-logic'
+
+export interface Merge {
+  /** Without the row of column names. */
+  rows: Table
+  /** The column of each field; -1 for none. */
+  columns: Map<string, number>
+  /** The column that names the copies; -1 for the row's number. */
+  nameCol: number
+  flatten: boolean
+  /** The rows are a workbook's, whose numbers have a decimal point in every country. */
+  isWorkbook?: boolean
+}
+
+export interface MergedCopy {
+  name: string
+  bytes: Uint8Array
+}
+
+const ID = 'merge'
+const LONGEST_NAME = 80
+/** Rows of one name get underscores up to this many, and their number after that. */
+const MOST_UNDERSCORES = 3
+
+const simplified = (name: string) =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]/gu, '')
+
+/** The column that is named like each field, or -1. Case and punctuation count only to break a tie. */
+export function matchColumns(fields: string[], headings: string[]): Map<string, number> {
+  const simple = headings.map(simplified)
+  const columnOf = (name: string) => {
+    if (headings.includes(name)) return headings.indexOf(name)
+    return simplified(name) ? simple.indexOf(simplified(name)) : -1
+  }
+  return new Map(fields.map(name => [name, columnOf(name)]))
+}
+
+/** A name for a row's file that isn't among the `taken` ones, which it joins in lower case. */
+export function copyName(cell: string, row: number, taken: Set<string>): string {
+  const plain = [...cell.replace(/[\\/:*?"<>|]+/g, '_').trim()].slice(0, LONGEST_NAME).join('')
+  const stem = plain.replace(/[. ]+$/, '') || String(row + 1)
+  let name = stem
+  for (let tries = 0; taken.has(name.toLowerCase()); tries++)
+    name = tries === MOST_UNDERSCORES ? `${stem}_${row + 1}` : `${name}_`
+  taken.add(name.toLowerCase())
+  return name
+}
+
+/** What a field stores for a cell: as if it were typed, or as it stands when the format refuses it. */
+function storedCell(cell: string, { fmt }: FieldScripts, isWorkbook = false): string {
+  if (!fmt) return cell
+  const isPlainNumber = isWorkbook && 'sep' in fmt && /^-?\d+\.\d+%?$/.test(cell)
+  const input = readInput({ fmt: isPlainNumber ? { ...fmt, sep: 1 } : fmt }, cell)
+  return 'raw' in input ? input.raw : cell
+}
+
+/** Cancel ends it after the row at hand, without a failure. */
+async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
+  const { rows, columns, nameCol, flatten, isWorkbook } = merge
+  mustAllow(doc, flatten ? 'modify' : 'fill')
+  const { fields } = await readLogic(doc)
+  const form = await doc.inTurn(() => doc.saveBytes())
+  await engine.call('open', ID, form, doc.password)
+  const blank = await engine.call('snapshot', ID)
+  const matched = [...columns].filter(([, column]) => column >= 0)
+  const taken = new Set<string>()
+  for (const [row, cells] of rows.entries()) {
+    if (job.signal.aborted) return
+    job.step(row, rows.length)
+    const values = matched.map(([name, column]): [string, string] => [
+      name,
+      storedCell(cells[column] ?? '', fields.get(name) ?? {}, isWorkbook)
+    ])
+    if (row) await engine.call('restore', ID, blank)
+    const { after } = await engine.call('fillFields', ID, new Map(values))
+    if (flatten) await engine.call('flattenFields', ID)
+    else if (doc.info?.formType === 3) await engine.call('copyAnswersToXfa', ID, [...after.keys()])
+    const bytes = await engine.call('save', ID, { incremental: doc.incremental && !flatten })
+    yield { name: copyName(cells[nameCol] ?? '', row, taken), bytes }
+  }
+}
+
+/** Gives each copy to `take`. The copies are protected as the form is. */
+export function mailMerge(
+  doc: Doc,
+  merge: Merge,
+  job: Job,
+  take: (copy: MergedCopy) => unknown
+): Promise<void> {
+  return withEngine(async engine => {
+    const { certLock } = doc
+    for await (const { name, bytes } of filledCopies(engine, doc, merge, job))
+      await take({ name, bytes: certLock ? await fileHooks.lockForCerts(bytes, certLock) : bytes })
+  })
+}
+
+/** All copies in one PDF, each with fields of its own. Null when Cancel came before the first. */
+export function mergeIntoOne(
+  doc: Doc,
+  merge: Merge,
+  job: Job
+): Promise<{ bytes: Uint8Array; count: number } | null> {
+  mustAllow(doc, 'copy')
+  return withEngine(async engine => {
+    let count = 0
+    for await (const { name, bytes } of filledCopies(engine, doc, merge, job)) {
+      await engine.call('combineAdd', bytes, name, null, doc.password)
+      count++
+    }
+    return count ? { bytes: await engine.call('combineFinish', false), count } : null
+  })
+}

@@ -1,0 +1,52 @@
+// Building the pages of an XFA form, and telling the reader what kind of form it is.
+import { app } from '../../core/app'
+import { run } from '../../core/commands'
+import type { Doc, XfaState } from '../../core/document/doc'
+import { addMessage, dismiss, messagesOf } from '../../core/document/messages'
+import { buildForm } from './renderer'
+import { XfaForm } from './xfa-form'
+import { buildsOwnPages } from './xfa-state'
+
+/** Null for a form that can't be built. */
+export async function openXfa(doc: Doc): Promise<XfaState | null> {
+  const unbound = await doc.engine.call('unboundXfaAnswers', doc.id)
+  const built = await buildForm(await doc.inTurn(() => doc.saveBytes()), doc.password)
+  // The document may have been closed meanwhile, or its form built by a second request.
+  if (doc.closed || doc.xfa) built?.close()
+  else if (built) doc.xfa = new XfaForm(doc, built, unbound)
+  doc.touch()
+  return doc.xfa ?? null
+}
+
+export async function showXfa(doc: Doc, show: boolean): Promise<void> {
+  if (show && !doc.xfa)
+    await app.working('Building the form’s pages', () => openXfa(doc).catch(() => null))
+  if (doc.xfa) doc.xfa.show = show
+  else if (show) app.toast('Vellumora could not build the pages of this form.', 'error')
+  doc.touch()
+}
+
+export async function buildAndTell(doc: Doc): Promise<void> {
+  const form = await openXfa(doc).catch(() => null)
+  if (doc.closed) return
+  // Redacting and sanitizing can remove the form.
+  doc.listeners.add(() => {
+    if (!buildsOwnPages(doc) && messagesOf(doc).some(({ id }) => id === 'xfa')) dismiss(doc, 'xfa')
+  })
+  if (!form)
+    return addMessage(doc, {
+      id: 'xfa',
+      kind: 'warn',
+      icon: 'triangle-alert',
+      text: 'This is an Adobe LiveCycle (XFA) form that builds its pages while it opens, and Vellumora could not build them. Open it in Adobe Acrobat Reader, or ask the sender for an ordinary PDF form.',
+      actions: []
+    })
+  const pages = form.pages.length === 1 ? 'page' : `${form.pages.length} pages`
+  addMessage(doc, {
+    id: 'xfa',
+    kind: 'info',
+    icon: 'file-text',
+    text: `This is an Adobe LiveCycle (XFA) form. Vellumora builds its ${pages} so you can fill it in, save and print it. A normal copy of it works in every PDF program.`,
+    actions: [{ label: 'Make a normal copy', run: () => run('xfa-normal-copy') }]
+  })
+}

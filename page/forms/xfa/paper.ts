@@ -1,0 +1,71 @@
+// The built pages of an XFA form as a plain PDF, and printing them.
+import { app } from '../../core/app'
+import { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
+import { PX } from '../../core/util'
+import { velm } from '../../core/velm'
+import { builtForm, controlsIn, type XfaForm } from './xfa-form'
+import './xfa.css'
+
+/** Runs the work while all pages are drawn outside the window, at this many pixels to the point. */
+export async function withPaper<Result>(
+  form: XfaForm,
+  scale: number,
+  work: (paper: HTMLElement, boxes: HTMLElement[]) => Result
+): Promise<Awaited<Result>> {
+  const paper = Object.assign(document.createElement('div'), {
+    className: 'xfa-paper',
+    inert: true
+  })
+  paper.style.setProperty('--xfa-scale', String(scale))
+  const boxes = form.pages.map(({ w, h }, page) => {
+    const box = Object.assign(document.createElement('div'), { className: 'xfa-page' })
+    box.style.cssText = `--w: ${w}px; --h: ${h}px`
+    form.draw(page, box, 'print')
+    return box
+  })
+  paper.append(...boxes)
+  document.body.append(paper)
+  try {
+    const pictures = Array.from(paper.querySelectorAll('img'), picture => picture.decode())
+    await Promise.allSettled([document.fonts.ready, ...pictures])
+    return await work(paper, boxes)
+  } finally {
+    paper.remove()
+  }
+}
+
+/** With `blank`, the fields show nothing. */
+export function staticPdf(form: XfaForm, blank: boolean): Promise<Uint8Array> {
+  return withPaper(form, PX, (paper, boxes) => {
+    const sizes = form.pages.map(({ w, h }) => `${w}pt ${h}pt`)
+    const distinct = [...new Set(sizes)]
+    for (const [page, box] of boxes.entries())
+      box.style.page = `xfa${distinct.indexOf(sizes[page])}`
+    const rules = distinct.map((size, i) => `@page xfa${i} { size: ${size}; margin: 0 }`)
+    paper.prepend(Object.assign(document.createElement('style'), { textContent: rules.join('\n') }))
+    paper.toggleAttribute('data-blank', blank)
+    // Text that was only made invisible would still be in the PDF.
+    if (blank) for (const control of controlsIn(paper)) control.value = ''
+    const [{ w, h }] = form.pages
+    return velm.printSelf({ pageSize: { width: w / 72, height: h / 72 } })
+  })
+}
+
+export function printXfa(doc: Doc): Promise<void> {
+  return attempt(async () => {
+    const printed = new Doc()
+    printed.name = doc.name
+    try {
+      await app.working('Getting the form ready to print', async () =>
+        printed.open(await staticPdf(builtForm(doc), false))
+      )
+      // What the form's security says of printing holds for these pages too.
+      const { encrypted, permissions, ownerUnlocked, securityRevision } = doc.info!
+      printed.setInfo({ ...printed.info!, encrypted, permissions, ownerUnlocked, securityRevision })
+      await app.dialog('print', { doc: printed })
+    } finally {
+      printed.dispose()
+    }
+  }, 'Vellumora could not print this form.')
+}

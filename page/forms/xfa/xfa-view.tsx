@@ -1,0 +1,122 @@
+// The built pages of an XFA form, in place of the page viewer.
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import type { Doc, ViewState, XfaState } from '../../core/document/doc'
+import { clamp, PX } from '../../core/util'
+import { setZoom } from '../../viewer/navigate'
+import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
+import './xfa.css'
+
+/** In pixels: around the pages, and between them. */
+const EDGE = 16
+const GAP = 14
+
+type Size = { w: number; h: number }
+
+/** Pixels per point. */
+export function scaleFor(
+  { fit, zoom }: Pick<ViewState, 'fit' | 'zoom'>,
+  pages: Size[],
+  view: Size
+) {
+  const width = Math.max(view.w - 2 * EDGE - 2, 100)
+  const height = Math.max(view.h - 2 * EDGE, 100)
+  const fitted = {
+    width: width / Math.max(...pages.map(({ w }) => w)),
+    height: height / pages[0].h,
+    page: Math.min(width / pages[0].w, height / pages[0].h)
+  }
+  return clamp(fit ? fitted[fit] : zoom * PX, 0.08 * PX, 8 * PX)
+}
+
+/** The page that lies a third of the way down the view. */
+function pageInView({ pages }: XfaState, scale: number, { scrollTop, clientHeight }: Element) {
+  let bottom = EDGE
+  const found = pages.findIndex(({ h }) => {
+    bottom += h * scale + GAP
+    return bottom > scrollTop + clientHeight / 3
+  })
+  return found < 0 ? pages.length - 1 : found
+}
+
+export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
+  const form = builtForm(doc)
+  const view = useRef<HTMLElement>(null)
+  const [size, setSize] = useState<Size>({ w: 0, h: 0 })
+  const scale = scaleFor(doc.view, form.pages, size)
+  const drawnScale = useRef(scale)
+  /** Settles once the file's permissions and signatures have let the form be filled in. */
+  const allowed = useRef<Promise<void> | null>(null)
+
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([{ target }]) => {
+      if (target.clientWidth) setSize({ w: target.clientWidth, h: target.clientHeight })
+    })
+    observer.observe(view.current!)
+    return () => observer.disconnect()
+  }, [])
+
+  useLayoutEffect(() => {
+    if (active && document.activeElement === document.body) view.current!.focus()
+  }, [active])
+
+  // The place that is being read stays in view.
+  useLayoutEffect(() => {
+    view.current!.scrollTop *= scale / drawnScale.current
+    drawnScale.current = scale
+  }, [scale])
+
+  useLayoutEffect(() => {
+    if (!size.w || Math.abs(doc.view.zoom - scale / PX) < 1e-6) return
+    doc.view.zoom = scale / PX
+    doc.touch()
+  })
+
+  const answered = async ({ target }: Event) => {
+    const control = target as Control
+    try {
+      allowed.current ??= doc.mustEdit('fill')
+      await allowed.current
+      form.take(control)
+    } catch (failure) {
+      allowed.current = null
+      app.error(failure)
+    }
+    const dataId = form.fieldOf(control)?.dataId
+    form.showAnswers(controlsIn(view.current!).filter(one => form.fieldOf(one)?.dataId === dataId))
+  }
+  const scrolled = () => {
+    const page = pageInView(form, scale, view.current!)
+    if (page === form.page) return
+    form.page = page
+    doc.touch()
+  }
+  const zoomByWheel = (event: WheelEvent) => {
+    if (!event.ctrlKey) return
+    event.preventDefault()
+    setZoom(doc, doc.view.zoom * 1.001 ** -event.deltaY)
+  }
+  return (
+    <section
+      ref={view}
+      class="xfa-view"
+      aria-label="Form pages"
+      tabIndex={-1}
+      data-plain={!app.settings.highlightFields || undefined}
+      style={{ '--xfa-scale': scale.toFixed(3), padding: `${EDGE}px`, gap: `${GAP}px` }}
+      onInput={answered}
+      onScroll={scrolled}
+      onWheel={zoomByWheel}
+    >
+      {size.w > 0 && form.pages.map((_, page) => <XfaPage key={page} form={form} page={page} />)}
+    </section>
+  )
+}
+
+/** Drawn once: zooming only scales it, so the field that is being typed in keeps its cursor. */
+function XfaPage({ form, page }: { form: XfaForm; page: number }) {
+  const box = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => void form.draw(page, box.current!, 'display'), [form, page])
+  const { w, h } = form.pages[page]
+  return <div ref={box} class="xfa-page" style={{ '--w': `${w}px`, '--h': `${h}px` }} />
+}

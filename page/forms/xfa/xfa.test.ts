@@ -1,0 +1,111 @@
+// A form that builds its own pages, filled in in the real window.
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { judge, needs } from '../../../tests/judges'
+import { openProgram } from '../../../tests/window'
+import { xfaField, xfaPdf } from '../../../tests/xfa'
+
+const items = (...texts: string[]) =>
+  `<items>${texts.map(text => `<text>${text}</text>`).join('')}</items>`
+const CHECK = '<ui><checkButton/></ui>'
+const BODY = `
+<subform name="First" layout="tb">
+  ${xfaField('Name')}
+  ${xfaField('Notes', '', '<ui><textEdit multiLine="1"/></ui>')}
+  ${xfaField('Agree', items('1', '0'), CHECK)}
+  <exclGroup name="Size" layout="tb">
+    ${xfaField('Small', items('s'), CHECK)}${xfaField('Large', items('l'), CHECK)}
+  </exclGroup>
+  ${xfaField('Color', items('red', 'green'), '<ui><choiceList/></ui>')}
+  ${xfaField('Loose', '<bind match="none"/>')}
+</subform>
+<subform name="Second" layout="tb">
+  <breakBefore targetType="pageArea" target="#Wide" startNew="1"/>
+  ${xfaField('Name', '<value><text>Usual</text></value>')}${xfaField('Name')}
+</subform>`
+const ANSWERS = ['Bob Ян', 'a\nb', true, false, true, 'green', 'kept', 'Usual', 'Last']
+
+const folder = mkdtempSync(join(tmpdir(), 'xfa-'))
+after(() => rmSync(folder, { recursive: true }))
+const path = join(folder, 'form.pdf')
+// The data has only one of the fields.
+writeFileSync(path, xfaPdf(BODY, { data: '<First><Name>Bob</Name><Size>s</Size></First>' }))
+
+const { page, userData } = await openProgram([path])
+const CONTROLS = '.doc-column:not([hidden]) .xfa-view [fieldid]'
+const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
+
+async function shownAnswers() {
+  await page.waitForSelector(CONTROLS)
+  return page.$$eval(CONTROLS, controls =>
+    (controls as HTMLInputElement[]).map(({ type, checked, value }) =>
+      type === 'checkbox' || type === 'radio' ? checked : value
+    )
+  )
+}
+
+async function answersOf(file: string) {
+  await page.evaluate(`__vellumora.openPath(${JSON.stringify(file)}).then(() => {})`)
+  await until(`doc.path === ${JSON.stringify(file)} && doc.xfa`)
+  await page.waitForSelector('.doc-column:not([hidden]):last-child .xfa-view [fieldid]')
+  const answers = await shownAnswers()
+  await page.evaluate('__vellumora.closeDoc(__vellumora.doc, false)')
+  return answers
+}
+
+test('typed answers are changes, and are in the recovery copy', async () => {
+  await page.locator(CONTROLS).click()
+  await page.keyboard.press('End')
+  for (const keys of [' Ян', 'a\nb', ' ', 'ArrowDown', 'g', 'kept', '', 'Last']) {
+    await (keys === 'ArrowDown' ? page.keyboard.press(keys) : page.keyboard.type(keys))
+    await page.keyboard.press('Tab')
+  }
+  assert.deepEqual(await shownAnswers(), ANSWERS)
+  await until('doc.dirty')
+  await page.evaluate('__vellumoraMods.recovery.autosave()')
+  const copy = readdirSync(join(userData, 'recovery')).find(name => name.endsWith('.pdf'))!
+  assert.deepEqual(await answersOf(join(userData, 'recovery', copy)), ANSWERS)
+})
+
+test('answers are saved, also after Undo went back to before they were written', async () => {
+  await page.evaluate(`(async doc => {
+    await doc.change('Retitle', () => doc.engine.call('setMetadata', doc.id, { title: 'T' }))
+    doc.xfa.take(Object.assign([...document.querySelectorAll('${CONTROLS}')].at(-1), { value: 'New' }))
+    await doc.saveBytes()
+    await doc.undo()
+  })(__vellumora.doc)`)
+  await page.locator(CONTROLS).click()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await until('!doc.dirty')
+  writeFileSync(join(folder, 'again.pdf'), readFileSync(path))
+  assert.deepEqual(await answersOf(join(folder, 'again.pdf')), ANSWERS.with(-1, 'New'))
+})
+
+test('a normal copy has the pages and the answers', needs('pdfinfo'), async () => {
+  await page.evaluate('__vellumoraCmds.run("xfa-normal-copy")')
+  await until('doc.name === "form (normal copy).pdf"')
+  const fields = await page.evaluate(`(async doc => {
+    const fields = await doc.engine.call('fieldAnswers', doc.id)
+    return fields.map(({ name, value }) => name + '=' + value)
+  })(__vellumora.doc)`)
+  assert.deepEqual(fields, [
+    ...[
+      'Name[0]=Bob Ян',
+      'Notes[0]=a\nb',
+      'Agree[0]=1',
+      'Size[0]=l',
+      'Color[0]=green',
+      'Loose[0]=kept'
+    ].map(field => `form1.First.${field}`),
+    'form1.Second.Name[0]=Usual',
+    'form1.Second.Name[1]=New'
+  ])
+  const bytes = await page.evaluate('__vellumora.doc.saveBytes().then(bytes => [...bytes])')
+  const info = judge('pdfinfo', '-l', '9', new Uint8Array(bytes as number[]))
+  assert.deepEqual(info.match(/\d+ x \d+/g), ['612 x 792', '792 x 612'])
+})
