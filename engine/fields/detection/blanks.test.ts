@@ -63,6 +63,25 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Employer', 'date Start date']
   ],
   [
+    'an amount behind its sign, far from its label',
+    ({ text, box }) => {
+      text('Total:', 72, 114)
+      box(250, 100, 100, 20)
+      text('$', 253, 114)
+      box(72, 400, 100, 20)
+    },
+    ['text Total', 'text ']
+  ],
+  [
+    'ticks on a line',
+    ({ text, line, box }) => {
+      text('Code', 72, 100)
+      line(110, 102, 60)
+      for (let i = 0; i < 5; i++) box(110 + 15 * i, 94, 0.5, 8, [0, 0, 0])
+    },
+    ['text Code']
+  ],
+  [
     'a white box on a tint, but not one on paper',
     ({ box }) => {
       box(50, 50, 400, 200, [0.9, 0.9, 1])

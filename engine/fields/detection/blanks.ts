@@ -7,7 +7,7 @@ import { openForm } from '../open-form'
 import { cellBlanks } from './cell-blanks'
 import { readDrawing } from './drawing'
 import type { Blank } from './labels'
-import { lineBlanks, underscoreBlanks } from './line-blanks'
+import { combBlanks, lineBlanks, underscoreBlanks } from './line-blanks'
 import { cellsOf, ruleLines } from './rules'
 import { circleBlanks, inRows, squareBlanks } from './tick-marks'
 
@@ -21,6 +21,7 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
     ...circleBlanks(drawing),
     ...squareBlanks(drawing),
     ...cellBlanks(drawing, cells),
+    ...combBlanks(drawing, rules),
     ...underscoreBlanks(drawing),
     ...lineBlanks(drawing, rules, cells)
   ]

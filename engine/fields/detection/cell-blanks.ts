@@ -20,6 +20,8 @@ interface LabelledCell extends Rect {
 }
 
 interface EmptyCell {
+  frame: Rect
+  /** The room in it. */
   box: Rect
   rowHeader: string
   columnHeader: string
@@ -37,14 +39,28 @@ function holds(outer: Rect, inner: Rect): boolean {
   return isInside && (inner.w < outer.w - 1 || inner.h < outer.h - 1)
 }
 
-function withHeaders(box: Rect, labelled: LabelledCell[]): EmptyCell {
-  const above = labelled.filter(cell => bottomOf(cell) <= box.y + SLACK && sharesColumn(box, cell))
-  const before = labelled.filter(cell => rightOf(cell) <= box.x + SLACK && sharesRow(box, cell))
-  return {
-    box,
-    rowHeader: before.sort((a, b) => rightOf(b) - rightOf(a))[0]?.label ?? '',
-    columnHeader: above.sort((a, b) => bottomOf(b) - bottomOf(a))[0]?.label ?? ''
+/** Farther away, a header must have the cell's own width or height, or it belongs to something else. */
+const NEAR_HEADER = 45
+
+function headersOf(box: Rect, labelled: LabelledCell[]) {
+  const nearest = (cells: LabelledCell[], gap: (cell: Rect) => number, size: 'w' | 'h') => {
+    const [cell] = cells.filter(one => gap(one) >= -SLACK).sort((a, b) => gap(a) - gap(b))
+    const belongs = cell && (gap(cell) <= NEAR_HEADER || Math.abs(cell[size] - box[size]) <= 3)
+    return belongs ? cell.label : ''
   }
+  const row = labelled.filter(cell => sharesRow(box, cell))
+  const column = labelled.filter(cell => sharesColumn(box, cell))
+  return {
+    rowHeader: nearest(row, cell => box.x - rightOf(cell), 'h'),
+    columnHeader: nearest(column, cell => box.y - bottomOf(cell), 'w')
+  }
+}
+
+/** The sign that waits in a cell for its amount: "$", "+", "=". */
+function leadingSign({ x, w, chars }: LabelledCell): Char | undefined {
+  const [sign] = chars
+  const leads = chars.length === 1 && rightOf(sign) < x + w / 3
+  return leads && /[\p{Sc}+=]/u.test(sign.ch) ? sign : undefined
 }
 
 export function cellBlanks({ chars, w }: Drawing, cells: Rect[]): Blank[] {
@@ -52,10 +68,15 @@ export function cellBlanks({ chars, w }: Drawing, cells: Rect[]): Blank[] {
     const inside = charsInside(chars, cell)
     return { ...cell, chars: inside, label: cleanLabel(lineText(inside)) }
   })
-  const labelled = read.filter(cell => cell.chars.length)
-  const empty = cells
-    .filter((cell, i) => !read[i].chars.length && !cells.some(other => holds(cell, other)))
-    .map(cell => withHeaders(cell, labelled))
+  const labelled = read.filter(cell => cell.chars.length && !leadingSign(cell))
+  const empty = read
+    .filter(cell => !labelled.includes(cell) && !cells.some(other => holds(cell, other)))
+    .map(cell => {
+      const { x, y, w, h } = cell
+      const sign = leadingSign(cell)
+      const left = sign ? rightOf(sign) : x
+      return { ...headersOf(cell, labelled), box: { x: left, y, w: x + w - left, h }, frame: cell }
+    })
   const combs = letterBoxRows(empty)
   const used = new Set(combs.flat())
   const counts = new Map<string, number>()
@@ -63,7 +84,9 @@ export function cellBlanks({ chars, w }: Drawing, cells: Rect[]): Blank[] {
   return [
     ...combs.map(row => combBlank(chars, row)),
     ...empty.flatMap(
-      cell => (!used.has(cell) && narrow(cell.box) && emptyBlank(chars, cell, counts)) || []
+      cell =>
+        (!used.has(cell) && narrow(cell.box) && emptyBlank(chars, cell, counts)) ||
+        []
     ),
     ...labelled.flatMap(cell => (narrow(cell) && !isHeader(cell, empty) && roomIn(cell)) || [])
   ]
@@ -99,7 +122,7 @@ function combBlank(chars: Char[], row: EmptyCell[]): Blank {
 
 /** `counts` numbers the cells down each column that has no row headers. */
 function emptyBlank(chars: Char[], cell: EmptyCell, counts: Map<string, number>): Blank | null {
-  const { box, rowHeader, columnHeader } = cell
+  const { frame, box, rowHeader, columnHeader } = cell
   let name = `${rowHeader} ${columnHeader}`.trim()
   if (box.w >= 6 && box.w <= 22 && Math.abs(box.w - box.h) < 3) return checkBlank(chars, box, name)
   if (box.h < 9 || box.w < 16) return null
@@ -107,12 +130,12 @@ function emptyBlank(chars: Char[], cell: EmptyCell, counts: Map<string, number>)
     counts.set(name, (counts.get(name) ?? 0) + 1)
     name += ` ${counts.get(name)}`
   }
-  return textBlank(padRect(box, -1), name || labelLeftOf(chars, box))
+  return textBlank(padRect(box, -1), name || labelLeftOf(chars, frame) || labelAbove(chars, frame))
 }
 
 function isHeader(cell: Rect, empty: EmptyCell[]): boolean {
   return empty.some(
-    ({ box }) =>
+    ({ frame: box }) =>
       (Math.abs(box.y - bottomOf(cell)) <= SLACK && sharesColumn(box, cell)) ||
       (Math.abs(box.x - rightOf(cell)) <= SLACK && sharesRow(box, cell))
   )

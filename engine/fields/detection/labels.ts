@@ -91,7 +91,10 @@ export function labelLeftOf(chars: Char[], box: Rect): string {
   const beside = chars.filter(
     char => rightOf(char) <= box.x + 2 && char.x > box.x - 360 && isLevelWith(box, char)
   )
-  return labelOf(nearest(beside, char => box.x - rightOf(char), 80))
+  const away = (char: Char) => box.x - rightOf(char)
+  // Answers are often lined up in a column, far from a short label; its colon tells that it is one.
+  const [last] = beside.sort((a, b) => away(a) - away(b))
+  return labelOf(nearest(beside, away, last && ':?'.includes(last.ch) ? 240 : 80))
 }
 
 export function labelRightOf(chars: Char[], box: Rect, limit = Infinity): string {

@@ -2,7 +2,15 @@
 import { bottomOf, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
 import type { Char, Drawing } from './drawing'
-import { type Blank, kindFor, labelBelow, labelLeftOf, textBlank } from './labels'
+import {
+  type Blank,
+  charsInside,
+  kindFor,
+  labelAbove,
+  labelBelow,
+  labelLeftOf,
+  textBlank
+} from './labels'
 import { type Rule, type Rules, SLACK } from './rules'
 
 /** How far above a line text is looked for. */
@@ -42,6 +50,33 @@ function isPartOfBox({ at, from, to }: Rule, down: Rule[], cells: Rect[]): boole
   return cells.some(isEdgeOf) || down.some(meets)
 }
 
+/** Letter boxes that are open at the top: evenly spaced ticks on a line, from end to end. */
+export function combBlanks({ chars }: Drawing, { across, down }: Rules): Blank[] {
+  const short = down.filter(({ from, to }) => to - from <= 24)
+  return across.flatMap(({ at, from, to }): Blank[] => {
+    const ticks = short.filter(
+      tick => Math.abs(tick.to - at) <= SLACK && tick.at >= from - SLACK && tick.at <= to + SLACK
+    )
+    const maxLen = ticks.length - 1
+    const step = (to - from) / maxLen
+    if (maxLen < 3 || step < 8 || step > 30) return []
+    if (ticks.some((tick, i) => Math.abs(tick.at - from - i * step) > SLACK)) return []
+    // With a lid they are cells.
+    if (
+      across.some(
+        lid => Math.abs(lid.at - ticks[1].from) <= SLACK && lid.from < to && lid.to > from
+      )
+    )
+      return []
+    const h = Math.max(14, ...ticks.map(tick => tick.to - tick.from))
+    const rect = { x: from, y: at - h, w: to - from, h }
+    if (charsInside(chars, rect).length) return []
+    return [
+      { kind: 'text', rect, maxLen, name: labelLeftOf(chars, rect) || labelAbove(chars, rect) }
+    ]
+  })
+}
+
 /** The free height above a line; 0 when it underlines text. */
 function roomAbove(chars: Char[], { at, from, to }: Rule): number {
   let [room, written] = [HEADROOM, 0]
@@ -65,7 +100,9 @@ export function lineBlanks({ chars, w }: Drawing, { across, down }: Rules, cells
     if (room < 10) continue
     const standing = (h: number) => ({ x: from, y: at - h, w: to - from, h })
     const place = (highest: number) => standing(Math.max(12, Math.min(highest, room - 2)))
-    const label = labelLeftOf(chars, standing(14)) || labelBelow(chars, standing(14))
+    // Under a line right across the page stands the next heading, not a caption.
+    const caption = to - from > 0.8 * w ? '' : labelBelow(chars, standing(14))
+    const label = labelLeftOf(chars, standing(14)) || caption
     if (label) {
       taken.push({ ...rule, label, number: 1 })
       blanks.push(textBlank(place(kindFor(label) === 'sig' ? 30 : 18), label))

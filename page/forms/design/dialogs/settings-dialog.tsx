@@ -1,6 +1,6 @@
 // Everything about one field, in tabs. OK writes what was changed, as one undo step.
 import type { ComponentType } from 'preact'
-import { useState } from 'preact/hooks'
+import { useLayoutEffect, useState } from 'preact/hooks'
 import { FIELD } from '../../../../common/annot-subtypes'
 import type { FieldWidget } from '../../../../engine/types'
 import { app } from '../../../core/app'
@@ -44,6 +44,10 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
   const [edits, setEdits] = useState<Partial<Draft>>({})
   const [tab, setTab] = useState('General')
   const [busy, setBusy] = useState(false)
+  // Typing replaces the name that a new field was given.
+  useLayoutEffect(() => {
+    if (read && document.activeElement instanceof HTMLInputElement) document.activeElement.select()
+  }, [read])
   if (!read) return null
   const { name, type } = widget.field
   const draft = { ...read.draft, ...edits }
