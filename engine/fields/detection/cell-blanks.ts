@@ -84,9 +84,7 @@ export function cellBlanks({ chars, w }: Drawing, cells: Rect[]): Blank[] {
   return [
     ...combs.map(row => combBlank(chars, row)),
     ...empty.flatMap(
-      cell =>
-        (!used.has(cell) && narrow(cell.box) && emptyBlank(chars, cell, counts)) ||
-        []
+      cell => (!used.has(cell) && narrow(cell.box) && emptyBlank(chars, cell, counts)) || []
     ),
     ...labelled.flatMap(cell => (narrow(cell) && !isHeader(cell, empty) && roomIn(cell)) || [])
   ]

@@ -84,6 +84,7 @@ export async function detectFields(doc: Doc): Promise<boolean> {
     )
     return false
   }
+  // A question about a certified or archival file comes before the busy box.
   await doc.mustEdit('modify')
   await app.working('Making the fields', () => makeFields(doc, places))
   const made = byField(places).map(([first]) => sortOf(first))

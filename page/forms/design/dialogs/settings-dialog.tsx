@@ -59,7 +59,8 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
     try {
       if (Object.keys(changes).length)
         await changeFields(doc, 'Change field', new Map([[name, changes]]))
-      await rememberLook(draft)
+      // Buttons and signature fields have a look of their own, which no text field should take over.
+      if (type !== BUTTON && type !== FIELD.SIGNATURE) await rememberLook(draft)
       close(true)
     } catch (failure) {
       app.error(failure, 'Vellumora could not change the field.')
