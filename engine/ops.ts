@@ -119,6 +119,7 @@ const READING: (keyof typeof ALL)[] = [
   'examine',
   'signatures',
   'keptSignatures',
+  'isFieldSigned',
   'prepareSignature',
   'javascript',
   'structTree',

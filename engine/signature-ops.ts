@@ -6,11 +6,12 @@ import {
   signatureCertificates,
   withValidationData
 } from './signatures/security-store'
-import { addSignatureFields, prepareSignature } from './signatures/signing'
+import { addSignatureFields, isFieldSigned, prepareSignature } from './signatures/signing'
 import type { OpTable } from './table'
 
 export const engineSignatureOps = {
   addSignatureFields,
+  isFieldSigned,
   prepareSignature,
   checkSignatures,
   signatureCertificates,

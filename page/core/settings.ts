@@ -39,6 +39,16 @@ export interface OwnStamp {
   h: number
 }
 
+/** A hand signature or initials. */
+export interface SavedSignature {
+  id: string
+  kind: 'sign' | 'initials'
+  /** A PNG data URL: ink on a transparent ground. */
+  data: string
+  w: number
+  h: number
+}
+
 export interface Settings {
   /** The user's name for comments, signatures and document properties. */
   author: string
@@ -60,7 +70,7 @@ export interface Settings {
   /** Remembered choices by tool or dialog; see `AppStore.toolProps`. */
   tools: Record<string, Record<string, unknown>>
   stamps: OwnStamp[]
-  signatures: unknown[]
+  signatures: SavedSignature[]
   ocrLangs: string[]
   ocrLang: string
   /** Command ids. */

@@ -1,7 +1,7 @@
 // The stamp that waits to be placed, and putting it on pages.
 
 import { STAMP } from '../../../common/annot-subtypes'
-import type { Annot, Rect } from '../../../engine/types'
+import type { Annot, PageInfo, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { runJob } from '../../core/job'
@@ -56,19 +56,32 @@ export async function placeStamp(
   return placed
 }
 
-/** Stamps the top right corner of each page, as one undo step. */
-export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp): Promise<void> {
-  const pages = [...new Set(listed)]
+/** Puts the stamp on each of the pages, as one undo step. */
+export function stampEach(
+  doc: Doc,
+  label: string,
+  pages: number[],
+  stamp: PendingStamp,
+  placeOn: (page: PageInfo) => Point
+): Promise<void> {
   const stampAll = () =>
     runJob('Stamping pages…', async job => {
       for (const [done, page] of pages.entries()) {
         job.step(done, pages.length)
-        const x = Math.max(0, doc.pages[page]!.w - stamp.w - CORNER_MARGIN)
-        const record = stampRecord({ x, y: CORNER_MARGIN, w: stamp.w, h: stamp.h }, stamp)
+        const record = stampRecord({ ...placeOn(doc.pages[page]!), w: stamp.w, h: stamp.h }, stamp)
         await doc.engine.call('createAnnot', doc.id, page, record, pictureOf(stamp))
       }
     })
-  await doc.change('Stamp pages', stampAll, pages, 'annotate')
+  return doc.change(label, stampAll, pages, 'annotate')
+}
+
+/** Stamps the top right corner of each page. */
+export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp): Promise<void> {
+  const pages = [...new Set(listed)]
+  await stampEach(doc, 'Stamp pages', pages, stamp, ({ w }) => ({
+    x: Math.max(0, w - stamp.w - CORNER_MARGIN),
+    y: CORNER_MARGIN
+  }))
   const count = plural(pages.length, 'page')
   app.toast(`Stamped ${count}. Drag a stamp to move it; each page's stamp moves on its own.`, 'ok')
 }

@@ -81,6 +81,9 @@ registerTool(
     cls: 'tool-cross',
     hint: 'Click where you want to type.',
     look: 'sketch-guide',
+    deactivate() {
+      typewriter.text = ''
+    },
     done(dragged, _, drag) {
       const text = textLook(props('typewriter'))
       const contents = typewriter.text

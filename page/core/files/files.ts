@@ -212,23 +212,28 @@ async function askForPath(doc: Doc): Promise<string | null> {
   })
 }
 
+/** Where to save a document whose file another program may have changed meanwhile. */
+export async function askIfNewer(doc: Doc, path: string) {
+  if (!(await changedElsewhere(doc, path))) return 'replace'
+  const choice = await app.ask(
+    'Replace the newer file?',
+    `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
+    ['Save As', 'Replace', 'Cancel']
+  )
+  return (['elsewhere', 'replace', 'cancel'] as const)[choice]
+}
+
 /** Saves to the target or the document's own file, asking for one when there is neither. */
 export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   const oldPath = doc.path
   const path = target ?? oldPath ?? (await askForPath(doc))
   if (!path) return false
   await endTyping()
-  if (!target && oldPath && (await changedElsewhere(doc, oldPath))) {
-    const choice = await app.ask(
-      'Replace the newer file?',
-      `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
-      ['Save As', 'Replace', 'Cancel']
-    )
-    if (choice === 2) return false
-    if (choice === 0) {
-      const other = await askForPath(doc)
-      return other ? saveDoc(doc, other) : false
-    }
+  const choice = !target && oldPath ? await askIfNewer(doc, oldPath) : 'replace'
+  if (choice === 'cancel') return false
+  if (choice === 'elsewhere') {
+    const other = await askForPath(doc)
+    return other ? saveDoc(doc, other) : false
   }
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   try {

@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { LINK } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import type { Rect } from '../../../engine/types'
+import { startAuthority } from '../../../tests/authority'
+import { click, drag, type Spot, settle } from '../../../tests/gestures'
+import { needs } from '../../../tests/judges'
+import { makePdf, type TestPage } from '../../../tests/pdf'
+import { idOf } from '../../../tests/signing'
+import { app } from '../../core/app'
+import { run } from '../../core/commands'
+import type { Doc } from '../../core/document/doc'
+import { fromE } from '../../core/util'
+import type { SignRequest } from '../../protect/signing/sign-request'
+import { answering, host, lastNotice, openFile } from '../../protect/testing'
+import { setTool } from '../../viewer/tools/tools'
+import { createField } from '../fields/new-fields'
+import { digitalSign, signatureDateText } from './digital-sign'
+import { prepareForSigning } from './prepare-signing'
+import './commands'
+
+after(() => {
+  for (const doc of app.docs) doc.dispose()
+})
+
+const open = async (...pages: TestPage[]) => (await openFile(await makePdf(pages)))!
+const rounded = ({ x, y, w, h }: Rect) => [x, y, w, h].map(n => Math.round(n * 10) / 10)
+const boxes = async (doc: Doc, page = 0) =>
+  (await doc.annots(page)).map(({ rect }) => rounded(fromE(rect)))
+const BOX = { x: 10, y: 10, w: 100, h: 20 }
+
+test('marks are placed by a click and sized by a drag, until their command is chosen again', async () => {
+  const doc = await open({})
+  await run('sign-dot')
+  await click(doc, [100, 100])
+  await run('sign-check')
+  await drag(doc, [
+    [230, 210],
+    [200, 200]
+  ])
+  await run('sign-check')
+  assert.equal(app.ui.tool, 'select')
+  assert.deepEqual((await boxes(doc))[0], [96.5, 96.5, 7, 7])
+  const { points } = (await doc.annots(0))[1].inkList![0]
+  assert.deepEqual(rounded({ ...points[2], w: 0, h: 0 }), [228.2, 203, 0, 0])
+})
+
+test('a detail that is missing is asked for, and one that was not placed is forgotten', async () => {
+  const doc = await open({})
+  const asked = answering()
+  await run('detail-email')
+  assert.deepEqual(asked, ['profile'])
+  await app.setToolProps('profile', { email: 'ann@example.org' })
+  await run('detail-email')
+  await click(doc, [100, 100])
+  await run('detail-email')
+  setTool('select')
+  setTool('typewriter')
+  await click(doc, [100, 200])
+  const texts = (await doc.annots(0)).map(({ contents = '' }) => contents)
+  assert.deepEqual(texts, ['ann@example.org', ''])
+})
+
+test('initials shrink into the corner of every page, and making them final keeps links', async () => {
+  const pdf = await makePdf([{}, { rotate: 90 }], pdf => {
+    const link = pdf.context.obj({ Subtype: 'Link', Rect: [0, 0, 9, 9] })
+    pdf.getPage(0).node.addAnnot(pdf.context.register(link))
+  })
+  const doc = (await openFile(pdf))!
+  const data =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAQAAAABCAYAAAD5PA/NAAAAD0lEQVQI12NkYGD4z4AEAA0VAQEyOCBTAAAAAElFTkSuQmCC'
+  app.settings.signatures = [{ id: 'a', kind: 'initials', data, w: 120, h: 30 }]
+  await run('initials-all')
+  assert.deepEqual(await boxes(doc, 1), [[696, 567, 60, 15]])
+  await createField(doc, 0, 'text', BOX)
+  answering(true)
+  await run('sign-flatten')
+  const left = [...(await doc.annots(0)), ...(await doc.annots(1))].map(({ type }) => type)
+  assert.deepEqual(left, [LINK])
+})
+
+test('signers who do not fit get new pages, and each a field of their own', async () => {
+  const doc = await open({ text: Array(35).fill('Terms') })
+  const names = ['Dr. Ann', ' ', 'Dr. Ann', ...'abcdefgh']
+  assert.equal(await prepareForSigning(doc, names), 10)
+  const widgets = await doc.engine.call('fields', doc.id)
+  const rows = widgets
+    .filter(({ field }) => field.name.startsWith('Signature'))
+    .map(({ field, pageIndex, rect }) => `${field.name}: ${pageIndex}, ${rect.origin.y}`)
+  assert.deepEqual(
+    [rows[0], rows[1], rows[9]],
+    ['Signature Dr Ann: 1, 72', 'Signature Dr Ann 1: 1, 142', 'Signature h: 2, 72']
+  )
+})
+
+for (const [zone, text] of [
+  ['Europe/Berlin', "2026.03.05 14:30:00 +01'00'"],
+  ['America/St_Johns', "2026.03.05 10:00:00 -03'30'"]
+])
+  test(`the signing time in ${zone}`, () => {
+    process.env.TZ = zone
+    assert.equal(signatureDateText(new Date('2026-03-05T13:30:00Z')), text)
+  })
+
+test('certificate signatures', needs('openssl'), async t => {
+  const authority = await startAuthority()
+  t.after(authority.close)
+  const usual: SignRequest = {
+    id: idOf(authority.issue('Ann'), authority.root),
+    ...{ reason: '', location: '', contact: '' },
+    show: { name: true, date: true, reason: true, location: true },
+    ...{ invisible: true, overwrite: true, lockFields: false, ltv: false }
+  }
+  const sign = (doc: Doc, request: Partial<SignRequest>) => {
+    answering({ ...usual, ...request })
+    return digitalSign(doc)
+  }
+  const until = async (isSo: () => unknown) => {
+    while (!isSo()) await new Promise(resolve => setImmediate(resolve))
+  }
+  const locked = async (doc: Doc) =>
+    (await doc.engine.call('fieldAnswers', doc.id))
+      .filter(({ flags }) => flags & FIELD_FLAGS.READONLY)
+      .map(({ name }) => name)
+
+  const PLACES: [rotate: number, click: Spot, box: number[]][] = [
+    [0, [580, 100], [412, 100, 200, 60]],
+    [90, [100, 600], [100, 552, 200, 60]]
+  ]
+  for (const [rotate, spot, box] of PLACES)
+    await t.test(`a box stays on a page that is turned by ${rotate}°`, async () => {
+      const doc = await open({ rotate })
+      const signing = sign(doc, { invisible: false })
+      await until(() => app.ui.tool === 'sig-place')
+      await click(doc, spot)
+      await signing
+      assert.deepEqual(await boxes(doc), [box])
+    })
+
+  await t.test('only the chosen fields are locked, and none without a place to save', async () => {
+    const doc = await open({})
+    for (const name of ['a', 'b']) await createField(doc, 0, 'text', BOX, { name })
+    const request = { lockFields: true, lockOnly: ['b'], overwrite: false }
+    host.bridge.saveDialog = async () => null
+    await sign(doc, request)
+    assert.deepEqual(await locked(doc), [])
+    const copy = doc.path!.replace('.pdf', '-signed.pdf')
+    host.bridge.saveDialog = async options => options!.defaultPath!
+    await sign(doc, request)
+    assert.deepEqual([await locked(doc), doc.path, doc.undoStack], [['b'], copy, []])
+  })
+
+  await t.test('a silent server can be left, and nothing is written', async () => {
+    const doc = await open({})
+    const before = host.files.get(doc.path!)
+    host.bridge.tsaRequest = () => new Promise(() => app.busy!.cancel!())
+    await sign(doc, { tsa: 'http://localhost/tsa' })
+    await settle(doc)
+    assert.equal(host.files.get(doc.path!), before)
+    assert.equal(doc.info!.signatureCount, 0)
+  })
+
+  await t.test('a file certified for no changes is neither signed nor made final', async () => {
+    const doc = await open({})
+    await sign(doc, { certify: 1 })
+    const asked = answering()
+    await run('sign-digital')
+    assert.match(lastNotice()!, /allows no changes/)
+    await run('sign-flatten')
+    assert.match(lastNotice()!, /would break them/)
+    assert.deepEqual(asked, [])
+  })
+})
