@@ -119,7 +119,6 @@ const READING: (keyof typeof ALL)[] = [
   'examine',
   'signatures',
   'keptSignatures',
-  'isFieldSigned',
   'prepareSignature',
   'javascript',
   'structTree',

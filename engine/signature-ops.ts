@@ -6,12 +6,11 @@ import {
   signatureCertificates,
   withValidationData
 } from './signatures/security-store'
-import { addSignatureFields, isFieldSigned, prepareSignature } from './signatures/signing'
+import { addSignatureFields, prepareSignature } from './signatures/signing'
 import type { OpTable } from './table'
 
 export const engineSignatureOps = {
   addSignatureFields,
-  isFieldSigned,
   prepareSignature,
   checkSignatures,
   signatureCertificates,

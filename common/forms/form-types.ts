@@ -81,6 +81,8 @@ export interface FieldLook {
 export interface FieldLogic extends FieldScripts {
   /** The field has scripts that weren't recognised. */
   js?: boolean
+  /** A signature field that holds a signature. */
+  signed?: boolean
   action?: ButtonAction
   look: FieldLook
 }

@@ -32,6 +32,8 @@ export function formLogic(host: EngineHost, id: string): FormLogic {
   }
   for (const field of form.fields.values()) {
     const own: FieldLogic = { ...form.scripts.get(field.name), look: fieldLook(file, field) }
+    if (field.type === FIELD.SIGNATURE)
+      own.signed = file.dict(fieldEntry(file, field, 'V')).has('Contents')
     logic.fields.set(
       field.name,
       field.type === FIELD.BUTTON ? { ...own, ...readAction(form, field) } : own

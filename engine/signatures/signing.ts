@@ -3,7 +3,6 @@
 import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
 import { fieldEntry, walkFields } from '../fields/field-tree'
-import { openForm } from '../fields/open-form'
 import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
@@ -59,12 +58,6 @@ export function addSignatureFields(host: EngineHost, id: string, specs: Signatur
     markForm(file, false)
   }
   editDocument(host, id, add, true)
-}
-
-export function isFieldSigned(host: EngineHost, id: string, name: string): boolean {
-  const { file, fields } = openForm(host, id)
-  const field = fields.get(name)
-  return !!field && file.dict(fieldEntry(file, field, 'V')).has('Contents')
 }
 
 /** The document as it would be saved, with one more update for a signature. The document stays as it is. */

@@ -42,7 +42,10 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
   const widgets = tabOrder(fillable, cachedLogic(doc)?.tabs.get(page))
   const edits = [...formEdit.settling, formEdit.cur].filter(one => one && isShownIn(one, doc, page))
   const editOf = new Map(edits.map(edit => [edit!.widget.id, edit!]))
-  const shaded = widgets.filter(({ id }) => id !== formEdit.cur?.widget.id)
+  const shaded = widgets.filter(
+    ({ id, field }) =>
+      id !== formEdit.cur?.widget.id && !cachedLogic(doc)?.fields.get(field.name)?.signed
+  )
   const required = shaded.filter(({ field }) => field.flag & FIELD_FLAGS.REQUIRED)
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */

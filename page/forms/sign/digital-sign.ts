@@ -17,6 +17,7 @@ import { mustBeAppendable, signPdf } from '../../protect/signatures/sign-pdf'
 import { boxLines, lockableFields, type SignRequest } from '../../protect/signing/sign-request'
 import { showPane } from '../../viewer/panes/pane-header'
 import { takenNames, uniqueName } from '../fields/new-fields'
+import { readLogic } from '../logic/form-logic'
 import { type Placement, waitForBox } from './signature-box'
 
 /** An empty signature field. */
@@ -29,7 +30,7 @@ interface Target {
 const WIDE_BOX = 2.2
 
 export async function signField(doc: Doc, page: number, widget: FieldWidget): Promise<void> {
-  const isSigned = await doc.engine.call('isFieldSigned', doc.id, widget.field.name)
+  const isSigned = (await readLogic(doc)).fields.get(widget.field.name)?.signed
   await (isSigned ? showPane('signatures') : digitalSign(doc, { page, w: widget }))
 }
 

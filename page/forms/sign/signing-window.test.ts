@@ -10,7 +10,7 @@ import { openProgram } from '../../../tests/window'
 
 test(
   'a signature with a time stamp and validation data, an answer and a second signature all hold',
-  needs('openssl', 'certutil', 'pdfsig', 'pdftotext'),
+  needs('openssl', 'certutil', 'pdfsig', 'pdftotext', 'qpdf'),
   async t => {
     const authority = await startAuthority()
     t.after(authority.close)
@@ -35,6 +35,7 @@ test(
     await tick('Then email')
     await press('Add boxes')
     await shows('Added 1 signature box')
+    const { x, y, height } = (await (await page.waitForSelector('.page-field'))!.boundingBox())!
 
     await run('sign-digital')
     await press('Import a .pfx or .p12 file…')
@@ -49,9 +50,7 @@ test(
     await inDialog('select[@aria-label="Picture"]').fill('name')
     await press('Next: place it')
     await shows('Press Esc to cancel')
-    const [x, y] = await page.evaluate(() => [innerWidth / 2, innerHeight / 2])
-    await page.mouse.click(x, y)
-    await shows('1 answer about revocation')
+    await page.mouse.click(x, y + 2 * height)
     await shows('Signed and saved deal.pdf')
 
     await clickField('Date')
@@ -71,6 +70,7 @@ test(
     const text = judge('pdftotext', signed, '-')
     assert.equal(text.match(/Digitally signed by Жанна Ёлкина/g)?.length, 2)
     assert.match(text, /03\/05\/2026/)
+    assert.match(judge('qpdf', '--qdf', signed, '-'), /\/OCSPs \[\s*\d/)
     const ranges = [...signed.toString('latin1').matchAll(/ByteRange ?\[0 (\d+) (\d+) (\d+)/g)]
     const stamped = ranges.map(range => {
       const [start, end, rest] = range.slice(1).map(Number)
