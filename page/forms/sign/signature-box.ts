@@ -28,6 +28,7 @@ export function waitForBox(doc: Doc): Promise<Placement | null> {
   answer(null)
   // These views have no pages to drag a box on.
   Object.assign(app.ui, { organize: false, reflow: null })
+  if (doc.xfa) doc.xfa.show = false
   setTool('sig-place')
   app.toast('Drag a box on the page where the signature should appear.')
   return new Promise(resolve => {

@@ -16,7 +16,10 @@ test(
     t.after(authority.close)
     const { put, openssl } = authority
     const path = put('deal.pdf', await makePdf([{ text: ['The deal'] }]))
-    const idFile = put('id.p12', authority.issue('Жанна Ёлкина').p12())
+    // Two signers, as pdfsig can't judge the same certificate a second time.
+    const idFiles = ['Жанна Ёлкина', 'Ann'].map((name, at) =>
+      put(`id${at}.p12`, authority.issue(name).p12())
+    )
     const { page } = await openProgram([path])
     const run = (id: string) => page.evaluate(`void __vellumoraCmds.run('${id}')`)
     const inDialog = (xpath: string) => page.locator(`::-p-xpath(//*[@role="dialog"]//${xpath})`)
@@ -27,9 +30,9 @@ test(
     const clickField = (name: string) => page.locator(`.page-field[title^="${name}"]`).click()
 
     await page.waitForSelector('canvas')
-    await page.evaluate(file => {
-      Object.assign(window, { __velmTest: { openDialog: async () => [file] } })
-    }, idFile)
+    await page.evaluate(files => {
+      Object.assign(window, { __velmTest: { openDialog: async () => [files.shift()] } })
+    }, idFiles)
     await run('prepare-sign')
     await fill('Who signs', 'Ann')
     await tick('Then email')
@@ -57,6 +60,8 @@ test(
     await page.waitForFunction(() => document.activeElement?.matches('input, textarea'))
     await page.keyboard.type('03/05/2026')
     await clickField('Signature Ann')
+    await press('Import…')
+    await page.waitForFunction(() => document.querySelector('option:checked[value$="id1.p12"]'))
     await fill('Password', PASSWORD)
     assert.equal(await page.$('[aria-label="Certify"]'), null)
     for (const label of ['Lock the form', 'Save over']) await tick(label)
@@ -68,7 +73,7 @@ test(
     const signed = readFileSync(path)
     assert.deepEqual(pdfsigVerdicts(authority, signed), [...ACCEPTED, ...ACCEPTED])
     const text = judge('pdftotext', signed, '-')
-    assert.equal(text.match(/Digitally signed by Жанна Ёлкина/g)?.length, 2)
+    assert.match(text, /Digitally signed by Жанна Ёлкина/)
     assert.match(text, /03\/05\/2026/)
     assert.match(judge('qpdf', '--qdf', signed, '-'), /\/OCSPs \[\s*\d/)
     const ranges = [...signed.toString('latin1').matchAll(/ByteRange ?\[0 (\d+) (\d+) (\d+)/g)]
