@@ -14,6 +14,8 @@ export interface SignatureLook {
   image?: { w: number; h: number; rgba: Uint8Array | Uint8ClampedArray }
   /** False puts the picture above the text; otherwise it takes the left half. */
   textLeft?: boolean
+  /** Registered faces for the CJK characters of the lines. */
+  fallbacks?: string[]
 }
 
 const MARGIN = 4
@@ -24,7 +26,7 @@ const [MIN_SIZE, MAX_SIZE] = [4, 14]
 export function signatureAppearance(
   host: EngineHost,
   file: EditedFile,
-  { w, h, lines: given, image, textLeft }: SignatureLook,
+  { w, h, lines: given, image, textLeft, fallbacks }: SignatureLook,
   rot: number
 ): Ref {
   const lines = given.map(line => normalizeText(line.replace(/[\r\n]+/g, ' ')))
@@ -46,7 +48,7 @@ export function signatureAppearance(
   if (lines.length) {
     const fonts = lines.every(fitsWinAnsi)
       ? new StandardFont(host, 'Helvetica')
-      : new ScriptFonts(host, lines.join(), {})
+      : new ScriptFonts(host, lines.join(), {}, fallbacks)
     const widest = Math.max(...lines.map(line => fonts.width(line)))
     const fitting = Math.min((top - MARGIN) / lines.length / LEADING, (w - left - MARGIN) / widest)
     const size = Math.max(MIN_SIZE, Math.min(MAX_SIZE, fitting))

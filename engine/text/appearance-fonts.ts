@@ -1,5 +1,5 @@
 // Fonts for text of any script in the appearance streams that the engine writes itself. Bundled fonts
-// are embedded as subsets; the standard fonts and the CJK fonts are left to the reader.
+// are embedded as subsets; the standard fonts and, as a rule, the CJK fonts are left to the reader.
 import { visualOrder } from '../../common/bidi'
 import { isCjk } from '../../common/scripts'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -89,15 +89,20 @@ export class ScriptFonts implements TextFonts {
   constructor(
     private readonly host: EngineHost,
     private readonly text: string,
-    { bold = false, italic = false }
+    { bold = false, italic = false },
+    /** Registered faces for CJK text, which is otherwise left to the reader. */
+    private readonly cjkFiles: string[] = []
   ) {
     const installed = [...host.fontData.keys()].filter(name => name.startsWith('sys:'))
     this.files = [...notoFiles(bold, italic), ...installed]
   }
 
   private faceFor(grapheme: string, before?: Face | null): Face | null {
-    if (isCjk(grapheme)) return null
-    if (grapheme === ' ' && before?.has(' ')) return before
+    if (isCjk(grapheme))
+      return (
+        this.cjkFiles.map(name => faceNamed(this.host, name)).find(it => it?.has(grapheme)) ?? null
+      )
+    if (grapheme === ' ' && before?.has(' ') && !before.isCff) return before
     for (const name of this.files) {
       const face = faceNamed(this.host, name)
       if (face && !face.isCff && face.has(grapheme)) return face
@@ -128,7 +133,8 @@ export class ScriptFonts implements TextFonts {
 
   write(line: string, size: string): string {
     const shown = this.shape(line).map(({ face, text, clusters }) => {
-      const used: UsedClusters = this.used.get(face) ?? new Map()
+      const used: UsedClusters =
+        this.used.get(face) ?? (face?.isCff ? this.cffClusters(face) : new Map())
       this.used.set(face, used)
       const cids = clusters.map(cluster => {
         const key = clusterKey(cluster)
@@ -139,6 +145,14 @@ export class ScriptFonts implements TextFonts {
       return `/${name} ${size} Tf <${face ? cids.join('') : hex(text)}> Tj`
     })
     return shown.join(' ')
+  }
+
+  /** A CFF font has no CIDToGIDMap, so its CIDs are settled beforehand: the glyphs in their order. */
+  private cffClusters(face: Face): UsedClusters {
+    const chars = [...new Set(this.text)].filter(char => this.faceFor(char) === face)
+    const clusters = chars.map(char => face.plain(char))
+    const { cids } = subsetFont(face, clusters)
+    return new Map(clusters.map(it => [clusterKey(it), { ...it, cid: cids.get(clusterKey(it))! }]))
   }
 
   resources(file: EditedFile): PdfDict {
@@ -183,17 +197,30 @@ function embedded(file: EditedFile, face: Face, used: UsedClusters): PdfValue {
   const tagged = postScriptName(readTables(bytes))
   const [ascent, descent] = face.lineMetrics.map(ems => Math.round(1000 * ems))
   const box = ['-1000', String(descent), '3000', String(ascent)]
-  const fontDescriptor = descriptor(tagged, box, ascent, descent).set(
-    'FontFile2',
-    file.addCompressed(dictionary({ Length1: String(bytes.length) }), bytes)
-  )
+  const fontDescriptor = descriptor(tagged, box, ascent, descent)
+  if (face.isCff) {
+    const program = readTables(bytes).get('CFF ')!
+    fontDescriptor.set(
+      'FontFile3',
+      file.addCompressed(dictionary({ Subtype: '/CIDFontType0C' }), program)
+    )
+  } else
+    fontDescriptor.set(
+      'FontFile2',
+      file.addCompressed(dictionary({ Length1: String(bytes.length) }), bytes)
+    )
   const descendant = dictionary({
     Type: '/Font',
-    Subtype: '/CIDFontType2',
+    Subtype: face.isCff ? '/CIDFontType0' : '/CIDFontType2',
     BaseFont: `/${tagged}`,
     CIDSystemInfo: dictionary({ Registry: '(Adobe)', Ordering: '(Identity)', Supplement: '0' }),
-    CIDToGIDMap: file.addCompressed(new Map(), words([0, ...shown.map(({ glyph }) => glyph)])),
-    W: ['1', shown.map(({ advance }) => String(Math.round((1000 * advance) / face.unitsPerEm)))],
+    ...(!face.isCff && {
+      CIDToGIDMap: file.addCompressed(new Map(), words([0, ...shown.map(({ glyph }) => glyph)]))
+    }),
+    W: shown.flatMap(({ cid, advance }) => [
+      String(cid),
+      [String(Math.round((1000 * advance) / face.unitsPerEm))]
+    ]),
     FontDescriptor: file.add(fontDescriptor)
   })
   return file.add(

@@ -5,6 +5,7 @@ import { der } from '../../../common/crypto/der'
 import { CMS_OIDS } from '../../../common/crypto/oids'
 import type { AskTimeStamp } from '../../../common/crypto/time-stamp'
 import type { SignatureSpec } from '../../../engine/signatures/signing'
+import { findFont } from '../../../engine/testing'
 import { certificateHandlers } from '../../../host/system/certificates'
 import { startAuthority } from '../../../tests/authority'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
@@ -50,6 +51,16 @@ describe('signing', judges, async () => {
     await saveSigned(doc, await signPdf(doc, ann, ...rest), `/${doc.id}.pdf`)
     return host.files.get(doc.path!)!
   }
+
+  test("a CJK name is embedded in the signature's box", needs('pdffonts'), async () => {
+    const doc = await open(plain)
+    await doc.engine.call('registerFont', 'Han', findFont('cjk/NotoSansSC-Regular.otf')!)
+    const { rect, look } = visible('Zoë 李 小龙', '龙')
+    const named = spec({ rect, look: { ...look!, fallbacks: ['Han'] } })
+    const { bytes } = await doc.engine.call('prepareSignature', doc.id, named, false)
+    assert.match(judge('pdftotext', bytes, '-'), /Zoë 李 小龙\s+龙/)
+    assert.match(judge('pdffonts', bytes), /CID Type 0C +Identity-H +yes yes yes/)
+  })
 
   test('two signatures with a time stamp satisfy pdfsig and openssl', async () => {
     const doc = await open(plain)

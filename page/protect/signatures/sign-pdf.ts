@@ -2,7 +2,6 @@
 import { toHex } from '../../../common/crypto/bytes'
 import { buildSignedData } from '../../../common/crypto/cms-writer'
 import type { AskTimeStamp } from '../../../common/crypto/time-stamp'
-import { isCjk } from '../../../common/scripts'
 import type { SignatureSpec } from '../../../engine/signatures/signing'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
@@ -22,12 +21,12 @@ export async function signPdf(
   const { notAfter } = id.cert
   if (notAfter < new Date())
     throw new Error(`This digital ID expired on ${notAfter.toLocaleDateString()}.`)
-  // An appearance stream uses any face that is registered, and leaves CJK fonts to the reader.
-  const chars = [...(spec.look?.lines.join('') ?? '')].filter(char => !isCjk(char))
-  await textFonts(doc.engine, [{ text: chars.join('') }])
+  // A signed file can't be mended later, so even CJK fonts are embedded.
+  const { fallbacks } = await textFonts(doc.engine, [{ text: spec.look?.lines.join('') }])
+  const look = spec.look && { ...spec.look, fallbacks }
   const { bytes, contentsAt, digest } = await doc.inTurn(async () => {
     await doc.syncXfa()
-    return doc.engine.call('prepareSignature', doc.id, spec, doc.incremental)
+    return doc.engine.call('prepareSignature', doc.id, { ...spec, look }, doc.incremental)
   })
   const hex = toHex(await buildSignedData(id, digest, spec.sign.time, askTimeStamp)).toUpperCase()
   const [start, end] = contentsAt
