@@ -1,6 +1,7 @@
 // Certification paths (RFC 5280, 6): from a certificate up to one that the user trusts.
 import { equal } from './bytes'
 import { readDer, TAG } from './der'
+import type { Verified } from './keys'
 import { EXTENSION_OIDS, PURPOSES } from './oids'
 import {
   allowsUsage,
@@ -23,10 +24,19 @@ const namedAsIssuer = (cert: ParsedCertificate, pool: ParsedCertificate[]) =>
     .filter(other => equal(other.subjectDer, cert.issuerDer))
     .slice(0, MAX_CANDIDATES)
 
+/** By the fingerprints of a certificate and its issuer: the signatures of a file share their chains. */
+const checkedLinks = new Map<string, Promise<Verified>>()
+
+function isIssuedBy(cert: ParsedCertificate, issuer: ParsedCertificate): Promise<Verified> {
+  const key = `${cert.fingerprint} ${issuer.fingerprint}`
+  if (!checkedLinks.has(key)) checkedLinks.set(key, isSignedBy(readDer(cert.der), issuer))
+  return checkedLinks.get(key)!
+}
+
 /** The certificates of the pool whose keys have signed this one. */
 export async function issuersOf(cert: ParsedCertificate, pool: ParsedCertificate[]) {
   const named = namedAsIssuer(cert, pool)
-  const verified = await Promise.all(named.map(issuer => isSignedBy(readDer(cert.der), issuer)))
+  const verified = await Promise.all(named.map(issuer => isIssuedBy(cert, issuer)))
   return named.filter((_, i) => verified[i])
 }
 

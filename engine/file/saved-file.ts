@@ -39,6 +39,8 @@ interface Subsection {
 const ENTRY = 20
 /** Most objects without their data are shorter. */
 const FIRST_READ = 512
+const LONGEST_GUESS = 2 ** 17
+const LETTER_J = 0x6a
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
@@ -346,7 +348,7 @@ export class SavedFile {
   }
 
   private read(start: number): (SavedObject & { num: number; end: number }) | null {
-    for (let length = FIRST_READ; ; length *= 8) {
+    for (let length = FIRST_READ; ; length = this.longerRead(start, length)) {
       const text = this.text(start, length)
       const head = /^\s*(\d+)\s+\d+\s*obj\s*/.exec(text)
       if (!head) return null
@@ -366,6 +368,12 @@ export class SavedFile {
       }
       if (start + length > this.bytes.length) throw new Error(BROKEN)
     }
+  }
+
+  /** A long string, such as a signature's, has no "j" before its "endobj": that saves reading it in steps. */
+  private longerRead(start: number, length: number): number {
+    const ahead = this.bytes.subarray(start + length, start + LONGEST_GUESS).indexOf(LETTER_J)
+    return Math.max(8 * length, length + ahead + FIRST_READ)
   }
 
   private data(dict: PdfValue, after: string, at: number): Uint8Array | undefined {

@@ -79,13 +79,23 @@ function withOwnData(store: ValidationData, data: SignedData): ValidationData {
   }
 }
 
+/** When each answer says that a certificate was revoked. All signatures of a file ask its store. */
+const saidBy = new WeakMap<RevocationAnswer, Map<string, Date | undefined>>()
+
 /** The earliest revocation on the path. Certificates that only share an issuer's name don't end the search. */
 async function findRevocation({ links }: Path, { certificates, answers }: ValidationData) {
   let found: { cert: ParsedCertificate; at: Date } | undefined
+  // A responder's certificate may come with only one of the signatures.
+  const pool = certificates.map(({ fingerprint }) => fingerprint).sort()
   for (const cert of answers.length ? links : []) {
     const [issuer] = await issuersOf(cert, [...links, ...certificates])
     for (const answer of issuer ? answers : []) {
-      const at = (await revocationStatus(answer, cert, issuer, certificates))?.revokedAt
+      const said = saidBy.get(answer) ?? new Map<string, Date | undefined>()
+      saidBy.set(answer, said)
+      const key = `${cert.fingerprint} ${issuer.fingerprint} ${pool}`
+      if (!said.has(key))
+        said.set(key, (await revocationStatus(answer, cert, issuer, certificates))?.revokedAt)
+      const at = said.get(key)
       if (at && (!found || at < found.at)) found = { cert, at }
     }
   }
