@@ -8,7 +8,7 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { idOf, type Signing, signBytes } from '../../tests/signing'
 import { changeDict } from '../file/document-edit'
 import { EditedFile } from '../file/edited-file'
-import { type PdfDict, Ref, readValue, toBytes, toText } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, readValue, toBytes, toText } from '../file/pdf-syntax'
 import { openHost } from '../testing'
 import { checkSignatures } from './checking'
 
@@ -17,7 +17,8 @@ const host = await openHost()
 const form = (content: string) =>
   stream(content, '/Subtype/Form/BBox[0 0 200 40]/Resources<</Font<</F1 5 0 R>>>>')
 const says = (text: string) => `BT /F1 24 Tf 4 10 Td (${text}) Tj ET`
-const WHITE = '1 g 0 0 200 40 re f 0 g'
+const box = (colour: string) => `${colour} 0 0 200 40 re f 0 g`
+const WHITE = box('1 g')
 const OVER_AMOUNT = '/Rect[60 690 260 730]'
 const BESIDE = '/Rect[300 100 500 140]'
 const widget = (name: string, y: number, more = '') =>
@@ -73,9 +74,11 @@ const annots = (file: EditedFile) => file.list(file.dict(ref('page')).get('Annot
 const setAnnots = (file: EditedFile, list: ReturnType<typeof annots>) =>
   changeDict(file, ref('page'), [], page => page.set('Annots', list))
 const add =
-  (text: string, content = ''): Edit =>
-  file =>
-    setAnnots(file, [...annots(file), file.add(entries(`/F 4${text}${look(file, content)}`))])
+  (text: string, content: string | null = ''): Edit =>
+  file => {
+    const annot = entries(`/F 4${text}${content === null ? '' : look(file, content)}`)
+    setAnnots(file, [...annots(file), file.add(annot)])
+  }
 const remove =
   (part: Part): Edit =>
   file =>
@@ -105,7 +108,30 @@ const OTHER = /^warn .*Other things/
 const UNKNOWN = /^warn .*cannot tell/
 
 const fill = answer('blank', 'Bob')
-const note = add(`/Subtype/Text${OVER_AMOUNT}`, '1 1 0 rg 20 10 20 20 re f')
+const note = add('/Subtype/Text/Rect[80 700 100 720]', box('1 1 0 rg'))
+
+/** A box over the amount, whose appearance has these entries. */
+const coverWith =
+  (text: string, content: string): Edit =>
+  file => {
+    const { num } = file.addCompressed(entries(`/Subtype/Form/BBox[0 0 200 40]${text}`), content)
+    add(`/Subtype/Square${OVER_AMOUNT}/AP<</N ${num} 0 R>>`, null)(file)
+  }
+const veil = coverWith('/Resources<</ExtGState<</G<</ca 0.2>>>>>>', `/G gs ${box('0.8 g')}`)
+const printedLayer = coverWith(
+  '/Resources<</Properties<</L<</Type/OCG/Usage<</View<</ViewState/OFF>>/Print<</PrintState/ON>>>>>>>>>>',
+  `/OC /L BDC ${WHITE} EMC`
+)
+const firstField =
+  (make: (file: EditedFile) => PdfValue): Edit =>
+  file =>
+    changeDict(file, ref('catalog'), ['AcroForm'], form =>
+      form.set('Fields', [make(file), ...file.list(form.get('Fields'))])
+    )
+const copied = firstField(file => {
+  const signature = new Map(file.dict(file.dict(ref('box')).get('V'))).set('Reason', '(I owe Eve)')
+  return file.add(entries('/FT/Sig/T(copy)').set('V', signature))
+})
 
 // biome-ignore format: one case a row
 const UPDATES: [string, Edit, RegExp, Signing?][] = [
@@ -113,6 +139,8 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['an answer', fill, /^ok .*form answers$/],
   ['an answer and its total', both(fill, answer('total', '5')), /^ok /],
   ['a note on the text', note, /^ok .*comments$/],
+  ['a highlight on the text', add(`/Subtype/Highlight${OVER_AMOUNT}/C[1 1 0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), /^ok /],
+  ['pen strokes across the text', add(`/Subtype/Ink${OVER_AMOUNT}`, '2 w 0 0 m 30 40 l 60 0 l 90 40 l 200 9 l S'), /^ok /],
   ['a white text box over a rule', add(`/Subtype/FreeText${BESIDE}`, WHITE), /^ok /],
   ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), /^ok /],
   ['an answer under level 2', fill, /^ok /, { certify: 2 }],
@@ -128,6 +156,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['new content', file => file.set(ref('content').num, new Map(), FORGED), PAGES],
   ['other content under an escaped key', set('page', '/Cont#65nts 15 0 R'), PAGES],
   ['another font', set('font', '/Encoding<</Differences[49/nine]>>'), PAGES],
+  ['other text to copy and search', set('font', '/ToUnicode 18 0 R'), PAGES],
   ['a smaller crop box from the parent', set('pages', '/CropBox[0 0 612 600]'), PAGES],
   ['a second page', set('pages', '/Count 2/Kids[3 0 R 3 0 R]'), PAGES],
   ['a layer switched on', set('catalog', '/OFF[]', 'OCProperties', 'D'), PAGES],
@@ -137,6 +166,14 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a text box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, WHITE + says('Pay 900')), COVERED],
   ['a highlight that paints white', add(`/Subtype/Highlight${OVER_AMOUNT}`, WHITE), COVERED],
   ['an answer over the amount', answer('overAmount', 'Pay 900', WHITE), COVERED],
+  ['a grey box over the amount', add(`/Subtype/FreeText${OVER_AMOUNT}`, `${box('0.85 g')} ${says('Pay 900')}`), COVERED],
+  ['a row of note icons', both(...[70, 100, 130].map(x => add(`/Subtype/Text/Rect[${x} 695 ${x + 30} 725]`, box('0 g')))), COVERED],
+  ['a black box over the amount', add(`/Subtype/Square${OVER_AMOUNT}`, box('0 g')), COVERED],
+  ['a pale note icon over a digit', add('/Subtype/Text/Rect[118 695 136 722]', box('0.88 g')), COVERED],
+  ['veils that hide the amount together', both(...Array(12).fill(veil)), COVERED],
+  ['a box over typed text', add('/Subtype/FreeText/Rect[60 300 260 340]', WHITE), COVERED],
+  ['a box over an answer', add('/Subtype/Stamp/Rect[60 400 260 440]', WHITE), COVERED],
+  ['a highlight without appearance, far from its rectangle', add(`/Subtype/Highlight${BESIDE}/C[0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), COVERED],
   ['a cover taken away', remove('disguised'), COVERED],
   ['typed text changed', set('typed', file => look(file, says('Eve'))), /^warn .*drawings that were signed/],
   ['typed text removed', remove('typed'), /^warn .*drawings that were signed/],
@@ -152,6 +189,10 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a field hidden', set('answered', '/F 6'), FORM],
   ['a field unlocked', set('readOnly', '/Ff 0'), FORM],
   ['a field taken off its page', remove('answered'), FORM],
+  ['a namesake of an answered field', firstField(file => file.add(entries('/FT/Tx/T(answered)/V(Eve)/Kids[]'))), FORM],
+  ['a namesake that is a direct object', firstField(() => entries('/FT/Tx/T(answered)/V(Eve)')), FORM],
+  ['an answer that has the signed ones drawn anew', both(fill, set('catalog', '/NeedAppearances true', 'AcroForm')), FORM],
+  ['a copy of the signature with another reason', copied, /^warn .*copy of this signature/, { existing: 'box' }],
   ['a new text field', add(`/Subtype/Widget/FT/Tx/T(new)${BESIDE}`), FORM],
   ['all fields drawn from their values', set('catalog', '/NeedAppearances true', 'AcroForm'), FORM],
   ['the signature box drawn anew', set('box', file => look(file, says('Eve'))), FORM, { existing: 'box' }],
@@ -159,6 +200,8 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
 
   ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
   ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), OTHER],
+  ['a cover in a layer that only prints', printedLayer, OTHER],
+  ['a cover that only other readers draw', add(`/Subtype/Popup${OVER_AMOUNT}`, WHITE), UNKNOWN],
   ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
 ]
 
@@ -189,6 +232,26 @@ describe('changes after a signature', needs('openssl'), async () => {
       const signed = await signBytes(host, update(plain, prepare), ann)
       const [verdict] = await verdicts(update(signed, set('disguised', '/F 5')))
       assert.match(verdict, /pages were changed|drawings that were signed/)
+    })
+
+  const redrawn = (value: boolean) => set('catalog', `/NeedAppearances ${value}`, 'AcroForm')
+  const drawnWithF9 = set('answered', '/DA(/F9 24 Tf)')
+  const fonts = (text: string) => set('catalog', `/DR<</Font<<${text}>>>>`, 'AcroForm')
+  const LYING_FONT =
+    '/F9<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/E]>>>>'
+  // biome-ignore format: one case a row
+  const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
+    ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
+    ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
+    ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],
+    ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), PAGES],
+    ['an honest answer in a form without appearances', both(redrawn(true), drawnWithF9), fill, /^ok /],
+    ['a cover that a turned page swings over the text', set('page', '/Rotate 90'), add('/Subtype/Square/F 20/Rect[60 650 100 690]', WHITE), COVERED]
+  ]
+  for (const [name, prepare, edit, expected] of SHADOWS)
+    test(name, async () => {
+      const signed = await signBytes(host, update(plain, prepare), ann)
+      assert.match((await verdicts(update(signed, edit)))[0], expected)
     })
 
   const section = (pdf: Uint8Array, objects: string, rows: string, size = 200) => {
@@ -222,14 +285,14 @@ describe('changes after a signature', needs('openssl'), async () => {
   test('a later signature is fine, but vouches for nothing that it covers', async () => {
     const once = await signBytes(host, plain, ann, { certify: 2 })
     const image = { w: 5, h: 1, rgba: new Uint8Array(20).fill(255) }
-    const box = (y: number): Signing => ({
+    const at = (y: number): Signing => ({
       rect: [60, y, 260, y + 40],
       look: { w: 200, h: 40, lines: [], image }
     })
-    const [first, second] = await verdicts(await signBytes(host, update(once, fill), ann, box(50)))
+    const [first, second] = await verdicts(await signBytes(host, update(once, fill), ann, at(50)))
     assert.match(first, /^ok .*form answers, signatures$/)
     assert.match(second, /^ok The document has not been changed/)
-    assert.match((await verdicts(await signBytes(host, once, ann, box(690))))[0], COVERED)
+    assert.match((await verdicts(await signBytes(host, once, ann, at(690))))[0], COVERED)
     const commented = update(await signBytes(host, once, ann), note)
     for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
   })

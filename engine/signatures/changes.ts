@@ -4,7 +4,7 @@
 import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import type { Overlay } from './covering'
+import { overlaysOf, type PageOverlays } from './covering'
 import { formChanges, isPlainAnnotation } from './form-changes'
 import { ValueComparison } from './value-comparison'
 
@@ -22,15 +22,16 @@ export type Change =
   | 'other'
   | 'covered'
   | 'unreadable'
+  | 'copiedSignature'
   | 'lockedAnswers'
   | 'pages'
 
 export interface RevisionDifference {
   changes: Set<Change>
-  /** The annotations that differ, and so might hide or reveal content. */
-  overlays: Overlay[]
-  /** Pages with new resources, which matter only if the content named them all along. */
-  grown: Set<number>
+  /** By page: the annotations that differ, and so might hide or reveal content. */
+  overlays: Map<number, PageOverlays>
+  /** Pages that are drawn with new resources or defaults. Only drawing them tells whether that matters. */
+  doubtful: Set<number>
 }
 
 /** Entries that signers and editors keep up, and that change nothing of what the document shows or does. */
@@ -38,9 +39,10 @@ const CATALOG_UPKEEP = ['Metadata', 'Version', 'Extensions', 'PieceInfo', 'Type'
 const PAGE_UPKEEP = ['Metadata', 'LastModified', 'PieceInfo', 'Tabs', 'StructParents', 'Thumb']
 const ANNOT_UPKEEP = ['M', 'P', 'NM', 'Popup', 'Open', 'StructParent', 'Type']
 
-/** Comments that say something about the page, and those that may pass for a part of it. */
 const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
 const DRAWINGS = 'FreeText Stamp Ink Line Square Circle Polygon PolyLine Redact'
+/** Without an appearance stream, other readers draw more of these than PDFium does. */
+const DRAWN_BY_OTHERS = 'FreeText Stamp Ink Line Polygon PolyLine'
 const isOf = (subtypes: string, file: EditedFile, annot: PdfDict) =>
   subtypes.split(' ').includes(String(file.resolve(annot.get('Subtype'))).slice(1))
 
@@ -50,7 +52,7 @@ export function compareRevisions(
   now: EditedFile,
   intact: Set<string>
 ): RevisionDifference {
-  const found: RevisionDifference = { changes: new Set(), overlays: [], grown: new Set() }
+  const found: RevisionDifference = { changes: new Set(), overlays: new Map(), doubtful: new Set() }
   const { changes } = found
   const [oldTree, newTree] = [pageTree(old), pageTree(now)]
   if (shapeOf(oldTree) !== shapeOf(newTree)) {
@@ -67,6 +69,7 @@ export function compareRevisions(
   const nodes = new Set(oldTree.map(({ dict }) => dict))
   const pages = oldTree.filter(({ isPage }) => isPage)
   const widgets: Widgets = { before: new Map(), after: new Map() }
+  const differing = new Set<PdfDict>()
 
   let page = 0
   oldTree.forEach((before, i) => {
@@ -75,7 +78,7 @@ export function compareRevisions(
       values.drawn.compare(before.dict.get(key), after.dict.get(key), mayGrow)
     const resources = compare('Resources', true)
     if (resources === 'grown')
-      for (const index of before.isPage ? [page] : pages.keys()) found.grown.add(index)
+      for (const index of before.isPage ? [page] : pages.keys()) found.doubtful.add(index)
     // A page inherits from its /Parent, even from one that isn't in the tree.
     const hasStrangeParent = !nodes.has(old.dict(before.dict.get('Parent')))
     const ignored = [...PAGE_UPKEEP, 'Resources', 'Annots', 'Kids']
@@ -89,15 +92,23 @@ export function compareRevisions(
     const lists = { before: annotsIn(old, before), after: annotsIn(now, after) }
     for (const { change, was, is } of annotChanges(old, now, values, lists, page, widgets)) {
       changes.add(change)
-      if (was) found.overlays.push({ page, box: old.box(was.get('Rect')), isNew: false })
-      if (is) found.overlays.push({ page, box: now.box(is.get('Rect')), isNew: !was })
+      if (was) differing.add(was)
+      if (is) differing.add(is)
+      if (is && isLeftToReaders(now, is)) changes.add('unreadable')
     }
     page++
   })
 
   const form = formChanges(old, now, values, widgets, intact)
   for (const change of form.changes) changes.add(change)
-  found.overlays = found.overlays.concat(form.overlays)
+  for (const page of form.doubtful) found.doubtful.add(page)
+  for (const widget of form.differing) differing.add(widget)
+  const newPages = newTree.filter(({ isPage }) => isPage)
+  for (const [page, { dict }] of pages.entries()) {
+    const before = overlaysOf(old, dict, differing)
+    const after = overlaysOf(now, newPages[page].dict, differing)
+    if (before.length || after.length) found.overlays.set(page, { before, after })
+  }
   for (const change of catalogChanges(old, now, values, changes.size > 0)) changes.add(change)
   return found
 }
@@ -176,8 +187,10 @@ function annotChanges(
     if (isWidget(old, annot)) {
       if (!isInOrder) changes.push({ change: 'form' })
     } else if (!isInOrder || values.changedKeys(dict, kept, ANNOT_UPKEEP).length) {
-      const isRemark = isOf(REMARKS, old, dict) && (place < 0 || isComment(now, kept))
-      const change = isRemark ? 'comments' : isComment(old, dict) ? 'signedComments' : 'other'
+      // Any comment may be a part of what was agreed: a clause struck out, or text under another name.
+      const isWindow = isOf('Popup', old, dict) && (place < 0 || isOf('Popup', now, kept))
+      const isOnlyMoved = isWindow && isPlainAnnotation(now, kept)
+      const change = isOnlyMoved ? 'comments' : isComment(old, dict) ? 'signedComments' : 'other'
       changes.push({ change, was: dict, is: place < 0 ? undefined : kept })
     }
   }
@@ -191,6 +204,12 @@ function annotChanges(
 
 const isComment = (file: EditedFile, annot: PdfDict) =>
   isOf(`${REMARKS} ${DRAWINGS}`, file, annot) && isPlainAnnotation(file, annot)
+
+/** Whether each reader decides by itself what the annotation looks like. */
+const isLeftToReaders = (file: EditedFile, annot: PdfDict) =>
+  isOf('Popup', file, annot)
+    ? annot.has('AP')
+    : isOf(DRAWN_BY_OTHERS, file, annot) && !file.stream(file.dict(annot.get('AP')).get('N'))
 
 function catalogChanges(
   old: EditedFile,

@@ -1,5 +1,7 @@
 // Checking every signature of a file: its bytes, its signer, and what was changed after it.
+import { equal } from '../../common/crypto/bytes'
 import { readSignedData, type SignedData } from '../../common/crypto/cms'
+import { readCertificate } from '../../common/crypto/x509'
 import { readableFile } from '../file/document-edit'
 import { parsePdfDate } from '../file/pdf-dates'
 import type { EngineHost } from '../host'
@@ -27,14 +29,15 @@ export async function checkSignatures(
   host: EngineHost,
   bytes: Uint8Array,
   password: string,
-  trusted: string[]
+  trusted: string[],
+  /** In PEM. Many signers leave their root out of the signature. */
+  keptCertificates: string[] = []
 ): Promise<SignatureCheck[]> {
   const id = `checked ${++checks}`
   host.open(id, bytes, password, 1)
   try {
-    const signatures = host
-      .signatureFields(id)
-      .signatures.map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
+    const signatures = distinct(host.signatureFields(id).signatures)
+      .map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
       .sort((a, b) => a.length - b.length)
     const ranges = signatures.flatMap(({ info, length }) => (length ? [info.byteRange] : []))
     // Most files have one signature at their end, and nothing to compare.
@@ -44,6 +47,7 @@ export async function checkSignatures(
       return revisions.changesAfter(length, intact)
     }
     const store = readSecurityStore(host.reading(() => readableFile(host, id)))
+    store.certificates.push(...keptCertificates.map(readCertificate))
     const read: (Read | Verdict)[] = []
     const intact: number[][] = []
     for (const { info, length } of signatures) {
@@ -60,6 +64,12 @@ export async function checkSignatures(
       const judge = async ({ data, integrity }: Read) => {
         const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
         const later = covers === 'all' ? undefined : changesAfter(length)
+        if (
+          signatures.some(
+            other => other.info !== info && other.info.byteRange[1] === info.byteRange[1]
+          )
+        )
+          later?.changes.push('copiedSignature')
         return verdictOn(integrity, identity, later)
       }
       const found = read[index]
@@ -76,6 +86,17 @@ export async function checkSignatures(
     host.close(id)
   }
 }
+
+/** Several fields may hold one and the same signature. */
+const distinct = (signatures: SignatureInfo[]) =>
+  signatures.filter(
+    (one, i) =>
+      !signatures
+        .slice(0, i)
+        .some(other => detailsOf(other) === detailsOf(one) && equal(other.contents, one.contents))
+  )
+
+const detailsOf = (info: SignatureInfo) => JSON.stringify({ ...info, contents: null })
 
 interface Read {
   data: SignedData

@@ -1,151 +1,205 @@
 // Drawing a page as it was signed and as it is now, to find what its objects alone don't tell: whether
-// annotations wipe out its content, and whether new resources change it.
+// annotations hide what was signed, and whether new resources change it.
+import { numberOf } from '../fields/field-tree'
+import type { EditedFile } from '../file/edited-file'
 import { sameBytes } from '../file/object-diff'
+import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { Bounds } from '../polygons'
-import { paint, RGBA } from '../reading/rendering'
+import { type Bounds, boundsOf } from '../polygons'
 import type { PagePixels } from '../types'
+import { type Layer, type PixelBox, withPictures } from './revision-pictures'
 
 /** PDFium's documents of the two revisions. */
 export type RevisionPair = Record<'signed' | 'whole', number>
 
-/** Where an annotation that was added, changed or removed lies. */
+/** An annotation that was added, changed or removed, as it lies in one revision. */
 export interface Overlay {
-  page: number
+  /** In its page's /Annots. */
+  index: number
   /** In PDF user space. */
   box: Bounds
-  isNew: boolean
+  /** The small symbol of a note, which people put anywhere, on text too. */
+  isIcon: boolean
 }
 
-const PIXELS_PER_POINT = 1.5
-const MAX_PIXELS = 2000
-/** In points: enough around an annotation to see the colour of the paper. */
-const SURROUNDINGS = 12
-const ANNOTATIONS = 1
+export type PageOverlays = Record<'before' | 'after', Overlay[]>
 
-/** A part of a page or all of it; null when the box lies beside the page. */
-function draw(host: EngineHost, docPtr: number, index: number, annots: boolean, box?: Bounds) {
-  const { m, mem } = host
-  const page = m.FPDF_LoadPage(docPtr, index)
-  if (!page) throw new Error('The page cannot be drawn.')
-  const info = annots ? m.PDFiumExt_OpenFormFillInfo() : 0
-  const form = info && m.PDFiumExt_InitFormFillEnvironment(docPtr, info)
-  try {
-    const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)].map(Math.ceil)
-    const toDevice = (x: number, y: number) =>
-      mem.with(8, ptr => {
-        m.FPDF_PageToDevice(page, 0, 0, w, h, 0, x, y, ptr, ptr + 4)
-        return [mem.i32(ptr), mem.i32(ptr + 4)]
-      })
-    const [[x1, y1], [x2, y2]] = box
-      ? [toDevice(box.left, box.bottom), toDevice(box.right, box.top)]
-      : [
-          [0, 0],
-          [w, h]
-        ]
-    const span = (a: number, b: number, limit: number) => {
-      const from = Math.max(0, Math.min(a, b) - SURROUNDINGS)
-      return [from, Math.min(limit, Math.max(a, b) + SURROUNDINGS) - from]
-    }
-    const [[x, width], [y, height]] = [span(x1, x2, w), span(y1, y2, h)]
-    if (width <= 0 || height <= 0) return null
-    const scale = Math.min(PIXELS_PER_POINT, MAX_PIXELS / Math.max(width, height))
-    const [left, top, right, bottom] = [-x, -y, w, h].map(length => Math.round(length * scale))
-    const flags = RGBA | (annots ? ANNOTATIONS : 0)
-    if (form) m.FORM_OnAfterLoadPage(page, form)
-    const drawOn = (bitmap: number) => {
-      m.FPDF_RenderPageBitmap(bitmap, page, left, top, right, bottom, 0, flags)
-      if (form) m.FPDF_FFLDraw(form, bitmap, page, left, top, right, bottom, 0, flags)
-    }
-    const area = { x, y, w: width, h: height }
-    return paint(host, { area, scale }, drawOn, image => ({ ...image, data: image.data.slice() }))
-  } finally {
-    if (form) {
-      m.FORM_OnBeforeClosePage(page, form)
-      m.PDFiumExt_ExitFormFillEnvironment(form)
-    }
-    if (info) m.PDFiumExt_CloseFormFillInfo(info)
-    m.FPDF_ClosePage(page)
-  }
+const NO_ROTATE = 16
+const ICONS = ['/Text', '/FileAttachment', '/Sound', '/Caret']
+/** In points. */
+const LARGEST_ICON = 36
+
+const cornersOf = ({ left, bottom, right, top }: Bounds): [number, number][] => [
+  [left, bottom],
+  [right, top]
+]
+
+/** Those of a page's annotations that are among `changed`. */
+export function overlaysOf(file: EditedFile, page: PdfDict, changed: Set<PdfDict>): Overlay[] {
+  const isTurned = numberOf(file, file.inherited(page, 'Rotate')) % 360 !== 0
+  return file.list(page.get('Annots')).flatMap((ref, index) => {
+    const annot = file.dict(ref)
+    if (!changed.has(annot)) return []
+    const rect = file.box(annot.get('Rect'))
+    const size = Math.max(rect.right - rect.left, rect.top - rect.bottom)
+    const points = cornersOf(rect)
+    // Readers draw a text markup at its quadrilaterals, wherever its rectangle may be.
+    const quads = file.numbers(annot.get('QuadPoints'))
+    for (let i = 1; i < quads.length; i += 2) points.push([quads[i - 1], quads[i]])
+    // It stays upright by swinging round its top left corner (ISO 32000-1, 12.5.3).
+    if (isTurned && numberOf(file, annot.get('F')) & NO_ROTATE)
+      points.push([rect.left - size, rect.top - size], [rect.left + size, rect.top + size])
+    const isSymbol = ICONS.includes(String(file.resolve(annot.get('Subtype'))))
+    const isIcon = isSymbol && size <= LARGEST_ICON && !quads.length
+    return [{ index, box: boundsOf(points), isIcon }]
+  })
 }
 
-/** Without its annotations. */
-export function looksTheSame(host: EngineHost, { signed, whole }: RevisionPair, page: number) {
-  return sameBytes(draw(host, signed, page, false)!.data, draw(host, whole, page, false)!.data)
+const indicesOf = (overlays: Overlay[] = []) => overlays.map(({ index }) => index)
+
+/** Apart from the overlays. */
+export function looksTheSame(
+  host: EngineHost,
+  { signed, whole }: RevisionPair,
+  page: number,
+  overlays?: PageOverlays
+): boolean {
+  const draw = (docPtr: number, left?: Overlay[]) =>
+    withPictures(host, docPtr, page, undefined, ({ without }) => without(indicesOf(left)).data)
+  return sameBytes(draw(signed, overlays?.before), draw(whole, overlays?.after))
 }
 
-/** Checks the overlays of all signatures of one file, and draws each place of the whole file once. */
+/** Checks the overlays of all signatures of one file, from the first signature to the last. */
 export class CoverCheck {
-  private readonly places = new Map<string, { bare: PagePixels; now: PagePixels } | null>()
-  /** The places where something new was found to wipe out content. */
-  private readonly wiping = new Set<string>()
+  /** By page: an annotation of the whole file that hides something all by itself. */
+  private readonly covers = new Map<number, number>()
 
   constructor(private readonly host: EngineHost) {}
 
-  /**
-   * Whether content that showed when the page was signed is wiped out now, or the other way round.
-   * Highlights, strokes and notes wipe out nothing: they leave no blank paper where there was ink.
-   */
-  isAnyCovered(revisions: RevisionPair, overlays: Overlay[]): boolean {
-    if (overlays.some(overlay => overlay.isNew && this.wiping.has(placeOf(overlay)))) return true
-    // The newest is new to the most signatures.
-    const found = overlays.findLast(overlay => this.isCovered(revisions, overlay))
-    if (found?.isNew) this.wiping.add(placeOf(found))
+  isCovered(revisions: RevisionPair, page: number, { before, after }: PageOverlays): boolean {
+    const isKnown = !before.length && after.some(({ index }) => index === this.covers.get(page))
+    if (isKnown) return true
+    const found = findCover(this.host, revisions, page, { before, after })
+    if (
+      found &&
+      !before.length &&
+      findCover(this.host, revisions, page, { before, after: [found] })
+    )
+      this.covers.set(page, found.index)
     return !!found
-  }
-
-  private isCovered({ signed, whole }: RevisionPair, overlay: Overlay): boolean {
-    const { host, places } = this
-    const { page, box, isNew } = overlay
-    const key = placeOf(overlay)
-    if (!places.has(key)) {
-      const bare = draw(host, whole, page, false, box)
-      places.set(key, bare && { bare, now: draw(host, whole, page, true, box)! })
-    }
-    const place = places.get(key)
-    // What is new can only hide something.
-    if (!place || (isNew && !differsInWiping(place.bare, place.bare, place.now))) return false
-    return differsInWiping(place.bare, draw(host, signed, page, true, box)!, place.now)
   }
 }
 
-const placeOf = ({ page, box }: Overlay) => JSON.stringify([page, box])
+/**
+ * Where the overlays hide something that showed when the page was signed, or the other way round: its
+ * content, or an answer, a comment or a signature on it. Highlights and pen strokes hide nothing.
+ */
+function findCover(
+  host: EngineHost,
+  { signed, whole }: RevisionPair,
+  page: number,
+  { before, after }: PageOverlays
+): Overlay | undefined {
+  const all = [...before, ...after]
+  const region = boundsOf(all.flatMap(({ box }) => cornersOf(box)))
+  const now = after.length
+    ? withPictures(host, whole, page, region, ({ layerOf }) => layerOf(indicesOf(after)))
+    : undefined
+  return withPictures(host, signed, page, region, ({ without, layerOf, pixelsOf }) => {
+    const under = without(indicesOf(before))
+    const then = before.length ? layerOf(indicesOf(before)) : undefined
+    const icons = loneIcons(all).map(box => pixelsOf(box, false))
+    // The newest is new to the most signatures.
+    return all.findLast(({ box }) =>
+      differsInHiding(under, [then, now], pixelsOf(box, true), icons)
+    )
+  })
+}
+
+/** Icons side by side make a cover. Replies lie exactly on their note. */
+function loneIcons(overlays: Overlay[]): Bounds[] {
+  const boxes = overlays.filter(({ isIcon }) => isIcon).map(({ box }) => box)
+  const touch = (a: Bounds, b: Bounds) =>
+    (a.left !== b.left || a.top !== b.top) &&
+    Math.max(a.left, b.left) <= Math.min(a.right, b.right) &&
+    Math.max(a.bottom, b.bottom) <= Math.min(a.top, b.top)
+  return boxes.filter(box => !boxes.some(other => touch(box, other)))
+}
 
 /** Differences of a colour channel: what stands out from the paper, and what can't be told from it. */
-const [INK, PAPER] = [96, 24]
+const [INK, PAPER] = [64, 24]
+/** An icon that is this close to the paper's colour doesn't look like one. */
+const PALE = 56
+/** Of 255: how much shows through a cover at most, and through what is no cover at least. */
+const [OPAQUE, CLEAR] = [64, 128]
+/** In pixels. A cover reaches this far around a point, and a pen stroke doesn't. */
+const REACH = 4
 /** Ink that is less high is a rule or a row of dots, on which answers and signatures are put. */
 const LEAST_ROWS = 5
 
-/** Whether ink of the bare page shows in one of the two pictures, and is blank paper in the other. */
-function differsInWiping(bare: PagePixels, before: PagePixels, after: PagePixels): boolean {
-  const paper = commonestColor(bare)
-  const contrast = ({ data }: PagePixels, at: number) =>
-    Math.max(
-      Math.abs(data[at] - paper[0]),
-      Math.abs(data[at + 1] - paper[1]),
-      Math.abs(data[at + 2] - paper[2])
-    )
-  const isWiped = (at: number) => {
-    if (contrast(bare, at) <= INK) return false
-    const [then, now] = [contrast(before, at), contrast(after, at)]
-    return Math.max(then, now) > INK && Math.min(then, now) < PAPER
+/** Whether ink in the box shows through one of the two layers, and is hidden by the other. */
+function differsInHiding(
+  under: PagePixels,
+  [then, now]: (Layer | undefined)[],
+  box: PixelBox,
+  icons: PixelBox[]
+): boolean {
+  const { w, h, data } = under
+  const [left, top] = [Math.max(0, box.left), Math.max(0, box.top)]
+  const [right, bottom] = [Math.min(w, box.right), Math.min(h, box.bottom)]
+  const paper = commonestColor(under, { left, top, right, bottom })
+  const contrast = (at: number, layer?: Layer) => {
+    let most = 0
+    for (let i = 0; i < 3; i++) {
+      const [black, white] = [layer?.onBlack.data[at + i] ?? 0, layer?.onWhite.data[at + i] ?? 255]
+      most = Math.max(most, Math.abs(black + (data[at + i] * (white - black)) / 255 - paper[i]))
+    }
+    return most
   }
-  const { w, h } = bare
-  for (let y = 0, rows = 0; y < h; y++) {
-    let x = 0
-    while (x < w && !isWiped(4 * (y * w + x))) x++
-    rows = x < w ? rows + 1 : 0
+  const isHidden = (x: number, y: number) => {
+    const at = 4 * (y * w + x)
+    if (contrast(at) <= INK) return false
+    const [a, b] = [contrast(at, then), contrast(at, now)]
+    const isInIcon = icons.some(it => x >= it.left && x < it.right && y >= it.top && y < it.bottom)
+    if (Math.max(a, b) > INK && Math.min(a, b) < (isInIcon ? PALE : PAPER)) return true
+    const differs = (reach: number) => {
+      const [a, b] = [transmission(then, x, y, reach), transmission(now, x, y, reach)]
+      return Math.min(a, b) < OPAQUE && Math.max(a, b) > CLEAR
+    }
+    return !isInIcon && differs(0) && differs(REACH)
+  }
+  for (let y = top, rows = 0; y < bottom; y++) {
+    let x = left
+    while (x < right && !isHidden(x, y)) x++
+    rows = x < right ? rows + 1 : 0
     if (rows === LEAST_ROWS) return true
   }
   return false
 }
 
-function commonestColor({ data }: PagePixels): number[] {
-  const counts = new Map<number, number>()
-  for (let at = 0; at < data.length; at += 4 * 13) {
-    const color = (data[at] << 16) | (data[at + 1] << 8) | data[at + 2]
-    counts.set(color, (counts.get(color) ?? 0) + 1)
-  }
+/** How much shows through the layer around a pixel, in the colour channel that lets most through. */
+function transmission(layer: Layer | undefined, x: number, y: number, reach: number): number {
+  if (!layer) return 255
+  const [{ w, h, data: white }, { data: black }] = [layer.onWhite, layer.onBlack]
+  let [sum, count] = [0, 0]
+  for (let row = Math.max(0, y - reach); row <= Math.min(h - 1, y + reach); row++)
+    for (let column = Math.max(0, x - reach); column <= Math.min(w - 1, x + reach); column++) {
+      const at = 4 * (row * w + column)
+      const through = (i: number) => Math.abs(white[at + i] - black[at + i])
+      sum += Math.max(through(0), through(1), through(2))
+      count++
+    }
+  return sum / count
+}
+
+function commonestColor({ w, data }: PagePixels, { left, top, right, bottom }: PixelBox): number[] {
+  const counts = new Map([[0xffffff, 0]])
+  for (let y = top; y < bottom; y += 3)
+    for (let x = left; x < right; x += 4) {
+      const at = 4 * (y * w + x)
+      const color = (data[at] << 16) | (data[at + 1] << 8) | data[at + 2]
+      counts.set(color, (counts.get(color) ?? 0) + 1)
+    }
   const [color] = [...counts].reduce((a, b) => (b[1] > a[1] ? b : a))
   return [color >> 16, (color >> 8) & 255, color & 255]
 }

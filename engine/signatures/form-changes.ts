@@ -12,7 +12,6 @@ import {
   tokens
 } from '../file/pdf-syntax'
 import type { Change, Widgets } from './changes'
-import type { Overlay } from './covering'
 import type { ValueComparison } from './value-comparison'
 
 const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
@@ -24,6 +23,9 @@ const UPKEEP = ['M', 'P', 'NM', 'StructParent', 'Type', 'Kids', 'V', 'Ff', 'F']
 /** The entries that show an answer, and change with it. */
 const SHOWING = ['AP', 'AS', 'DA', 'MK', 'I', 'TI', 'RV', 'DR', 'Lock']
 
+/** The entries that lead to an optional content group, or say when it shows. */
+const LAYER_KEYS = ['OC', 'OCGs', 'Usage']
+
 const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
   file.resolve(file.inherited(dict, key))
 
@@ -33,7 +35,27 @@ const isSignatureField = (file: EditedFile, dict: PdfDict) =>
 /** It does nothing, and prints nothing that the screen doesn't show. */
 export function isPlainAnnotation(file: EditedFile, annot: PdfDict): boolean {
   const isOnlyPrinted = (Number(file.resolve(annot.get('F'))) & (NO_VIEW | HIDDEN)) === NO_VIEW
-  return !isOnlyPrinted && !['A', 'AA', 'OC'].some(key => annot.has(key))
+  return !isOnlyPrinted && !['A', 'AA', 'OC'].some(key => annot.has(key)) && !hasLayers(file, annot)
+}
+
+/** Optional content in an appearance may show only on paper, or only at some zoom. */
+function hasLayers(file: EditedFile, annot: PdfDict): boolean {
+  const met = new Set<PdfValue | undefined>([file.resolve(annot.get('AP'))])
+  for (const value of met) {
+    if (value === '/OCG' || (value instanceof Map && LAYER_KEYS.some(key => value.has(key))))
+      return true
+    if (value instanceof Map || Array.isArray(value))
+      for (const item of value.values()) met.add(file.resolve(item))
+  }
+  return false
+}
+
+interface FormDifference {
+  changes: Change[]
+  /** The widgets that were added or changed, from both revisions. */
+  differing: PdfDict[]
+  /** The pages whose signed answers are drawn from a form that has changed. */
+  doubtful: number[]
 }
 
 /** `intact` has the byte ranges, joined by commas, of the later signatures that verify. */
@@ -43,13 +65,13 @@ export function formChanges(
   values: ValueComparison,
   widgets: Widgets,
   intact: Set<string>
-): { changes: Change[]; overlays: Overlay[] } {
+): FormDifference {
   const [oldForm, newForm] = [old, now].map(acroForm)
   const [oldNames, newNames] = [old, now].map(file => walkFields(file, []).names)
   const wasRedrawn = old.resolve(oldForm.get('NeedAppearances')) === 'true'
   const isLocked = lockedFields(old)
   const changes: Change[] = []
-  const overlays: Overlay[] = []
+  const differing: PdfDict[] = []
 
   const unclaimed = new Set(intact)
   const newSignature = (dict: PdfDict): Change => {
@@ -62,8 +84,16 @@ export function formChanges(
     return isStamp && !takesRoom(now, dict) ? 'timeStamps' : 'signatures'
   }
 
-  const added = (dict: PdfDict, isWidget: boolean): Change | null => {
-    if (!isWidget && dict.has('Kids')) return null
+  const takenNames = new Set(oldNames.values())
+  const isEverySignatureField = (name: string) =>
+    [...oldNames].every(([num, it]) => it !== name || isSignatureField(old, dictAt(old, num)))
+  const added = (dict: PdfDict, isWidget: boolean, name = ''): Change | null => {
+    // Fields of one name share their value, so a new one could lend its own to a signed one.
+    const isBranch = !isWidget && dict.has('Kids')
+    if (isBranch && !isSignatureField(now, dict))
+      return takenNames.has(name) || dict.has('V') ? 'form' : null
+    if (dict.has('T') && takenNames.has(name) && !isEverySignatureField(name)) return 'form'
+    if (isBranch) return null
     if (!isSignatureField(now, dict) || !isPlainAnnotation(now, dict)) return 'form'
     return newSignature(dict)
   }
@@ -91,8 +121,8 @@ export function formChanges(
     if (isLocked(name) || (isReadOnly && !isCalculated))
       return isAnswered ? 'lockedAnswers' : 'form'
     if (!wasBlank(old, before, isCalculated)) return 'signedAnswers'
-    if (isTampered || (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSHBUTTON))
-      return 'form'
+    if (isTampered || (hasLayers(now, after) && !hasLayers(old, before))) return 'form'
+    if (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSHBUTTON) return 'form'
     // A field that looks different without an answer is the mark of a shadow attack.
     if (!isAnswered && before.has('AP') && !wasRedrawn) return 'form'
     return isReadOnly ? 'calculated' : 'answers'
@@ -105,30 +135,62 @@ export function formChanges(
     const [oldName, newName] = [oldNames.get(num), newNames.get(num)]
     const change =
       oldName === undefined && !oldPages
-        ? added(after, !!newPages)
+        ? added(after, !!newPages, newName)
         : String(oldPages) !== String(newPages) || (oldName ?? newName) !== newName
           ? 'form'
           : changed(before, after, oldName ?? textOf(old, old.inherited(before, 'T')))
     if (!change) continue
     changes.push(change)
-    const box = now.box(after.get('Rect'))
-    if (takesRoom(now, after))
-      for (const page of newPages ?? []) overlays.push({ page, box, isNew: !oldPages })
+    if (takesRoom(now, after)) differing.push(after)
+    if (oldPages && takesRoom(old, before)) differing.push(before)
   }
   // A read-only total may follow the answers that it is calculated from, but not move by itself.
   if (changes.includes('calculated') && !changes.includes('answers')) changes.push('lockedAnswers')
 
-  for (const key of values.changedKeys(oldForm, newForm, ['Fields', 'SigFlags'])) {
+  const inOrder = (names: Map<number, string>, other: Map<number, string>) =>
+    [...names].filter(([num]) => other.has(num))
+  // Of two fields with one name, readers take the first.
+  const firsts = (names: [number, string][]) =>
+    new Map(names.reverse().map(([num, it]) => [it, num]))
+  const newFirsts = firsts(inOrder(newNames, oldNames))
+  if (
+    [...firsts(inOrder(oldNames, newNames))].some(([name, num]) => newFirsts.get(name) !== num) ||
+    !values.isSame(directFields(old, oldNames), directFields(now, newNames))
+  )
+    changes.push('form')
+
+  const formKeys = values.changedKeys(oldForm, newForm, ['Fields', 'SigFlags'])
+  const signedAnswers = () =>
+    [...widgets.before].filter(([num]) => {
+      const widget = dictAt(old, num)
+      const isTyped = ['/Tx', '/Ch'].includes(String(inheritedIn(old, widget, 'FT')))
+      return isTyped && !wasBlank(old, widget, false)
+    })
+  const isRedrawn = now.resolve(newForm.get('NeedAppearances')) === 'true'
+  for (const key of formKeys) {
     const [before, after] = [oldForm.get(key), newForm.get(key)]
     const isNew = before === undefined
     if (key === 'NeedAppearances') {
-      const isRedrawn = now.resolve(after) === 'true'
-      if (isRedrawn && !wasRedrawn && !changes.includes('answers')) changes.push('form')
+      // It decides whether a field shows its value or its appearance, and the two may disagree.
+      const isIdle = isRedrawn && !changes.includes('answers')
+      if (isRedrawn !== wasRedrawn && (isIdle || signedAnswers().length)) changes.push('form')
     } else if (key === 'DR') {
       if (!isNew && values.compare(before, after, true) === 'different') changes.push('form')
     } else if (key !== 'DA' || !isNew) changes.push('form')
   }
-  return { changes, overlays }
+  const mayRedraw = isRedrawn === wasRedrawn && (formKeys.length || changes.includes('answers'))
+  const doubtful = (mayRedraw ? signedAnswers() : [])
+    .filter(([num]) => wasRedrawn || !dictAt(old, num).has('AP'))
+    .flatMap(([, pages]) => pages)
+  return { changes, differing, doubtful }
+}
+
+/** Fields must be indirect objects. Readers take the others too, but `walkFields` doesn't. */
+function directFields(file: EditedFile, names: Map<number, string>): PdfValue[] {
+  const kids = [...names.keys()].map(num => dictAt(file, num).get('Kids'))
+  return [acroForm(file).get('Fields'), ...kids]
+    .flatMap(list => file.list(list))
+    .filter(field => field instanceof Map)
 }
 
 /** Whether the signer saw no answer in the field. A total of nothing yet counts as none. */

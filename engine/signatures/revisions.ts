@@ -18,15 +18,15 @@ export interface LaterChanges {
   level: number
 }
 
-/** More pictures than this aren't drawn, and what they would show counts as unknown. */
+/** More pages than this aren't drawn, and what they would show counts as unknown. */
 const MAX_DRAWN = 1000
 
 export class Revisions {
   /** The objects of the whole file. */
   private readonly objects: EditedFile
-  private readonly covers: CoverCheck
   /** The numbers of the objects that both parsers were found to read alike. */
   private readonly agreed = new Set<number>()
+  private readonly covers: CoverCheck
   private readonly bytes: Uint8Array
 
   /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
@@ -57,14 +57,15 @@ export class Revisions {
       return withTempDoc(host, bytes.subarray(0, length), password, signed => {
         const old = this.objectsOf(signed)
         const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
-        const { changes, grown, overlays } = compareRevisions(old, this.objects, later)
+        const { changes, doubtful, overlays } = compareRevisions(old, this.objects, later)
         const pair = { signed, whole: this.docPtr }
         if (!this.isSoundlyUpdated(length) || !this.isUndisputed(length, old))
           changes.add('unreadable')
-        if (grown.size + overlays.length > MAX_DRAWN) changes.add('unreadable')
-        else if (changes.has('pages') || [...grown].some(page => !looksTheSame(host, pair, page)))
-          changes.add('pages')
-        else if (this.covers.isAnyCovered(pair, overlays)) changes.add('covered')
+        const isRedrawn = (page: number) => !looksTheSame(host, pair, page, overlays.get(page))
+        if (doubtful.size + overlays.size > MAX_DRAWN) changes.add('unreadable')
+        else if (changes.has('pages') || [...doubtful].some(isRedrawn)) changes.add('pages')
+        else if ([...overlays].some(([page, its]) => this.covers.isCovered(pair, page, its)))
+          changes.add('covered')
         return { changes: [...changes], level: permittedLevel(old) }
       })
     } catch {

@@ -6,7 +6,7 @@ import type { SavedObject } from '../file/saved-file'
 
 type Value = PdfValue | undefined
 
-/** "grown": the same but for new entries in its dictionaries. */
+/** "grown": a resource dictionary that is the same but for new resources. */
 export type Likeness = 'same' | 'grown' | 'different'
 
 /** How a stream is stored; its decoded data is compared. */
@@ -48,14 +48,16 @@ export class ValueComparison {
     const met = new Set<string>()
     let hasGrown = false
     // Not by recursion: outlines and threads are chains of any length.
-    const pending: [Value, Value][] = [[before, after]]
+    const pending: [Value, Value, depth: number][] = [[before, after, 0]]
     for (let pair = pending.pop(); pair; pair = pending.pop()) {
-      const [a, b] = pair
+      const [a, b, depth] = pair
+      // Below the dictionaries that name the resources lie the resources themselves.
+      const isOpen = mayGrow && depth < 2
       if (a instanceof Ref && b instanceof Ref) {
         const key = `${a.num} ${b.num}`
         if ((a.num === b.num && this.isApart?.(a.num)) || this.alike.has(key) || met.has(key))
           continue
-        met.add(key)
+        if (!isOpen) met.add(key)
       }
       const [x, y] = [present(old.resolve(a)), present(now.resolve(b))]
       const [oldStream, newStream] = [old.stream(target(old, a)), now.stream(target(now, b))]
@@ -63,12 +65,12 @@ export class ValueComparison {
       if (x instanceof Map && y instanceof Map) {
         for (const key of keysOf(x, y)) {
           if (oldStream && ENCODING.includes(key)) continue
-          if (mayGrow && !x.has(key)) hasGrown = true
-          else pending.push([x.get(key), y.get(key)])
+          if (isOpen && !x.has(key)) hasGrown = true
+          else pending.push([x.get(key), y.get(key), depth + 1])
         }
       } else if (Array.isArray(x) && Array.isArray(y)) {
         if (x.length !== y.length) return 'different'
-        for (let i = 0; i < x.length; i++) pending.push([x[i], y[i]])
+        for (let i = 0; i < x.length; i++) pending.push([x[i], y[i], depth + 1])
       } else if (!isSameToken(x, y)) return 'different'
     }
     if (hasGrown) return 'grown'

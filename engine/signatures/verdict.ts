@@ -67,9 +67,14 @@ const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
   ['pages', 'bad', 'Its pages were changed afterwards, so what you see is not what was signed.'],
   ['lockedAnswers', 'bad', 'Form fields that were locked have been changed afterwards.'],
   ['forbidden', 'bad', 'It was changed afterwards in a way that its certification does not allow.'],
+  [
+    'copiedSignature',
+    'warn',
+    'The file has a copy of this signature with other details, such as its reason.'
+  ],
   ['signedAnswers', 'warn', 'Form answers that were signed have been changed since.'],
   ['covered', 'warn', 'Something that was changed afterwards hides or uncovers part of a page.'],
-  ['signedComments', 'warn', 'Text, stamps or drawings that were signed have been changed since.'],
+  ['signedComments', 'warn', 'Comments or drawings that were signed have been changed since.'],
   ['form', 'warn', 'Its form was changed afterwards, by more than filling it in.'],
   ['other', 'warn', 'Other things were changed afterwards, such as links, attachments or scripts.'],
   ['unreadable', 'warn', 'Vellumora cannot tell what the data that was added afterwards changes.']

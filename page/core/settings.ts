@@ -82,6 +82,8 @@ export interface Settings {
   views: Record<string, RememberedView>
   /** The SHA-256 fingerprints of the certificates whose signatures are trusted. */
   trusted: string[]
+  /** Those that were trusted from a file, in PEM: a signature needn't carry its root. */
+  trustedCertificates: string[]
   measureScale: MeasureScale
   readVoice: string
   readRate: number
@@ -157,6 +159,7 @@ export const defaultSettings: Settings = {
   leftWidth: 220,
   views: {},
   trusted: [],
+  trustedCertificates: [],
   measureScale: { paper: 1, real: 1, unit: 'in' },
   readVoice: '',
   readRate: 1,

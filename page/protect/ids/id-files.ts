@@ -3,6 +3,7 @@ import { certPem, readCertificate } from '../../../common/crypto/x509'
 import type { DigitalIdEntry } from '../../../host/contract'
 import { app } from '../../core/app'
 import { safeName } from '../../core/files/results'
+import type { Settings } from '../../core/settings'
 import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
 import { type DigitalId, type IdRequest, makeId, openId } from './digital-id'
@@ -77,17 +78,24 @@ export async function trustCertificateFile(): Promise<void> {
   const [path] = await velm.openDialog({ title: 'Trust a certificate', filters })
   if (!path) return
   try {
-    await trust(readCertificate(await velm.readFile(path)).fingerprint)
+    const cert = readCertificate(await velm.readFile(path))
+    await trust(cert.fingerprint, certPem(cert))
   } catch (failure) {
     app.error(failure, 'Vellumora could not read that certificate.')
   }
 }
 
-export async function trust(fingerprint: string | undefined): Promise<void> {
+/** With its `pem`, the certificate also counts as the issuer of signatures that don't carry it. */
+export async function trust(fingerprint: string | undefined, pem?: string): Promise<void> {
   if (!fingerprint) return
   // Another window may have trusted somebody since this one read the settings.
-  const { trusted: stored = [] } = (await velm.settings()) as { trusted?: string[] }
-  const trusted = [...new Set([...stored, ...app.settings.trusted, fingerprint])]
-  await app.saveSettings({ trusted })
+  const stored = (await velm.settings()) as Partial<Settings>
+  const joined = (key: 'trusted' | 'trustedCertificates', added?: string) => [
+    ...new Set([...(stored[key] ?? []), ...app.settings[key], ...(added ? [added] : [])])
+  ]
+  await app.saveSettings({
+    trusted: joined('trusted', fingerprint),
+    trustedCertificates: joined('trustedCertificates', pem)
+  })
   app.toast('Vellumora will trust signatures made with this certificate.', 'ok')
 }

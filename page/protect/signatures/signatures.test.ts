@@ -17,7 +17,7 @@ import { messagesOf } from '../../core/document/messages'
 import { saveDoc, saveSigned } from '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
 import { commitText } from '../../forms/fill/answers'
-import { trust } from '../ids/id-files'
+import { trust, trustCertificateFile } from '../ids/id-files'
 import { addLtv, type FetchAnswer, withValidationData } from './ltv'
 import { announceSignatures } from './message'
 import { signPdf } from './sign-pdf'
@@ -83,6 +83,22 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
       assert.ok(file.list(store.get('OCSPs')).length >= 2, 'the first answer stays')
       assert.equal(file.dict(store.get('VRI')).size, 2)
     })
+
+  test('a root that is trusted from a file need not be in the signature', async () => {
+    const other = authority.issue('Other root', {
+      key: 'ec',
+      profile: 'authority',
+      issuer: undefined
+    })
+    const dee = idOf(authority.issue('Dee', { key: 'ec', issuer: other }))
+    const spec = { page: 0, name: 'Alone', sign: { name: 'Dee', time: new Date() } }
+    const doc = await open(await signPdf(await open(), dee, spec))
+    assert.deepEqual(await verdicts(doc), [['warn', 'all']])
+    host.files.set('/root.cer', other.cert.der)
+    host.bridge.openDialog = async () => ['/root.cer']
+    await trustCertificateFile()
+    assert.deepEqual(await verdicts(doc), [['ok', 'all']])
+  })
 
   const job = { step() {}, signal: new AbortController().signal }
   const gathered = async (doc: Doc, fetchAnswer: FetchAnswer) => {

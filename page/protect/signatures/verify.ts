@@ -12,12 +12,15 @@ const latest = new WeakMap<Uint8Array, { trusted: string; checks: Promise<Signat
 /** One verdict for each signature, in the order in which they were made. */
 export async function verifyAll({ bytes, password, info }: Doc): Promise<SignatureCheck[]> {
   if (!info?.signatureCount || !bytes) return []
-  const { trusted } = app.settings
+  const { trusted, trustedCertificates } = app.settings
+  const key = [...trusted, trustedCertificates.length].join()
   const known = latest.get(bytes)
-  if (known?.trusted === trusted.join()) return known.checks
+  if (known?.trusted === key) return known.checks
   // In an engine of its own: the document's goes on drawing, and a forged file can't take it down.
-  const checks = withEngine(engine => engine.call('checkSignatures', bytes, password, trusted))
-  latest.set(bytes, { trusted: trusted.join(), checks })
+  const checks = withEngine(engine =>
+    engine.call('checkSignatures', bytes, password, trusted, trustedCertificates)
+  )
+  latest.set(bytes, { trusted: key, checks })
   checks.catch(() => latest.delete(bytes))
   return checks
 }
