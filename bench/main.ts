@@ -20,6 +20,7 @@ const GROUPS: Record<string, Group> = {
   signatures: async bench => (await import('./signatures')).signatures(bench),
   marks: async bench => (await import('./marks')).marks(bench),
   export: async bench => (await import('./exporting')).exporting(bench),
+  compare: async bench => (await import('./comparing')).comparing(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 

@@ -84,7 +84,11 @@ export async function buildAll() {
     build({
       ...browser,
       metafile: true,
-      entryPoints: { engine: 'engine/worker.ts', export: 'page/convert/export/worker.ts' },
+      entryPoints: {
+        engine: 'engine/worker.ts',
+        export: 'page/convert/export/worker.ts',
+        compare: 'page/convert/compare/worker.ts'
+      },
       outdir: BUNDLE
     }),
     // A classic worker, because Tesseract's core is a classic script.

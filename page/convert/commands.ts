@@ -1,20 +1,12 @@
 // Commands that turn PDFs into other files and other files into PDFs.
 import { later } from '../core/commands'
 import './export/commands'
+import './compare/commands'
 import './create/commands'
 import './ocr/commands'
 import './reduce/commands'
 
 later([
-  {
-    id: 'compare',
-    label: 'Compare files',
-    icon: 'git-compare',
-    tab: 'Convert',
-    tip: 'Find what changed between two versions of a document.',
-    kw: 'diff differences versions',
-    needsDoc: false
-  },
   {
     id: 'batch',
     label: 'Many files',

@@ -1,5 +1,6 @@
 // Commands of reading aloud, presenting, page colours, split views, guides and other views.
 import { later } from '../core/commands'
+import './side-by-side'
 
 later([
   {
@@ -158,21 +159,6 @@ later([
     tab: 'View',
     tip: 'Show this document twice, one half above the other.',
     kw: 'split window horizontal two views'
-  },
-  {
-    id: 'side-by-side',
-    label: 'Side by side',
-    icon: 'columns-2',
-    tab: 'View',
-    tip: 'Show two documents next to each other.',
-    kw: 'split compare two documents'
-  },
-  {
-    id: 'side-sync',
-    label: 'Scroll together',
-    icon: 'arrow-up-down',
-    tab: 'View',
-    tip: 'When two documents are side by side, scroll both at once.'
   },
   {
     id: 'read-page',

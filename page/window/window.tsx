@@ -11,6 +11,7 @@ import { shownXfa } from '../forms/xfa/xfa-state'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes/panes'
+import { sideDoc, workIn } from '../viewer/side-by-side'
 import { currentTool } from '../viewer/tools/tools'
 import { Viewer } from '../viewer/viewer'
 import { DocTabs } from './bars/doc-tabs'
@@ -73,8 +74,21 @@ export function AppWindow() {
 
 /** A document's messages, its pages and what floats over them. Each stays where it was left. */
 function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
+  const side = sideDoc()
+  const isShown = active || doc === side
   return (
-    <section class="doc-column" hidden={!active} aria-label={doc.name} data-doc={doc.id}>
+    <section
+      class="doc-column"
+      hidden={!isShown}
+      aria-label={doc.name}
+      data-doc={doc.id}
+      onPointerDownCapture={() => active || workIn(doc)}
+    >
+      {side && isShown && (
+        <div class="doc-name" data-active={active} title={doc.path ?? doc.name}>
+          {active ? doc.name : `${doc.name} (click to work in it)`}
+        </div>
+      )}
       {active && <MessageBar doc={doc} />}
       {active && currentTool()?.bar && <EditBar doc={doc} />}
       <div class="viewer-box">

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { deflateSync } from 'node:zlib'
 import { diff } from '../../../common/diff'
+import { judge, needs } from '../../../tests/judges'
+import { markDifferences, PALETTE } from './pixel-diff'
+import { drawReport } from './visual-report'
 import { compareWords } from './word-diff'
 
 const EDITS: [string, string, string[]][] = [
@@ -36,5 +40,95 @@ test('documents that differ too much are compared page by page', () => {
       ['replace', 1, 1, 1100],
       ['insert', 1, 3, 2]
     ]
+  )
+})
+
+/** Pages are parted by "|". */
+const wordsOf = (text: string) =>
+  text.split('|').flatMap((it, page) => it.split(' ').map(w => ({ w, page, rects: [] })))
+const changesOf = (older: string, newer: string) =>
+  compareWords(wordsOf(older), wordsOf(newer)).map(it => `${it.oldText}>${it.newText}`)
+
+const PASSAGES: [string, string, string, string[]][] = [
+  [
+    'amid other edits',
+    'a b|the end of it z',
+    'x b|see the top of all|the end of it y',
+    ['a>x', '>see the top of all', 'z>y']
+  ],
+  [
+    'that begins like the next',
+    'a|Chapter 1 old',
+    'a|Chapter 1 new|Chapter 1 old',
+    ['>Chapter 1 new']
+  ]
+]
+
+for (const [name, older, newer, changes] of PASSAGES)
+  test(`a page ${name} comes and goes in one piece`, () => {
+    assert.deepEqual(changesOf(older, newer), changes)
+    assert.deepEqual(
+      changesOf(newer, older),
+      changes.map(it => it.split('>').reverse().join('>'))
+    )
+  })
+
+test('pages behind a long new chapter do not count as changed', () => {
+  const run = (stem: string, length: number) => Array.from({ length }, (_, i) => stem + i).join(' ')
+  const [first, chapter, last] = [run('a', 50), run('n', 5000), run('z', 50)]
+  assert.deepEqual(changesOf(`old ${first}|${last} end`, `new ${first}|${chapter}|${last}`), [
+    'old>new',
+    `>${chapter}`,
+    'end>'
+  ])
+})
+
+test('the changes always turn the older words into the newer', () => {
+  let seed = 1
+  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
+  const some = () =>
+    Array.from({ length: random(14) }, (_, i) => ({
+      w: 'abc'[random(3)]!,
+      page: i >> 2,
+      rects: []
+    }))
+  for (let round = 0; round < 500; round++) {
+    const [older, newer] = [some(), some()]
+    const changes = compareWords(older, newer)
+    const marked = new Set(changes.flatMap(it => [...it.oldWords, ...it.newWords]))
+    const kept = (words: typeof older) => words.filter(it => !marked.has(it)).map(it => it.w)
+    assert.deepEqual(kept(older), kept(newer))
+  }
+})
+
+const grey = (level: number) => ({ w: 1, h: 1, data: Uint8Array.of(level, level, level, 255) })
+
+const PIXELS: [older: number | null, newer: number, color: number[], changed: number][] = [
+  [0, 255, [215, 38, 38], 1],
+  [null, 0, [0, 92, 230], 1],
+  [10, 71, [150, 60, 180], 1],
+  [10, 70, [169, 169, 169], 0],
+  [200, 255, [236, 236, 236], 0]
+]
+
+for (const [older, newer, color, share] of PIXELS)
+  test(`brightness ${older} to ${newer}`, () => {
+    const { indices, changed } = markDifferences(older === null ? null : grey(older), grey(newer))
+    const at = 3 * indices[0]!
+    assert.deepEqual([[...PALETTE.subarray(at, at + 3)], changed], [color, share])
+  })
+
+test('the report passes over noise and lists 30 pages', needs('pdftotext'), async () => {
+  const picture = { w: 1, h: 1, scale: 1 / 300, deflated: deflateSync(Uint8Array.of(255)) }
+  const pages = Array.from({ length: 32 }, (_, i) => ({
+    ...picture,
+    i,
+    changed: i ? 0.003 : 0.001
+  }))
+  const text = judge('pdftotext', await drawReport(pages), '-')
+  assert.match(text, /31 of 32 pages look different:\s+Page 2: about 1% of the marks changed/)
+  assert.match(
+    text,
+    /Page 31: .*\s+…and 1 more\.\s+Page 1 · no change seen\s+Page 2 · about 1% changed/
   )
 })

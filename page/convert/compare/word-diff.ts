@@ -1,8 +1,7 @@
 // What changed between the words of two documents.
 
 import { type DiffEdit, type DiffKind, diff, editOf } from '../../../common/diff'
-import type { Rect } from '../../../engine/types'
-import type { Doc } from '../../core/document/doc'
+import type { PageText, Rect } from '../../../engine/types'
 import { regexRanges, selRects, textOf } from '../../core/document/text-geometry'
 
 export interface DocWord {
@@ -22,25 +21,27 @@ export interface WordChange {
 }
 
 const PAGE_LIMIT = 20_000
+/** The part of a page's height, at its top and at its bottom, that counts as header and footer. */
+const MARGIN = 0.07
+/** So many words in a row are the same passage, not a coincidence. */
+const SHINGLE = 8
 
-export async function docWords(
-  doc: Doc,
-  progress?: (page: number, count: number) => void
-): Promise<DocWord[]> {
-  const words: DocWord[] = []
-  for (let page = 0; page < doc.count; page++) {
-    progress?.(page, doc.count)
-    const text = await doc.text(page)
-    for (const range of regexRanges(text, /\S+/g))
-      words.push({ w: textOf(text, ...range), page, rects: selRects(text, ...range) })
-  }
-  return words
+export function pageWords(text: PageText, page: number): DocWord[] {
+  return regexRanges(text, /\S+/g).map(range => ({
+    w: textOf(text, ...range),
+    page,
+    rects: selRects(text, ...range)
+  }))
+}
+
+export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boolean {
+  return !first || (first.y > MARGIN * pageHeight && first.y + first.h < (1 - MARGIN) * pageHeight)
 }
 
 const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
-  const edits = diff(texts(older), texts(newer)) ?? pageByPage(older, newer)
+  const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   const pageAt = (words: DocWord[], at: number) => (words[at] ?? words.at(-1))?.page ?? 0
   return edits.map(([kind, a0, a1, b0, b1]) => {
     const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
@@ -56,7 +57,78 @@ export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   })
 }
 
-/** For documents that differ too much to be compared whole. */
+function wholeEdits(older: DocWord[], newer: DocWord[]): DiffEdit[] | null {
+  const edits = diff(texts(older), texts(newer))
+  return edits && compacted(edits, older, newer)
+}
+
+/**
+ * Myers' search matches a word as early as it can, so that every "the" cuts an inserted passage in two.
+ * This slides insertions and deletions back over equal words, where that joins them to the edit before or
+ * lets them begin with a page. The script stays a shortest one.
+ */
+function compacted(edits: DiffEdit[], older: DocWord[], newer: DocWord[]): DiffEdit[] {
+  const done: DiffEdit[] = []
+  for (let edit = edits.pop(); edit; edit = edits.pop()) {
+    const [kind, a0, a1, b0, b1] = edit
+    const [words, from, to] = kind === 'insert' ? [newer, b0, b1] : [older, a0, a1]
+    const before = edits.at(-1)
+    const gap = a0 - (before?.[2] ?? 0)
+    let room = 0
+    if (kind !== 'replace')
+      while (room < gap && words[from - room - 1]!.w === words[to - room - 1]!.w) room++
+    if (before && room === gap) {
+      edits[edits.length - 1] = editOf(before[1], a1 - gap, before[3], b1 - gap)
+      continue
+    }
+    let back = 0
+    while (back <= room && words[from - back]?.page === words[from - back - 1]?.page) back++
+    done.push(back > room ? edit : shifted(edit, -back, -back))
+  }
+  return done.reverse()
+}
+
+function shifted([kind, a0, a1, b0, b1]: DiffEdit, a: number, b: number): DiffEdit {
+  return [kind, a0 + a, a1 + a, b0 + b, b1 + b]
+}
+
+/**
+ * For documents that differ too much to be compared whole. Passages that both hold keep them in step, so
+ * that a new chapter doesn't make every later page look changed.
+ */
+function betweenAnchors(older: DocWord[], newer: DocWord[]): DiffEdit[] {
+  const edits: DiffEdit[] = []
+  let [fromA, fromB] = [0, 0]
+  for (const [a, b] of [...anchors(older, newer), [older.length, newer.length] as const]) {
+    const sides = [older.slice(fromA, a), newer.slice(fromB, b)] as const
+    for (const edit of wholeEdits(...sides) ?? pageByPage(...sides))
+      edits.push(shifted(edit, fromA, fromB))
+    fromA = a + 1
+    fromB = b + 1
+  }
+  return edits
+}
+
+/** Where runs of words begin that each side has exactly once, in an order that both agree on. */
+function anchors(older: DocWord[], newer: DocWord[]): [number, number][] {
+  const [inOld, inNew] = [uniqueShingles(older), uniqueShingles(newer)]
+  const a = [...inOld.keys()].filter(shingle => inNew.has(shingle))
+  const b = [...inNew.keys()].filter(shingle => inOld.has(shingle))
+  const moves = diff(a, b)
+  if (!moves) return []
+  const moved = new Set(moves.flatMap(([, from, to]) => a.slice(from, to)))
+  return a.filter(it => !moved.has(it)).map(it => [inOld.get(it)!, inNew.get(it)!])
+}
+
+function uniqueShingles(words: DocWord[]): Map<string, number> {
+  const starts = new Map<string, number>()
+  for (let at = 0; at + SHINGLE <= words.length; at++) {
+    const shingle = texts(words.slice(at, at + SHINGLE)).join(' ')
+    starts.set(shingle, starts.has(shingle) ? -1 : at)
+  }
+  return new Map([...starts].filter(([, at]) => at >= 0))
+}
+
 function pageByPage(older: DocWord[], newer: DocWord[]): DiffEdit[] {
   const edits: DiffEdit[] = []
   for (let [page, a, b] = [0, 0, 0]; a < older.length || b < newer.length; page++) {
@@ -65,8 +137,7 @@ function pageByPage(older: DocWord[], newer: DocWord[]): DiffEdit[] {
     while (b < newer.length && newer[b]!.page <= page) b++
     const found = diff(texts(older.slice(fromA, a)), texts(newer.slice(fromB, b)), PAGE_LIMIT)
     if (!found) edits.push(editOf(fromA, a, fromB, b))
-    for (const [kind, a0, a1, b0, b1] of found ?? [])
-      edits.push([kind, fromA + a0, fromA + a1, fromB + b0, fromB + b1])
+    for (const edit of found ?? []) edits.push(shifted(edit, fromA, fromB))
   }
   return edits
 }

@@ -9,7 +9,7 @@ import { errorText } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { PaneHeader } from '../../viewer/panes/pane-header'
 import { trust } from '../ids/id-files'
-import { openSignedVersion, removeLastSignature } from './signed-versions'
+import { compareWithSigned, openSignedVersion, removeLastSignature } from './signed-versions'
 import { type SignatureCheck, verifyAll } from './verify'
 import './signatures-pane.css'
 
@@ -154,6 +154,9 @@ function Actions({ doc, check, index, isLast }: ActionsProps) {
     <div class="signature-actions">
       {canTrust && action('Trust this signer', () => trust(fingerprint))}
       {byteRange && action('Open as signed', () => openSignedVersion(doc, index))}
+      {byteRange &&
+        (!isLast || doc.dirty) &&
+        action('What changed since', () => compareWithSigned(doc, index))}
       {!!chain?.length && action('Certificate details', () => app.dialog('sig-details', { check }))}
       {isLast &&
         byteRange &&

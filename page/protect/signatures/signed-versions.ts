@@ -12,9 +12,22 @@ export async function signedVersion(doc: Doc, index: number): Promise<Uint8Array
   return bytes.slice(0, range[2] + range[3])
 }
 
+const signedName = (doc: Doc, index: number) =>
+  `${stripExt(doc.name)} (as signed${index ? ` ${index + 1}` : ''}).pdf`
+
 export async function openSignedVersion(doc: Doc, index: number): Promise<Doc | null> {
-  const name = `${stripExt(doc.name)} (as signed${index ? ` ${index + 1}` : ''}).pdf`
-  return app.openBytes(await signedVersion(doc, index), name, null, doc.password)
+  return app.openBytes(await signedVersion(doc, index), signedName(doc, index), null, doc.password)
+}
+
+/** Shows which words have changed since a signature. */
+export async function compareWithSigned(doc: Doc, index: number): Promise<void> {
+  const { compareDocs, openVersion } = await import('../../convert/compare/compare')
+  const signed = await openVersion(await signedVersion(doc, index), signedName(doc, index), doc)
+  try {
+    await compareDocs(signed, doc)
+  } finally {
+    signed.dispose()
+  }
 }
 
 /** True when the signature that was made last is off. The file on disk changes with the next save. */

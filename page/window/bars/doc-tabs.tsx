@@ -5,6 +5,7 @@ import { can, run } from '../../core/commands'
 import { Icon, IconButton, type MenuItem, StripEnds, scrollAcross } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { velm } from '../../core/velm'
+import { setSide, workIn } from '../../viewer/side-by-side'
 import './doc-tabs.css'
 
 const DRAG_TYPE = 'text/x-vellumora-tab'
@@ -67,7 +68,7 @@ export function DocTabs() {
                 title={doc.path ?? doc.name}
                 aria-selected={at === app.active}
                 tabIndex={at === app.active ? 0 : -1}
-                onClick={() => app.active !== at && app.setActive(at)}
+                onClick={() => app.active !== at && workIn(doc)}
                 onKeyDown={event => tabKey(event, doc)}
               >
                 <Icon name="file-text" size={14} />
@@ -105,7 +106,7 @@ function pressTab(event: MouseEvent, doc: Doc) {
     // Otherwise the middle button starts the browser's own scrolling.
     event.preventDefault()
     void close(doc)
-  } else if (event.button === 0 && !onClose && app.doc !== doc) app.setActive(app.docs.indexOf(doc))
+  } else if (event.button === 0 && !onClose && app.doc !== doc) workIn(doc)
 }
 
 function tabKey(event: KeyboardEvent, doc: Doc) {
@@ -181,8 +182,12 @@ export function tabItems(doc: Doc): MenuItem[] {
       run: () => run('reopen-closed')
     },
     { sep: true },
-    // Both come with the views of more than one document.
-    { label: 'Side by side with the current document', icon: 'columns-2', disabled: true },
+    {
+      label: 'Side by side with the current document',
+      icon: 'columns-2',
+      disabled: doc === app.doc,
+      run: () => setSide(doc)
+    },
     { label: 'Move to a new window', icon: 'external-link', disabled: !can('move-to-window') },
     {
       label: 'Copy the file location',

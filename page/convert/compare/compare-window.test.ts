@@ -1,0 +1,94 @@
+// Comparing in the real program: its worker, its dialogs and the two columns.
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { testFolder } from '../../../host/testing'
+import { judge, needs } from '../../../tests/judges'
+import { makePdf } from '../../../tests/pdf'
+import { openProgram } from '../../../tests/window'
+
+const folder = testFolder()
+
+async function version(name: string, pages: string[], footer: string): Promise<string> {
+  const bytes = await makePdf(
+    pages.map(text => ({ text: [text] })),
+    pdf => pdf.getPage(0).drawText(footer, { x: 300, y: 20, size: 9 })
+  )
+  writeFileSync(join(folder, name), bytes)
+  return join(folder, name)
+}
+
+const PAGES = ['Rent is 900 a month', 'Pets are never allowed here', 'Signed by both']
+const older = await version('Договор.pdf', PAGES, 'May')
+const newer = await version(
+  'new.pdf',
+  ['Rent is 950 a month', 'Pets are allowed here', 'Signed by both', 'Annex one'],
+  'June'
+)
+const { page } = await openProgram([older])
+await page.waitForSelector('.page:not([data-blank])')
+
+const click = (label: string) => page.locator(`.modal ::-p-text(${label})`).click()
+const shows = (text: string) => page.waitForSelector(`::-p-text(${text})`)
+const textsOf = (selector: string) => page.$$eval(selector, all => all.map(it => it.textContent))
+
+async function compareWith(path: string, option: string): Promise<void> {
+  await page.evaluate(`{
+    window.__velmTest = { openDialog: async () => [${JSON.stringify(path)}] }
+    __vellumora.docs.slice(1).reduce((done, doc) => done.then(() => __vellumora.closeDoc(doc, false)), Promise.resolve())
+  }`)
+  await page.evaluate(`void __vellumoraCmds.run('compare')`)
+  await page.waitForSelector('.modal .button-main:disabled')
+  await page.locator('.form-row:nth-child(2) .button').click()
+  await click(option)
+  await page.locator('.modal .button-main:enabled').click()
+}
+
+test('the words: a list, and two marked copies that scroll together', async () => {
+  await compareWith(newer, 'Leave out headers')
+  await page.waitForSelector('.compare-result')
+  assert.deepEqual(await textsOf('.compare-result > p, .compare-changes button'), [
+    'new.pdf compared with Договор.pdf: 1 change, 1 addition, 1 removal.',
+    'Changedp. 1900 → 950',
+    'Removedp. 2never',
+    'Addedp. 4Annex one'
+  ])
+  const copies = await page.evaluate(`Promise.all(__vellumora.docs.map(async doc => [
+    doc.name,
+    doc.dirty,
+    ...(await Promise.all(doc.pages.map((_, i) => doc.annots(i)))).flat().map(it => it.type + ' ' + it.contents)
+  ]))`)
+  assert.deepEqual(copies, [
+    ['Договор.pdf', false],
+    ['Договор (older, compared).pdf', false, '12 Replaced with: 950', '12 Deleted'],
+    ['new (newer, compared).pdf', false, '9 Was: 900', '1 Deleted: never', '9 Inserted']
+  ])
+  await click('Close')
+  await page.waitForSelector('.modal', { hidden: true })
+  await page.evaluate(`document.querySelectorAll('.viewer')[2].scrollTop = 1e6`)
+  await page.waitForFunction('__vellumora.docs[1].view.page === 2')
+})
+
+test('the same words open no copies', async () => {
+  await compareWith(await version('same.pdf', PAGES, 'July'), 'Leave out headers')
+  await shows('The two documents have the same text.')
+  assert.equal(await page.evaluate('__vellumora.docs.length'), 1)
+})
+
+test('the look: a report with names in any script', needs('pdftotext'), async () => {
+  await compareWith(newer, 'How the pages look')
+  await page.waitForFunction('__vellumora.doc.dirty')
+  const bytes = await page.evaluate('__vellumora.doc.saveBytes().then(bytes => [...bytes])')
+  const text = judge('pdftotext', Uint8Array.from(bytes as number[]), '-')
+  assert.match(text, /Older: Договор\.pdf\s+Newer: new\.pdf/)
+  assert.match(text, /3 of 4 pages look different/)
+  assert.match(text, /Page 4: about 100% of the marks changed \(new page\)/)
+})
+
+test('a file that is no PDF leaves the dialog open', async () => {
+  writeFileSync(join(folder, 'notes.pdf'), 'plain words')
+  await compareWith(join(folder, 'notes.pdf'), 'The words')
+  await shows('notes.pdf is not a PDF.')
+  await page.waitForSelector('.modal .button-main:enabled')
+})

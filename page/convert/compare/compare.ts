@@ -1,0 +1,129 @@
+// Comparing two versions of a document and showing the result: marked copies, or a report of the look.
+import { app } from '../../core/app'
+import { type CertLock, Doc } from '../../core/document/doc'
+import { withPassword } from '../../core/files/other-pdf'
+import { unprotectedNote } from '../../core/files/results'
+import { attempt, type Job, runJob } from '../../core/job'
+import { stripExt } from '../../core/util'
+import { setSide, workIn } from '../../viewer/side-by-side'
+import { lookChanges, wordChanges } from './differences'
+import { type Mark, newerMarks, olderMarks } from './marks'
+import type { WordChange } from './word-diff'
+
+export interface CompareChoice {
+  older: Doc
+  newer: Doc
+  /** Those of the two that have no tab; whoever gets the choice ends them. */
+  temp: Doc[]
+  look: boolean
+  noHeaders: boolean
+}
+
+export const COMPARE_FAILED = 'Vellumora could not compare the documents.'
+
+export async function compareCommand(): Promise<void> {
+  const choice = await app.dialog<CompareChoice>('compare', { doc: app.doc })
+  if (!choice) return
+  const { older, newer, temp, look, noHeaders } = choice
+  await attempt(
+    () => (look ? visualCompare(older, newer) : compareDocs(older, newer, { noHeaders })),
+    COMPARE_FAILED
+  )
+  for (const doc of temp) doc.dispose()
+}
+
+/** Opens a version without a tab, asking for its password. The caller disposes of it. */
+export async function openVersion(
+  bytes: Uint8Array,
+  name: string,
+  { password, certLock }: { password?: string; certLock?: CertLock }
+): Promise<Doc> {
+  const doc = Object.assign(new Doc(), { name, certLock })
+  try {
+    await withPassword(name, tried => doc.open(bytes, tried), password)
+    return doc
+  } catch (failure) {
+    doc.dispose()
+    throw failure
+  }
+}
+
+export async function visualCompare(older: Doc, newer: Doc, dpi = 100) {
+  const { pages, report } = await runJob('Comparing how the pages look', job =>
+    lookChanges(older, newer, dpi, job)
+  )
+  const doc = await app.openBytes(report, `Visual comparison - ${stripExt(newer.name)}.pdf`)
+  if (doc) {
+    doc.dirty = true
+    doc.touch()
+    const note = unprotectedNote(older) || unprotectedNote(newer)
+    if (note) app.toast(note.trim())
+  }
+  return { pages, doc }
+}
+
+export async function compareDocs(
+  older: Doc,
+  newer: Doc,
+  { noHeaders = false, sideBySide = true } = {}
+): Promise<void> {
+  const { changes, hasWords } = await runJob('Comparing', job =>
+    wordChanges(older, newer, noHeaders, job)
+  )
+  if (!changes.length) {
+    if (hasWords) app.toast('The two documents have the same text.', 'ok')
+    else app.toast('Neither document has words to compare. Compare how the pages look instead.')
+    return
+  }
+  const [olderCopy, newerCopy] = await runJob('Marking the changes', job =>
+    markedCopies(older, newer, changes, job)
+  )
+  if (sideBySide && olderCopy && newerCopy) {
+    workIn(newerCopy)
+    app.ui.sideSync = true
+    setSide(olderCopy)
+  }
+  const names = { olderName: older.name, newerName: newer.name }
+  await app.dialog('compare-result', { changes, olderCopy, newerCopy, ...names })
+}
+
+/** Null for a copy that didn't open. A failure or Cancel leaves no half-marked copy behind. */
+async function markedCopies(older: Doc, newer: Doc, changes: WordChange[], job: Job) {
+  const before = app.doc
+  const marks = [olderMarks(changes), await newerMarks(changes, newer)] as const
+  const total = marks[0].length + marks[1].length
+  const copies: (Doc | null)[] = []
+  let done = 0
+  const add = async (version: Doc, role: string, own: Mark[]) => {
+    job.step(done, total)
+    const copy = await openCopy(version, `${stripExt(version.name)} (${role}, compared).pdf`)
+    copies.push(copy)
+    if (!copy) return
+    for (const { page, annot } of own) {
+      await copy.engine.call('createAnnot', copy.id, page, annot)
+      if (++done % 25 === 0) job.step(done, total)
+    }
+    copy.invalidate('all')
+  }
+  try {
+    await add(older, 'older', marks[0])
+    await add(newer, 'newer', marks[1])
+    job.step(total, total)
+    return copies
+  } catch (failure) {
+    for (const copy of copies) if (copy) await app.closeDoc(copy, false)
+    if (before) workIn(before)
+    throw failure
+  }
+}
+
+async function openCopy(version: Doc, name: string): Promise<Doc | null> {
+  const bytes = await version.inTurn(() => version.saveBytes())
+  const copy = await app.openBytes(bytes, name, null, version.password)
+  if (copy && version.certLock) {
+    // The saved bytes are the plain file, and the copy is for the same readers only.
+    copy.certLock = version.certLock
+    await copy.refreshInfo()
+  }
+  return copy
+}

@@ -1,0 +1,91 @@
+// The comments that show the changes in a copy of each version.
+import { HIGHLIGHT, NOTE, STRIKEOUT } from '../../../common/annot-subtypes'
+import type { Annot, Point, Rect } from '../../../engine/types'
+import { annotBase, MULTIPLY, type NewComment } from '../../comments/records'
+import type { Doc } from '../../core/document/doc'
+import { box } from '../../core/document/text-geometry'
+import { toE, unionRects } from '../../core/util'
+import type { DocWord, WordChange } from './word-diff'
+
+export interface Mark {
+  page: number
+  annot: NewComment
+}
+
+const [RED, YELLOW, GREEN] = ['#d13438', '#ffd966', '#a9e5a0']
+const NOTE_SIDE = 16
+/** The engine's number for the icon "Note". */
+const NOTE_ICON = 2
+
+const look = (color: string, contents: string): Partial<Annot> => ({
+  color,
+  strokeColor: color,
+  contents,
+  opacity: 1,
+  author: 'Compare'
+})
+
+/** One comment for each page that the words lie on, since each carries the whole text of its change. */
+function markup(subtype: number, words: DocWord[], entries: Partial<Annot>): Mark[] {
+  const byPage = new Map<number, Rect[]>()
+  for (const { page, rects } of words) {
+    if (!rects.length) continue
+    if (!byPage.has(page)) byPage.set(page, [])
+    byPage.get(page)!.push(...rects)
+  }
+  return [...byPage].map(([page, rects]) => ({
+    page,
+    annot: annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...entries })
+  }))
+}
+
+export function olderMarks(changes: WordChange[]): Mark[] {
+  return changes.flatMap(({ kind, oldWords, newText }) =>
+    markup(
+      STRIKEOUT,
+      oldWords,
+      look(RED, kind === 'replace' ? `Replaced with: ${newText}` : 'Deleted')
+    )
+  )
+}
+
+export async function newerMarks(changes: WordChange[], newer: Doc): Promise<Mark[]> {
+  const highlights = changes.flatMap(({ kind, newWords, oldText }) =>
+    markup(HIGHLIGHT, newWords, {
+      ...(kind === 'replace' ? look(YELLOW, `Was: ${oldText}`) : look(GREEN, 'Inserted')),
+      blendMode: MULTIPLY
+    })
+  )
+  return [...highlights, ...(await deletionNotes(changes, newer))]
+}
+
+/** A note stands by the next new word on its page, else at the page's beginning. */
+async function deletionNotes(changes: WordChange[], newer: Doc): Promise<Mark[]> {
+  const notes: Mark[] = []
+  let next = 0
+  let last: { page: number; next: number; rect: Rect } | undefined
+  for (const [index, { kind, newPage: page, oldText }] of changes.entries()) {
+    if (kind !== 'delete') continue
+    next = Math.max(next, index)
+    while (changes[next]?.kind === 'delete') next++
+    const word = changes[next]?.newWords[0]
+    const { x, y } = (word?.page === page && word.rects[0]) || (await pageStart(newer, page))
+    const rect = { x: Math.max(0, x - 18), y: Math.max(0, y - 4), w: NOTE_SIDE, h: NOTE_SIDE }
+    // Notes that share a place would hide each other.
+    if (last?.page === page && last.next === next)
+      rect.y = Math.min(last.rect.y + NOTE_SIDE + 2, newer.pages[page]!.h - NOTE_SIDE)
+    last = { page, next, rect }
+    const annot = annotBase(NOTE, rect, {
+      ...look(RED, `Deleted: ${oldText}`),
+      name: NOTE_ICON,
+      flags: ['print', 'noZoom', 'noRotate']
+    })
+    notes.push({ page, annot })
+  }
+  return notes
+}
+
+async function pageStart(doc: Doc, page: number): Promise<Point> {
+  const text = await doc.text(page)
+  return text.n ? box(text, 0) : { x: 20, y: 20 }
+}

@@ -1,0 +1,89 @@
+// The list of changes, from which each can be shown in the marked copies.
+import { useState } from 'preact/hooks'
+import type { DiffKind } from '../../../common/diff'
+import { Button, Modal } from '../../core/controls'
+import { Hint } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
+import { plural } from '../../core/util'
+import { sideDoc, workIn } from '../../viewer/side-by-side'
+import type { DocWord, WordChange } from './word-diff'
+import './compare.css'
+
+interface ResultProps extends DialogProps {
+  changes: WordChange[]
+  olderCopy: Doc | null
+  newerCopy: Doc | null
+  olderName: string
+  newerName: string
+}
+
+const MOST_LISTED = 500
+const LONGEST_TEXT = 120
+const KINDS: Record<DiffKind, string> = { insert: 'Added', delete: 'Removed', replace: 'Changed' }
+
+const cut = (text: string) =>
+  text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text
+
+function scrollTo(doc: Doc, page: number, word: DocWord | undefined): void {
+  doc.scrollTo = { page, y: word?.rects[0]?.y, smooth: true }
+  doc.touch()
+}
+
+export function CompareResultDialog(props: ResultProps) {
+  const { changes, olderCopy, newerCopy, olderName, newerName, close } = props
+  const [shown, setShown] = useState<WordChange>()
+  const count = (kind: DiffKind, noun: string) =>
+    plural(changes.filter(change => change.kind === kind).length, noun)
+  const show = (change: WordChange) => {
+    if (!newerCopy || newerCopy.closed) return
+    setShown(change)
+    workIn(newerCopy)
+    scrollTo(newerCopy, change.newPage, change.newWords[0])
+    if (olderCopy && olderCopy === sideDoc())
+      scrollTo(olderCopy, change.oldPage, change.oldWords[0])
+  }
+  return (
+    <Modal
+      title="What changed"
+      icon="git-compare"
+      size="mid"
+      onClose={() => close()}
+      footer={<Button label="Close" kind="main" onClick={() => close()} />}
+    >
+      <div class="compare-result">
+        <p>
+          <b>
+            <bdi>{newerName}</bdi>
+          </b>
+          {' compared with '}
+          <b>
+            <bdi>{olderName}</bdi>
+          </b>
+          {`: ${count('replace', 'change')}, ${count('insert', 'addition')}, ${count('delete', 'removal')}.`}
+        </p>
+        <div class="compare-changes">
+          {changes.slice(0, MOST_LISTED).map((change, index) => (
+            <button
+              key={index}
+              type="button"
+              aria-current={change === shown}
+              onClick={() => show(change)}
+            >
+              <b data-kind={change.kind}>{KINDS[change.kind]}</b>
+              <span class="compare-page">{`p. ${change.newPage + 1}`}</span>
+              <span>
+                {change.kind !== 'insert' && <del dir="auto">{cut(change.oldText)}</del>}
+                {change.kind === 'replace' && ' → '}
+                {change.kind !== 'delete' && <ins dir="auto">{cut(change.newText)}</ins>}
+              </span>
+            </button>
+          ))}
+          {changes.length > MOST_LISTED && (
+            <Hint>{`…and ${changes.length - MOST_LISTED} more.`}</Hint>
+          )}
+        </div>
+      </div>
+    </Modal>
+  )
+}

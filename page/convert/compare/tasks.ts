@@ -1,0 +1,48 @@
+// What the comparison worker does. It collects pages one by one, and answers for all of them at the end.
+import type { PagePixels, PageText } from '../../../engine/types'
+import { markDifferences } from './pixel-diff'
+import { drawReport, type ReportPage } from './visual-report'
+import { compareWords, type DocWord, isBodyWord, pageWords } from './word-diff'
+
+export type Side = 'older' | 'newer'
+
+function makeTasks() {
+  const words: Record<Side, DocWord[]> = { older: [], newer: [] }
+  const pictures: ReportPage[] = []
+  return {
+    /** With the page's height, its header and footer are left out. */
+    addWords(side: Side, page: number, text: PageText, height: number | null): void {
+      for (const word of pageWords(text, page))
+        if (height === null || isBodyWord(word, height)) words[side].push(word)
+    },
+    changes: () => ({
+      changes: compareWords(words.older, words.newer),
+      hasWords: words.older.length + words.newer.length > 0
+    }),
+    async addPicture(i: number, scale: number, older: PagePixels | null, newer: PagePixels | null) {
+      const { indices, ...marked } = markDifferences(older, newer)
+      const stream = new Response(indices).body!.pipeThrough(new CompressionStream('deflate'))
+      const deflated = new Uint8Array(await new Response(stream).arrayBuffer())
+      const missing = !older ? 'older' : !newer ? 'newer' : undefined
+      pictures[i] = { ...marked, i, scale, deflated, missing }
+      return marked.changed
+    },
+    report: () => drawReport(pictures)
+  }
+}
+
+export type Tasks = ReturnType<typeof makeTasks>
+export type TaskRequest = { task: keyof Tasks; args: unknown[] }
+export type TaskReply = { result: unknown } | { error: string }
+
+/** Gives the function that takes the requests of one comparison. */
+export function serveTasks(reply: (message: TaskReply) => void) {
+  const tasks = makeTasks()
+  return async ({ task, args }: TaskRequest): Promise<void> => {
+    try {
+      reply({ result: await (tasks[task] as (...args: unknown[]) => unknown)(...args) })
+    } catch (failure) {
+      reply({ error: failure instanceof Error ? failure.message : String(failure) })
+    }
+  }
+}
