@@ -1,43 +1,36 @@
 // Comparing a long manual with a copy that has three planted edits, and with one that has a new page.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { PDFDocument } from '@cantoo/pdf-lib'
+import { decodePDFRawStream, PDFDocument, PDFName, type PDFRawStream } from '@cantoo/pdf-lib'
 import type { Page } from 'puppeteer-core'
 import { type Bench, type Figure, ms, withCorpus } from './kit'
 
-/** Changes a word on one page, takes one out on another, and adds some on a third. */
-async function plantEdits(): Promise<void> {
-  const doc = window.__vellumora.doc!
-  const { engine, id } = doc
-  await doc.change('Plant edits', async () => {
-    for (const [page, word] of [
-      [20, 'one'],
-      [120, '']
-    ] as const) {
-      const { chars, boxes } = await doc.text(page)
-      const at = chars.join('').indexOf(' the ', 500) + 1
-      const [x, y, w, h] = boxes.subarray(4 * at)
-      await engine.call('replaceWord', id, page, { x, y, w, h }, ' the ', ` ${word} `)
-    }
-    const lines = [{ text: 'A planted remark', x: 90, y: 745 }]
-    await engine.call('addText', id, 200, { lines, font: 'Helvetica', size: 10 })
-  })
+/** What the first "the" of a page becomes, as part of a TJ array. */
+const EDITS = { 20: '(one)', 130: '()', 200: '(the)-333(new)' }
+
+function plantEdits(pdf: PDFDocument): void {
+  for (const [page, planted] of Object.entries(EDITS)) {
+    const { node } = pdf.getPage(Number(page))
+    const content = Buffer.from(decodePDFRawStream(node.Contents() as PDFRawStream).decode())
+    const edited = content.toString('latin1').replace(/(?<=-\d{3})\(the\)(?=-\d{3})/, planted)
+    if (edited === content.toString('latin1'))
+      throw new Error(`Page ${Number(page) + 1} has no "the".`)
+    node.set(PDFName.of('Contents'), pdf.context.register(pdf.context.flateStream(edited)))
+  }
 }
 
-async function withNewPage(file: string, target: string): Promise<string> {
-  const pdf = await PDFDocument.load(readFileSync(file))
+function insertPage(pdf: PDFDocument): void {
   pdf.insertPage(100).drawText('Chapter 5: the new page of the manual', { x: 90, y: 600, size: 11 })
-  writeFileSync(target, await pdf.save())
-  return target
 }
 
-/** Compares the first tab with a file, which is the older version unless `row` is 2. */
-async function start(page: Page, path: string, row: 1 | 2, way = 'The words'): Promise<number> {
-  await page.evaluate(`window.__velmTest = { openDialog: async () => [${JSON.stringify(path)}] }`)
-  await page.evaluate(`void __vellumoraCmds.run('compare')`)
-  await page.locator(`.form-row:nth-child(${row}) .button`).click()
-  const id = await page.evaluate(() => window.__vellumora.docs[0]!.id)
-  await page.select(`.form-row:nth-child(${3 - row}) select`, id)
+/** Compares the first tab with a file. */
+async function start(page: Page, path: string, way = 'The words'): Promise<number> {
+  await page.evaluate(`{
+    window.__velmTest = { openDialog: async () => [${JSON.stringify(path)}] }
+    __vellumora.setActive(0)
+    void __vellumoraCmds.run('compare')
+  }`)
+  await page.locator('.form-row:nth-child(2) .button').click()
   await page.locator(`.modal ::-p-text(${way})`).click()
   await page.locator('.modal .button-main:enabled').click()
   return performance.now()
@@ -54,20 +47,25 @@ async function listed(page: Page, name: string, started: number): Promise<Figure
 export function comparing(bench: Bench): Promise<Figure[]> {
   return withCorpus('long/R-exts.pdf', file =>
     bench.withProgram(file, async ({ page }) => {
-      const longer = await withNewPage(file, join(bench.folder, 'longer.pdf'))
+      const version = async (edit: (pdf: PDFDocument) => void) => {
+        const pdf = await PDFDocument.load(readFileSync(file))
+        edit(pdf)
+        const path = join(bench.folder, `${edit.name}.pdf`)
+        writeFileSync(path, await pdf.save())
+        return path
+      }
       const until = (fact: string) => page.waitForFunction(fact, { polling: 10, timeout: 0 })
+      const edited = await version(plantEdits)
       const figures = [
-        await listed(page, 'R-exts.pdf, a page inserted', await start(page, longer, 2))
+        await listed(page, 'R-exts.pdf, three planted edits', await start(page, edited)),
+        await listed(page, 'a page inserted', await start(page, await version(insertPage)))
       ]
-      await page.evaluate('__vellumora.setActive(0)')
-      await page.evaluate(plantEdits)
-      figures.push(await listed(page, 'three planted edits', await start(page, file, 1)))
 
-      let started = await start(page, file, 1, 'How the pages look')
+      let started = await start(page, edited, 'How the pages look')
       await until(`__vellumora.doc.name.startsWith('Visual')`)
       figures.push({ name: 'how the pages look', value: ms(performance.now() - started) })
 
-      await start(page, file, 1, 'How the pages look')
+      await start(page, edited, 'How the pages look')
       await until('__vellumora.busy?.done > 5')
       started = performance.now()
       await page.evaluate('__vellumora.busy.cancel()')

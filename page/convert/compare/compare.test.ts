@@ -105,7 +105,7 @@ const grey = (level: number) => ({ w: 1, h: 1, data: Uint8Array.of(level, level,
 
 const PIXELS: [older: number | null, newer: number, color: number[], changed: number][] = [
   [0, 255, [215, 38, 38], 1],
-  [null, 0, [0, 92, 230], 1],
+  [null, 199, [0, 92, 230], 1],
   [10, 71, [150, 60, 180], 1],
   [10, 70, [169, 169, 169], 0],
   [200, 255, [236, 236, 236], 0]

@@ -55,7 +55,8 @@ export async function visualCompare(older: Doc, newer: Doc, dpi = 100) {
   const doc = await app.openBytes(report, `Visual comparison - ${stripExt(newer.name)}.pdf`)
   if (doc) {
     doc.dirty = true
-    doc.touch()
+    // A copy from an earlier comparison has nothing to do with it.
+    setSide(null)
     const note = unprotectedNote(older) || unprotectedNote(newer)
     if (note) app.toast(note.trim())
   }

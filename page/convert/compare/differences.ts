@@ -9,9 +9,10 @@ import type { TaskReply, TaskRequest, Tasks } from './tasks'
 import type { PageDifference } from './visual-report'
 
 /** Posters and plans get fewer dots per inch. */
-const MOST_PIXELS = 25_000_000
+const MOST_PIXELS = 16_000_000
 const LONGEST_PX = 16_000
 const LONGEST_NAME = 90
+const PAGES_AHEAD = 3
 /** Showing progress redraws the window, which takes longer than reading a page. */
 const PROGRESS_EVERY_MS = 150
 
@@ -42,46 +43,44 @@ async function withWorker<Result>(job: Job, work: (ask: Ask) => Promise<Result>)
   }
 }
 
-/** Runs `use` on one thing after the other, while the engines already read the next. */
-async function pipeline<Read>(
-  count: number,
+/** Runs `use` on one page after the other, while the two engines already read the next ones. */
+async function eachPage<Read>(
+  docs: Doc[],
   job: Job,
-  read: (index: number) => Promise<Read>,
-  use: (index: number, read: Read) => Promise<unknown>
+  read: (doc: Doc, page: number) => Promise<Read>,
+  use: (page: number, older: Read | null, newer: Read | null) => Promise<void>
 ): Promise<void> {
+  const count = Math.max(...docs.map(doc => doc.count))
+  const asked: Promise<(Read | null)[]>[] = []
   let shownAt = Number.NEGATIVE_INFINITY
-  let next = count ? await read(0) : undefined
-  for (let index = 0; index < count; index++) {
+  for (let [page, next] = [0, 0]; page < count; page++) {
     job.signal.throwIfAborted()
     if (performance.now() - shownAt > PROGRESS_EVERY_MS) {
-      job.step(index, count)
+      job.step(page, count)
       shownAt = performance.now()
     }
-    const ahead = index + 1 < count ? read(index + 1) : undefined
-    next = (await Promise.all([ahead, use(index, next!)]))[0]
+    for (; next < count && asked.length < PAGES_AHEAD; next++) {
+      asked.push(Promise.all(docs.map(doc => (next < doc.count ? read(doc, next) : null))))
+      // A failure counts when the page's turn comes, and that may never be.
+      asked.at(-1)!.catch(() => {})
+    }
+    const [older = null, newer = null] = await asked.shift()!
+    await use(page, older, newer)
   }
   job.step(count, count)
 }
 
 /** `hasWords` is false when neither has any text to compare, as with scans. */
 export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, job: Job) {
-  for (const doc of [older, newer]) mustAllow(doc, 'copy')
-  const pages = [
-    ...older.pages.map(({ h }, page) => ({ side: 'older' as const, doc: older, page, h })),
-    ...newer.pages.map(({ h }, page) => ({ side: 'newer' as const, doc: newer, page, h }))
-  ]
+  const docs = [older, newer]
+  for (const doc of docs) mustAllow(doc, 'copy')
+  const read = async ({ engine, id, pages }: Doc, page: number) => ({
+    text: await engine.call('pageText', id, page),
+    height: pages[page]!.h
+  })
   return withWorker(job, async ask => {
-    await pipeline(
-      pages.length,
-      job,
-      index => {
-        const { doc, page } = pages[index]!
-        return doc.engine.call('pageText', doc.id, page)
-      },
-      (index, text) => {
-        const { side, page, h } = pages[index]!
-        return ask('addWords', [side, page, text, noHeaders ? h : null])
-      }
+    await eachPage(docs, job, read, (page, was, is) =>
+      ask('addWords', [page, [was, is], noHeaders])
     )
     return ask('changes', [])
   })
@@ -92,21 +91,17 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
   const docs = [older, newer]
   for (const doc of docs) mustAllow(doc, 'copy')
   const pages: PageDifference[] = []
-  const render = async (page: number) => {
-    const sizes = docs.flatMap(doc => doc.pages[page] ?? [])
-    const scale = scaleFor(sizes, dpi)
-    const [was = null, is = null] = await Promise.all(
-      docs.map(({ engine, id, count }) =>
-        page < count ? engine.call('render', id, page, { scale, annots: true }) : null
-      )
+  const scaleOf = (page: number) =>
+    scaleFor(
+      docs.flatMap(doc => doc.pages[page] ?? []),
+      dpi
     )
-    return { scale, was, is }
-  }
+  const render = ({ engine, id }: Doc, page: number) =>
+    engine.call('render', id, page, { scale: scaleOf(page), annots: true })
   const unnamed = await withWorker(job, async ask => {
-    await pipeline(Math.max(older.count, newer.count), job, render, async (i, read) => {
-      const { scale, was, is } = read
+    await eachPage(docs, job, render, async (i, was, is) => {
       const moved = [was, is].flatMap(pixels => pixels?.data.buffer ?? [])
-      pages.push({ i, changed: await ask('addPicture', [i, scale, was, is], moved) })
+      pages.push({ i, changed: await ask('addPicture', [i, scaleOf(i), was, is], moved) })
     })
     return ask('report', [])
   })

@@ -33,6 +33,8 @@ export function markDifferences(older: PagePixels | null, newer: PagePixels | nu
   const h = Math.max(older?.h ?? 1, newer?.h ?? 1)
   const indices = new Uint8Array(w * h)
   const [oldRow, newRow] = [new Int32Array(w), new Int32Array(w)]
+  // On a page that only one version has, even the faintest ink is a change.
+  const tolerance = older && newer ? TOLERANCE * 1000 : 0
   let [inked, changed] = [0, 0]
   for (let y = 0; y < h; y++) {
     readBrightness(older, y, oldRow)
@@ -43,7 +45,7 @@ export function markDifferences(older: PagePixels | null, newer: PagePixels | nu
       const darker = Math.min(was, is)
       const hasInk = darker < INK_BELOW * 1000
       if (hasInk) inked++
-      if (hasInk && Math.abs(was - is) > TOLERANCE * 1000) {
+      if (hasInk && Math.abs(was - is) > tolerance) {
         changed++
         indices[y * w + x] = is >= INK_BELOW * 1000 ? GONE : was >= INK_BELOW * 1000 ? NEW : BOTH
       } else indices[y * w + x] = 255.5 - (255 - darker / 1000) * FADE

@@ -7,7 +7,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { plural } from '../../core/util'
 import { sideDoc, workIn } from '../../viewer/side-by-side'
-import type { DocWord, WordChange } from './word-diff'
+import type { WordChange } from './word-diff'
 import './compare.css'
 
 interface ResultProps extends DialogProps {
@@ -25,8 +25,8 @@ const KINDS: Record<DiffKind, string> = { insert: 'Added', delete: 'Removed', re
 const cut = (text: string) =>
   text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text
 
-function scrollTo(doc: Doc, page: number, word: DocWord | undefined): void {
-  doc.scrollTo = { page, y: word?.rects[0]?.y, smooth: true }
+function scrollTo(doc: Doc, page: number, y: number): void {
+  doc.scrollTo = { page, y, smooth: true }
   doc.touch()
 }
 
@@ -39,9 +39,8 @@ export function CompareResultDialog(props: ResultProps) {
     if (!newerCopy || newerCopy.closed) return
     setShown(change)
     workIn(newerCopy)
-    scrollTo(newerCopy, change.newPage, change.newWords[0])
-    if (olderCopy && olderCopy === sideDoc())
-      scrollTo(olderCopy, change.oldPage, change.oldWords[0])
+    scrollTo(newerCopy, change.newPage, change.newTop)
+    if (olderCopy && olderCopy === sideDoc()) scrollTo(olderCopy, change.oldPage, change.oldTop)
   }
   return (
     <Modal

@@ -4,20 +4,23 @@ import { markDifferences } from './pixel-diff'
 import { drawReport, type ReportPage } from './visual-report'
 import { compareWords, type DocWord, isBodyWord, pageWords } from './word-diff'
 
-export type Side = 'older' | 'newer'
+/** Null for a page that this version lacks. */
+type WrittenPage = { text: PageText; height: number } | null
 
 function makeTasks() {
-  const words: Record<Side, DocWord[]> = { older: [], newer: [] }
+  const words: [older: DocWord[], newer: DocWord[]] = [[], []]
   const pictures: ReportPage[] = []
   return {
-    /** With the page's height, its header and footer are left out. */
-    addWords(side: Side, page: number, text: PageText, height: number | null): void {
-      for (const word of pageWords(text, page))
-        if (height === null || isBodyWord(word, height)) words[side].push(word)
+    addWords(page: number, sides: [WrittenPage, WrittenPage], noHeaders: boolean): void {
+      sides.forEach((written, side) => {
+        if (!written) return
+        for (const word of pageWords(written.text, page))
+          if (!noHeaders || isBodyWord(word, written.height)) words[side]!.push(word)
+      })
     },
     changes: () => ({
-      changes: compareWords(words.older, words.newer),
-      hasWords: words.older.length + words.newer.length > 0
+      changes: compareWords(...words),
+      hasWords: words.some(side => side.length > 0)
     }),
     async addPicture(i: number, scale: number, older: PagePixels | null, newer: PagePixels | null) {
       const { indices, ...marked } = markDifferences(older, newer)

@@ -16,6 +16,9 @@ export interface WordChange {
   newText: string
   oldPage: number
   newPage: number
+  /** How far down its page the change sits on each side, also on one without words. */
+  oldTop: number
+  newTop: number
   oldWords: DocWord[]
   newWords: DocWord[]
 }
@@ -42,15 +45,17 @@ const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
-  const pageAt = (words: DocWord[], at: number) => (words[at] ?? words.at(-1))?.page ?? 0
   return edits.map(([kind, a0, a1, b0, b1]) => {
     const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
+    const [atOld, atNew] = [older[a0] ?? older.at(-1), newer[b0] ?? newer.at(-1)]
     return {
       kind,
       oldText: texts(oldWords).join(' '),
       newText: texts(newWords).join(' '),
-      oldPage: pageAt(older, a0),
-      newPage: pageAt(newer, b0),
+      oldPage: atOld?.page ?? 0,
+      newPage: atNew?.page ?? 0,
+      oldTop: atOld?.rects[0]?.y ?? 0,
+      newTop: atNew?.rects[0]?.y ?? 0,
       oldWords,
       newWords
     }
