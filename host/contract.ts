@@ -354,6 +354,8 @@ export interface HostRequests extends LaterRequests {
   printerTrays(printer: string): string[]
   /** Opens the printer's own settings window; false where the system has none. */
   printerProps(printer: string): boolean
+  /** Puts a sheet's picture into the temporary folder and answers its path. */
+  keepSheet(png: Uint8Array): string
   /** Never fails, and deletes the sheets' pictures. */
   print(job: PrintJob): Printed
   /** Fails when the printer doesn't take the job; deletes the sheets' pictures. */

@@ -4,6 +4,7 @@ import { copyFile, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promis
 import { join } from 'node:path'
 import { isTemp } from '../addresses'
 import type { Printed, PrintJob, TrayPrintJob } from '../contract'
+import { fileHandlers } from '../files/files'
 import type { Handlers } from '../handlers'
 import { startTool } from '../system/tools'
 import { thisRun, userFolder } from '../this-run'
@@ -97,6 +98,7 @@ export const printHandlers = {
   printers,
   printerTrays,
   printerProps,
+  keepSheet: png => fileHandlers.tempFile('print.png', png),
   print,
   printTray
 } satisfies Partial<Handlers>

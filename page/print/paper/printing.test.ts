@@ -1,8 +1,7 @@
 // From a document to the printer: the real engine, the host's own handlers and a real CUPS queue.
 import assert from 'node:assert/strict'
 import { readdirSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import { after, before, describe, test } from 'node:test'
 import { grayscale } from '@cantoo/pdf-lib'
 import { PERM } from '../../../common/permissions'
@@ -22,8 +21,6 @@ testFolder()
 const temp = userFolder('temp')
 const page = startPage()
 Object.assign(page.bridge, printHandlers, {
-  tempPath: async (name: string) => join(temp, name),
-  writeFile,
   deleteFile: (path: string) => rm(path, { force: true })
 })
 

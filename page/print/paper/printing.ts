@@ -26,7 +26,8 @@ export async function drawSheet(sheet: PrintSheet, look: SheetLook): Promise<Pag
   return sheet.src.engine.call('sheetPixels', ...drawing(sheet, look))
 }
 
-async function writeSheet(sheet: PrintSheet, file: string, look: SheetLook, job?: Job) {
+/** Answers the path of the sheet's picture. */
+async function writeSheet(sheet: PrintSheet, look: SheetLook, job?: Job): Promise<string> {
   const { engine, id, mostDpi = look.dpi } = sheet.src
   const affordable = Math.floor(Math.sqrt(MOST_PIXELS / Math.max(1, sheet.w * sheet.h)))
   const dpi = Math.min(look.dpi, mostDpi, affordable)
@@ -35,8 +36,7 @@ async function writeSheet(sheet: PrintSheet, file: string, look: SheetLook, job?
     () => engine.call('stopWork', id).catch(() => {}),
     () => engine.call('sheetPng', ...drawing(sheet, { ...look, dpi }))
   )
-  await velm.writeFile(file, png)
-  freeBytes(png)
+  return velm.keepSheet(png).finally(() => freeBytes(png))
 }
 
 /** Draws the sheets and hands them to the printer. Fails with a sentence when they don't get there. */
@@ -51,8 +51,7 @@ export async function sendSheets(
   try {
     for (const [i, sheet] of sheets.entries()) {
       job?.step(i, sheets.length)
-      files.push(await velm.tempPath(`print-${i}.png`))
-      await writeSheet(sheet, files[i], output, job)
+      files.push(await writeSheet(sheet, output, job))
     }
     job?.step(sheets.length, sheets.length)
     printed = await (output.tray ? sendToTrays : sendPlainly)(sheets, files, output)
