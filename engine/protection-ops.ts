@@ -1,6 +1,11 @@
 // The operations that protect a document: encryption, redaction and removing hidden information.
 import { decrypt, encrypt, unlockOwner } from './document/protection'
-import { decryptForRecipient, encryptForRecipients, envelopesOf } from './document/recipients'
+import {
+  appendForRecipients,
+  decryptForRecipient,
+  encryptForRecipients,
+  envelopesOf
+} from './document/recipients'
 import { annotTexts } from './redaction/annot-texts'
 import { applyRedactions, redact, redactionPages } from './redaction/redaction'
 import { matchTexts } from './redaction/text-matches'
@@ -12,6 +17,7 @@ export const engineProtectionOps = {
   decrypt,
   unlockOwner,
   encryptForRecipients,
+  appendForRecipients,
   decryptForRecipient,
   envelopesOf,
   applyRedactions,

@@ -4,8 +4,9 @@
 import { dictionary } from '../file/edited-file'
 import { fullSave } from '../file/full-save'
 import { compacted } from '../file/loaded-file'
+import { withDifferences } from '../file/object-diff'
 import { hexString, type PdfValue, stringBytes, toBytes, toText } from '../file/pdf-syntax'
-import { SavedFile } from '../file/saved-file'
+import { openSaved, SavedFile } from '../file/saved-file'
 import { cryptFilterOf, PUBLIC_KEY_FILTER, securityHandler } from '../file/security-handler'
 import type { EngineHost } from '../host'
 
@@ -40,6 +41,21 @@ export function encryptForRecipients(
   return fullSave(plain, {
     encryption: { dict, handler: securityHandler(dict, '()', toText(seed)) }
   })
+}
+
+/**
+ * The encrypted file plus an incremental update with what has changed in its decrypted copy, so that its
+ * signatures stay valid. Decrypting has kept the object numbers.
+ */
+export function appendForRecipients(
+  _host: EngineHost,
+  encrypted: Uint8Array,
+  seed: Uint8Array,
+  changed: Uint8Array
+): Uint8Array {
+  const base = new SavedFile(encrypted, toText(seed))
+  const numbers = Array.from({ length: base.size }, (_, num) => num)
+  return withDifferences(base, openSaved(changed, ''), numbers)
 }
 
 /** The PKCS#7 envelopes of a file; null when it isn't encrypted for certificates after all. */

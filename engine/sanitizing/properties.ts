@@ -1,8 +1,9 @@
 // Removing what a document says about itself: the information dictionary, XMP metadata on any object,
-// and the private data of the programs that made it.
+// the metadata inside images, and the private data of the programs that made it.
 import type { EditedFile } from '../file/edited-file'
 import { isStringToken, type PdfValue, Ref, textOfString, toText } from '../file/pdf-syntax'
 import { changeEveryDict } from './dictionaries'
+import { removePictureMetadata } from './picture-metadata'
 import { cutFromXfa } from './xfa-packets'
 
 /** The XMP property that says the same as each entry of the information dictionary. */
@@ -27,7 +28,7 @@ export function removeProperties(file: EditedFile): number {
     .filter(([, value]) => isText(file.resolve(value)))
     .map(([key]) => key)
   const names = new Set([...stated.filter(key => !UNCOUNTED.includes(key)), ...namesInXmp(file)])
-  let others = stated.length + cutFromXfa(file, 'x:xmpmeta')
+  let others = stated.length + cutFromXfa(file, 'x:xmpmeta') + removePictureMetadata(file)
   // Some files name their page tree, or another object that is needed, as their /Info.
   const isNeeded = ['Kids', 'Pages', 'Parent', 'Length'].some(key => file.dict(info).has(key))
   if (info instanceof Ref && stated.length && !isNeeded) file.set(info.num, new Map())

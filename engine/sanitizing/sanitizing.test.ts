@@ -1,10 +1,12 @@
 // What sanitizing leaves in the saved file, searched in qpdf's plain copy of it.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { zlibSync } from 'fflate'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
+import { writeJpeg } from '../images/jpeg'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { SanitizeOptions } from './sanitizing'
@@ -52,8 +54,48 @@ const XMP = '<x:xmpmeta><dc:creator><rdf:li>SECRET</rdf:li></dc:creator></x:xmpm
 const LAYERS = '/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>'
 const GROUPS = ['<</Type/OCG/Name(SECRET on)>>', '<</Type/OCG/Name(SECRET off)>>']
 
+const component = {
+  id: 1,
+  h: 1,
+  v: 1,
+  quantTable: new Uint16Array(64).fill(8),
+  columns: 1,
+  rows: 1
+}
+const coefficients = Int16Array.from({ length: 64 }, (_, i) => (i < 4 ? -30 : 0))
+const JPEG = toText(
+  writeJpeg({ width: 8, height: 8, components: [{ ...component, coefficients }] })
+)
+/** With Exif data whose thumbnail ends like an image, a comment, and a preview behind its end. */
+const PHOTO = `\xff\xd8\xff\xe1\0\x10Exif\0\0\xff\xd9SECRET${JPEG.slice(2, -2)}\xff\xfe\0\x08SECRET\xff\xd9SECRET`
+
+const withImage = (data: string, filter: string) =>
+  pdfOf({
+    resources: '/XObject<</X 5 0 R>>',
+    content: `q 50 0 0 50 0 0 cm /X Do Q ${text('KEPT')}`,
+    objects: [
+      stream(
+        data,
+        `/Subtype/Image/Width 8/Height 8/BitsPerComponent 8/ColorSpace/DeviceGray/Filter${filter}`
+      )
+    ]
+  })
+
 /** Each file holds "SECRET", which must go, and "KEPT", which must stay. */
 const CASES: [name: string, kind: keyof SanitizeOptions, count: number, file: Uint8Array][] = [
+  ['metadata inside a JPEG', 'meta', 1, withImage(PHOTO, '/DCTDecode')],
+  [
+    'the same under another filter',
+    'meta',
+    1,
+    withImage(toText(zlibSync(toBytes(PHOTO))), '[/FlateDecode/DCTDecode]')
+  ],
+  [
+    'XMP inside JPEG 2000',
+    'meta',
+    1,
+    withImage('\0\0\0\x0cjP  \r\n\x87\n\0\0\0\x0euuidSECRET', '/JPXDecode')
+  ],
   [
     'an information dictionary',
     'meta',

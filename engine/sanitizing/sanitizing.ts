@@ -15,6 +15,7 @@ import { pageNumbers } from '../pages/page-order'
 import type { BookmarkNode } from '../types'
 import { removeScripts } from './actions'
 import { removeEmbeddedFiles } from './embedded-files'
+import { removeMentions } from './mentions'
 import { countLayers, hiddenOnScreen, removeLayers } from './optional-content'
 import { removeProperties } from './properties'
 import { UnseenContent } from './unseen-content'
@@ -33,6 +34,8 @@ export interface SanitizeOptions {
 }
 
 export type HiddenKind = keyof SanitizeOptions
+/** `mentions` is a global expression for words that were redacted. */
+export type Cleaning = Partial<SanitizeOptions> & { mentions?: RegExp }
 export type HiddenCounts = Record<HiddenKind, number>
 
 const noneFound = (): HiddenCounts => ({
@@ -89,9 +92,9 @@ export async function examine(host: EngineHost, id: string, progress?: number) {
 export async function sanitize(
   host: EngineHost,
   id: string,
-  chosen: Partial<SanitizeOptions>,
+  chosen: Cleaning,
   progress?: number
-): Promise<HiddenCounts> {
+): Promise<HiddenCounts & { mentions: number }> {
   const pace = pacer(host, id, progress)
   const counts = noneFound()
   removeAnnotations(host, id, chosen, counts)
@@ -121,10 +124,11 @@ export async function sanitize(
     await pace(pages.length, pages.length)
     counts[kind] += remove(file)
   }
+  const mentions = chosen.mentions ? removeMentions(file, chosen.mentions) : 0
   putChanges(host, id, file)
   if (chosen.meta) compactWithoutInfo(host, id)
   else host.compact(id)
-  return counts
+  return { ...counts, mentions }
 }
 
 /** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */

@@ -8,7 +8,7 @@ import type { EngineHost } from '../host'
 import type { SignatureInfo } from '../types'
 import { checkIdentity } from './identity'
 import { checkIntegrity, fitsFile, type Integrity, signedLength } from './integrity'
-import { Revisions } from './revisions'
+import { type LaterChanges, Revisions } from './revisions'
 import { readSecurityStore, type ValidationData } from './security-store'
 import { CERTIFIED, type SignatureCheck, type Verdict, verdictOn } from './verdict'
 
@@ -24,17 +24,24 @@ const STRAY_BYTES = 3
 
 let checks = 0
 
-/** One verdict for each signature, in the order in which they were made. */
+/** PDFium, which draws the revisions to compare them, cannot open a file encrypted for certificates. */
+const UNCOMPARED: LaterChanges = { changes: ['unreadable'], level: 3 }
+
+/**
+ * One verdict for each signature, in the order in which they were made. For a file that is encrypted for
+ * certificates, `decrypted` is its plain copy.
+ */
 export async function checkSignatures(
   host: EngineHost,
   bytes: Uint8Array,
   password: string,
   trusted: string[],
   /** In PEM. Many signers leave their root out of the signature. */
-  keptCertificates: string[] = []
+  keptCertificates: string[] = [],
+  decrypted?: Uint8Array
 ): Promise<SignatureCheck[]> {
   const id = `checked ${++checks}`
-  host.open(id, bytes, password, 1)
+  host.open(id, decrypted ?? bytes, password, 1)
   try {
     const signatures = distinct(host.signatureFields(id).signatures)
       .map(info => ({ info, length: fitsFile(bytes, info) ? signedLength(info) : 0 }))
@@ -43,6 +50,7 @@ export async function checkSignatures(
     // Most files have one signature at their end, and nothing to compare.
     let revisions: Revisions | undefined
     const changesAfter = (length: number) => {
+      if (decrypted) return UNCOMPARED
       revisions ??= new Revisions(host, host.docPtr(id), bytes, password, ranges)
       return revisions.changesAfter(length, intact)
     }

@@ -1,9 +1,11 @@
 // What the program itself keeps of a document must not tell what was just removed or locked away.
 import type { Doc } from '../core/document/doc'
 import { renewThumbnail } from '../core/files/files'
+import { deleteMailCopies } from '../core/files/mail'
 import { renewRecoveryCopy } from '../core/files/recovery'
 
-/** Renews the document's recovery copy and its picture in the recent list. */
+/** Renews the document's recovery copy and its picture in the recent list, and deletes other copies. */
 export async function renewTraces(doc: Doc): Promise<void> {
-  await Promise.all([renewRecoveryCopy(doc), renewThumbnail(doc)])
+  doc.hasSecretsOnDisk = true
+  await Promise.all([renewRecoveryCopy(doc), renewThumbnail(doc), deleteMailCopies(doc)])
 }

@@ -41,6 +41,8 @@ interface SnapStep {
   after?: number
   /** That of the copy which undoing or redoing the step goes to next. */
   saveMode: SaveMode
+  /** Once it is saved, there is no way back. */
+  isFinal?: boolean
 }
 
 /** An added annotation has no `before`. */
@@ -251,6 +253,17 @@ export abstract class DocChanges {
     this.#dropSnapshot(newest.before)
     if (label) older.label = label
     return true
+  }
+
+  /** Says of the newest step that what it removed must not come back after a save. */
+  makeLastStepFinal(): void {
+    const step = this.undoStack.at(-1)
+    if (step?.type === 'snap') step.isFinal = true
+  }
+
+  /** For a document that was just saved. Later steps go too: they may have cleaned up after that one. */
+  forgetStepsIfFinal(): void {
+    if (this.undoStack.some(step => step.type === 'snap' && step.isFinal)) this.forgetSteps()
   }
 
   /** Nothing that was done so far can be undone or redone any more. */

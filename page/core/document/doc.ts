@@ -110,6 +110,8 @@ export interface CertLock {
   perms: number
   /** It was made here: whoever protects a document stays its owner for as long as it is open. */
   isOwn?: boolean
+  /** The file as it was opened, when that is signed: changes are appended to it. */
+  signedFile?: Uint8Array
 }
 
 /** A form that builds its own pages (XFA), while it is open. */
@@ -180,6 +182,10 @@ export class Doc extends DocChanges {
   /** A password change that the next full save applies. */
   securityPending?: 'encrypt' | 'decrypt'
   certLock?: CertLock
+  /** What `bytes` are under that lock, when they are signed: signatures are about the encrypted file. */
+  sealedBytes?: Uint8Array
+  /** Content was removed or locked away since the last save. */
+  hasSecretsOnDisk?: boolean
   /** `edits` when the recovery copy of this run was written. */
   recoverVer?: number
   lastRestart?: number

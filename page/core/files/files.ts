@@ -7,8 +7,9 @@ import { EngineError, warmEngine } from '../document/engine-client'
 import { endTyping } from '../document/typing'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
+import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
-import { fileHooks, openHooks } from './hooks'
+import { fileHooks, openHooks, sealed } from './hooks'
 import { clearRecovery, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
@@ -144,6 +145,10 @@ async function openHere(
     const tried: string = typed
     try {
       await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, FIRST_PAGES))
+      if (plain.lock && doc.incremental) {
+        doc.sealedBytes = bytes.slice()
+        doc.certLock = { ...plain.lock, signedFile: doc.sealedBytes }
+      }
       return true
     } catch (failure) {
       const code = failure instanceof EngineError && failure.code
@@ -245,6 +250,11 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   }
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
+  if (doc.hasSecretsOnDisk) {
+    doc.hasSecretsOnDisk = false
+    await renewThumbnail(doc).catch(() => {})
+    await offerToDeleteBackup(path)
+  }
   return true
 }
 
@@ -262,9 +272,11 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
   const { edits } = doc
   const bytes = await doc.saveBytes()
   const file = await sealed(doc, bytes)
-  if (app.settings.backupOnSave) await backUp(path)
+  await backUp(path)
   await velm.writeFile(path, file)
   knownFiles.set(doc, await factsOf(path))
+  doc.forgetStepsIfFinal()
+  doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
   doc.setFile(path)
@@ -282,7 +294,7 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
 export async function saveSigned(doc: Doc, bytes: Uint8Array, path: string): Promise<void> {
   await mustBeFree(path, doc)
   await doc.inTurn(async () => {
-    if (app.settings.backupOnSave) await backUp(path)
+    await backUp(path)
     await velm.writeFile(path, bytes)
     knownFiles.set(doc, await factsOf(path))
     await doc.startOver(bytes)
@@ -294,28 +306,12 @@ export async function saveSigned(doc: Doc, bytes: Uint8Array, path: string): Pro
   await addToRecent(doc)
 }
 
-/** A file that only some people may read stays so. */
-async function sealed({ certLock }: Doc, bytes: Uint8Array): Promise<Uint8Array> {
-  return certLock ? fileHooks.lockForCerts(bytes, certLock) : bytes
-}
-
 /** Writes the document as it is now to another file; the document goes on with its own. */
 export async function writeCopy(doc: Doc, path: string): Promise<void> {
   await mustBeFree(path)
   await endTyping()
   const bytes = await doc.inTurn(() => doc.saveBytes())
   await velm.writeFile(path, await sealed(doc, bytes))
-}
-
-/** Keeps what is about to be overwritten beside it. A copy that fails doesn't stop the save. */
-async function backUp(path: string): Promise<void> {
-  try {
-    if (!(await velm.exists(path))) return
-    const copy = `${path.replace(/\.pdf$/i, '')} (backup).pdf`
-    await velm.writeFile(copy, await fileBytes(path))
-  } catch (failure) {
-    console.warn('No backup copy was made.', failure)
-  }
 }
 
 const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>

@@ -14,12 +14,19 @@ export interface FileHooks {
     name: string,
     known?: CertLock
   ): Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
-  lockForCerts(bytes: Uint8Array, lock: CertLock): Promise<Uint8Array>
+  lockForCerts(bytes: Uint8Array, lock: CertLock, incremental: boolean): Promise<Uint8Array>
   /** Asks for the first page's picture before the document's view exists. */
   drawEarly(doc: Doc): unknown
 }
 
 export const fileHooks = {} as FileHooks
+
+/** The document's bytes as they may go to the disk: a file that only some people may read stays so. */
+export async function sealed(doc: Doc, bytes: Uint8Array): Promise<Uint8Array> {
+  if (!doc.certLock) return bytes
+  const appends = doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
+  return fileHooks.lockForCerts(bytes, doc.certLock, appends)
+}
 
 /** Called for each document that has opened, before it shows: the place for its messages. */
 export const openHooks: ((doc: Doc) => void)[] = []

@@ -27,11 +27,24 @@ export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: 
   return answer
 }
 
+const copies = new WeakMap<Doc, string[]>()
+
 /** The document as it is now, under its own name in a folder of its own. */
 async function copyForMail(doc: Doc): Promise<string> {
   const folder = await velm.tempPath('mail')
   await velm.mkdir(folder)
   const file = joinPath(folder, pdfFileName(doc.name))
   await writeCopy(doc, file)
+  copies.set(doc, [...(copies.get(doc) ?? []), file])
   return file
+}
+
+/** They would lie in the temporary folder until the next start. */
+export async function deleteMailCopies(doc: Doc): Promise<void> {
+  await Promise.allSettled(
+    copies
+      .get(doc)
+      ?.splice(0)
+      .map(file => velm.deleteFile(file)) ?? []
+  )
 }

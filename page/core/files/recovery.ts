@@ -10,7 +10,7 @@ import { errorText } from '../errors'
 import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
 import { knownFiles } from './file-facts'
-import { fileHooks } from './hooks'
+import { fileHooks, sealed } from './hooks'
 
 interface RecoveryRecord {
   name: string
@@ -132,8 +132,7 @@ async function writeCopy(doc: Doc): Promise<void> {
   const { edits, bytes } = await doc.inTurn(async () => {
     return { edits: doc.edits, bytes: await bytesWithTyping(doc) }
   })
-  // A file that only some people may read stays so.
-  const copy = doc.certLock ? await fileHooks.lockForCerts(bytes, doc.certLock) : bytes
+  const copy = await sealed(doc, bytes)
   const record: RecoveryRecord = {
     name: doc.name,
     path: doc.path,
@@ -308,6 +307,8 @@ async function reopen(doc: Doc): Promise<void> {
   doc.engine.refused = refused
   doc.undoStack = []
   doc.redoStack = []
+  // Appending to it again would bring back what the document was rewritten to be rid of.
+  if (doc.certLock && !doc.incremental) doc.certLock = { ...doc.certLock, signedFile: undefined }
   try {
     const info = await doc.open(found.bytes, doc.password)
     // Only a document that is open can be restarted.
@@ -316,7 +317,7 @@ async function reopen(doc: Doc): Promise<void> {
       doc.bytes = kept
       doc.dirty = true
       typingRecovered(doc)
-    }
+    } else doc.securityPending = undefined
     doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
     await doc.reload(info)
   } catch (failure) {

@@ -110,7 +110,8 @@ export function commitEdit(): boolean {
 
 async function store({ doc, widget: { field }, typed }: FieldEdit, value: FieldValue) {
   await fillFields(doc, new Map([[field.name, value]]))
-  if (field.type === FIELD.TEXT && !(field.flag & FIELD_FLAGS.PASSWORD))
+  // The settings are not encrypted.
+  if (field.type === FIELD.TEXT && !(field.flag & FIELD_FLAGS.PASSWORD) && !doc.info?.encrypted)
     await rememberAnswer(field.name, String(typed))
 }
 

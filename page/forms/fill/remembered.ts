@@ -28,3 +28,10 @@ export async function rememberAnswer(name: string, text: string): Promise<void> 
   const answers = { ...app.settings.answers, [key]: [text, ...others].slice(0, MOST_ANSWERS) }
   await app.saveSettings({ answers })
 }
+
+export async function forgetAnswers(words: RegExp): Promise<void> {
+  const kept = Object.entries(app.settings.answers ?? {}).map(
+    ([key, answers]) => [key, answers.filter(answer => answer.search(words) < 0)] as const
+  )
+  if (kept.length) await app.saveSettings({ answers: Object.fromEntries(kept) })
+}

@@ -2,7 +2,7 @@
 import type { DocExtras, ExtrasChange } from '../../../engine/document/extras'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { folderOf, safeName } from '../../core/files/results'
+import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
 import { joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 
@@ -49,7 +49,7 @@ export async function saveXmp(doc: Doc): Promise<void> {
   })
   if (!path) return
   await velm.writeFile(path, new TextEncoder().encode(xmp))
-  app.toast('Saved the XMP record.', 'ok')
+  app.toast(`Saved the XMP record.${unprotectedNote(doc)}`, 'ok')
 }
 
 /** One undo step that no page shows. */

@@ -3,6 +3,7 @@ import type { BookmarkNode, Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { box } from '../../core/document/text-geometry'
+import { unprotectedNote } from '../../core/files/results'
 import { basename, fileBytes, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { showPane } from '../../viewer/panes/pane-header'
@@ -56,7 +57,7 @@ export async function saveBookmarksAsText(doc: Doc): Promise<void> {
   if (!path) return
   await velm.writeFile(path, new TextEncoder().encode(bookmarksToText(tree)))
   const show = { label: 'Show', run: () => velm.showInFolder(path) }
-  app.toast(`Saved the bookmarks as ${basename(path)}.`, 'ok', show)
+  app.toast(`Saved the bookmarks as ${basename(path)}.${unprotectedNote(doc)}`, 'ok', show)
 }
 
 export async function bookmarksFromTextFile(doc: Doc): Promise<void> {

@@ -19,7 +19,12 @@ export const openForMe: FileHooks['openForMe'] = async (...args) =>
 /** The PDF encrypted for the lock's recipients. */
 export function lockForCerts(
   bytes: Uint8Array,
-  { seed, envelopes }: CertLock
+  { seed, envelopes, signedFile }: CertLock,
+  incremental: boolean
 ): Promise<Uint8Array> {
-  return withEngine(engine => engine.call('encryptForRecipients', bytes, seed, envelopes))
+  return withEngine(engine =>
+    signedFile && incremental
+      ? engine.call('appendForRecipients', signedFile, seed, bytes)
+      : engine.call('encryptForRecipients', bytes, seed, envelopes)
+  )
 }

@@ -1,7 +1,7 @@
 // Choosing for whom a document is encrypted when it is saved, and ending that.
 import { app } from '../../core/app'
 import type { CertLock, Doc } from '../../core/document/doc'
-import { securityHooks } from '../../core/document/permissions'
+import { mayBreakSignatures, securityHooks } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { saveDoc } from '../../core/files/files'
 import { plural } from '../../core/util'
@@ -26,7 +26,7 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
   const people = await app.dialog<Recipient[]>('cert-encrypt')
   if (!people?.length || !(await doc.guard())) return
   const { newLock } = await import('./envelopes')
-  await setLock(doc, { ...newLock(people), isOwn: true })
+  await setLock(doc, 'Encrypt for people', { ...newLock(people), isOwn: true })
   await renewTraces(doc)
   app.toast(
     `The file will be encrypted for ${plural(people.length, 'person', 'people')} when you save it. Only they can open the saved file.`,
@@ -37,7 +37,8 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
 
 export async function stopEncrypting(doc: Doc): Promise<void> {
   mustHaveAllRights(doc)
-  await setLock(doc, undefined)
+  if (doc.certLock?.signedFile && !(await mayBreakSignatures(doc))) return
+  await setLock(doc, 'Stop encrypting for people', undefined)
   app.toast('The file will be saved without encryption.', 'ok')
 }
 
@@ -49,11 +50,16 @@ function mustHaveAllRights({ certLock, info, name }: Doc): void {
     )
 }
 
-function setLock(doc: Doc, lock: CertLock | undefined): Promise<void> {
-  return doc.inTurn(async () => {
-    doc.certLock = lock
+/** An undo step, or Undo would pass it by and could bring a password back under the lock. */
+function setLock(doc: Doc, label: string, lock: CertLock | undefined): Promise<void> {
+  const put = (certLock: CertLock | undefined) => async () => {
+    doc.certLock = certLock
     await doc.refreshInfo()
-    doc.dirty = true
+  }
+  return doc.inTurn(async () => {
+    const [undo, redo] = [put(doc.certLock), put(lock)]
+    await redo()
+    doc.pushUndo({ type: 'op', label, undo, redo })
     doc.touch()
   })
 }

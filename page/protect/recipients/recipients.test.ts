@@ -2,19 +2,28 @@
 import assert from 'node:assert/strict'
 import { createCipheriv, createHash } from 'node:crypto'
 import { after, describe, test } from 'node:test'
-import { fromLatin1, toLatin1 } from '../../../common/crypto/bytes'
+import { concat, fromLatin1, toHex, toLatin1 } from '../../../common/crypto/bytes'
+import { buildSignedData } from '../../../common/crypto/cms-writer'
+import { digest } from '../../../common/crypto/keys'
 import { certPem } from '../../../common/crypto/x509'
+import { OPS } from '../../../engine/ops'
+import { openHost } from '../../../engine/testing'
 import { type Holder, PASSWORD, startAuthority } from '../../../tests/authority'
 import { needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { idOf, signBytes } from '../../../tests/signing'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { addPassword, removeSecurity } from '../passwords/security'
+import { openSignedVersion } from '../signatures/signed-versions'
+import { verifyAll } from '../signatures/verify'
 import { answering, host, openFile, recoveryCopy, savedFile } from '../testing'
 import { isCertLocked } from './cert-lock'
 import { encryptForPeople, stopEncrypting } from './encrypting'
+import { newLock } from './envelopes'
 import { FULL_RIGHTS, permsOf } from './rights'
 
 const READER = permsOf({ print: true, change: false, copy: true, comment: false })
@@ -91,6 +100,63 @@ describe('encryption for certificates', needs('openssl'), async () => {
     assert.deepEqual(owned.certLock!.seed, original.certLock!.seed)
     await stopEncrypting(owned)
     assert.match(toLatin1(await savedFile(owned)), /SECRET/)
+  })
+
+  test('encrypting is undone in its turn', async () => {
+    const doc = await encrypted()
+    await doc.undo()
+    assert.equal(isCertLocked(await savedFile(doc)), false)
+    await doc.redo()
+    assert.equal(isCertLocked(await savedFile(doc)), true)
+  })
+
+  /** As other programs make it: the signature is over the encrypted bytes. */
+  async function signedUnderLock(perms: number): Promise<Uint8Array> {
+    const engine = await openHost()
+    const signed = await signBytes(engine, await makePdf([{ text: ['Hello'] }]), idOf(ann))
+    const { seed, envelopes } = newLock([{ cert: bob.cert, perms }])
+    const file = Buffer.from(OPS.encryptForRecipients(engine, signed, seed, envelopes))
+    const text = toLatin1(file)
+    const contents = /<[0-9A-F]{4000,}>/i.exec(text)!
+    const [start, end] = [contents.index, contents.index + contents[0].length]
+    const range = /(?<=\/ByteRange\s*\[)[^\]]*/.exec(text)!
+    file.write(`0 ${start} ${end} ${file.length - end}`.padEnd(range[0].length), range.index)
+    const hash = await digest('SHA-256', concat(file.subarray(0, start), file.subarray(end)))
+    const value = toHex(await buildSignedData(idOf(ann), hash, new Date()))
+    file.write(value.padEnd(end - start - 2, '0'), start + 1)
+    return new Uint8Array(file)
+  }
+
+  test('signatures over the encrypted file are checked, and outlive saving', async () => {
+    const file = await signedUnderLock(FULL_RIGHTS)
+    keep([bob])
+    await app.saveSettings({ trusted: [ann.cert.fingerprint] })
+    answering(PASSWORD)
+    const doc = (await openFile(file))!
+    assert.equal((await verifyAll(doc))[0].title, 'Signature is valid')
+    assert.deepEqual(await savedFile(doc), file)
+
+    const lines = [{ text: 'SECRET', x: 9, y: 700 }]
+    const write = () =>
+      doc.engine.call('addText', doc.id, 0, { lines, font: 'Helvetica', size: 9, color: '#000000' })
+    await doc.change('Add text', write)
+    const saved = await savedFile(doc)
+    assert.deepEqual(saved.subarray(0, file.length), file)
+    assert.doesNotMatch(toLatin1(saved), /SECRET/)
+    const asked = answering(PASSWORD, false)
+    const again = (await openFile(saved))!
+    assert.match(await textIn(again), /Hello\s+SECRET/)
+    assert.equal((await verifyAll(again))[0].title, 'Document changed after signing')
+    await stopEncrypting(again)
+    assert.deepEqual([asked[1], !!again.certLock], ['Break signatures?', true])
+  })
+
+  test('the version that was signed is no way out of limited rights', async () => {
+    keep([bob])
+    answering(PASSWORD, PASSWORD)
+    const doc = (await openFile(await signedUnderLock(READER)))!
+    const version = (await openSignedVersion(doc, 0))!
+    assert.deepEqual([!!version.certLock, allows(version.info, 'modify')], [true, false])
   })
 
   test('anybody else is told so, and cancelling says nothing more', async () => {

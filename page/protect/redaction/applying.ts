@@ -7,8 +7,10 @@ import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { type Job, runJob } from '../../core/job'
 import { fromE, plural } from '../../core/util'
+import { forgetAnswers } from '../../forms/fill/remembered'
 import { clearSearch } from '../../viewer/search/search'
 import { renewTraces } from '../traces'
+import { markedWords } from './marked-words'
 
 export interface Mark {
   page: number
@@ -69,18 +71,18 @@ export async function applyRedactions(doc: Doc): Promise<void> {
     '\n\nAfter you save, this cannot be undone.'
   if (!(await mayRedact(doc, question))) return
   await runJob('Removing marked content', job => applyChosen(doc, marks, [], null, job))
-  await offerCleaning(doc, 'Redacted. Save the file to keep the change.')
+  await offerCleaning(doc, marks, 'Redacted. Save the file to keep the change.')
 }
 
 /** Shows the notice unless the user goes on to clean up. */
-export async function offerCleaning(doc: Doc, notice: string): Promise<void> {
+export async function offerCleaning(doc: Doc, applied: Mark[], notice: string): Promise<void> {
   const cleans = await app.confirm(
     'Also clean hidden information?',
     'The visible content is gone. Do you also want to remove hidden information such as document properties, attachments and scripts that might mention it?',
     'Clean up…',
     'Not now'
   )
-  if (cleans) await app.dialog('sanitize', { doc })
+  if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
   else app.toast(notice, 'ok')
 }
 
@@ -108,10 +110,13 @@ export async function applyChosen(
     await engineJob(doc, job, 'redact', id, pagesOf(chosen))
     if (look?.reason.trim()) await writeReason(doc, chosen, look)
   })
+  doc.makeLastStepFinal()
   doc.sel = null
   // Its results quote the text.
   clearSearch(doc)
   await renewTraces(doc)
+  const words = markedWords(chosen)
+  if (words) await forgetAnswers(words)
   return chosen.length
 }
 

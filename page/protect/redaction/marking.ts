@@ -12,6 +12,7 @@ import { fromE, parseRanges, plural } from '../../core/util'
 import { rangeOnPage } from '../../viewer/tools/text-selection'
 import { applyRedactions, BLACK, fillOf, piecesOf } from './applying'
 import type { FindResult } from './finding'
+import { WHOLE_PAGE } from './marked-words'
 
 type RecordsOf = (page: number) => NewComment[] | Promise<NewComment[]>
 
@@ -111,7 +112,7 @@ export async function markWholePages(doc: Doc): Promise<void> {
   if (!pages.length) throw new Refusal('Those are not pages in this document.')
   const marksOf = (page: number) => {
     const { w, h } = doc.pages[page]!
-    return [markOf([{ x: 0, y: 0, w, h }], 'Whole page')]
+    return [markOf([{ x: 0, y: 0, w, h }], WHOLE_PAGE)]
   }
   await runJob('Marking', job => addAll(doc, 'Mark pages for redaction', pages, marksOf, job))
   toastMarked(doc, `Marked ${plural(pages.length, 'page')}.`)

@@ -4,14 +4,18 @@ import { PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { type WordOptions, wordsPattern } from '../../core/document/search-pattern'
+import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
 import { runSearch } from '../../viewer/search/search'
-import { answering, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
+import { sanitize } from '../sanitizing/sanitize'
+import { answering, host, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
 import { applyChosen, applyRedactions, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
+import { markedWords } from './marked-words'
 import {
   markFound,
   markWholePages,
@@ -200,3 +204,59 @@ for (const [fill, ink] of [
       [fill, ink]
     )
   })
+
+test('once it is saved, no undo step, backup, mail copy or remembered answer has the word', async t => {
+  await app.saveSettings({ backupOnSave: true, answers: { name: ['Mr Zanzibar', 'Ann'] } })
+  t.after(() => app.saveSettings({ backupOnSave: false }))
+  Object.assign(host.bridge, { tempPath: async () => '/temp', email: async () => ({ via: '' }) })
+  const doc = await opened([{ text: ['Dear Zanzibar'] }])
+  const others = [...host.files.keys()]
+  await markWords(doc, 'Zanzibar')
+  await emailDoc(doc)
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  await doc.undo()
+  await savedFile(doc)
+  assert.equal(doc.canRedo, true, 'a redaction that was undone is not final')
+  await doc.undo()
+  await markWords(doc, 'Zanzibar')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const asked = answering(true)
+  await savedFile(doc)
+  assert.equal(doc.canUndo, false)
+  assert.deepEqual([...host.files.keys()], others)
+  assert.deepEqual(app.settings.answers, { name: ['Ann'] })
+  await savedFile(doc)
+  assert.deepEqual(asked, ['Delete the backup copy?'])
+})
+
+test('cleaning up finds the word where no page shows it', needs('qpdf'), async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/PageLabels<</Nums[0<</P(ZANZIBAR-)>>]>>/StructTreeRoot<</K<</S/Figure/Alt 7 0 R/T(Zanzibar)>>>>>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Annots[8 0 R 9 0 R]>>',
+      stream('BT /F 12 Tf 9 99 Td (Zanzibar) Tj ET'),
+      '<</First 6 0 R/Last 6 0 R/Count 1>>',
+      '<</Title(About Zanzibar today)/Parent 5 0 R/Dest[3 0 R/Fit]>>',
+      '(A photo of Zanzibar)',
+      '<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(mailto:mr%20zanzibar@example.com)>>>>',
+      '<</Subtype/Widget/FT/Tx/T(a)/TU(Ask Zanzibar)/Rect[0 0 9 9]>>'
+    ])
+  ))!
+  await markWords(doc, 'Zanzibar')
+  app.dialog = async <Result>(name: string, { redacted }: Record<string, unknown> = {}) => {
+    if (name === 'sanitize') await sanitize(doc, { mentions: redacted as RegExp }, job)
+    return true as Result
+  }
+  await applyRedactions(doc)
+  const plain = judge('qpdf', '--qdf', await savedFile(doc), '-')
+  assert.doesNotMatch(plain, /zanzibar/i)
+  assert.match(plain, /About \[redacted\] today/)
+})
+
+test('what counts as a mention of the marked texts', () => {
+  const texts = ['Ann', 'Ann Lee', 'Zanzibar', '李明', 'it', 'Whole page']
+  const words = markedWords(texts.map(contents => ({ annot: { contents } })))!
+  const text = 'Ann Lee, ann, Annex, MrZanzibar, 请李明先生, it, whole page'
+  assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page')
+})

@@ -64,6 +64,7 @@ export function ReviewDialog({ doc, close }: DialogProps & { doc: Doc }) {
       close()
       await offerCleaning(
         doc,
+        ticked,
         `Redacted ${plural(count, 'area')}. Save the file to keep the change.`
       )
     }, 'Vellumora could not apply the redactions.')

@@ -64,11 +64,14 @@ const ticked = (kinds: readonly HiddenKind[]): Partial<SanitizeOptions> =>
 interface SanitizeDialogProps extends DialogProps {
   doc: Doc
   form?: keyof typeof FORMS
+  /** Finds the text that was just redacted. */
+  redacted?: RegExp
 }
 
-export function SanitizeDialog({ doc, form = 'sanitize', close }: SanitizeDialogProps) {
+export function SanitizeDialog({ doc, form = 'sanitize', redacted, close }: SanitizeDialogProps) {
   const { title, icon, first } = FORMS[form]
   const [options, setOptions] = useState(ticked(first))
+  const [mentions, setMentions] = useState(redacted)
   const [report, setReport] = useState<ExamineReport | null>(null)
   const [hasMarks, setHasMarks] = useState(false)
   const [cleaning, setCleaning] = useState(false)
@@ -94,7 +97,9 @@ export function SanitizeDialog({ doc, form = 'sanitize', close }: SanitizeDialog
   const remove = async () => {
     setCleaning(true)
     await attempt(async () => {
-      const removed = await runJob('Cleaning up', job => sanitize(doc, options, job))
+      const removed = await runJob('Cleaning up', job =>
+        sanitize(doc, { ...options, mentions }, job)
+      )
       close()
       if (!removed.length) return app.toast('Nothing needed removing.')
       app.toast(`Removed ${removed.join(', ')}. Save the file to keep the change.`, 'ok')
@@ -108,7 +113,7 @@ export function SanitizeDialog({ doc, form = 'sanitize', close }: SanitizeDialog
       icon={icon}
       ok={cleaning ? 'Cleaning…' : 'Remove'}
       danger
-      disabled={cleaning || isWaiting || !Object.values(options).includes(true)}
+      disabled={cleaning || isWaiting || !(mentions || Object.values(options).includes(true))}
       onOk={remove}
       onClose={close}
     >
@@ -126,6 +131,16 @@ export function SanitizeDialog({ doc, form = 'sanitize', close }: SanitizeDialog
         </Hint>
       )}
       <ul class="hidden-kinds">
+        {redacted && (
+          <li>
+            <CheckBox
+              label="Other mentions of the redacted text"
+              value={!!mentions}
+              onChange={on => setMentions(on ? redacted : undefined)}
+            />
+            <small>In bookmarks, tags, tooltips, comments, link addresses and page labels.</small>
+          </li>
+        )}
         {ROWS.map(([kind, label, note]) => (
           <li key={kind}>
             <CheckBox

@@ -1,9 +1,5 @@
 // Finding out what a document holds besides its pages, and removing it.
-import type {
-  HiddenCounts,
-  HiddenKind,
-  SanitizeOptions
-} from '../../../engine/sanitizing/sanitizing'
+import type { Cleaning, HiddenCounts } from '../../../engine/sanitizing/sanitizing'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
@@ -19,7 +15,7 @@ export interface ExamineReport extends HiddenCounts {
 }
 
 /** How a notice speaks of what was removed, in this order. */
-const PHRASES: [HiddenKind, (count: number) => string][] = [
+const PHRASES: [keyof Cleaning, (count: number) => string][] = [
   ['comments', count => plural(count, 'comment')],
   ['links', count => plural(count, 'link')],
   ['attachments', count => plural(count, 'attached file')],
@@ -28,15 +24,12 @@ const PHRASES: [HiddenKind, (count: number) => string][] = [
   ['hiddenText', count => `${plural(count, 'piece')} of invisible text`],
   ['meta', () => 'document properties and metadata'],
   ['scripts', count => `${plural(count, 'script')} and automatic actions`],
-  ['layers', () => 'layer settings']
+  ['layers', () => 'layer settings'],
+  ['mentions', count => `${plural(count, 'other mention')} of the redacted text`]
 ]
 
 /** Removes the chosen kinds as one undo step, and answers phrases for those that were there. */
-export async function sanitize(
-  doc: Doc,
-  options: Partial<SanitizeOptions>,
-  job: Job
-): Promise<string[]> {
+export async function sanitize(doc: Doc, options: Cleaning, job: Job): Promise<string[]> {
   mustAllow(doc, 'modify')
   if (doc.incremental && !(await mayBreakSignatures(doc))) throw cancelled()
   const counts = await doc.change('Remove hidden information', async () => {

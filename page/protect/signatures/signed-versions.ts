@@ -1,12 +1,14 @@
 // Earlier revisions of a signed file: opening one as it was signed, and going back behind the last signature.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
 import { stripExt } from '../../core/util'
 import { verifyAll } from './verify'
 
 /** The file as far as a signature covers it. Signatures count in the order of `verifyAll`. */
 export async function signedVersion(doc: Doc, index: number): Promise<Uint8Array> {
-  const { bytes } = doc
+  const bytes = doc.sealedBytes ?? doc.bytes
   const range = (await verifyAll(doc))[index]?.byteRange
   if (!range || !bytes) throw new Error('That signature is not in the file.')
   return bytes.slice(0, range[2] + range[3])
@@ -32,6 +34,9 @@ export async function compareWithSigned(doc: Doc, index: number): Promise<void> 
 
 /** True when the signature that was made last is off. The file on disk changes with the next save. */
 export async function removeLastSignature(doc: Doc): Promise<boolean> {
+  mustAllow(doc, 'fill')
+  if (doc.sealedBytes)
+    throw new Refusal('A signature cannot be taken off a file that is encrypted for people.')
   const { bytes } = doc
   const checks = await verifyAll(doc)
   const last = checks.at(-1)

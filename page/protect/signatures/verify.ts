@@ -10,7 +10,8 @@ export type { SignatureCheck }
 const latest = new WeakMap<Uint8Array, { trusted: string; checks: Promise<SignatureCheck[]> }>()
 
 /** One verdict for each signature, in the order in which they were made. */
-export async function verifyAll({ bytes, password, info }: Doc): Promise<SignatureCheck[]> {
+export async function verifyAll(doc: Doc): Promise<SignatureCheck[]> {
+  const { bytes, sealedBytes, password, info } = doc
   if (!info?.signatureCount || !bytes) return []
   const { trusted, trustedCertificates } = app.settings
   const key = [...trusted, trustedCertificates.length].join()
@@ -18,7 +19,14 @@ export async function verifyAll({ bytes, password, info }: Doc): Promise<Signatu
   if (known?.trusted === key) return known.checks
   // In an engine of its own: the document's goes on drawing, and a forged file can't take it down.
   const checks = withEngine(engine =>
-    engine.call('checkSignatures', bytes, password, trusted, trustedCertificates)
+    engine.call(
+      'checkSignatures',
+      sealedBytes ?? bytes,
+      password,
+      trusted,
+      trustedCertificates,
+      sealedBytes && bytes
+    )
   )
   latest.set(bytes, { trusted: key, checks })
   checks.catch(() => latest.delete(bytes))
