@@ -102,8 +102,12 @@ export function mailMerge(
 ): Promise<void> {
   return withEngine(async engine => {
     const { certLock } = doc
+    const isIncremental = doc.incremental && !merge.flatten
     for await (const { name, bytes } of filledCopies(engine, doc, merge, job))
-      await take({ name, bytes: certLock ? await fileHooks.lockForCerts(bytes, certLock) : bytes })
+      await take({
+        name,
+        bytes: certLock ? await fileHooks.lockForCerts(bytes, certLock, isIncremental) : bytes
+      })
   })
 }
 

@@ -2,13 +2,16 @@
 // ("confi-dential") or belong to it ("Smith-Jones"), and only searching both ways misses neither.
 import type { PageText } from '../../../engine/types'
 import { UNSPACED } from '../../core/document/search-pattern'
-import { isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
+import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
 export interface Reading {
   text: string
   /** For each UTF-16 unit of the text, the index of the page's character that it comes from. */
   origins: number[]
 }
+
+/** The origin of a line break that the page's text doesn't have. */
+const LINE_BREAK = -1
 
 /** The whole of a line's end: blanks and the pair of line-break characters. */
 const LINE_END = '[ \\t]*[\\r\\n][\\r\\n \\t]*'
@@ -54,24 +57,54 @@ function replaced(reading: Reading, pattern: RegExp, by: (found: string) => stri
   return { text, origins }
 }
 
+/**
+ * The indices of the characters of the lines that run down the screen, last line first. PDFium sorts such
+ * lines from left to right, which on a page that is turned clockwise is against the way they are read.
+ */
+function turnedOrder(page: PageText): number[] {
+  const lines: number[][] = [[]]
+  for (const [i, char] of page.chars.entries()) {
+    if (char !== '\n') lines.at(-1)!.push(i)
+    if (char === '\n' || isLineEndHyphen(page, i)) lines.push([])
+  }
+  const runsDown = (line: number[]) => {
+    const [first, last] = [box(page, line[0]!), box(page, line.at(-1)!)]
+    return last.y - first.y > Math.abs(last.x - first.x) + first.h / 2
+  }
+  const turned = lines.filter(line => line.length && runsDown(line)).reverse()
+  return turned.length > 1 ? turned.flatMap(line => [...line, LINE_BREAK]) : []
+}
+
 /** The different readings of a page; just one where no line ends inside a word. */
 export function readingsOf(page: PageText): Reading[] {
   const chars = page.chars.map((char, i) => (isLineEndHyphen(page, i) ? SOFT_HYPHEN : char))
-  const origins = chars.flatMap((char, i) => Array<number>(char.length).fill(i))
-  const whole = replaced({ text: chars.join(''), origins }, PRESENTATION_FORMS, plainForm)
-  const readings = ['-', '']
-    .map(hyphen => replaced(whole, HYPHENATION, () => hyphen))
+  const inOrder = (order: number[]): Reading => ({
+    text: order.map(i => chars[i] ?? '\n').join(''),
+    origins: order.flatMap(i => Array<number>(chars[i]?.length ?? 1).fill(i))
+  })
+  const readings = [[...chars.keys()], turnedOrder(page)]
+    .map(order => replaced(inOrder(order), PRESENTATION_FORMS, plainForm))
+    .flatMap(whole => ['-', ''].map(hyphen => replaced(whole, HYPHENATION, () => hyphen)))
     .flatMap(reading => [reading, replaced(reading, BREAK_IN_WORD, () => '')])
     .map(reading => replaced(reading, new RegExp(LINE_END, 'g'), () => '\n'))
   return [...new Map(readings.map(reading => [reading.text, reading])).values()]
 }
 
+/** One range for each stretch in which the indices rise. */
+function rangesOf(origins: number[]): TextRange[] {
+  const ranges: TextRange[] = []
+  for (const origin of origins.filter(origin => origin !== LINE_BREAK)) {
+    const last = ranges.at(-1)
+    if (last && origin >= last[0]) last[1] = origin + 1
+    else ranges.push([origin, origin + 1])
+  }
+  return ranges
+}
+
 /** The page's characters that the matches of each reading cover, in order, with overlaps joined. */
 export function matchedRanges(readings: Reading[], matches: TextRange[][]): TextRange[] {
   const ranges = readings
-    .flatMap(({ origins }, i) =>
-      matches[i]!.map(([start, end]): TextRange => [origins[start]!, origins[end - 1]! + 1])
-    )
+    .flatMap(({ origins }, i) => matches[i]!.flatMap(match => rangesOf(origins.slice(...match))))
     .sort((a, b) => a[0] - b[0])
   const joined: TextRange[] = []
   for (const range of ranges) {

@@ -260,3 +260,12 @@ test('what counts as a mention of the marked texts', () => {
   const text = 'Ann Lee, ann, Annex, MrZanzibar, 请李明先生, it, whole page'
   assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page')
 })
+
+test('words that span lines are found however the page is turned', needs('pdftotext'), async () => {
+  const text = ['to Ann', 'Lee of Zanzi-', 'bar today']
+  const doc = await opened([0, 90, 180, 270].map(rotate => ({ text, rotate })))
+  await markWords(doc, 'Ann Lee\nZanzibar')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const left = judge('pdftotext', '-raw', await savedFile(doc), '-').match(/\w+/g)!
+  assert.equal(left.join(' '), Array(4).fill('to of today').join(' '))
+})
