@@ -13,7 +13,7 @@ import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
-import { hull, type Polygon, rectangle, type Spot } from '../polygons'
+import { hull, isInside, type Polygon, rectangle, type Spot } from '../polygons'
 import { type RedactedPage, verifyRedaction } from './read-back'
 import { removeCovered } from './redact-annots'
 import { removeAlternateText, removePrivateData, removeXfa, withoutComments } from './redact-traces'
@@ -104,7 +104,11 @@ function redactPage(
   const page = file.dict(ref)
   const marks = marksOf(file, page)
   const boxes = marks.map((mark, i) => ({ areas: areasOf(file, mark), color: colors[i] }))
-  const areas = boxes.flatMap(box => box.areas)
+  const areas = withCroppedAway(
+    file,
+    page,
+    boxes.flatMap(box => box.areas)
+  )
   const { left, tags, drawings } = removeCovered(file, page, areas, turns)
   for (const tag of tags) redactor.noteTag(tag, 0)
   const resources = new ContentResources(file, file.dict(file.inherited(page, 'Resources')))
@@ -129,6 +133,22 @@ function redactPage(
   for (const key of ['Thumb', 'PieceInfo', 'Metadata']) changed.delete(key)
   file.set(ref.num, changed)
   return areas
+}
+
+/** The longest side that a page may have (ISO 32000-1, C.2). */
+const PAGE_LIMIT = 14_400
+
+/** Whoever covers all of a page also means what its crop box hides, where no mark can be drawn. */
+function withCroppedAway(file: EditedFile, page: PdfDict, areas: Polygon[]): Polygon[] {
+  const media = file.inherited(page, 'MediaBox')
+  const [sheet, crop] = [media, file.inherited(page, 'CropBox') ?? media].map(box => file.box(box))
+  const [left, bottom] = [Math.max(sheet.left, crop.left), Math.max(sheet.bottom, crop.bottom)]
+  const [right, top] = [Math.min(sheet.right, crop.right), Math.min(sheet.top, crop.top)]
+  if (right <= left || top <= bottom) return areas
+  const grown = (by: number) =>
+    rectangle({ left: left - by, bottom: bottom - by, right: right + by, top: top + by })
+  const isWhole = areas.some(area => grown(-1).every(corner => isInside(area, corner)))
+  return isWhole ? [hull(grown(PAGE_LIMIT))] : areas
 }
 
 /** The areas of a Redact annotation: its QuadPoints, or else its Rect. */

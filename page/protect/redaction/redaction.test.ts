@@ -232,15 +232,15 @@ test('once it is saved, no undo step, backup, mail copy or remembered answer has
 test('cleaning up finds the word where no page shows it', needs('qpdf'), async () => {
   const doc = (await openFile(
     fileOf([
-      '<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/PageLabels<</Nums[0<</P(ZANZIBAR-)>>]>>/StructTreeRoot<</K<</S/Figure/Alt 7 0 R/T(Zanzibar)>>>>>>',
+      '<</Type/Catalog/Pages 2 0 R/Outlines 5 0 R/Names<</Dests<</Names[(a)[3 0 R/Fit](zanzibar-1)<</D[3 0 R/FitB]>>]>>>>/PageLabels<</Nums[0<</P(ZANZIBAR-)>>]>>/StructTreeRoot<</K<</S/Figure/Alt 7 0 R/T(Zanzibar)>>>>>>',
       '<</Type/Pages/Count 1/Kids[3 0 R]>>',
       '<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R/Annots[8 0 R 9 0 R]>>',
       stream('BT /F 12 Tf 9 99 Td (Zanzibar) Tj ET'),
       '<</First 6 0 R/Last 6 0 R/Count 1>>',
-      '<</Title(About Zanzibar today)/Parent 5 0 R/Dest[3 0 R/Fit]>>',
+      '<</Title(About Zanzibar today)/Parent 5 0 R/Dest(zanzibar-1)>>',
       '(A photo of Zanzibar)',
       '<</Subtype/Link/Rect[0 0 9 9]/A<</S/URI/URI(mailto:mr%20zanzibar@example.com)>>>>',
-      '<</Subtype/Widget/FT/Tx/T(a)/TU(Ask Zanzibar)/Rect[0 0 9 9]>>'
+      '<</Subtype/Widget/FT/Tx/T(a)/TU(Ask Zanzibar)/V(Zanzibar)/Rect[0 0 0 0]>>'
     ])
   ))!
   await markWords(doc, 'Zanzibar')
@@ -251,6 +251,7 @@ test('cleaning up finds the word where no page shows it', needs('qpdf'), async (
   await applyRedactions(doc)
   const plain = judge('qpdf', '--qdf', await savedFile(doc), '-')
   assert.doesNotMatch(plain, /zanzibar/i)
+  assert.match(plain, /\/Dest \[\s+\d+ 0 R\s+\/FitB/)
   assert.match(plain, /About \[redacted\] today/)
 })
 
@@ -268,4 +269,13 @@ test('words that span lines are found however the page is turned', needs('pdftot
   await applyChosen(doc, await redactionMarks(doc), [], null, job)
   const left = judge('pdftotext', '-raw', await savedFile(doc), '-').match(/\w+/g)!
   assert.equal(left.join(' '), Array(4).fill('to of today').join(' '))
+})
+
+test('redacting a whole page removes what its crop box hides', needs('qpdf'), async () => {
+  const page: TestPage = { text: ['Zanzibar'], crop: [20, 30, 400, 300], rotate: 90 }
+  const doc = await opened([page])
+  answering('1')
+  await markWholePages(doc)
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  assert.doesNotMatch(judge('qpdf', '--qdf', await savedFile(doc), '-'), /Zanzibar|5a616e7a/i)
 })
