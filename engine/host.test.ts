@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
+import { fileOf } from '../tests/raw-pdf'
 import { encrypt } from './document/protection'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
@@ -183,4 +184,21 @@ test('a document without details says so', async () => {
     trapped: 0,
     custom: {}
   })
+})
+
+test('mending a page tree that leads in a circle leaves the engine sound', async () => {
+  const looped = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>',
+    '<</Type/Pages/Count 1/Kids[5 0 R]>>',
+    '<</Type/Pages/Count 1/Kids[4 0 R]>>'
+  ])
+  const own = await openHost()
+  const exports = own.m.pdfium.wasmExports as unknown as Record<string, () => number>
+  const stackPointer = exports.emscripten_stack_get_current
+  const before = stackPointer()
+  assert.equal(own.open('doc', looped).pageCount, 1)
+  // A call that is broken off inside PDFium leaves its frames on the small stack for good.
+  assert.equal(stackPointer(), before)
 })

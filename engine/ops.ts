@@ -46,6 +46,7 @@ const READING: (keyof typeof ALL)[] = [
   'annotBitmaps',
   'encodePage',
   'inkPlates',
+  'workingFile',
   'sheetPixels',
   'sheetPng',
   'pageText',

@@ -4,8 +4,7 @@ import { unit } from '../../common/icc/curves'
 import { storedAs } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
 import type { Content, WalkState } from '../content/content-walker'
-import { inlineImage } from '../content/inline-images'
-import { hexString, type PdfDict, toText, writeValue } from '../file/pdf-syntax'
+import { hexInlineOperation, inlineImage, inlineOperation } from '../content/inline-images'
 import type { EngineHost } from '../host'
 import type { SpaceConverter } from './color-spaces'
 import type { Image } from './image-samples'
@@ -74,13 +73,6 @@ export function convertInlineImage(
   const made = convertSmallImage(host, spaces, conversion, image)
   if (!made) return false
   if (made.data === image.data) return inlineOperation(made.value, scanner.inlineImage.data)
-  // In hexadecimal digits no "EI" can end the data early.
   const data = zlibSync(made.data)
-  const value = storedAs(made.value, data).set('Filter', ['/ASCIIHexDecode', '/FlateDecode'])
-  return inlineOperation(value, hexString(toText(data)).slice(1))
-}
-
-function inlineOperation(dict: PdfDict, data: string): string {
-  for (const key of ['Type', 'Subtype', 'Length', 'L']) dict.delete(key)
-  return `BI ${writeValue(dict).slice(2, -2)} ID\n${data}\nEI`
+  return hexInlineOperation(storedAs(made.value, data).set('Filter', ['/FlateDecode']), data)
 }

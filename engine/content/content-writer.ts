@@ -20,7 +20,8 @@ import { isolateState } from './state-isolation'
 /** Writers whose changes are not in their documents yet. */
 const waiting = new WeakMap<DocState, ContentWriter>()
 
-EngineHost.closeHooks.push((host, id) => waitingWriter(host, id)?.close())
+// Not through `peek`: that reads the remaining pages, and mending a page tree closes the document again.
+EngineHost.closeHooks.push((host, id) => waiting.get(host.docs.get(id)!)?.close())
 
 export function waitingWriter(host: EngineHost, id: string): ContentWriter | undefined {
   return waiting.get(host.peek(id))

@@ -1,6 +1,14 @@
-// Converts an inline image to an image XObject, expanding its abbreviations (ISO 32000-1, 8.9.7).
+// Converts an inline image to an image XObject, expanding its abbreviations, and back (ISO 32000-1, 8.9.7).
 import { type EditedFile, named } from '../file/edited-file'
-import { type PdfDict, type PdfValue, readValue, toBytes } from '../file/pdf-syntax'
+import {
+  hexString,
+  type PdfDict,
+  type PdfValue,
+  readValue,
+  toBytes,
+  toText,
+  writeValue
+} from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 
 const LONG_NAMES: Record<string, string> = {
@@ -49,4 +57,19 @@ export function inlineImage(
   const bytes = toBytes(data)
   dict.set('Type', '/XObject').set('Subtype', '/Image').set('Length', String(bytes.length))
   return { value: dict, data: bytes }
+}
+
+/** The operation for an image XObject's entries and data. */
+export function inlineOperation(dict: PdfDict, data: string): string {
+  for (const key of ['Type', 'Subtype', 'Length', 'L']) dict.delete(key)
+  return `BI ${writeValue(dict).slice(2, -2)} ID\n${data}\nEI`
+}
+
+/** The same for binary data with an array of filters: in hexadecimal digits no "EI" can end it early. */
+export function hexInlineOperation(dict: PdfDict, data: Uint8Array): string {
+  for (const [key, first] of Object.entries({ Filter: '/ASCIIHexDecode', DecodeParms: 'null' })) {
+    const list = dict.get(key)
+    if (Array.isArray(list)) dict.set(key, [first, ...list])
+  }
+  return inlineOperation(dict, hexString(toText(data)).slice(1))
 }

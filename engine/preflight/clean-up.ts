@@ -6,6 +6,7 @@ import { nameIn } from '../sanitizing/dictionaries'
 import { removeEmbeddedFiles } from '../sanitizing/embedded-files'
 import { allDicts, type Copy, nameOf, noteCount, textOf } from './copy'
 import { countFileAnnots } from './copy-annots'
+import { LZW_PROBLEM, usesLzw } from './lzw'
 
 /** ISO 19005-2, 6.5.1. */
 const FORBIDDEN_ACTIONS = new Set([
@@ -14,8 +15,10 @@ const FORBIDDEN_ACTIONS = new Set([
 ])
 const NAMED_ACTIONS = new Set(['NextPage', 'PrevPage', 'FirstPage', 'LastPage'])
 
-export function cleanUp(copy: Copy): void {
+/** The layers are left as they are for this `use` of the document. */
+export function cleanUp(copy: Copy, use: 'View' | 'Print'): void {
   const { file } = copy
+  applyLayerUsage(file, use)
   const automatic = removeTriggers(file)
   const actions =
     removeDocumentScripts(file) +
@@ -68,6 +71,7 @@ function makeSmallChanges(copy: Copy): void {
       count++
     }
     if (subtype === 'Image' || subtype === 'Form') remove(dict, 'Alternates', 'OPI', 'Ref')
+    if (subtype === 'Form') remove(dict, 'Subtype2', 'PS')
     remove(dict, 'PresSteps')
     if (file.stream(file.dict(dict.get('EF')).get('F'))) remove(dict, 'EF', 'RF')
     // /Type is optional in a graphics state, so they are found through the resources.
@@ -87,6 +91,30 @@ function makeSmallChanges(copy: Copy): void {
   // These would overrule the version in the header.
   for (const key of ['Version', 'Extensions']) file.catalog.delete(key)
   noteCount(copy, count, 'Made # small change(s) to pictures, layers and drawing settings')
+}
+
+/**
+ * /AS switches layers by their usage (ISO 32000-1, 8.11.4.4). No copy may have it, so what it would do
+ * becomes the default: else a watermark that only prints would be lost, and screen-only notes printed.
+ */
+function applyLayerUsage(file: EditedFile, use: 'View' | 'Print'): void {
+  const configuration = file.dict(file.dict(file.catalog.get('OCProperties')).get('D'))
+  for (const application of file.list(configuration.get('AS')).map(item => file.dict(item))) {
+    if (nameOf(file, application.get('Event')) !== use) continue
+    for (const layer of file.list(application.get('OCGs'))) {
+      const usage = file.dict(file.dict(layer).get('Usage'))
+      const state = nameOf(file, file.dict(usage.get(use)).get(`${use}State`))
+      if (state !== 'ON' && state !== 'OFF') continue
+      for (const key of ['ON', 'OFF']) {
+        const others = file
+          .list(configuration.get(key))
+          .filter(other => file.dict(other) !== file.dict(layer))
+        configuration.set(key, key === state ? [...others, layer] : others)
+      }
+      // Some readers go by this even without /AS.
+      if (use === 'Print') usage.delete('View')
+    }
+  }
 }
 
 /** ISO 19005-2, 6.9. Answers how many changes it took. */
@@ -116,9 +144,6 @@ export function findObstacles({ file, report }: Copy, kind: 'archival' | 'print-
   for (const dict of allDicts(file)) {
     if (nameOf(file, dict.get('Subtype')) === 'PS')
       report.problems.push(`The file holds a PostScript drawing, which ${kind} files may not use.`)
-    if (file.items(dict.get('Filter')).some(filter => nameOf(file, filter) === 'LZWDecode'))
-      report.problems.push(
-        'Part of the file is compressed the old LZW way, which archival files may not use.'
-      )
+    if (usesLzw(file, dict)) report.problems.push(LZW_PROBLEM)
   }
 }

@@ -2,11 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { stream } from '../../tests/raw-pdf'
+import { readableFile } from '../file/document-edit'
 import { toText } from '../file/pdf-syntax'
 import { render } from '../reading/rendering'
 import { findFont } from '../testing'
 import { registerFont } from '../text/fonts'
+import { readTables, words, writeTables } from '../text/opentype/sfnt'
 import { preflight } from './check'
+import { allDicts, type CopyResult } from './copy'
 import { archival, type Fixture, fixture, form, host, opened, printShop } from './testing'
 
 const unpacked = (bytes: Uint8Array) =>
@@ -80,10 +83,96 @@ test('only a font that shows text and is nowhere to be found stops the copy', as
   assert.deepEqual(report.changes, ['Embedded 1 font: NotoSans (installed on this computer)'])
 })
 
-test('LZW streams give one problem', async () => {
-  const lzw = stream('\x80\x40\x40', '/Filter/LZWDecode')
-  const { report } = await archival({ catalog: '/X[5 0 R 6 0 R]', objects: [lzw, lzw] })
-  assert.equal(report.problems.length, 1)
+test('the advice to install a font is given only where that helps', async () => {
+  const advice = async (font: string) =>
+    String((await archival(text(font, '(ab)'))).report.problems)
+  assert.match(await advice('/BaseFont/Verdana'), /Verdana\. Install them/)
+  for (const font of ['/BaseFont/Symbol', '/Subtype/Type0/BaseFont/MS-Gothic'])
+    assert.match(await advice(font), /\. Make the PDF again/)
+})
+
+test('LZW streams and inline images are compressed again', needs('qpdf'), async () => {
+  // One black sample; then the same in hexadecimal digits, for a filter that follows.
+  const [black, digits] = ['\x80\x00\x20\x20', '\x80\x0c\x06\x03\xe8\x08']
+  const image = '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray'
+  const { bytes } = await archival({
+    content: `25 0 0 50 0 0 cm /A Do 1 0 0 1 1 0 cm /B Do 1 0 0 1 1 0 cm
+      BI /W 1/H 1/BPC 8/CS/G/I true/F/LZW ID ${black}\nEI`,
+    resources: '/XObject<</A 5 0 R/B 6 0 R>>',
+    objects: [
+      stream(black, `${image}/Filter/LZWDecode`),
+      stream(digits, `${image}/Filter[/LZWDecode/ASCIIHexDecode]`)
+    ]
+  })
+  assert.doesNotMatch(toText(bytes) + unpacked(bytes), /LZW|true/)
+  assert.deepEqual(
+    [12, 37, 62, 87].map(x => colorAt(bytes, x, 25)[0]),
+    [0, 0, 0, 255]
+  )
+})
+
+test('layers for the screen or for print only are set for the use of the copy', async () => {
+  const layer = (view: string, print: string) =>
+    `<</Type/OCG/Usage<</View<</ViewState/${view}>>/Print<</PrintState/${print}>>>>>>`
+  const automatic = (use: string) => `<</Event/${use}/Category[/${use}]/OCGs[5 0 R 6 0 R]>>`
+  const file = {
+    content: '/OC /P BDC 0 0 50 50 re f EMC /OC /S BDC 50 0 50 50 re f EMC',
+    resources: '/Properties<</P 5 0 R/S 6 0 R>>',
+    catalog: `/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[5 0 R]/AS[${automatic('View')}${automatic('Print')}]>>>>`,
+    objects: [layer('OFF', 'ON'), layer('ON', 'OFF')]
+  }
+  const blanks = ({ bytes }: CopyResult) => [25, 75].map(x => isBlank(colorAt(bytes, x, 25)))
+  assert.deepEqual(blanks(await printShop(file, 'X-4')), [false, true])
+  assert.deepEqual(blanks(await archival(file)), [true, false])
+})
+
+test('bookmarks that lead in a circle come to an end', async () => {
+  const { bytes } = await archival({
+    catalog: '/Outlines 5 0 R',
+    objects: [
+      '<</First 6 0 R>>',
+      '<</Title(a)/Next 7 0 R>>',
+      '<</Title(b)/Next 6 0 R/First 6 0 R>>'
+    ]
+  })
+  const links = toText(bytes).match(/\/(First|Last|Next|Prev)\b/g)
+  assert.deepEqual(links?.sort(), ['/First', '/Last', '/Next', '/Prev'])
+})
+
+test('a symbolic TrueType font keeps only its symbol cmap', async () => {
+  const cmap = words([0, 2, 1, 0, 0, 20, 3, 0, 0, 22, 0, 0])
+  const { bytes } = await archival({
+    ...text('/Subtype/TrueType/BaseFont/A/FontDescriptor<</Flags 4/FontFile2 5 0 R>>', '(a)'),
+    objects: [stream(toText(writeTables(new Map([['cmap', cmap]]))))]
+  })
+  const file = readableFile(host, opened(bytes))
+  const program = allDicts(file)
+    .find(dict => dict.has('FontFile2'))!
+    .get('FontFile2')
+  const kept = readTables(file.decoded(file.stream(program)!)).get('cmap')!
+  assert.deepEqual(kept.slice(0, 12), words([0, 1, 3, 0, 0, 22]))
+})
+
+test('an embedded font whose widths differ from the stated ones stops an archival copy', async () => {
+  const cff = [
+    '01000401 0001010102 41', // header, name
+    '0001 01 010d 8b8b8b0c1e aa0f af11 ba0c24', // top DICT: ROS, charset, charstrings, subfonts
+    '0000 0000', // no strings, no global subroutines
+    '00 0005 0009', // at 31, the charset: CIDs 5 and 9
+    '0003 01 01020305 0e 0e ef0e', // at 36: the last glyph is 100 wider than the nominal width
+    '0001 01 0104 91c212', // at 47, one subfont
+    'f7c014 f82415' // at 55, its private DICT: default width 300, nominal 400
+  ].join('')
+  const program = toText(Buffer.from(cff.replaceAll(' ', ''), 'hex'))
+  const problems = async (widths: string) => {
+    const cidFont = `<</Subtype/CIDFontType0${widths}/FontDescriptor<</FontFile3 5 0 R>>>>`
+    const font = `/Subtype/Type0/BaseFont/A/Encoding/Identity-H/DescendantFonts[${cidFont}]`
+    const objects = [stream(program, '/Subtype/CIDFontType0C')]
+    return String((await archival({ ...text(font, '<00050009>'), objects })).report.problems)
+  }
+  assert.equal(await problems('/W[5[300] 7 9 500]'), '')
+  for (const widths of ['/W[5[300]]', '/DW 500/W[5 6 600]'])
+    assert.match(await problems(widths), /^The letter widths .*: A\./)
 })
 
 test(

@@ -69,7 +69,7 @@ export function textOf(file: EditedFile, value: PdfValue | undefined): string {
   return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
 }
 
-function reachable(file: EditedFile, from: PdfValue): Map<number, SavedObject> {
+export function reachable(file: EditedFile, from: PdfValue): Map<number, SavedObject> {
   const live = new Map<number, SavedObject>()
   const visit = ({ num }: Ref) => {
     const object = !live.has(num) && file.object(num)

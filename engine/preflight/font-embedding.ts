@@ -2,6 +2,7 @@
 import { withoutSubsetTag } from '../../common/font-names'
 import { libFileFor, standardFontFor } from '../../common/standard-fonts'
 import { ContentWalker, resourceOf } from '../content/content-walker'
+import { codeNumber } from '../editing/to-unicode'
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import {
@@ -13,6 +14,7 @@ import {
   writeValue
 } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { type CodeSplitter, codeSplitterOf } from '../text/character-codes'
 import { faceNamed } from '../text/fonts'
 import { allDicts, type Copy, listed, nameOf, type Pace } from './copy'
 import { follower } from './saved-values'
@@ -20,6 +22,9 @@ import { embedSimpleFont } from './simple-fonts'
 
 /** By the name of a font in the file: the registered face that is installed under that name. */
 export type InstalledFaces = Record<string, string>
+
+/** The character codes that are shown in each font. */
+export type ShownCodes = Map<PdfDict, Set<number>>
 
 const SYMBOL_FONT = /^(Symbol|ZapfDingbats|ZaDb|Wingdings|Webdings)/i
 const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"'])
@@ -50,22 +55,28 @@ export function fontsToFind(host: EngineHost, id: string): string[] {
   return [...new Set(names)].filter(name => !standardFontFor(name))
 }
 
+/** Answers what is shown in all fonts, embedded or not. */
 export async function embedFonts(
   host: EngineHost,
   copy: Copy,
   installed: InstalledFaces,
   pace: Pace
-): Promise<void> {
+): Promise<ShownCodes> {
   const { file, report } = copy
   const shown = await shownCodes(copy, pace)
   replaceUnused(host, file, shown)
   // Some programs write the same font anew for every page.
   const alike = new Map<string, PdfDict[]>()
   for (const font of shown.keys()) {
+    if (!lacksProgram(file, font)) continue
     const key = writeValue(font)
     alike.set(key, [...(alike.get(key) ?? []), font])
   }
-  const [embedded, refused] = [new Set<string>(), new Set<string>()]
+  const [embedded, uninstalled, unsuitable] = [
+    new Set<string>(),
+    new Set<string>(),
+    new Set<string>()
+  ]
   for (const [font, ...others] of alike.values()) {
     const name = fontName(file, font)
     const codes = new Set([font, ...others].flatMap(one => [...shown.get(one)!]))
@@ -76,21 +87,30 @@ export async function embedFonts(
         other.clear()
         for (const entry of font) other.set(...entry)
       }
-    } else refused.add(name)
+    } else if (source || !isEmbeddable(file, font)) unsuitable.add(name)
+    else uninstalled.add(name)
   }
   if (embedded.size)
     report.changes.push(
       `Embedded ${embedded.size} font${embedded.size === 1 ? '' : 's'}: ${listed(embedded, 6, '; ')}`
     )
-  if (refused.size)
-    report.problems.push(
-      `These fonts are not in the file and Vellumora cannot embed them: ${[...refused].join(', ')}. Install them on this computer, or convert those pages to pictures, then try again.`
-    )
+  const refuse = (names: Set<string>, advice: string) => {
+    if (names.size)
+      report.problems.push(
+        `These fonts are not in the file and Vellumora cannot embed them: ${[...names].join(', ')}. ${advice}, then try again.`
+      )
+  }
+  refuse(uninstalled, 'Install them on this computer, or convert those pages to pictures')
+  refuse(
+    unsuitable,
+    'Make the PDF again from its source with its fonts embedded, or convert those pages to pictures'
+  )
+  return shown
 }
 
-/** The bytes that are shown in each font that lacks its program. */
-async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDict, Set<number>>> {
-  const shown = new Map<PdfDict, Set<number>>()
+async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<ShownCodes> {
+  const shown: ShownCodes = new Map()
+  const splitters = new Map<PdfDict, CodeSplitter>()
   const follow = follower<PdfDict>()
   /** A form may show text in the font that it was painted with. */
   let latest: PdfDict = new Map()
@@ -106,11 +126,13 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDic
         )
       const font = follow(scanner, content, set ? file.dict(set) : undefined) ?? latest
       latest = font
-      if (!SHOWS_TEXT.has(op) || !(shown.has(font) || lacksProgram(file, font))) return
+      if (!SHOWS_TEXT.has(op)) return
+      const split = splitters.get(font) ?? codeSplitterOf(file, font)
+      splitters.set(font, split)
       for (const token of tokens(scanner.operand()))
         if (isStringToken(token))
-          for (const byte of stringBytes(token))
-            shown.set(font, (shown.get(font) ?? new Set()).add(byte.charCodeAt(0)))
+          for (const code of split(stringBytes(token)))
+            shown.set(font, (shown.get(font) ?? new Set()).add(codeNumber(code)))
     }
   })
   for (const [i, page] of pages.entries()) {
@@ -124,7 +146,7 @@ async function shownCodes({ file, pages }: Copy, pace: Pace): Promise<Map<PdfDic
  * A font that shows nothing is no reason to refuse the copy, but checkers look at all resources. Content
  * may still select it, so its name stays, for a font that is embedded.
  */
-function replaceUnused(host: EngineHost, file: EditedFile, shown: Map<PdfDict, unknown>): void {
+function replaceUnused(host: EngineHost, file: EditedFile, shown: ShownCodes): void {
   const formFonts = file.dict(
     file.dict(file.dict(file.catalog.get('AcroForm')).get('DR')).get('Font')
   )
@@ -147,9 +169,13 @@ function replaceUnused(host: EngineHost, file: EditedFile, shown: Map<PdfDict, u
     }
 }
 
+/** The codes of composite and symbol fonts don't say which glyphs of an installed face they mean. */
+const isEmbeddable = (file: EditedFile, font: PdfDict) =>
+  nameOf(file, font.get('Subtype')) !== 'Type0' && !SYMBOL_FONT.test(fontName(file, font))
+
 function sourceOf(file: EditedFile, font: PdfDict, installed: InstalledFaces) {
   const name = fontName(file, font)
-  if (nameOf(file, font.get('Subtype')) === 'Type0' || SYMBOL_FONT.test(name)) return null
+  if (!isEmbeddable(file, font)) return null
   const shipped = libFileFor(standardFontFor(name) ?? '')
   if (shipped)
     return { face: shipped, description: `as ${shipped.replace('.ttf', '').replaceAll('-', ' ')}` }

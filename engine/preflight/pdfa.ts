@@ -12,6 +12,8 @@ import { type Copy, type CopyResult, noteCount, stage, writeCopy } from './copy'
 import { completeAppearances, keepForArchive, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
+import { findWrongWidths, trimSymbolicCmaps } from './font-programs'
+import { replaceLzw } from './lzw'
 import { repair } from './repairs'
 
 export interface ArchivalOptions extends CopyNames {
@@ -34,8 +36,8 @@ export async function makeArchival(
   const { isDamaged } = host.peek(id).loaded
   const copy = openCopy(host, id)
   const { file, report } = copy
-  await repair(copy, !isDamaged, stage(pace, 0, 3))
-  cleanUp(copy)
+  await repair(copy, !isDamaged, stage(pace, 0, 4))
+  cleanUp(copy, 'View')
   removeSignatures(copy)
   keepForArchive(copy)
   completeAppearances(copy)
@@ -44,13 +46,15 @@ export async function makeArchival(
     drawChecks(copy),
     'Drew # check box(es) and round button(s) with lines instead of a font that cannot be embedded'
   )
-  await embedFonts(host, copy, options.installed, stage(pace, 1, 3))
+  findWrongWidths(copy, await embedFonts(host, copy, options.installed, stage(pace, 1, 4)))
+  trimSymbolicCmaps(copy)
 
   const conv = options.colors && colorConv(options.colors, ownProfile(file))
-  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 2, 3))
+  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 2, 4))
   report.changes.push(...changed)
   report.problems.push(...problems)
   addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')
+  await replaceLzw(copy, stage(pace, 3, 4))
   findObstacles(copy, 'archival')
   findOddSizes(copy)
   return writeCopy(copy, '1.7', writeMetadata(file, options))

@@ -22,6 +22,7 @@ import {
 import { completeAppearances, flattenForPrint, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
+import { replaceLzw } from './lzw'
 import { scanPages } from './page-scan'
 import { rasterizePages } from './raster-pages'
 import { repair } from './repairs'
@@ -48,20 +49,21 @@ export async function makePdfx(
   const { isDamaged } = host.peek(id).loaded
   const copy = openCopy(host, id)
   const { file, pages, report } = copy
-  await repair(copy, !isDamaged, stage(pace, 0, 5))
+  await repair(copy, !isDamaged, stage(pace, 0, 6))
   completeAppearances(copy)
   drawChecks(copy)
-  cleanUp(copy)
+  cleanUp(copy, 'Print')
   flattenForPrint(copy)
-  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 5))
-  await embedFonts(host, copy, options.installed, stage(pace, 2, 5))
+  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 6))
+  await embedFonts(host, copy, options.installed, stage(pace, 2, 6))
 
-  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 3, 5))
+  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 3, 6))
   report.changes.push(...changed)
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
-  await findLeftovers(copy, std, stage(pace, 4, 5))
+  await replaceLzw(copy, stage(pace, 4, 6))
+  await findLeftovers(copy, std, stage(pace, 5, 6))
   findObstacles(copy, 'print-shop')
 
   addOutputIntent(file, conv.profile)

@@ -1,13 +1,16 @@
 // Faults that readers pass over and the standards don't: missing entries, crooked page trees, unknown
 // operators. None of the repairs changes how a page looks.
 import { ContentEdits } from '../content/content-edits'
+import type { ContentScanner } from '../content/content-scanner'
 import { ContentWalker } from '../content/content-walker'
+import { hexInlineOperation, inlineImage, inlineOperation } from '../content/inline-images'
 import type { EditedFile } from '../file/edited-file'
 import { pagesOf, setPages } from '../file/page-tree'
-import { eachRef, type PdfDict, Ref } from '../file/pdf-syntax'
+import { eachRef, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { boxEntry } from '../pages/page-boxes'
 import { mediaBoxOf } from './boxes'
 import { allDicts, type Copy, nameOf, noteCount, type Pace } from './copy'
+import { LZW_PROBLEM, usesLzw, withFlate } from './lzw'
 
 /** ISO 32000-1, annex A. The scanner reads a whole inline image as BI. */
 const OPERATORS = new Set(
@@ -23,7 +26,7 @@ export async function repair(copy: Copy, mayLackContent: boolean, pace: Pace): P
   const numbers = pages.map(({ num }) => num)
   setPages(file, pagesOf(file, numbers))
   file.dict(file.catalog.get('Pages')).set('Type', '/Pages')
-  const damaged = await removeUnknownOperators(copy, pace)
+  const damaged = await repairContent(copy, pace)
   for (const [index, ref] of pages.entries()) {
     const page = file
       .dict(ref)
@@ -39,17 +42,23 @@ export async function repair(copy: Copy, mayLackContent: boolean, pace: Pace): P
   }
   for (const dict of allDicts(file)) completeEntries(file, dict)
   listAllLayers(file)
+  relinkOutline(file)
 }
 
 /** ISO 19005-2, 6.2.2. Answers the pages whose content is beyond repair. */
-async function removeUnknownOperators(copy: Copy, pace: Pace): Promise<Set<number>> {
+async function repairContent(copy: Copy, pace: Pace): Promise<Set<number>> {
   const { file, pages } = copy
   const edits = new ContentEdits(file)
   const damaged = new Set<number>()
   let index = 0
+  /** The drawings with unknown operators. */
+  const cleaned = new Set<PdfDict>()
   const walker = new ContentWalker(file, {
     operation(scanner, _, content) {
+      const image = scanner.op === 'BI' && allowedInlineImage(copy, scanner)
+      if (image) edits.put(content, scanner, image)
       if (OPERATORS.has(scanner.op)) return
+      cleaned.add(content.owner)
       // Binary data, or the inside of a string that has lost its start.
       if (/[^\w*]/.test(scanner.op) || scanner.operand() === ')') damaged.add(index)
       edits.put(content, scanner, '')
@@ -61,12 +70,54 @@ async function removeUnknownOperators(copy: Copy, pace: Pace): Promise<Set<numbe
     walker.page(page)
     await pace(++index, pages.length)
   }
-  noteCount(
-    copy,
-    edits.write(),
-    'Took out instructions that no PDF program knows from # drawing(s)'
-  )
+  edits.write()
+  noteCount(copy, cleaned.size, 'Took out instructions that no PDF program knows from # drawing(s)')
   return damaged
+}
+
+/** The operation without LZW and interpolation (ISO 19005-2, 6.1.10 and 6.2.8); null when it stays. */
+function allowedInlineImage({ file, report }: Copy, scanner: ContentScanner): string | null {
+  if (!/LZW|true/.test(scanner.inlineImage.entries)) return null
+  const image = inlineImage(file, scanner.inlineImage, new Map())
+  const dict = file.dict(image.value)
+  const interpolates = dict.get('Interpolate') === 'true'
+  dict.delete('Interpolate')
+  if (!usesLzw(file, dict))
+    return interpolates ? inlineOperation(dict, scanner.inlineImage.data) : null
+  const made = withFlate(file, image)
+  if (!made) report.problems.push(LZW_PROBLEM)
+  return made && hexInlineOperation(file.dict(made.value), made.data)
+}
+
+/** Links the bookmarks as readers find them: each once, however the file's links circle (12.3.3). */
+function relinkOutline(file: EditedFile): void {
+  const root = file.catalog.get('Outlines')
+  if (!(root instanceof Ref)) return
+  const seen = new Set([root.num])
+  // The loop also reaches the items that it adds.
+  const parents = [root]
+  for (const parent of parents) {
+    const items: Ref[] = []
+    let item = file.dict(parent).get('First')
+    while (item instanceof Ref && !seen.has(item.num) && file.dict(item).size) {
+      seen.add(item.num)
+      items.push(item)
+      parents.push(item)
+      item = file.dict(item).get('Next')
+    }
+    const link = (ref: Ref, entries: Record<string, PdfValue | undefined>) => {
+      for (const [key, value] of Object.entries(entries))
+        if (value) file.dict(ref).set(key, value)
+        else file.dict(ref).delete(key)
+    }
+    link(parent, { First: items[0], Last: items.at(-1) })
+    if (!items.length) file.dict(parent).delete('Count')
+    for (const [i, ref] of items.entries()) {
+      // Some checkers don't follow a reference to a destination.
+      const Dest = file.resolve(file.dict(ref).get('Dest'))
+      link(ref, { Parent: parent, Prev: items[i - 1], Next: items[i + 1], Dest })
+    }
+  }
 }
 
 function completeEntries(file: EditedFile, dict: PdfDict): void {

@@ -96,6 +96,8 @@ const CHANGE_LIMIT_SECONDS = 300
 const REPORTING: ReadonlySet<string> = new Set([
   'grayscale',
   'compress',
+  'convertColors',
+  'preflight',
   'makeArchival',
   'makePdfx'
 ])

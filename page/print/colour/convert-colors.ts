@@ -2,8 +2,8 @@
 import type { ColorReport } from '../../../engine/colour/conversion'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { engineJob } from '../../core/document/engine-job'
 import { attempt, type Job, runJob } from '../../core/job'
+import { type Scratch, withScratch } from '../scratch'
 import { type ColorSettings, colorOptions, colorSettings, rememberColors } from './profiles'
 
 export type Direction = 'cmyk' | 'rgb'
@@ -37,9 +37,16 @@ export async function convertColors(
 ): Promise<ColorReport> {
   const { outputIntent, useOwn } = { ...colorSettings(), ...choices }
   const spec = { ...(await colorOptions(choices)), to, outputIntent, useOwn }
-  const work = async () => {
-    const report = await engineJob(doc, job, 'convertColors', doc.id, spec)
+  // In an engine of its own: decoding one huge picture takes seconds, and only ending a worker stops it.
+  const convert = async ({ engine, id, report: progress }: Scratch) => {
+    const report = await engine.withProgress('convertColors', progress, id, spec)
     if (!report.changed.length && !(to === 'cmyk' && outputIntent)) throw new Unchanged(report)
+    return { report, ...(await engine.call('workingFile', id)) }
+  }
+  const work = async () => {
+    const before = await doc.engine.call('workingFile', doc.id)
+    const { report, bytes } = await withScratch(before.bytes, before.password, job, convert)
+    await doc.engine.callT('takeWorkingFile', [bytes.buffer], doc.id, bytes)
     return report
   }
   try {

@@ -11,7 +11,7 @@ import { stripExt } from '../../core/util'
 import { registerFace, systemFonts } from '../../edit/fonts/fonts'
 import { matchPdfFont } from '../../edit/fonts/matching'
 import { type ColorSettings, colorOptions } from '../colour/profiles'
-import { currentBytes, isProtected, type Scratch, withScratch } from './scratch'
+import { currentBytes, isProtected, type Scratch, withScratch } from '../scratch'
 
 export interface PdfxOptions extends Pick<ColorSettings, 'profilePath' | 'intent' | 'keepBlack'> {
   std: PdfxStandard

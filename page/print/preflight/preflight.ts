@@ -6,7 +6,7 @@ import { EngineError } from '../../core/document/engine-client'
 import { engineJob } from '../../core/document/engine-job'
 import type { Job } from '../../core/job'
 import { colorOptions } from '../colour/profiles'
-import { currentBytes, isProtected, withScratch } from './scratch'
+import { currentBytes, isProtected, withScratch } from '../scratch'
 
 export interface PreflightOptions {
   /** For the ink check: null for the built-in profile, absent for the remembered one. */
