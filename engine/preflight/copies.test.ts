@@ -126,6 +126,17 @@ test('layers for the screen or for print only are set for the use of the copy', 
   assert.deepEqual(blanks(await archival(file)), [true, false])
 })
 
+test('the inks of a DeviceN colour are described, and more than 32 stop the copy', async () => {
+  const mixed = (names: string) =>
+    archival({
+      resources: `/ColorSpace<</N[/DeviceN[${names}]/DeviceGray 5 0 R]>>`,
+      objects: [stream('{pop .25 mul}', '/FunctionType 4/Domain[0 1 0 1]/Range[0 1]')]
+    })
+  const written = toText((await mixed('/Gold/Black')).bytes)
+  assert.match(written, /Colorants\s*<<\/Gold\s*\[\/Separation .*\/C1\s*\[0?\.25\]\s*>>\]\s*>>/)
+  assert.match(String((await mixed('/Gold'.repeat(33))).report.problems), /more than 32 inks/)
+})
+
 test('bookmarks that lead in a circle come to an end', async () => {
   const { bytes } = await archival({
     catalog: '/Outlines 5 0 R',

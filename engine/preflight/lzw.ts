@@ -1,5 +1,6 @@
 // Neither PDF/A nor PDF/X allows LZW, so such data is compressed again with Flate. No sample changes.
 import { zlibSync } from 'fflate'
+import type { Image } from '../colour/image-samples'
 import { storedAs } from '../content/content-edits'
 import { decodedOrNull } from '../content/content-walker'
 import type { EditedFile } from '../file/edited-file'
@@ -17,7 +18,7 @@ export const usesLzw = (file: EditedFile, dict: PdfDict): boolean =>
   filtersOf(file, dict).includes('LZWDecode')
 
 /** Null when the data can't be decoded. The filters that follow LZW, such as an image codec, stay. */
-export function withFlate(file: EditedFile, stream: SavedObject): Required<SavedObject> | null {
+export function withFlate(file: EditedFile, stream: SavedObject): Image | null {
   const dict = file.dict(stream.value)
   const filters = filtersOf(file, dict).map(name => `/${name}`)
   const parameters = filters.map((_, i) => file.items(dict.get('DecodeParms'))[i] ?? 'null')

@@ -39,7 +39,9 @@ const LEAST_IMAGE_SIDE = 18
 const MAX_SPACE_DEPTH = 6
 
 const STROKES = new Set(['S', 's', 'B', 'B*', 'b', 'b*'])
-const PROCESS_COLORANTS = new Set(['Cyan', 'Magenta', 'Yellow', 'Black'])
+const NO_SPOTS = new Set(['Cyan', 'Magenta', 'Yellow', 'Black', 'All', 'None'])
+
+export const isSpot = (colorant: string): boolean => !NO_SPOTS.has(colorant)
 
 export function isHairline(op: string, { lineWidth, ctm }: WalkState, content: Content): boolean {
   if (!STROKES.has(op) || content.kind === 'glyph' || content.inMask) return false
@@ -170,8 +172,7 @@ function noteSpace(file: EditedFile, scan: PageScan, space: PdfValue | undefined
     case 'Separation':
     case 'DeviceN':
       for (const colorant of file.items(first).map(item => nameOf(file, item)))
-        if (colorant !== 'All' && colorant !== 'None' && !PROCESS_COLORANTS.has(colorant))
-          scan.spots.add(colorant)
+        if (isSpot(colorant)) scan.spots.add(colorant)
       noteInner(second)
       break
     case 'Indexed':

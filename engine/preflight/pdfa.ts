@@ -8,6 +8,7 @@ import { pacer } from '../pacing'
 import { mediaBoxOf } from './boxes'
 import { drawChecks } from './check-boxes'
 import { cleanUp, findObstacles, removeSignatures } from './clean-up'
+import { describeColorants } from './colorants'
 import { type Copy, type CopyResult, noteCount, stage, writeCopy } from './copy'
 import { completeAppearances, keepForArchive, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
@@ -54,6 +55,7 @@ export async function makeArchival(
   report.changes.push(...changed)
   report.problems.push(...problems)
   addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')
+  describeColorants(copy)
   await replaceLzw(copy, stage(pace, 3, 4))
   findObstacles(copy, 'archival')
   findOddSizes(copy)

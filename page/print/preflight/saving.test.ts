@@ -8,6 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
 import '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
+import { convertColors } from '../colour/convert-colors'
 import { makeArchival } from './copies'
 import { preflight, setTrimBoxes } from './preflight'
 import type { CopyOutcome } from './report-dialog'
@@ -62,6 +63,20 @@ test('Cancel ends the work quietly', async () => {
   const making = makeArchival(await open('long'), job(control.signal))
   control.abort(cancelled())
   await assert.rejects(making, { quiet: true })
+})
+
+test('Cancel ends a change of colours even while its engine is stuck in a picture', async t => {
+  const doc = await open('poster')
+  const control = new AbortController()
+  const { postMessage } = LocalWorker.prototype
+  const stuck: typeof postMessage = function (this: LocalWorker, ...sent) {
+    if (sent[0].op === 'convertColors') queueMicrotask(() => control.abort(cancelled()))
+    else postMessage.apply(this, sent)
+  }
+  t.mock.method(LocalWorker.prototype, 'postMessage', stuck)
+  const converting = convertColors(doc, 'cmyk', { profilePath: PROFILE }, job(control.signal))
+  await assert.rejects(converting, { quiet: true })
+  assert.deepEqual([doc.dirty, doc.canUndo, await setTrimBoxes(doc)], [false, false, 1])
 })
 
 test('a fix that finds nothing to do leaves no undo step', async () => {
