@@ -354,8 +354,11 @@ export interface HostRequests extends LaterRequests {
   printerTrays(printer: string): string[]
   /** Opens the printer's own settings window; false where the system has none. */
   printerProps(printer: string): boolean
-  /** Puts a sheet's picture into the temporary folder and answers its path. */
-  keepSheet(png: Uint8Array): string
+  /**
+   * Puts a sheet's picture into the temporary folder and answers its path. It comes in Base64: the browser
+   * holds on to bytes that a page has sent, and those of a long job would pile up there.
+   */
+  keepSheet(png: string): string
   /** Never fails, and deletes the sheets' pictures. */
   print(job: PrintJob): Printed
   /** Fails when the printer doesn't take the job; deletes the sheets' pictures. */

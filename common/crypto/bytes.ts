@@ -35,7 +35,9 @@ export const toLatin1 = (bytes: Uint8Array): string =>
 
 export const fromLatin1 = (text: string): Bytes => Uint8Array.from(text, char => char.charCodeAt(0))
 
-export const toBase64 = (bytes: Uint8Array): string => btoa(toLatin1(bytes))
+/** Newer runtimes have a much faster way of their own. */
+export const toBase64 = (bytes: Uint8Array): string =>
+  (bytes as { toBase64?(): string }).toBase64?.() ?? btoa(toLatin1(bytes))
 
 export const fromBase64 = (text: string): Bytes => fromLatin1(atob(text))
 

@@ -98,7 +98,7 @@ export const printHandlers = {
   printers,
   printerTrays,
   printerProps,
-  keepSheet: png => fileHandlers.tempFile('print.png', png),
+  keepSheet: png => fileHandlers.tempFile('print.png', Buffer.from(png, 'base64')),
   print,
   printTray
 } satisfies Partial<Handlers>

@@ -53,7 +53,7 @@ async function ask(name: string, args: unknown[]): Promise<unknown> {
   )
   const sent = bytes.map(({ length }) => ({ name: crypto.randomUUID(), size: length }))
   const reply = say(`"name":"${name}","args":${text},"bytes":${JSON.stringify(sent)}`)
-  for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part, name !== 'keepSheet')
+  for (const [i, part] of bytes.entries()) await sendBytes(sent[i].name, part)
   const { result, error, kept } = await reply
   if (error !== undefined) throw new Error(error)
   return kept ? putBytes(result, await Promise.all(kept.map(fetchBytes))) : result
@@ -73,20 +73,15 @@ async function say(question: string): Promise<Reply> {
 const PIECE = 2 ** 24
 
 /** Sends an array beside its request. When the host wants no more of it, its answer says why. */
-async function sendBytes(
-  name: string,
-  bytes: Uint8Array<ArrayBuffer>,
-  asBlob: boolean
-): Promise<void> {
-  const send = (end: string, body?: BodyInit) =>
+async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  const send = (end: string, body?: Blob) =>
     fetch(`/bytes/${name}?window=${inWindow}${end}`, { method: 'POST', body })
   try {
     for (let from = 0, last = false; !last; from += PIECE) {
       last = from + PIECE >= bytes.length
-      // As a Blob, bytes travel ten times as fast, but the browser holds them until the page next
-      // collects its garbage: the sheets of a long print job would pile up there.
-      const piece = bytes.subarray(from, from + PIECE)
-      if (!(await send(last ? '&last' : '', asBlob ? new Blob([piece]) : piece)).ok) return
+      // As a Blob, bytes travel ten times as fast.
+      const piece = new Blob([bytes.subarray(from, from + PIECE)])
+      if (!(await send(last ? '&last' : '', piece)).ok) return
     }
   } catch {
     // The request fails over there, and whatever it has begun is undone.

@@ -1,4 +1,5 @@
 // Printing: the engine draws each sheet into a picture file, and the host takes those to the printer.
+import { toBase64 } from '../../../common/crypto/bytes'
 import type { SheetLook } from '../../../engine/printing/sheet-types'
 import type { PagePixels } from '../../../engine/types'
 import type { Printed } from '../../../host/contract'
@@ -36,7 +37,7 @@ async function writeSheet(sheet: PrintSheet, look: SheetLook, job?: Job): Promis
     () => engine.call('stopWork', id).catch(() => {}),
     () => engine.call('sheetPng', ...drawing(sheet, { ...look, dpi }))
   )
-  return velm.keepSheet(png).finally(() => freeBytes(png))
+  return velm.keepSheet(toBase64(png)).finally(() => freeBytes(png))
 }
 
 /** Draws the sheets and hands them to the printer. Fails with a sentence when they don't get there. */
