@@ -75,13 +75,13 @@ export class Filling {
   }
 
   /** One pass in the calculation order, so that no circle of fields can loop. */
-  recalculate(): void {
+  recalculate(keeps?: (name: string) => unknown): void {
     const { file, fields, scripts } = this.form
     const order = new Set([...calculationOrder(file, this.form), ...scripts.keys()])
     const names = new Set(fields.keys())
     for (const name of order) {
       const [field, calc] = [fields.get(name), scripts.get(name)?.calc]
-      if (!calc || field?.type !== FIELD.TEXT) continue
+      if (!calc || field?.type !== FIELD.TEXT || keeps?.(name)) continue
       const result = calculate(calc, names, source => this.numberIn(fields.get(source)!))
       if (result !== null) this.set(field, storedNumber(result))
     }
@@ -116,17 +116,19 @@ function fill(host: EngineHost, id: string, work: (filling: Filling, form: Form)
 /**
  * Fills in fields by name and works out the calculated ones. A choice is given by export value or label;
  * a check box also takes any yes or no. Unknown names and choices are passed over. Without any
- * values it only calculates.
+ * values it only calculates. With `keepsTotals`, a calculated field that is given a value keeps it.
  */
 export function fillFields(
   host: EngineHost,
   id: string,
-  values: Map<string, FieldValue>
+  values: Map<string, FieldValue>,
+  keepsTotals = false
 ): FillResult {
   return fill(host, id, (filling, { fields }) => {
     for (const [name, value] of values)
       if (fields.has(name)) filling.answer(fields.get(name)!, value)
-    if (filling.hasChanges || !values.size) filling.recalculate()
+    if (filling.hasChanges || !values.size)
+      filling.recalculate(name => keepsTotals && values.get(name))
   })
 }
 

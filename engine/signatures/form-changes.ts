@@ -11,6 +11,7 @@ import {
   textOfString,
   tokens
 } from '../file/pdf-syntax'
+import { xfaChange } from '../xfa/xfa-changes'
 import type { Change, Widgets } from './changes'
 import type { ValueComparison } from './value-comparison'
 
@@ -176,6 +177,11 @@ export function formChanges(
       if (isRedrawn !== wasRedrawn && (isIdle || signedAnswers().length)) changes.push('form')
     } else if (key === 'DR') {
       if (!isNew && values.compare(before, after, true) === 'different') changes.push('form')
+    } else if (key === 'XFA') {
+      const change = xfaChange(old, now)
+      // Its data doesn't tell whose answer a value is: it may be that of a locked field.
+      const isInDoubt = change === 'answers' && [...oldNames.values()].some(isLocked)
+      changes.push(isInDoubt ? 'signedAnswers' : change)
     } else if (key !== 'DA' || !isNew) changes.push('form')
   }
   const mayRedraw = isRedrawn === wasRedrawn && (formKeys.length || changes.includes('answers'))

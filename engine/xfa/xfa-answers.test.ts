@@ -6,6 +6,7 @@ import { readableFile } from '../file/document-edit'
 import { toBytes } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
+import { xfaChange } from './xfa-changes'
 
 const host = await openHost()
 
@@ -97,3 +98,17 @@ test('an ordinary form that carries XFA gets the template’s words for a check 
   })
   assert.deepEqual(saved, ['<A>yes</A>', '<A>no</A>'])
 })
+
+const LATER: [body: string, data: string, change: string][] = [
+  [A, '<A>1</A><A>new</A><B/>', 'answers'],
+  [A, '<A>2</A><A/>', 'signedAnswers'],
+  [A, '', 'signedAnswers'],
+  [A + A, '<A>1</A><A/>', 'form']
+]
+
+for (const [body, data, change] of LATER)
+  test(`after a signature, the data "${data}" counts as ${change}`, () => {
+    host.open('signed', xfaPdf(A, { data: '<A>1</A><A/>' }))
+    host.open('doc', xfaPdf(body, { data }))
+    assert.equal(xfaChange(readableFile(host, 'signed'), readableFile(host, 'doc')), change)
+  })

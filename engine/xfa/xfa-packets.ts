@@ -7,7 +7,7 @@ import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 
-const DATASETS = /<((?:[\w.-]+:)?datasets)[\s>](?:[^>]*\/>|[\s\S]*<\/\1\s*>)/
+const DATASETS = /<((?:[\w.-]+:)?datasets)(?:(?:\s[^>]*)?\/>|[\s>][\s\S]*?<\/\1\s*>)/
 const XDP_END = /<\/(?:[\w.-]+:)?xdp\s*>(?=[\s\0]*$)/
 
 const entryOf = (file: EditedFile) => acroForm(file).get('XFA')
@@ -36,6 +36,13 @@ export function readTemplate(file: EditedFile): XmlElement | null {
 export function readDatasets(file: EditedFile): XmlElement | null {
   const none = '<xfa:datasets xmlns:xfa="http://www.xfa.org/schema/xfa-data/1.0/"/>'
   return readXml(encoded(DATASETS.exec(xmlIn(file, streamFor(file, 'datasets')))?.[0] ?? none))
+}
+
+/** All of the form but its data. */
+export function xmlBesideDatasets(file: EditedFile): string {
+  const holder = streamFor(file, 'datasets')
+  const rest = (part: PdfValue) => xmlIn(file, part).replace(part === holder ? DATASETS : '', '')
+  return file.items(entryOf(file)).map(rest).join('')
 }
 
 export function writeDatasets(file: EditedFile, datasets: XmlElement): void {

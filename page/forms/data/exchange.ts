@@ -7,7 +7,6 @@ import { endTyping } from '../../core/document/typing'
 import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { fillFields } from '../logic/values'
 import { xfaOf } from '../xfa/xfa-state'
 import { dataFields, isExported, mayTakeAnswers, tellNoFields } from './answers'
 import { parseFormData, writeFormData } from './data-files'
@@ -61,7 +60,7 @@ export async function importFormData(doc: Doc): Promise<void> {
   const values = new Map([...given].filter(([name]) => names.has(name)))
   if (!values.size) return app.toast('None of the names in that file match fields in this PDF.')
   const { filled } = await app.working('Importing form data', () =>
-    fillFields(doc, values, 'Import form data')
+    doc.fillIn('Import form data', () => doc.engine.call('fillFields', doc.id, values, true))
   )
   const unfit = values.size - filled.length
   const note = unfit ? ` Left out ${plural(unfit, 'answer')} that the form has no choice for.` : ''

@@ -189,6 +189,16 @@ test('merged copies are formatted and calculated, and can be collected again', a
   )
 })
 
+test('an import keeps the totals of the file, and works out those that it lacks', async () => {
+  const form = await formOf([
+    { name: 'a' },
+    ...['given', 'lacking'].map(name => ({ name, scripts: { calc: { expr: 'a * 2' } } }))
+  ])
+  host.files.set('sums.json', encode('{"a": 2, "given": 5, "lacking": ""}'))
+  await importFile(form, 'sums.json')
+  assert.deepEqual([...(await valuesByName(form)).values()], ['2', '5', '4'])
+})
+
 for (const flatten of [false, true])
   test(
     `each copy in one PDF keeps its answers${flatten ? ', flattened' : ''}`,
