@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { judge, needs } from '../../../tests/judges'
+import { judge, judgeBytes, needs } from '../../../tests/judges'
 import { openProgram } from '../../../tests/window'
 import { xfaField, xfaPdf } from '../../../tests/xfa'
 
@@ -86,26 +86,34 @@ test('answers are saved, also after Undo went back to before they were written',
   assert.deepEqual(await answersOf(join(folder, 'again.pdf')), ANSWERS.with(-1, 'New'))
 })
 
-test('a normal copy has the pages and the answers', needs('pdfinfo'), async () => {
-  await page.evaluate('__vellumoraCmds.run("xfa-normal-copy")')
-  await until('doc.name === "form (normal copy).pdf"')
-  const fields = await page.evaluate(`(async doc => {
+test(
+  'a normal copy has the answers, on white pages in any theme',
+  needs('pdfinfo', 'pdftoppm'),
+  async () => {
+    await page.evaluate('__vellumora.saveSettings({ theme: "dark" })')
+    await until('document.documentElement.dataset.scheme === "dark"')
+    await page.evaluate('__vellumoraCmds.run("xfa-normal-copy")')
+    await until('doc.name === "form (normal copy).pdf"')
+    const fields = await page.evaluate(`(async doc => {
     const fields = await doc.engine.call('fieldAnswers', doc.id)
     return fields.map(({ name, value }) => name + '=' + value)
   })(__vellumora.doc)`)
-  assert.deepEqual(fields, [
-    ...[
-      'Name[0]=Bob Ян',
-      'Notes[0]=a\nb',
-      'Agree[0]=1',
-      'Size[0]=l',
-      'Color[0]=green',
-      'Loose[0]=kept'
-    ].map(field => `form1.First.${field}`),
-    'form1.Second.Name[0]=Usual',
-    'form1.Second.Name[1]=New'
-  ])
-  const bytes = await page.evaluate('__vellumora.doc.saveBytes().then(bytes => [...bytes])')
-  const info = judge('pdfinfo', '-l', '9', new Uint8Array(bytes as number[]))
-  assert.deepEqual(info.match(/\d+ x \d+/g), ['612 x 792', '792 x 612'])
-})
+    assert.deepEqual(fields, [
+      ...[
+        'Name[0]=Bob Ян',
+        'Notes[0]=a\nb',
+        'Agree[0]=1',
+        'Size[0]=l',
+        'Color[0]=green',
+        'Loose[0]=kept'
+      ].map(field => `form1.First.${field}`),
+      'form1.Second.Name[0]=Usual',
+      'form1.Second.Name[1]=New'
+    ])
+    const bytes = await page.evaluate('__vellumora.doc.saveBytes().then(bytes => [...bytes])')
+    const copy = new Uint8Array(bytes as number[])
+    assert.equal(judgeBytes('pdftoppm', '-gray', '-r', '10', '-l', '1', copy).at(-300), 255)
+    const info = judge('pdfinfo', '-l', '9', copy)
+    assert.deepEqual(info.match(/\d+ x \d+/g), ['612 x 792', '792 x 612'])
+  }
+)
