@@ -237,11 +237,17 @@ describe('changes after a signature', needs('openssl'), async () => {
   const redrawn = (value: boolean) => set('catalog', `/NeedAppearances ${value}`, 'AcroForm')
   const drawnWithF9 = set('answered', '/DA(/F9 24 Tf)')
   const fonts = (text: string) => set('catalog', `/DR<</Font<<${text}>>>>`, 'AcroForm')
+  const writes =
+    (text: string): Edit =>
+    file =>
+      file.set(ref('content').num, new Map(), toBytes(`BT /F1 24 Tf 72 700 Td (${text}) Tj ET`))
   const LYING_FONT =
     '/F9<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/E]>>>>'
   // biome-ignore format: one case a row
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
+    ['a decimal point wiped out', writes('1.00 euros'), add('/Subtype/Square/Rect[85 698 92 705]', WHITE), COVERED],
+    ['a white text box over a row of dots', writes('Name ............'), add('/Subtype/FreeText/Rect[140 695 240 720]', WHITE), /^ok /],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],
     ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), PAGES],

@@ -168,13 +168,41 @@ function differsInHiding(
     }
     return !isInIcon && differs(0) && differs(REACH)
   }
+  const isInk = (x: number, y: number) =>
+    x >= 0 && x < w && y >= 0 && y < h && contrast(4 * (y * w + x)) > INK
   for (let y = top, rows = 0; y < bottom; y++) {
-    let x = left
-    while (x < right && !isHidden(x, y)) x++
-    rows = x < right ? rows + 1 : 0
+    let isRowHidden = false
+    for (let x = left; x < right; x++) {
+      if (!isHidden(x, y)) continue
+      isRowHidden = true
+      if (!isInk(x - 1, y) && isSign(isInk, x, y)) return true
+    }
+    rows = isRowHidden ? rows + 1 : 0
     if (rows === LEAST_ROWS) return true
   }
   return false
+}
+
+/** In pixels: the most that a sign measures, and how far off the digit after it may be. */
+const [SIGN_WIDTH, SIGN_HEIGHT, SIGN_GAP] = [14, 6, 8]
+
+/** Whether the ink here is a speck just before a tall glyph, as a decimal point or a minus sign is. */
+function isSign(isInk: (x: number, y: number) => boolean, x: number, y: number): boolean {
+  const speck = new Map([[`${x} ${y}`, [x, y]]])
+  let end = x
+  for (const [column, row] of speck.values()) {
+    if (Math.abs(column - x) >= SIGN_WIDTH || Math.abs(row - y) >= SIGN_HEIGHT) return false
+    end = Math.max(end, column)
+    for (const step of [-1, 1]) {
+      if (isInk(column + step, row)) speck.set(`${column + step} ${row}`, [column + step, row])
+      if (isInk(column, row + step)) speck.set(`${column} ${row + step}`, [column, row + step])
+    }
+  }
+  const inkedRows = new Set<number>()
+  for (let column = end + 1; column <= end + SIGN_GAP; column++)
+    for (let row = y - 2 * SIGN_HEIGHT; row <= y + SIGN_HEIGHT; row++)
+      if (isInk(column, row)) inkedRows.add(row)
+  return inkedRows.size > SIGN_HEIGHT
 }
 
 /** How much shows through the layer around a pixel, in the colour channel that lets most through. */
