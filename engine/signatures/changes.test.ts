@@ -302,4 +302,15 @@ describe('changes after a signature', needs('openssl'), async () => {
     const commented = update(await signBytes(host, once, ann), note)
     for (const verdict of await verdicts(commented)) assert.match(verdict, FORBIDDEN)
   })
+
+  test('a cover counts against the signatures before it, and no others', async () => {
+    const signTwice = async (pdf: Uint8Array) =>
+      signBytes(host, await signBytes(host, pdf, ann), ann)
+    const covered = update(await signTwice(plain), add(`/Subtype/Square${OVER_AMOUNT}`, WHITE))
+    const all = await verdicts(update(await signTwice(covered), note))
+    assert.deepEqual(
+      all.map(verdict => verdict.split(' ')[0]),
+      ['warn', 'warn', 'ok', 'ok']
+    )
+  })
 })
