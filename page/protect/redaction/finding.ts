@@ -30,7 +30,16 @@ const SAMPLES = 3
 const PAGE_LIMIT_MS = 5000
 
 /** The expressions must be global. They run in a worker of their own, which can be ended. */
-export function findForRedaction(doc: Doc, expressions: RegExp[], job: Job): Promise<Findings> {
+export async function findForRedaction(
+  doc: Doc,
+  expressions: RegExp[],
+  job: Job
+): Promise<Findings> {
+  // The pages in the file only say "Please wait", and nothing would be found.
+  if (doc.xfa?.show)
+    throw new Refusal(
+      'This form builds its own pages (XFA), which cannot be searched for redaction. Make a normal copy of it, and redact that.'
+    )
   return withEngine(async matcher => {
     const findings: Findings = { found: [], unsearched: [] }
     for (let page = 0; page < doc.count; page++) {

@@ -279,3 +279,9 @@ test('redacting a whole page removes what its crop box hides', needs('qpdf'), as
   await applyChosen(doc, await redactionMarks(doc), [], null, job)
   assert.doesNotMatch(judge('qpdf', '--qdf', await savedFile(doc), '-'), /Zanzibar|5a616e7a/i)
 })
+
+test('a form that builds its own pages is not reported as free of the word', async () => {
+  const doc = await opened([{ text: ['Please wait'] }])
+  doc.xfa = { show: true } as Doc['xfa']
+  await assert.rejects(find(doc, { words: 'Zanzibar' }), /normal copy/)
+})
