@@ -7,6 +7,7 @@ import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot } from './annotations'
 import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
+import { generateAppearance } from './generated-appearance'
 
 const NORMAL = 0
 
@@ -64,7 +65,7 @@ function generateMissing(host: EngineHost, id: string, page: number, indices: Se
     host.touch(annot)
     hasFields ||= subtype === WIDGET
     const hasAppearance = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
-    if (subtype !== WIDGET && !hasAppearance) m.EPDFAnnot_GenerateAppearance(annot)
+    if (subtype !== WIDGET && !hasAppearance) generateAppearance(host, annot)
   })
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))

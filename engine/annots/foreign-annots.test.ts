@@ -178,6 +178,27 @@ test('a comment on a hidden layer stays hidden when it is flattened', async () =
   assert.deepEqual([comments(id), colorAt(id, { x: 40, y: 160 })], [[], WHITE])
 })
 
+test('a highlight without an appearance is flattened on its quad points, whatever its Rect', async () => {
+  const QuadPoints = [100, 150, 160, 150, 100, 130, 160, 130]
+  const id = await open(() => [{ Subtype: 'Highlight', AP: undefined, C: [1, 1, 0], QuadPoints }])
+  OPS.flattenComments(host, id)
+  assert.deepEqual(
+    [colorAt(id, { x: 130, y: 60 }), colorAt(id, { x: 40, y: 160 })],
+    [[255, 255, 0], WHITE]
+  )
+})
+
+test('flattening all comments throws away no attached file, sound or clip', async () => {
+  const carriers = ['FileAttachment', 'Sound', 'Screen', '3D']
+  const id = await open(() => ['Square', ...carriers].map(Subtype => ({ Subtype })))
+  OPS.flattenComments(host, id)
+  const { file, pages } = openDocument(host, id)
+  assert.deepEqual(
+    file.list(file.dict(pages[0]).get('Annots')).map(annot => file.dict(annot).get('Subtype')),
+    carriers.map(subtype => `/${subtype}`)
+  )
+})
+
 test('a text box leaves no form without a list of fields behind', async () => {
   const id = await open(() => [{ Subtype: 'FreeText' }])
   change(id, 0, { contents: 'New' })

@@ -1,8 +1,9 @@
 // The samples of an image as the file has them, before its colour space gives them a meaning.
 import { decodedOrNull } from '../content/content-walker'
-import { dictionary, type EditedFile } from '../file/edited-file'
-import { type PdfDict, toBytes } from '../file/pdf-syntax'
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { withLoneImage } from '../images/image-xobjects'
 import { readUnmasked } from '../images/images'
 import { type JpegComponent, readJpeg } from '../images/jpeg'
 import { inverseDct } from '../images/jpeg-dct'
@@ -84,25 +85,10 @@ function* unpacked(packed: Uint8Array, bits: number, perRow: number, h: number):
 
 /** The image in RGB as PDFium shows it, without its masks. */
 function screenPixels(host: EngineHost, file: EditedFile, image: Image): Samples | null {
-  const { m } = host
   const value = new Map(image.value)
-  for (const key of ['Mask', 'SMask', 'OC', 'Metadata']) value.delete(key)
-  const pixels = file.asPdf(
-    add => ({
-      page: dictionary({
-        MediaBox: ['0', '0', '1', '1'],
-        Resources: dictionary({ XObject: dictionary({ I: add(value, image.data) }) }),
-        Contents: add(dictionary({ Length: '5' }), toBytes('/I Do'))
-      })
-    }),
-    docPtr => {
-      const pagePtr = m.FPDF_LoadPage(docPtr, 0)
-      try {
-        return readUnmasked(host, m.FPDFPage_GetObject(pagePtr, 0))
-      } finally {
-        m.FPDF_ClosePage(pagePtr)
-      }
-    }
+  for (const key of ['Mask', 'SMask']) value.delete(key)
+  const pixels = withLoneImage(host, file, value, image.data, (_, object) =>
+    readUnmasked(host, object)
   )
   return pixels && { w: pixels.w, h: pixels.h, data: pixels.data, step: 4, max: 255 }
 }

@@ -1,5 +1,14 @@
 // Flattening comments together with what belongs to them.
-import { LINK, POPUP, REDACTION, WIDGET } from '../../common/annot-subtypes'
+import {
+  FILE_ATTACHMENT,
+  LINK,
+  MEDIA_TYPES,
+  POPUP,
+  REDACTION,
+  SOUND,
+  THREE_D,
+  WIDGET
+} from '../../common/annot-subtypes'
 import { isGrouped, withThreads } from '../../common/threads'
 import { annotIndices, removeFromPages } from '../annots/annot-removal'
 import { allComments, annots } from '../annots/annotations'
@@ -9,6 +18,8 @@ import type { Annot } from '../types'
 
 /** A flattened redaction mark would look like a redaction and leave the text under it. */
 const KEPT = new Set([REDACTION, LINK, WIDGET, POPUP])
+/** Flattened, these lose the file that they carry, so they have to be named. */
+const CARRIERS = new Set([FILE_ATTACHMENT, SOUND, THREE_D, ...MEDIA_TYPES])
 
 /** Flattens the named comments of a page, or all of the document. Their replies and states go. */
 export function flattenComments(
@@ -23,7 +34,8 @@ export function flattenComments(
   const dropped = new Map<number, number[]>()
   for (const [page, all] of byPage) {
     const chosen = all.filter(
-      annot => !KEPT.has(annot.type) && (only ? only.ids.includes(annot.id) : !annot.inReplyToId)
+      ({ type, id, inReplyToId }) =>
+        !KEPT.has(type) && (only ? only.ids.includes(id) : !inReplyToId && !CARRIERS.has(type))
     )
     if (!chosen.length) continue
     const shown = new Set(withThreads(all.filter(isGrouped), chosen))

@@ -153,6 +153,8 @@ export interface TypesetRun extends FontChoice {
 }
 
 export interface TypesetSpec extends Placement, TextFonts, FontChoice {
+  /** With `likeK`: the text goes before this page object instead of after the last. */
+  beforeK?: number
   x: number
   y: number
   /** Lines wrap at this width; none or 0 doesn't wrap. */

@@ -21,7 +21,9 @@ export class Inserter {
   constructor(
     private readonly host: EngineHost,
     private readonly ctx: Pick<LoadedPage, 'docPtr' | 'pagePtr'>,
-    private readonly placement: Placement
+    private readonly placement: Placement,
+    /** The page object before which the new ones go. */
+    private readonly beforeK = placement.behind ? 0 : undefined
   ) {}
 
   /** The PDFium document that the new objects must belong to. */
@@ -31,10 +33,10 @@ export class Inserter {
 
   add(object: number): void {
     const { m } = this.host
-    const { mark, behind } = this.placement
+    const { mark } = this.placement
     if (mark) markArtifact(this.host, this.ctx.docPtr, object, mark)
-    if (behind) m.FPDFPage_InsertObjectAtIndex(this.ctx.pagePtr, object, this.count)
-    else m.FPDFPage_InsertObject(this.ctx.pagePtr, object)
+    if (this.beforeK === undefined) m.FPDFPage_InsertObject(this.ctx.pagePtr, object)
+    else m.FPDFPage_InsertObjectAtIndex(this.ctx.pagePtr, object, this.beforeK + this.count)
     this.count++
   }
 }

@@ -2,6 +2,9 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { readableFile } from '../file/document-edit'
+import { Ref } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 
@@ -56,8 +59,8 @@ test('an image on several pages stays one, as sharp as its largest place needs',
   const steps: number[] = []
   host.onProgress = ({ progress, done, total }) => steps.push(progress, done, total)
   const result = await OPS.compress(host, 'doc', 100, 0.5, 1000007)
-  assert.deepEqual(result, { images: 2, saved: 400 * 400 * 3 - makeJpeg(200, 200).length })
-  assert.deepEqual(steps, [1000007, 1, 2, 1000007, 2, 2])
+  assert.deepEqual(result, { images: 1, saved: 400 * 400 * 3 - makeJpeg(200, 200).length })
+  assert.deepEqual(steps, [1000007, 1, 1])
   const saved = host.save('doc')
   assert.ok(saved.length < file.length / 10)
   host.open('doc', saved)
@@ -87,3 +90,37 @@ test('a document without images is done at once', async () => {
   host.onProgress = () => assert.fail()
   assert.deepEqual(await OPS.compress(host, 'doc', 100, 0.5, 1), { images: 0, saved: 0 })
 })
+
+const SAMPLES = 'x'.repeat(400 * 400)
+const INCH = '72 0 0 72 0 0 cm'
+
+/** A page's content and entries; the width of its image of 400 by 400 pixels at 100 pixels an inch. */
+const PLACES: [string, string, string, number][] = [
+  ['in a form XObject', '2 0 0 2 0 0 cm /F Do', '', 200],
+  ['on the page and larger in a form', `q ${INCH} /I Do Q 3 0 0 3 0 0 cm /F Do`, '', 300],
+  ['stretched upwards', '72 0 0 216 0 0 cm /I Do', '', 300],
+  ['on a page with larger units', `${INCH} /I Do`, '/UserUnit 2', 200],
+  ['in a stamp too', `${INCH} /I Do`, '/Annots[<</Rect[0 0 500 500]/AP<</N 6 0 R>>>>]', 400],
+  ['inline', `${INCH} BI /W 400/H 400/BPC 8/CS/G ID ${SAMPLES}\nEI`, '', 100]
+]
+for (const [name, content, entries, width] of PLACES)
+  test(`an image ${name} becomes ${width} wide`, async () => {
+    const image = '/Subtype/Image/Width 400/Height 400/BitsPerComponent 8/ColorSpace/DeviceGray'
+    const xobjects = name === 'inline' ? '' : '/I 5 0 R/F 6 0 R'
+    const file = fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 500 500]/Contents 4 0 R/Resources<</XObject<<${xobjects}>>>>${entries}>>`,
+      stream(content),
+      stream(SAMPLES, image),
+      stream(`${INCH} /I Do`, '/Subtype/Form/BBox[0 0 72 72]/Resources<</XObject<</I 5 0 R>>>>')
+    ])
+    host.open('doc', file)
+    await OPS.compress(host, 'doc', 100, 0.5)
+    const saved = readableFile(host, host.open('doc', host.save('doc')).id)
+    const widths = Array.from({ length: saved.end }, (_, num) => saved.dict(new Ref(num)))
+    assert.deepEqual(
+      widths.flatMap(dict => dict.get('Width') ?? []),
+      [String(width)]
+    )
+  })

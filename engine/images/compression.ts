@@ -1,17 +1,40 @@
 // Making a document smaller: images are downsampled to a target resolution and recompressed as
 // JPEG.
-import type { ImageInfo } from '../content/content-types'
+import type { ImagePixels } from '../content/content-types'
+import { ContentWalker, resourceOf } from '../content/content-walker'
+import { editDocument, readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { pacer } from '../pacing'
+import { pageNumbers } from '../pages/page-order'
 import { downsample } from './downsampling'
-import { type ImageStream, ImageXObjects, replaceImageStreams, storedSize } from './image-xobjects'
-import { imageList, imagePixels, replaceImage, withImage } from './images'
+import {
+  type ImageStream,
+  ImageXObjects,
+  imageXObject,
+  isStencilMask,
+  newImageStream,
+  storedSize,
+  withLoneImage
+} from './image-xobjects'
+import { imagePixels, imagesOn, readPixels, replaceImage, withImage } from './images'
 
 interface CompressResult {
-  /** How many images the document shows. */
+  /** How many images were looked at. */
   images: number
   /** The bytes that the new images take less than their old pixels would. */
   saved: number
+}
+
+interface Candidate {
+  px: number[]
+  /** Where it is drawn largest. */
+  ppi: number
+  filter: string
+  /** The length of its encoded stream. */
+  size: number
+  pixels(): ImagePixels | null
+  put(made: ImageStream): void
 }
 
 /** Smaller images aren't worth the work. */
@@ -22,7 +45,7 @@ const GOOD_QUALITY = 0.8
 /** Bytes a pixel from which such a JPEG isn't worth another loss. */
 const TOO_LARGE = 0.25
 
-/** Reports its progress before each image. */
+/** Reports its progress before each image. Only ending its engine calls it off. */
 export async function compress(
   host: EngineHost,
   id: string,
@@ -30,57 +53,110 @@ export async function compress(
   quality: number,
   progress?: number
 ): Promise<CompressResult> {
-  const pace = pacer(host, id)
-  const images = imageList(host, id)
-  const stored = new ImageXObjects(host, id)
-  const numbers = images.map(({ page, k, px: [w, h] }) =>
-    w * h < MIN_PIXELS
-      ? null
-      : withImage(host, id, page, k, (_, image) => stored.numberOf(page, image))
-  )
-  // An image drawn several times must keep enough resolution where it is drawn largest.
-  const lowest = new Map<number, number>()
-  images.forEach(({ ppi }, i) => {
-    const num = numbers[i]
-    if (num) lowest.set(num, Math.min(ppi, lowest.get(num) ?? ppi))
-  })
-
-  const done = new Set<number>()
+  const file = readableFile(host, id)
+  const { resolutions, pagesWithInline } = imageUses(file, pageNumbers(host, id))
   const exchanged = new Map<number, ImageStream>()
+  const xobjects = [...resolutions].flatMap(([num, ppi]): Candidate[] => {
+    const image = imageXObject(file, new Ref(num))
+    if (!image || isStencilMask(file, image.dict)) return []
+    const { dict, data } = image
+    const filter = String(file.items(dict.get('Filter')).map(name => file.resolve(name)))
+    const pixels = () =>
+      withLoneImage(host, file, dict, data, (page, object) => readPixels(host, page, object))
+    const put = (made: ImageStream) => exchanged.set(num, made)
+    return [{ px: pixelSize(file, new Ref(num)), ppi, filter, size: data.length, pixels, put }]
+  })
+  const images = [...xobjects, ...inlineImages(host, id, pagesWithInline)]
+
   let saved = 0
   for (const [i, image] of images.entries()) {
     if (progress) host.onProgress({ progress, done: i + 1, total: images.length })
-    await pace(i, images.length)
-    const num = numbers[i]
-    if (num && done.has(num)) continue
-    if (num) done.add(num)
-    const ppi = num ? lowest.get(num)! : image.ppi
-    const made = await recompress(host, id, { ...image, ppi }, maxPpi, quality)
+    const made = await recompress(host, image, maxPpi, quality)
     if (!made) continue
-    if (num) exchanged.set(num, made)
-    else replaceImage(host, id, image.page, image.k, made.data, 'image/jpeg')
+    image.put(made)
     saved += image.px[0] * image.px[1] * 3 - made.data.length
   }
-  replaceImageStreams(host, id, host.st(id).pages.keys(), exchanged)
+  // In place: a copy would leave the old stream to whatever else lists it.
+  const exchange = (edited: EditedFile) => {
+    for (const [num, made] of exchanged) edited.set(num, ...newImageStream(edited, num, made))
+  }
+  editDocument(host, id, exchange, true)
   return { images: images.length, saved }
+}
+
+function pixelSize(file: EditedFile, image: Ref): number[] {
+  return ['Width', 'Height'].map(key => Number(file.resolve(file.dict(image).get(key))) || 0)
+}
+
+/**
+ * The lowest resolution at which each image XObject is painted, by object number. Images in masks,
+ * glyphs and appearance streams are left out: their size on the page isn't known.
+ */
+function imageUses(file: EditedFile, pages: number[]) {
+  const resolutions = new Map<number, number>()
+  const kept = new Set<number>()
+  const pagesWithInline = new Set<number>()
+  let [page, unit, isInAnnots] = [0, 1, false]
+  const walker = new ContentWalker(file, {
+    annots() {
+      isInAnnots = true
+      return true
+    },
+    operation(scanner, { ctm: [a, b, c, d] }, content) {
+      if (scanner.op === 'BI' && content.kind === 'page') pagesWithInline.add(page)
+      const image = scanner.op === 'Do' && resourceOf(file, content, 'XObject', scanner.operand())
+      if (!(image instanceof Ref) || file.dict(image).get('Subtype') !== '/Image') return
+      if (isInAnnots || content.inMask || content.kind === 'glyph') kept.add(image.num)
+      for (const mask of ['SMask', 'Mask'].map(key => file.dict(image).get(key)))
+        if (mask instanceof Ref) kept.add(mask.num)
+      const [w, h] = pixelSize(file, image)
+      const ppi = (72 / unit) * Math.min(w / Math.hypot(a, b), h / Math.hypot(c, d))
+      if (ppi < (resolutions.get(image.num) ?? Number.POSITIVE_INFINITY))
+        resolutions.set(image.num, ppi)
+    }
+  })
+  for (const [index, num] of pages.entries()) {
+    page = index
+    unit = Number(file.resolve(file.dict(new Ref(num)).get('UserUnit'))) || 1
+    isInAnnots = false
+    walker.page(new Ref(num))
+  }
+  for (const num of kept) resolutions.delete(num)
+  return { resolutions, pagesWithInline }
+}
+
+function inlineImages(host: EngineHost, id: string, pages: Set<number>): Candidate[] {
+  const stored = new ImageXObjects(host, id)
+  return [...pages]
+    .flatMap(page => imagesOn(host, id, page))
+    .flatMap(({ page, k, px, ppi, filter }) => {
+      const inlineSize = (_: unknown, image: number) =>
+        stored.numberOf(page, image) ? 0 : storedSize(host, image)
+      const size = px[0] * px[1] >= MIN_PIXELS && withImage(host, id, page, k, inlineSize)
+      const pixels = () => imagePixels(host, id, page, k)
+      const put = ({ data }: ImageStream) => replaceImage(host, id, page, k, data, 'image/jpeg')
+      return size ? [{ px, ppi, filter, size, pixels, put }] : []
+    })
 }
 
 /** The image as a new JPEG; null when it is better left as it is. */
 async function recompress(
   host: EngineHost,
-  id: string,
-  { page, k, px, ppi, filter }: ImageInfo,
+  { px, ppi, filter, size, pixels: read }: Candidate,
   maxPpi: number,
   quality: number
 ): Promise<ImageStream | null> {
   const isCloseJpeg = filter.includes('DCT') && ppi <= CLOSE * maxPpi
   if (px[0] * px[1] < MIN_PIXELS || (isCloseJpeg && quality >= GOOD_QUALITY)) return null
-  const pixels = imagePixels(host, id, page, k)
+  const pixels = read()
   if (!pixels || pixels.alpha) return null
   const scale = Math.min(1, maxPpi / ppi)
   const [w, h] = px.map(side => Math.max(1, Math.round(side * scale)))
-  const data = await host.encodePicture(downsample(pixels, w, h), 'image/jpeg', quality)
-  const size = withImage(host, id, page, k, (_, image) => storedSize(host, image)) ?? 0
+  // A canvas refuses very large pictures.
+  const data = await host
+    .encodePicture(downsample(pixels, w, h), 'image/jpeg', quality)
+    .catch(() => null)
   const limit = isCloseJpeg ? Math.min(size, TOO_LARGE * px[0] * px[1]) : size
-  return data.length < limit ? { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data } : null
+  if (!data || data.length >= limit) return null
+  return { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data }
 }

@@ -6,7 +6,6 @@ import { colorsOn } from '../content/objects/object-edits'
 import { isActive, lastFilterOf } from '../content/objects/object-reading'
 import { editPage, withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
-import { pacer } from '../pacing'
 import { toGrayscale } from '../reading/rendering'
 import { turnResourcesGray } from './gray-resources'
 import { type ImageStream, ImageXObjects, replaceImageStreams } from './image-xobjects'
@@ -28,7 +27,6 @@ export async function grayscale(
   progress?: number
 ): Promise<number> {
   const stored = new ImageXObjects(host, id)
-  const pace = pacer(host, id)
   const listed = new Set(pages)
   let done = 0
   const report = () => {
@@ -41,7 +39,6 @@ export async function grayscale(
   /** What is left to do, by page. Changing one page after the other, without reading, is much quicker. */
   const edits = new Map<number, ImageFile[]>()
   for (const page of listed) {
-    await pace(done, listed.size)
     const { images, hasColors } = look(host, id, page)
     const files: ImageFile[] = []
     for (const k of images) {
@@ -58,7 +55,6 @@ export async function grayscale(
     else report()
   }
   for (const [page, files] of edits) {
-    await pace(done, listed.size)
     changes += editPage(host, id, page, ctx => {
       const objects = objectsOf(host, ctx)
       for (const { k, data, type } of files) replaceImageData(host, ctx, objects[k], data, type)

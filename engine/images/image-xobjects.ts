@@ -1,10 +1,11 @@
 // Image XObjects as the file stores them: once, however many pages show them. Only the page's
 // resources are pointed at a new stream, so its content stream stays as it was written.
 
+import type { LoadedPage } from '../content/loaded-page'
 import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
 import { editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { type PdfDict, type PdfValue, Ref, writeValue } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, toBytes, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
 /** An image stream's data and the entries that describe it. */
@@ -90,11 +91,12 @@ function xobjectsIn(file: EditedFile, resources: PdfValue | undefined): PdfDict 
   return file.dict(file.dict(resources).get('XObject'))
 }
 
-function isStencilMask(file: EditedFile, image: PdfDict): boolean {
+export function isStencilMask(file: EditedFile, image: PdfDict): boolean {
   return file.resolve(image.get('ImageMask')) === 'true'
 }
 
-function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | null {
+/** Null unless it is an image whose samples can be replaced. */
+export function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | null {
   const stream = file.stream(ref)
   const dict = file.dict(stream?.value)
   // Premultiplied, colour-keyed and JPEG 2000 alpha images can't be recoded apart from their masks.
@@ -194,6 +196,35 @@ export function describeImage(
     dict.set('DecodeParms', dictionary({ Predictor: '15', Colors, Columns: String(w) }))
   }
   return dict
+}
+
+/** Runs `read` on a PDFium image object of this stream, on a page that holds nothing else. */
+export function withLoneImage<T>(
+  { m }: EngineHost,
+  file: EditedFile,
+  dict: PdfDict,
+  data: Uint8Array,
+  read: (page: Pick<LoadedPage, 'docPtr' | 'pagePtr'>, image: number) => T
+): T {
+  const own = new Map(dict)
+  for (const key of ['OC', 'Metadata']) own.delete(key)
+  return file.asPdf(
+    add => ({
+      page: dictionary({
+        MediaBox: ['0', '0', '1', '1'],
+        Resources: dictionary({ XObject: dictionary({ I: add(own, data) }) }),
+        Contents: add(dictionary({ Length: '5' }), toBytes('/I Do'))
+      })
+    }),
+    docPtr => {
+      const pagePtr = m.FPDF_LoadPage(docPtr, 0)
+      try {
+        return read({ docPtr, pagePtr }, m.FPDFPage_GetObject(pagePtr, 0))
+      } finally {
+        m.FPDF_ClosePage(pagePtr)
+      }
+    }
+  )
 }
 
 /** The length of an image's encoded stream. */

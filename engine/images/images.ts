@@ -14,6 +14,7 @@ import { alphaOf, frameMatrix } from '../content/placing'
 import type { EngineHost } from '../host'
 import { uprightMatrix } from './exif-orientation'
 
+type PagePointers = Pick<LoadedPage, 'docPtr' | 'pagePtr'>
 type Bytes = Uint8Array | ArrayBuffer
 
 export function addImage(host: EngineHost, id: string, page: number, spec: AddImageSpec): true {
@@ -143,7 +144,11 @@ function jpegOf(host: EngineHost, image: number): Uint8Array | null {
   return bytes[0] === 255 && bytes[1] === 216 ? bytes : null
 }
 
-export function readPixels(host: EngineHost, page: LoadedPage, image: number): ImagePixels | null {
+export function readPixels(
+  host: EngineHost,
+  page: PagePointers,
+  image: number
+): ImagePixels | null {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   const masked = hasTransparency(host, page, image) ? renderedAt(host, page, image, w, h) : null
   return masked ?? readUnmasked(host, image)
@@ -158,7 +163,7 @@ export function readUnmasked(host: EngineHost, image: number): ImagePixels | nul
 const PROBE_SIZE_PX = 512
 
 /** Whether a mask makes any pixel transparent. PDFium's own answer ignores soft masks. */
-export function hasTransparency(host: EngineHost, page: LoadedPage, image: number): boolean {
+export function hasTransparency(host: EngineHost, page: PagePointers, image: number): boolean {
   const [w, h] = pixelSizeOf(host, image) ?? [0, 0]
   if (!w || !h) return false
   return !!renderedAt(host, page, image, Math.min(w, PROBE_SIZE_PX), Math.min(h, PROBE_SIZE_PX))
@@ -168,7 +173,7 @@ export function hasTransparency(host: EngineHost, page: LoadedPage, image: numbe
 /** The image with its masks, drawn upright and opaque at this size. */
 export function renderedAt(
   host: EngineHost,
-  page: LoadedPage,
+  page: PagePointers,
   image: number,
   w: number,
   h: number
@@ -220,17 +225,19 @@ function takeBitmap({ m }: EngineHost, bitmap: number): ImagePixels | null {
 
 /** Every image of the document, page by page. */
 export function imageList(host: EngineHost, id: string): ImageInfo[] {
-  return host.st(id).pages.flatMap((_, page) =>
-    withPage(host, id, page, ctx =>
-      objectsOf(host, ctx).flatMap((object, k) => {
-        if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
-        const px = pixelSizeOf(host, object) ?? [0, 0]
-        // Along the image's own edge: its box is no measure when it is turned.
-        const [a, b] = matrixOf(host, object)
-        const width = Math.hypot(a, b)
-        const ppi = width ? px[0] / (width / 72) : 0
-        return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
-      })
-    )
+  return host.st(id).pages.flatMap((_, page) => imagesOn(host, id, page))
+}
+
+export function imagesOn(host: EngineHost, id: string, page: number): ImageInfo[] {
+  return withPage(host, id, page, ctx =>
+    objectsOf(host, ctx).flatMap((object, k) => {
+      if (host.m.FPDFPageObj_GetType(object) !== OBJECT.image) return []
+      const px = pixelSizeOf(host, object) ?? [0, 0]
+      // Along the image's own edge: its box is no measure when it is turned.
+      const [a, b] = matrixOf(host, object)
+      const width = Math.hypot(a, b)
+      const ppi = width ? px[0] / (width / 72) : 0
+      return [{ page, k, px, ppi, filter: lastFilterOf(host, object) } satisfies ImageInfo]
+    })
   )
 }

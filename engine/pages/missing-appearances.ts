@@ -13,6 +13,7 @@ import {
   TEXT_MARKUP,
   WIDGET
 } from '../../common/annot-subtypes'
+import { generateAppearance } from '../annots/generated-appearance'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -64,18 +65,19 @@ export function openWithAppearances(host: EngineHost, id: string): Source {
 }
 
 function generateAppearances(
-  { m }: EngineHost,
+  host: EngineHost,
   docPtr: number,
   index: number,
   annots: number[]
 ): void {
+  const { m } = host
   const page = m.FPDF_LoadPage(docPtr, index)
   for (const i of annots) {
     const annot = m.FPDFPage_GetAnnot(page, i)
     const kind = m.FPDFAnnot_GetSubtype(annot)
     if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
     else if (GENERATABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP'))
-      m.EPDFAnnot_GenerateAppearance(annot)
+      generateAppearance(host, annot)
     m.FPDFPage_CloseAnnot(annot)
   }
   m.FPDF_ClosePage(page)

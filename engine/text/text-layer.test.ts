@@ -59,6 +59,16 @@ test('a word is corrected where it stands', async () => {
   assert.equal(text(), 'A painted word')
 })
 
+test('a word that is set in another font keeps its place in the reading order', async () => {
+  host.open('doc', await makePdf([{ text: ['A printed word', 'The next line'] }]))
+  OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)
+  const printed = { x: 72, y: 62, w: 60, h: 12 }
+  assert.equal(OPS.replaceWord(host, 'doc', 0, printed, 'printed', 'שלום'), 1)
+  reopen()
+  assert.equal(OPS.objects(host, 'doc', 0).at(-1)!.text?.trim(), 'The next line')
+  assert.doesNotMatch(text(), /printed/)
+})
+
 test('a word that its font cannot write is set in another', async () => {
   host.open('doc', await makePdf([{}]))
   OPS.registerFont(host, 'Hebrew', findFont('NotoSansHebrew-Regular.ttf')!)

@@ -51,7 +51,7 @@ export function typeset(
   // Text in the page's own fonts can only be written on that page.
   return usesPageFonts
     ? editPage(host, id, page, ctx =>
-        lay(ctx.docPtr, objectsOf(host, ctx), new Inserter(host, ctx, spec))
+        lay(ctx.docPtr, objectsOf(host, ctx), new Inserter(host, ctx, spec, spec.beforeK))
       )
     : addToPage(host, id, page, spec, inserter => lay(inserter.docPtr, [], inserter))
 }

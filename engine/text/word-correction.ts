@@ -84,6 +84,8 @@ function replaceObjectText(host: EngineHost, id: string, page: number, k: number
     opacity: old.opacity,
     font: STD_FONTS[first + (old.bold ? 1 : 0) + (old.italic ? 2 : 0)],
     likeK: k,
+    // So that the reading order stays.
+    beforeK: k + 1,
     text
   })
   deleteObjects(host, id, page, [k])

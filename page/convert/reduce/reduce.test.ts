@@ -2,13 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFName } from '@cantoo/pdf-lib'
 import { LINK, REDACTION } from '../../../common/annot-subtypes'
-import { startPage } from '../../../tests/page'
+import { LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
-import { flattenDoc, reduceSize, SIZE_LEVELS } from './reduce'
+import type { Job } from '../../core/job'
+import { flattenDoc, grayscaleDoc, reduceSize, SIZE_LEVELS } from './reduce'
 import { reduceSizeCommand } from './reduce-commands'
 
 startPage()
@@ -49,6 +50,24 @@ test('a cancelled reduction leaves no step', async () => {
   await assert.rejects(reduceSize(doc, choice, { ...job, signal: AbortSignal.abort(cancelled()) }))
   assert.deepEqual([doc.canUndo, await doc.saveBytes()], [false, withLeftovers()])
 })
+
+for (const [op, run] of [
+  ['compress', (doc: Doc, job: Job) => reduceSize(doc, choice, job)],
+  ['grayscale', grayscaleDoc]
+] as const)
+  test(`Cancel ends "${op}" even while its engine is stuck in a picture`, async t => {
+    const doc = await open(withLeftovers())
+    const control = new AbortController()
+    const { postMessage } = LocalWorker.prototype
+    const stuck: typeof postMessage = function (this: LocalWorker, ...sent) {
+      if (sent[0].op !== op) return postMessage.apply(this, sent)
+      queueMicrotask(() => control.abort(cancelled()))
+      assert.notEqual(this, doc.engine.worker)
+    }
+    t.mock.method(LocalWorker.prototype, 'postMessage', stuck)
+    await assert.rejects(run(doc, { ...job, signal: control.signal }), { quiet: true })
+    assert.deepEqual([doc.canUndo, await doc.saveBytes()], [false, withLeftovers()])
+  })
 
 test('a signed file is rewritten only when the user agrees, and Undo brings it back', async t => {
   const signature = '<</FT/Sig/T(s)/V<</Type/Sig/Contents<00>/ByteRange[0 1 2 3]>>>>'

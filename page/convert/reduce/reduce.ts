@@ -1,9 +1,9 @@
 // Making a document smaller, grey or flat.
 import type { Doc } from '../../core/document/doc'
-import { engineJob } from '../../core/document/engine-job'
 import { allPages } from '../../core/document/page-selection'
 import type { Job } from '../../core/job'
 import { bwToG4 } from '../../pages/scans/clean-up'
+import { type Scratch, withScratch } from '../../print/scratch'
 
 /** `ppi` is the highest resolution that pictures keep, `quality` that of their JPEGs. */
 export const SIZE_LEVELS = {
@@ -37,9 +37,10 @@ export interface CompressChoice {
 /** Less would be reported as 0%, and isn't worth a changed file. */
 const LEAST_GAIN = 0.005
 
-/** Recompresses the large pictures. Call it inside a `change`. */
-export function compressDoc(doc: Doc, ppi: number, quality: number, job: Job) {
-  return engineJob(doc, job, 'compress', doc.id, ppi, quality)
+/** On a copy: decoding one huge picture takes seconds, and only ending its engine stops that. */
+async function onCopy<Result>(doc: Doc, job: Job, work: (copy: Scratch) => Promise<Result>) {
+  const { bytes, password } = await doc.engine.call('workingFile', doc.id)
+  return withScratch(bytes, password, job, work)
 }
 
 /**
@@ -50,13 +51,15 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
   const before = (await doc.inTurn(() => doc.saveBytes())).length
   const noGain = new Error('The file would not get smaller.')
   const reduce = async () => {
-    // First, or a black-and-white scan would become a blurred JPEG that is larger than its Group 4.
-    await bwToG4(doc, job.step)
-    await compressDoc(doc, ppi, quality, job)
-    if (meta) await doc.engine.call('removePieceInfo', doc.id)
-    const bytes = await doc.engine.call('save', doc.id, { rewrite: true })
+    const bytes = await onCopy(doc, job, async copy => {
+      const { engine, id, report } = copy
+      // First, or a black-and-white scan would become a blurred JPEG that is larger than its Group 4.
+      await bwToG4(copy, report)
+      await engine.withProgress('compress', report, id, ppi, quality)
+      if (meta) await engine.call('removePieceInfo', id)
+      return engine.call('save', id, { rewrite: true })
+    })
     const { length } = bytes
-    job.signal.throwIfAborted()
     if (length > (1 - LEAST_GAIN) * before) throw noGain
     await doc.engine.callT('replace', [bytes.buffer as ArrayBuffer], doc.id, bytes, doc.password)
     doc.incremental = false
@@ -73,11 +76,18 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
 
 /** Answers how many colours and pictures have changed. */
 export function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
-  const convert = () => engineJob(doc, job, 'grayscale', doc.id, allPages(doc))
+  const convert = async () => {
+    const { changes, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
+      changes: await engine.withProgress('grayscale', report, id, allPages(doc)),
+      ...(await engine.call('workingFile', id))
+    }))
+    if (changes) await doc.engine.callT('takeWorkingFile', [bytes.buffer], doc.id, bytes)
+    return changes
+  }
   return doc.change('Convert to grayscale', convert, 'all')
 }
 
-/** Links go on working, and redaction marks stay marks: flattened, they would only look applied. */
+/** Links, attached files and clips go on working, and redaction marks stay marks: flattened, they would only look applied. */
 export function flattenDoc(doc: Doc): Promise<void> {
   return doc.change('Flatten', async () => {
     await doc.engine.call('flattenFields', doc.id)

@@ -101,8 +101,10 @@ export function cleanScans(doc: Doc, pages: number[], options: CleanScanOptions)
  * Stores pure black-and-white Flate images as CCITT Group 4 where that is smaller, and answers how many.
  * Call it inside a `change`. Encryption and signed bytes stay.
  */
-export async function bwToG4(doc: Doc, progress?: Progress): Promise<number> {
-  const { engine, id } = doc
+export async function bwToG4(
+  { engine, id }: Pick<Doc, 'engine' | 'id'>,
+  progress?: Progress
+): Promise<number> {
   const candidates = await engine.call('flateImages', id)
   const images = new Map<number, ImageStream>()
   for (const [i, num] of candidates.entries()) {
