@@ -73,3 +73,22 @@ function traceBack(trace: Int32Array[], x: number, y: number) {
   }
   return steps.reverse()
 }
+
+/** The longest increasing subsequence: the items that can stay while the others move. */
+export function longestIncreasing(list: number[]): number[] {
+  /** By length: the index of the lowest number that ends a subsequence of that length. */
+  const ends: number[] = []
+  const before = list.map((number, place) => {
+    let low = 0
+    for (let high = ends.length; low < high; ) {
+      const middle = (low + high) >> 1
+      if (list[ends[middle]] < number) low = middle + 1
+      else high = middle
+    }
+    ends[low] = place
+    return low ? ends[low - 1] : -1
+  })
+  const rise: number[] = []
+  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) rise.push(list[at])
+  return rise.reverse()
+}

@@ -1,6 +1,7 @@
 // Rewrites a content stream whose objects have changed. Unchanged objects keep their original
 // operators.
 
+import { longestIncreasing } from '../../common/diff'
 import { apply, IDENTITY, invert, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from './content-scanner'
 import { OBJECT } from './content-types'
@@ -394,23 +395,4 @@ function readPath(operators: string): { path: string; others: string; clip: stri
     else if (scan.end < operators.length) others.push(operation)
   }
   return { path: path.join(' '), others: others.join(' '), clip }
-}
-
-/** The longest increasing subsequence: the objects that can stay while the others move. */
-function longestIncreasing(list: number[]): number[] {
-  /** By length: the index of the lowest number that ends a subsequence of that length. */
-  const ends: number[] = []
-  const before = list.map((number, place) => {
-    let low = 0
-    for (let high = ends.length; low < high; ) {
-      const middle = (low + high) >> 1
-      if (list[ends[middle]] < number) low = middle + 1
-      else high = middle
-    }
-    ends[low] = place
-    return low ? ends[low - 1] : -1
-  })
-  const rise: number[] = []
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = before[at]) rise.push(list[at])
-  return rise.reverse()
 }

@@ -58,11 +58,17 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
         if (m.FPDFText_IsHyphen(textPage, index) === 1) text.flags[i] |= HYPHEN
         text.sizes[i] = m.FPDFText_GetFontSize(textPage, index)
         if (!m.FPDFText_GetLooseCharBox(textPage, index, box)) continue
-        // left, top, right, bottom
-        const [left, top, right, bottom] = [0, 1, 2, 3].map(k => mem.f32(box, k))
+        // No arrays here: this runs for every character of a document.
+        const left = mem.f32(box)
+        const top = mem.f32(box, 1)
+        const right = mem.f32(box, 2)
+        const bottom = mem.f32(box, 3)
         if (right <= left || top <= bottom) continue
         const { x, y, w, h } = pdfRectToPage(geo, left, bottom, right, top)
-        text.boxes.set([x, y, w, h], i * 4)
+        text.boxes[i * 4] = x
+        text.boxes[i * 4 + 1] = y
+        text.boxes[i * 4 + 2] = w
+        text.boxes[i * 4 + 3] = h
         text.flags[i] |= HAS_BOX
       }
     })

@@ -76,6 +76,20 @@ test('the same words open no copies', async () => {
   assert.equal(await page.evaluate('__vellumora.docs.length'), 1)
 })
 
+test('other answers in the same form do not pass as no change', async () => {
+  const filled = await makePdf(
+    PAGES.map(text => ({ text: [text] })),
+    pdf => {
+      const field = pdf.getForm().createTextField('rent')
+      field.setText('9000')
+      field.addToPage(pdf.getPage(0))
+    }
+  )
+  writeFileSync(join(folder, 'filled.pdf'), filled)
+  await compareWith(join(folder, 'filled.pdf'), 'Leave out headers')
+  await shows('but their form answers differ')
+})
+
 test('the look: a report with names in any script', needs('pdftotext'), async () => {
   await compareWith(newer, 'How the pages look')
   await page.waitForFunction('__vellumora.doc.dirty')

@@ -83,6 +83,13 @@ test('pages behind a long new chapter do not count as changed', () => {
   ])
 })
 
+test('a long chapter that moved is one removal and one addition', () => {
+  const run = (stem: string, length: number) => Array.from({ length }, (_, i) => stem + i).join(' ')
+  const [first, chapter, rest] = [run('a', 50), run('n', 4500), run('z', 6000)]
+  const changes = changesOf(`${first}|${chapter}|${rest}`, `${first}|${rest}|${chapter}`)
+  assert.deepEqual(changes, [`${chapter}>`, `>${chapter}`])
+})
+
 test('the changes always turn the older words into the newer', () => {
   let seed = 1
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below

@@ -6,7 +6,7 @@ import { unprotectedNote } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
 import { stripExt } from '../../core/util'
 import { setSide, workIn } from '../../viewer/side-by-side'
-import { lookChanges, wordChanges } from './differences'
+import { lookChanges, otherDifferences, wordChanges } from './differences'
 import { type Mark, newerMarks, olderMarks } from './marks'
 import type { WordChange } from './word-diff'
 
@@ -68,11 +68,14 @@ export async function compareDocs(
   newer: Doc,
   { noHeaders = false, sideBySide = true } = {}
 ): Promise<void> {
-  const { changes, hasWords } = await runJob('Comparing', job =>
-    wordChanges(older, newer, noHeaders, job)
-  )
+  const { changes, hasWords, others } = await runJob('Comparing', async job => {
+    const found = await wordChanges(older, newer, noHeaders, job)
+    return { ...found, others: found.changes.length ? [] : await otherDifferences(older, newer) }
+  })
   if (!changes.length) {
-    if (hasWords) app.toast('The two documents have the same text.', 'ok')
+    if (hasWords && others.length)
+      app.toast(`The pages have the same text, but their ${others.join(' and ')} differ.`)
+    else if (hasWords) app.toast('The two documents have the same text.', 'ok')
     else app.toast('Neither document has words to compare. Compare how the pages look instead.')
     return
   }

@@ -4,7 +4,9 @@ import { appUrl } from '../../core/addresses'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
 import { calledOffBy, type Job } from '../../core/job'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import type { TaskReply, TaskRequest, Tasks } from './tasks'
 import type { PageDifference } from './visual-report'
 
@@ -70,10 +72,39 @@ async function eachPage<Read>(
   job.step(count, count)
 }
 
+function mustBeComparable(doc: Doc): void {
+  mustAllow(doc, 'copy')
+  // The file's own page is a placeholder, and the same one in most such forms.
+  if (buildsOwnPages(doc) && doc.xfa?.show !== false)
+    throw new Refusal(
+      `${doc.name} is a form that builds its own pages. Choose "Make a normal copy" in Forms, and compare that copy.`
+    )
+}
+
+/** What differs besides the pages' own words, which are all that `wordChanges` sees. */
+export async function otherDifferences(older: Doc, newer: Doc): Promise<string[]> {
+  const [was, is] = await Promise.all([older, newer].map(wordsOverPages))
+  return (['form answers', 'comments'] as const).filter(sort => was[sort] !== is[sort])
+}
+
+async function wordsOverPages({ engine, id }: Doc) {
+  const answers = (await engine.call('fieldAnswers', id)).filter(({ text }) => text)
+  const comments = await engine.call('allComments', id)
+  const inAnyOrder = (items: unknown[]) =>
+    items
+      .map(item => JSON.stringify(item))
+      .sort()
+      .join()
+  return {
+    'form answers': inAnyOrder(answers.map(({ name, text }) => [name, text])),
+    comments: inAnyOrder(comments.map(({ type, contents }) => [type, contents ?? '']))
+  }
+}
+
 /** `hasWords` is false when neither has any text to compare, as with scans. */
 export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, job: Job) {
   const docs = [older, newer]
-  for (const doc of docs) mustAllow(doc, 'copy')
+  docs.forEach(mustBeComparable)
   const read = async ({ engine, id, pages }: Doc, page: number) => ({
     text: await engine.call('pageText', id, page),
     height: pages[page]!.h
@@ -89,7 +120,7 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
 /** How much of each page looks different, and the report about it as a PDF. */
 export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job) {
   const docs = [older, newer]
-  for (const doc of docs) mustAllow(doc, 'copy')
+  docs.forEach(mustBeComparable)
   const pages: PageDifference[] = []
   const scaleOf = (page: number) =>
     scaleFor(

@@ -1,8 +1,8 @@
 // What changed between the words of two documents.
 
-import { type DiffEdit, type DiffKind, diff, editOf } from '../../../common/diff'
+import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
 import type { PageText, Rect } from '../../../engine/types'
-import { regexRanges, selRects, textOf } from '../../core/document/text-geometry'
+import { selRects } from '../../core/document/text-geometry'
 
 export interface DocWord {
   w: string
@@ -30,11 +30,17 @@ const MARGIN = 0.07
 const SHINGLE = 8
 
 export function pageWords(text: PageText, page: number): DocWord[] {
-  return regexRanges(text, /\S+/g).map(range => ({
-    w: textOf(text, ...range),
-    page,
-    rects: selRects(text, ...range)
-  }))
+  const words: DocWord[] = []
+  for (let start = 0, end = 0, w = ''; end <= text.n; end++) {
+    const char = text.chars[end]?.trim()
+    if (char) w += char
+    else if (w) {
+      words.push({ w, page, rects: selRects(text, start, end) })
+      w = ''
+    }
+    if (!char) start = end + 1
+  }
+  return words
 }
 
 export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boolean {
@@ -99,15 +105,22 @@ function shifted([kind, a0, a1, b0, b1]: DiffEdit, a: number, b: number): DiffEd
 
 /**
  * For documents that differ too much to be compared whole. Passages that both hold keep them in step, so
- * that a new chapter doesn't make every later page look changed.
+ * that a new or moved chapter doesn't make every later page look changed.
  */
 function betweenAnchors(older: DocWord[], newer: DocWord[]): DiffEdit[] {
   const edits: DiffEdit[] = []
   let [fromA, fromB] = [0, 0]
   for (const [a, b] of [...anchors(older, newer), [older.length, newer.length] as const]) {
-    const sides = [older.slice(fromA, a), newer.slice(fromB, b)] as const
-    for (const edit of wholeEdits(...sides) ?? pageByPage(...sides))
-      edits.push(shifted(edit, fromA, fromB))
+    // An anchor is only the first word of its run; the rest belongs to no edit either.
+    while (fromA < a && fromB < b && older[fromA]!.w === newer[fromB]!.w) {
+      fromA++
+      fromB++
+    }
+    if (fromA < a || fromB < b) {
+      const sides = [older.slice(fromA, a), newer.slice(fromB, b)] as const
+      for (const edit of wholeEdits(...sides) ?? pageByPage(...sides))
+        edits.push(shifted(edit, fromA, fromB))
+    }
     fromA = a + 1
     fromB = b + 1
   }
@@ -117,18 +130,19 @@ function betweenAnchors(older: DocWord[], newer: DocWord[]): DiffEdit[] {
 /** Where runs of words begin that each side has exactly once, in an order that both agree on. */
 function anchors(older: DocWord[], newer: DocWord[]): [number, number][] {
   const [inOld, inNew] = [uniqueShingles(older), uniqueShingles(newer)]
-  const a = [...inOld.keys()].filter(shingle => inNew.has(shingle))
-  const b = [...inNew.keys()].filter(shingle => inOld.has(shingle))
-  const moves = diff(a, b)
-  if (!moves) return []
-  const moved = new Set(moves.flatMap(([, from, to]) => a.slice(from, to)))
-  return a.filter(it => !moved.has(it)).map(it => [inOld.get(it)!, inNew.get(it)!])
+  const oldStarts = new Map<number, number>()
+  for (const [shingle, a] of inOld) {
+    const b = inNew.get(shingle)
+    if (b !== undefined) oldStarts.set(b, a)
+  }
+  return longestIncreasing([...oldStarts.keys()]).map(b => [oldStarts.get(b)!, b])
 }
 
 function uniqueShingles(words: DocWord[]): Map<string, number> {
   const starts = new Map<string, number>()
+  const all = texts(words)
   for (let at = 0; at + SHINGLE <= words.length; at++) {
-    const shingle = texts(words.slice(at, at + SHINGLE)).join(' ')
+    const shingle = all.slice(at, at + SHINGLE).join(' ')
     starts.set(shingle, starts.has(shingle) ? -1 : at)
   }
   return new Map([...starts].filter(([, at]) => at >= 0))
