@@ -12,9 +12,9 @@ import { boundsOf } from '../polygons'
 import type { Rect } from '../types'
 import { completeAppearances, drawField } from './field-appearance'
 import { fontsFor } from './field-fonts'
-import { addWidget, attach, freeState, takenError } from './field-names'
+import { addWidget, attach, exportValue, freeState, takenError } from './field-names'
 import { writeCalculationOrder } from './field-scripts'
-import { applyChanges, provideFont } from './field-settings'
+import { applyChanges, mustBeUnsigned, provideFont } from './field-settings'
 import {
   acroForm,
   dictAt,
@@ -22,7 +22,9 @@ import {
   type Field,
   isToggle,
   isTyped,
+  numberOf,
   setEntries,
+  textOf,
   type Widget
 } from './field-tree'
 import { OFF } from './field-values'
@@ -179,13 +181,22 @@ export function setWidgetRects(
   const wanted = [...rects.values()]
   withWidgets(host, id, page, [...rects.keys()], (form, widgets) => {
     for (const [i, { field, num }] of widgets.entries()) {
+      mustBeUnsigned(form.file, field)
       const before = widgetBox(form.file, num)
       setEntries(form.file, num, { Rect: pdfRect(form, page, wanted[i]) })
       const { w, h } = widgetBox(form.file, num)
       const isResized = Math.abs(w - before.w) + Math.abs(h - before.h) > 0.01
-      if (isResized) drawField(form, field, [{ num, page }])
+      if (isResized && !hasArtwork(form, field, num)) drawField(form, field, [{ num, page }])
     }
   })
+}
+
+/** A button whose appearance nothing in /MK describes can't be drawn again; readers scale it to fit. */
+function hasArtwork({ file }: Form, field: Field, num: number): boolean {
+  const widget = dictAt(file, num)
+  const mk = file.dict(widget.get('MK'))
+  const isDescribed = textOf(file, mk.get('CA')) || numberOf(file, mk.get('TP'))
+  return (field.type === FIELD.BUTTON || isToggle(field)) && widget.has('AP') && !isDescribed
 }
 
 /** Gives the fields of these widgets one more widget on each target page; answers how many. */
@@ -214,7 +225,7 @@ function copyWidget(form: Form, field: Field, { num, page }: Widget, target: num
   const copy = newWidget(form, target, rect, Object.fromEntries(entries))
   const turns = (widgetBox(file, num).look.rot / 90 + to.rot - from.rot) & 3
   if (to.rot !== from.rot) setEntries(file, copy.num, { R: String(90 * turns) }, 'MK')
-  addWidget(form, field, copy.num, target)
+  addWidget(form, field, copy.num, target, exportValue(file, field, num))
   if (to.rot !== from.rot) drawField(form, field, [{ num: copy.num, page: target }])
 }
 

@@ -5,7 +5,17 @@ import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
 import { followRenaming } from './field-scripts'
-import { acroForm, dictAt, type Field, nameText, setEntries } from './field-tree'
+import {
+  acroForm,
+  dictAt,
+  type Field,
+  fieldEntry,
+  isToggle,
+  nameText,
+  setEntries,
+  setFieldEntry,
+  type Widget
+} from './field-tree'
 import { OFF, onStateOf, statesOf } from './field-values'
 import type { Form } from './open-form'
 
@@ -79,7 +89,8 @@ export function renameField(form: Form, field: Field, name: string): Field {
   for (const num of field.nums) detach(form, num)
   fields.delete(old)
   if (joins) {
-    for (const widget of field.widgets) joinGroup(form, other, widget.num, widget.page)
+    const values = field.widgets.map(({ num }) => exportValue(file, field, num))
+    for (const [i, widget] of field.widgets.entries()) joinGroup(form, other, widget, values[i])
     return other
   }
   for (const num of field.nums) attach(form, num, name)
@@ -89,7 +100,7 @@ export function renameField(form: Form, field: Field, name: string): Field {
   return renamed
 }
 
-function joinGroup(form: Form, group: Field, num: number, page: number): void {
+function joinGroup(form: Form, group: Field, { num, page }: Widget, exported?: PdfValue): void {
   const { file } = form
   const on = onStateOf(file, num)
   const isTaken = group.widgets.some(widget => onStateOf(file, widget.num) === on)
@@ -100,7 +111,7 @@ function joinGroup(form: Form, group: Field, num: number, page: number): void {
     AP: dictionary({ N: new Map(states as [string, PdfValue][]) }),
     AS: `/${OFF}`
   })
-  addWidget(form, group, num, page)
+  addWidget(form, group, num, page, exported)
 }
 
 /** An on state that no button of the group has. */
@@ -111,13 +122,31 @@ export function freeState(file: EditedFile, group?: Field): string {
   return `Choice${number}`
 }
 
+/** A button field's /Opt has one export value for each widget (ISO 32000-1, table 227). */
+const exportValues = (file: EditedFile, field: Field): PdfValue[] =>
+  isToggle(field) ? file.list(fieldEntry(file, field, 'Opt')) : []
+
+export const exportValue = (file: EditedFile, field: Field, num: number): PdfValue | undefined =>
+  exportValues(file, field)[field.widgets.findIndex(widget => widget.num === num)]
+
 /** Makes a widget one more of this field's. */
-export function addWidget(form: Form, field: Field, num: number, page: number): void {
+export function addWidget(
+  form: Form,
+  field: Field,
+  num: number,
+  page: number,
+  exported?: PdfValue
+): void {
   const { file } = form
   if (dictAt(file, field.nums[0]).has('Rect')) separate(form, field)
   const parent = new Ref(field.nums[0])
   setEntries(file, num, { Parent: parent })
   changeKids(file, parent, kids => [...kids, new Ref(num)])
+  const values = exportValues(file, field)
+  if (values.length) {
+    const own = exported ?? textString(nameText(onStateOf(file, num)))
+    setFieldEntry(file, field, 'Opt', [...values, own])
+  }
   field.widgets.push({ num, page })
   form.names.set(num, field.name)
 }

@@ -72,10 +72,10 @@ export function writeCalculationOrder(file: EditedFile, tree: FieldTree, order: 
   )
 }
 
-/** Makes the scripts and the actions of all fields follow a renamed one. */
+/** Makes the scripts, actions and signature locks of all fields follow a renamed one. */
 export function followRenaming(file: EditedFile, tree: FieldTree, from: string, to: string): void {
   const rename = (name: string) => (name === from ? to : name)
-  const inAction = (value: PdfValue): PdfValue => {
+  const inOne = (value: PdfValue): PdfValue => {
     const action = new Map(file.dict(value))
     const script = textOf(file, action.get('JS'))
     const renamed = renameInScript(script, rename)
@@ -89,9 +89,23 @@ export function followRenaming(file: EditedFile, tree: FieldTree, from: string, 
       targets.map(target => (isMeant(target) ? hexString(utf16Bytes(to)) : target))
     )
   }
+  const inAction = (value: PdfValue, seen = new Set<unknown>()): PdfValue => {
+    const dict = file.dict(value)
+    const id = value instanceof Ref ? value.num : value
+    // A chain of actions may lead back to itself.
+    if (seen.has(id)) return value
+    seen.add(id)
+    const next = dict.has('Next') ? file.items(dict.get('Next')) : []
+    const followed = next.map(one => inAction(one, seen))
+    const own = inOne(value)
+    const isSame = followed.every((one, i) => one === next[i])
+    return isSame ? own : new Map(file.dict(own)).set('Next', followed)
+  }
   for (const num of tree.names.keys()) {
-    const action = dictAt(file, num).get('A')
-    if (action && inAction(action) !== action) setEntries(file, num, { A: inAction(action) })
+    for (const key of ['A', 'Lock']) {
+      const entry = dictAt(file, num).get(key)
+      if (entry && inAction(entry) !== entry) setEntries(file, num, { [key]: inAction(entry) })
+    }
     for (const [key, trigger] of triggersOf(file, num))
       if (inAction(trigger) !== trigger) setEntries(file, num, { [key]: inAction(trigger) }, 'AA')
   }

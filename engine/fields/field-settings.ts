@@ -23,6 +23,7 @@ import {
   numberOf,
   setEntries,
   setFieldEntry,
+  setInheritable,
   textOf
 } from './field-tree'
 import { storedValue, storeValue, valueFor } from './field-values'
@@ -53,10 +54,17 @@ const FONT_RESOURCES: Record<FieldFont, [resource: string, baseFont: string]> = 
 
 const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
 
+/** Whoever checks the signature would take any such change for tampering. */
+export function mustBeUnsigned(file: EditedFile, field: Field): void {
+  if (field.type === FIELD.SIGNATURE && file.dict(fieldEntry(file, field, 'V')).has('Contents'))
+    throw new Error(`${field.name} is signed, so its place, name and look cannot be changed.`)
+}
+
 /** Answers the field as it is now, and whether it has to be drawn anew. */
 export function applyChanges(form: Form, given: Field, changes: FieldChanges) {
   const { file } = form
   const { name = given.name, tooltip, scripts, action, value } = changes
+  if (name !== given.name || changes.look) mustBeUnsigned(file, given)
   const field = name === given.name ? given : renameField(form, given, name)
   if (tooltip !== undefined && tooltip !== textOf(file, fieldEntry(file, field, 'TU')))
     setFieldEntry(file, field, 'TU', tooltip ? textString(tooltip) : undefined)
@@ -85,7 +93,7 @@ function changeRules(file: EditedFile, field: Field, { flags, maxLen }: FieldCha
   if (wanted !== current) setFieldEntry(file, field, 'Ff', String(wanted))
   const limit = numberOf(file, fieldEntry(file, field, 'MaxLen'))
   const hasOtherLimit = field.type === FIELD.TEXT && maxLen !== undefined && maxLen !== limit
-  if (hasOtherLimit) setFieldEntry(file, field, 'MaxLen', maxLen ? String(maxLen) : undefined)
+  if (hasOtherLimit) setInheritable(file, field, 'MaxLen', maxLen ? String(maxLen) : undefined)
   return !!((wanted ^ current) & APPEARANCE_FLAGS) || (hasOtherLimit && !!(wanted & COMB))
 }
 
@@ -108,7 +116,7 @@ function changeLook(file: EditedFile, field: Field, wanted: Partial<FieldLook>):
   )
   const { align, opts, dv, hidden, ...drawn } = changed
   if (align !== undefined) setFieldEntry(file, field, 'Q', String(align))
-  if (dv !== undefined) setFieldEntry(file, field, 'DV', dv ? textString(dv) : undefined)
+  if (dv !== undefined) setInheritable(file, field, 'DV', dv ? textString(dv) : undefined)
   if (opts) changeOptions(file, field, opts)
   changeTextStyle(file, field, changed)
   for (const { num } of field.widgets) changeWidget(file, num, changed)
@@ -118,7 +126,7 @@ function changeLook(file: EditedFile, field: Field, wanted: Partial<FieldLook>):
 function changeOptions(file: EditedFile, field: Field, opts: NonNullable<FieldLook['opts']>): void {
   const before = fieldLook(file, field).opts ?? []
   const entries = opts.map(({ value, label }) =>
-    value && value !== label ? [value, label].map(textString) : textString(label)
+    value !== label ? [value, label].map(textString) : textString(label)
   )
   setFieldEntry(file, field, 'Opt', entries)
   // A choice stays chosen while its label or its export value does.
@@ -126,7 +134,7 @@ function changeOptions(file: EditedFile, field: Field, opts: NonNullable<FieldLo
     const label = before.find(option => option.value === value)?.label
     if (label === undefined) return value || []
     const kept = opts.find(one => one.label === label) ?? opts.find(one => one.value === value)
-    return kept ? kept.value || kept.label : []
+    return kept?.value || []
   })
   storeValue(file, field, chosen.length > 1 ? chosen : (chosen[0] ?? ''))
 }

@@ -152,6 +152,25 @@ export function setFieldEntry(file: EditedFile, field: Field, key: string, value
   for (const num of new Set([...field.nums, ...widgets])) setEntries(file, num, { [key]: value })
 }
 
+/** The same, where removing it must not bring out an ancestor's: that is handed down to the other kids. */
+export function setInheritable(
+  file: EditedFile,
+  field: Field,
+  key: string,
+  value?: PdfValue
+): void {
+  if (value === undefined)
+    for (const { num } of field.nums.flatMap(own => ancestors(file, own).reverse())) {
+      const handed = dictAt(file, num).get(key)
+      if (handed === undefined) continue
+      for (const kid of file.list(dictAt(file, num).get('Kids')))
+        if (kid instanceof Ref && !file.dict(kid).has(key))
+          setEntries(file, kid.num, { [key]: handed })
+      setEntries(file, num, { [key]: undefined })
+    }
+  setFieldEntry(file, field, key, value)
+}
+
 export function numberOf(file: EditedFile, value: PdfValue | undefined, otherwise = 0): number {
   const number = Number(file.resolve(value))
   return Number.isFinite(number) ? number : otherwise

@@ -5,6 +5,7 @@ import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { setTool } from '../../viewer/tools/tools'
 import { adding, FIELD_KINDS, type FieldKind, lastRadio } from '../fields/field-kinds'
+import { shownXfa } from '../xfa/xfa-state'
 
 registerDialog(
   'field-props',
@@ -31,6 +32,9 @@ registerDialog(
   lazy(async () => (await import('./dialogs/copy-dialogs')).GridDialog)
 )
 
+/** Fields would land on the placeholder page behind a form that builds its own pages. */
+const enabled = () => !shownXfa(app.doc!)
+
 async function startDesign(): Promise<void> {
   await import('./design-tool')
   setTool('form-design')
@@ -46,6 +50,7 @@ function addCommand(kind: FieldKind): CommandDef {
     tab: 'Forms',
     tip: `Draw a ${label.toLowerCase()} on the page.`,
     act: 'modify',
+    enabled,
     checked,
     async run() {
       lastRadio.group = null
@@ -68,6 +73,7 @@ defs([
     tip: 'See every field to move, resize, rename or delete it, and set its options.',
     kw: 'edit fields',
     act: 'modify',
+    enabled,
     checked: () => app.ui.tool === 'form-design' || app.ui.tool === 'field-add',
     run: () => (app.ui.tool === 'form-design' ? setTool('select') : startDesign())
   },
@@ -79,6 +85,7 @@ defs([
     tip: 'Turn blanks, lines and boxes in a plain PDF into fields you can fill in.',
     kw: 'auto detect recognize fillable',
     act: 'modify',
+    enabled,
     async run() {
       const doc = app.doc!
       if (await (await import('./detect')).detectFields(doc)) await startDesign()
@@ -94,6 +101,7 @@ defs([
     tab: 'Forms',
     tip: 'Choose the order the Tab key moves through the fields.',
     act: 'modify',
+    enabled,
     run: () => app.dialog('tab-order', { doc: app.doc })
   },
   {
@@ -103,6 +111,7 @@ defs([
     tab: 'Forms',
     tip: 'Choose the order calculated fields are worked out in.',
     act: 'modify',
+    enabled,
     run: () => app.dialog('calc-order', { doc: app.doc })
   }
 ])

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { FIELD } from '../../../common/annot-subtypes'
-import { FIELD_FLAGS, type FieldScripts } from '../../../common/forms/form-types'
+import { FIELD_FLAGS, type FieldChanges, type FieldScripts } from '../../../common/forms/form-types'
 import { click, drag, settle } from '../../../tests/gestures'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
@@ -155,6 +155,31 @@ for (const [label, expected] of Object.entries(ARRANGED))
     await items.find(item => item.label === label)!.run!()
     assert.deepEqual(await places(), expected)
   })
+
+test('editing the choices leaves the export values of the other lines alone', async () => {
+  await open()
+  await createField(doc, 0, 'combo', { x: 10, y: 10, w: 100, h: 20 })
+  const opts = [
+    { label: 'Choose one', value: '' },
+    { label: 'This | that', value: 'both' }
+  ]
+  const saved = async (changes: FieldChanges) => {
+    await changeFields(doc, 'Change field', new Map([[(await names())[0], changes]]))
+    return (await readDraft(doc, (await boxes())[0].widget)).draft
+  }
+  const draft = await saved({ look: { opts } })
+  const edited = { ...draft, choices: `${draft.choices}\nNew` }
+  const { look } = await saved(changesOf(draft, edited, FIELD.COMBO))
+  assert.deepEqual(look.opts, [...opts, { label: 'New', value: 'New' }])
+})
+
+test('a grid that has no room says so', async () => {
+  const [first] = await openThree()
+  const making = fieldMenu(doc, 0, first).find(item => item.label?.includes('grid'))!.run!()
+  app.closeDialog(app.dialogs.at(-1)!, { rows: 1, cols: 2, gapX: 300, gapY: 0 })
+  await making
+  assert.match(app.toasts.at(-1)!.text, /no room/)
+})
 
 test('the settings write only what was edited, and read it back', async () => {
   await open()

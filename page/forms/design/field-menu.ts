@@ -122,5 +122,6 @@ async function copyInGrid(doc: Doc, page: number, widget: FieldWidget): Promise<
   const grid = await app.dialog<FieldGrid>('fields-grid')
   if (!grid) return
   const copies = await fieldGrid(doc, page, widget, grid)
-  app.toast(`Made ${plural(copies, 'copy', 'copies')}.`, 'ok')
+  if (copies) app.toast(`Made ${plural(copies, 'copy', 'copies')}.`, 'ok')
+  else app.toast('The page has no room for a copy there.')
 }

@@ -57,11 +57,13 @@ export async function readDraft(doc: Doc, { field }: FieldWidget) {
 const choiceLine = ({ label, value }: ChoiceOption) =>
   value === label ? label : `${label} | ${value}`
 
-export function parseChoices(text: string): ChoiceOption[] {
+/** A line can't say everything, such as an empty export value, so untouched ones stay what they were. */
+function parseChoices(text: string, before: ChoiceOption[] = []): ChoiceOption[] {
+  const known = new Map(before.map(option => [choiceLine(option), option]))
   const lines = text.split('\n').filter(line => line.trim())
   return lines.map(line => {
     const [label, value] = line.split(/\s\|\s/).map(part => part.trim())
-    return { label, value: value || label }
+    return known.get(line) ?? { label, value: value || label }
   })
 }
 
@@ -92,7 +94,7 @@ export function changesOf(before: Draft, now: Draft, type: number): FieldChanges
   const changes: FieldChanges = plain
   if (name !== undefined) changes.name = name.trim()
   const look = differences(before.look, now.look)
-  if (choices !== undefined) look.opts = parseChoices(choices)
+  if (choices !== undefined) look.opts = parseChoices(choices, before.look.opts)
   if (Object.keys(look).length) changes.look = look
   const [old, scripts] = [before, now].map(({ fmt, range, calc }) => {
     return { fmt, range, calc: calc && 'expr' in calc && !calc.expr.trim() ? undefined : calc }
