@@ -29,19 +29,34 @@ const MARGIN = 0.07
 /** So many words in a row are the same passage, not a coincidence. */
 const SHINGLE = 8
 
+/** Works its rectangles out when asked: few words change, and all of a book's cost more than the diff. */
+class PageWord implements DocWord {
+  constructor(
+    readonly w: string,
+    readonly page: number,
+    private readonly text: PageText,
+    private readonly start: number,
+    private readonly end: number
+  ) {}
+
+  get rects(): Rect[] {
+    return selRects(this.text, this.start, this.end)
+  }
+}
+
 export function pageWords(text: PageText, page: number): DocWord[] {
   const words: DocWord[] = []
-  for (let start = 0, end = 0, w = ''; end <= text.n; end++) {
-    const char = text.chars[end]?.trim()
-    if (char) w += char
-    else if (w) {
-      words.push({ w, page, rects: selRects(text, start, end) })
-      w = ''
-    }
-    if (!char) start = end + 1
+  for (let start = 0, end = 0; end <= text.n; end++) {
+    if (text.chars[end]?.trim()) continue
+    if (end > start)
+      words.push(new PageWord(text.chars.slice(start, end).join(''), page, text, start, end))
+    start = end + 1
   }
   return words
 }
+
+/** As records that can leave the worker. */
+const plain = (words: DocWord[]) => words.map(({ w, page, rects }) => ({ w, page, rects }))
 
 export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boolean {
   return !first || (first.y > MARGIN * pageHeight && first.y + first.h < (1 - MARGIN) * pageHeight)
@@ -52,7 +67,7 @@ const texts = (words: DocWord[]) => words.map(({ w }) => w)
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   return edits.map(([kind, a0, a1, b0, b1]) => {
-    const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
+    const [oldWords, newWords] = [plain(older.slice(a0, a1)), plain(newer.slice(b0, b1))]
     const [atOld, atNew] = [older[a0] ?? older.at(-1), newer[b0] ?? newer.at(-1)]
     return {
       kind,
