@@ -3,7 +3,7 @@
 import { annotBitmaps, renderAnnots } from './annots/annot-rendering'
 import type { SaveOptions } from './file/saving'
 import type { EngineHost } from './host'
-import { pageSource } from './layout/page-source'
+import { pageSource, textWithAnswers } from './layout/page-source'
 import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,
@@ -48,5 +48,6 @@ export const engineHostOps = {
   textRects,
   textRange,
   webLinks,
-  pageSource
+  pageSource,
+  textWithAnswers
 } satisfies OpTable

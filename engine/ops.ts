@@ -56,6 +56,7 @@ const READING: (keyof typeof ALL)[] = [
   'textRange',
   'webLinks',
   'pageSource',
+  'textWithAnswers',
   'allComments',
   'copyComment',
   'exportXfdf',

@@ -65,6 +65,6 @@ export async function sourcesOf(pages: Placed[][], decorate?: Decorate): Promise
   await OPS.open(host, id, await placedPdf(pages, decorate))
   const sources: PageSource[] = []
   for (const page of pages.keys())
-    sources.push(unpack(await OPS.pageSource(host, id, page, { pictures: true })))
+    sources.push(unpack(await OPS.pageSource(host, id, page, { pictures: true, answers: true })))
   return sources
 }

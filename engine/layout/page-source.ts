@@ -1,11 +1,13 @@
 // Everything that the layout analysis needs of a page, in one reading.
+import { overlaps } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import { render } from '../reading/rendering'
-import { webLinks } from '../reading/text-reading'
+import { extractText, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
+import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
 import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
@@ -22,9 +24,10 @@ export async function pageSource(
   host: EngineHost,
   id: string,
   page: number,
-  { pictures = false, asShown = false }: SourceOptions = {}
+  { pictures = false, answers = false, asShown = false }: SourceOptions = {}
 ): Promise<PackedSource> {
   const shown = host.geo(id, page)
+  const given = answers ? readAnswers(host, id, page) : []
   const { source, drawn } = withPage(host, id, page, ctx => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const textPage = ctx.getTextPage()
@@ -37,26 +40,53 @@ export async function pageSource(
     const { rules, fills } = graphics
     const written = turns ? [] : webLinks(host, id, page)
     const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
+    const placed = turnedAnswers(given, shown, geo)
     const all = phrasesOf(
-      glyphs,
+      withoutBlanks(glyphs, placed),
       links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url)),
       rules
     )
     markUnderlines(all, rules)
     const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
-    const phrases = all.filter(phrase => !labels.has(phrase))
+    const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     const source = { i: page, w, h, phrases, rules, fills }
-    return { source, drawn: { figures, geo, turns } }
+    return { source, drawn: { figures, geo, turns, placed } }
   })
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
-    const { x, y, w, h, behind, labels } = figure
+    const { x, y, w, h, labels } = figure
+    const behind = figure.behind || drawn.placed.some(({ box }) => overlaps(box, figure))
     const pixels = host.reading(() => drawFigure(host, id, page, figure, drawn.geo, drawn.turns))
     const png = await host.encodePicture(pixels, 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
   return pack({ ...source, pictures: found })
+}
+
+/** A page's text in the file's order, with each answer beside or below the text that it follows. */
+export function textWithAnswers(host: EngineHost, id: string, page: number): string {
+  const given = readAnswers(host, id, page)
+  if (!given.length) return extractText(host, id, [page])[0]
+  const geo = host.geo(id, page)
+  const glyphs = withPage(host, id, page, ctx => readGlyphs(host, ctx.getTextPage(), geo))
+  const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])
+  const isOnLine = (a: Phrase, b: Phrase) =>
+    a.angle === b.angle && Math.abs(a.base - b.base) < a.size / 2
+  const inOrder = (a: Phrase, b: Phrase) => (isOnLine(a, b) ? a.x - b.x : a.y - b.y)
+  for (const answer of answerPhrases(given, phrases)) {
+    const line = phrases.filter(phrase => isOnLine(phrase, answer)).sort(inOrder)
+    const before = (line.length ? line : phrases.toSorted(inOrder)).findLast(
+      phrase => inOrder(phrase, answer) <= 0
+    )
+    phrases.splice(
+      before ? phrases.indexOf(before) + 1 : Math.max(0, phrases.indexOf(line[0])),
+      0,
+      answer
+    )
+  }
+  const joint = (i: number) => (!i ? '' : isOnLine(phrases[i - 1], phrases[i]) ? ' ' : '\n')
+  return phrases.map((phrase, i) => joint(i) + textOf(phrase)).join('')
 }
 
 const textOf = ({ words }: Phrase) =>

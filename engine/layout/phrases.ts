@@ -93,7 +93,10 @@ function divided(words: Word[], rules: Rect[], { angle }: Glyph): Word[][] {
   return parts
 }
 
-function phraseOf(words: Word[], { angle, vertical }: Glyph): Phrase {
+export function phraseOf(
+  words: Word[],
+  { angle, vertical }: Pick<Glyph, 'angle' | 'vertical'>
+): Phrase {
   const bySize = words.toSorted((a, b) => a.look.size - b.look.size)
   let rest = words.reduce((sum, { text }) => sum + text.length, 0) / 2
   const middle = bySize.find(({ text }) => (rest -= text.length) < 0)!

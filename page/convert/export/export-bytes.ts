@@ -5,6 +5,7 @@ import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { fmtBytes, stripExt } from '../../core/util'
+import { shownXfa } from '../../forms/xfa/xfa-state'
 import { Converter } from './converter'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
 import { toText } from './writers/text'
@@ -22,7 +23,7 @@ const MOST_PIXELS = 100_000_000
 const LONGEST_PX = 16_000
 const PAGES_AHEAD = 3
 /** Showing progress redraws the window, which takes longer than reading a page. */
-const PROGRESS_EVERY_MS = 150
+const PROGRESS_EVERY_MS = 250
 /** Uncompressed pixels are all held in memory until they are written. */
 const MOST_TIFF_BYTES = 2 ** 30
 
@@ -34,6 +35,7 @@ export async function exportBytes(
   savePicture?: PictureSaver
 ): Promise<ExportedFile[]> {
   mustAllow(doc, 'copy')
+  mustHavePages(doc)
   if (!options.pages.length) throw new Error('There are no pages to export.')
   const converter = new Converter(job.signal)
   const { title, author } = doc.info?.metadata ?? {}
@@ -53,6 +55,14 @@ export async function exportBytes(
   } finally {
     converter.close()
   }
+}
+
+/** The file of a form that builds its own pages has only a placeholder for them. */
+export function mustHavePages(doc: Doc): void {
+  if (shownXfa(doc))
+    throw new Refusal(
+      'This form builds its own pages, so it cannot be exported as it is. Use “Make a normal copy of this form”, then export the copy.'
+    )
 }
 
 interface Work {
@@ -88,11 +98,13 @@ async function convert(
   const { doc, options, converter, job } = work
   const { engine, id } = doc
   if (kind === 'text' && !options.layout)
-    return toText((await eachPage(work, page => engine.call('extractText', id, [page]))).flat())
+    return toText(await eachPage(work, page => engine.call('textWithAnswers', id, page)))
   const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
   // The engine reads on while a page's answer is handed to the converter.
   const read = (page: number) =>
-    kind === 'ppt' ? slideOf(work, page) : engine.call('pageSource', id, page, { pictures })
+    kind === 'ppt'
+      ? slideOf(work, page)
+      : engine.call('pageSource', id, page, { pictures, answers: true })
   const waiting = [...options.pages]
   const asked: ReturnType<typeof read>[] = []
   await eachPage(work, async () => {

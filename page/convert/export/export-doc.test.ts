@@ -33,7 +33,8 @@ async function openDialog(kind: string, name: string) {
 }
 
 async function finish(): Promise<unknown> {
-  await page.click('.modal .button-main')
+  await page.focus('.modal select')
+  await page.keyboard.press('Enter')
   return (await page.waitForFunction('__vellumora.toasts.at(-1)?.text')).jsonValue()
 }
 
@@ -70,6 +71,20 @@ test('Markdown links to its pictures, and the choices are remembered', async () 
 test('a target that cannot be written is reported', async () => {
   await openDialog('word', 'in.pdf/out.docx')
   assert.match(String(await finish()), /^Vellumora could not export\./)
+})
+
+test('a form that builds its own pages is not exported as its placeholder', async () => {
+  const notice = await page.evaluate(`(async () => {
+    const { doc } = __vellumora
+    const { formType } = doc.info
+    doc.info.formType = 2
+    doc.xfa = { show: true, pages: [], page: 0 }
+    await __vellumoraCmds.run('export-word')
+    doc.info.formType = formType
+    doc.xfa = undefined
+    return __vellumora.toasts.at(-1).text
+  })()`)
+  assert.match(String(notice), /normal copy/)
 })
 
 test('a cancelled export writes nothing', async () => {

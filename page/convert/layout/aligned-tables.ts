@@ -64,7 +64,8 @@ export function columnAt(columns: Stretch[], piece: Stretch): number {
 const isRow = (line: TextLine) =>
   line.cells.length > 1 &&
   !isListing(line) &&
-  !LEADER.test(line.text) &&
+  // Dots lead to one page number in a table of contents, and to several figures in accounts.
+  !(LEADER.test(line.text) && !/\d {4}\S*\d$/.test(line.text)) &&
   !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. */

@@ -17,8 +17,11 @@ type Span = [from: number, to: number]
 
 const LEAST_LINES = 8
 const MOST_GUTTERS = 3
-/** The share of the fullest place up to which a place counts as empty; the second finds short columns. */
-const EMPTY_SHARES = [0.15, 0.05]
+/**
+ * The share of the fullest place up to which a place counts as empty. The second finds short columns,
+ * the third a gutter below many centred lines, such as a paper's authors.
+ */
+const EMPTY_SHARES = [0.15, 0.05, 0.35]
 
 const isPhrase = (item: Rect): item is Phrase => 'words' in item
 

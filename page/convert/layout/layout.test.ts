@@ -127,6 +127,34 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     grid([72, 160, 210], [100, 130, 160])
   ],
   [
+    'lines of unlike length across a grid stay in one cell',
+    [
+      ...stacked(
+        ['A notice that runs across all the columns of the form', 'and then ends in the second'],
+        75,
+        112
+      ),
+      ['a', 80, 145],
+      ['b', 165, 145],
+      ['c', 260, 145]
+    ],
+    ['A notice that runs across all the columns of the form and then ends in the second<< / a|b|c'],
+    page => {
+      for (const y of [100, 130, 160]) drawRule(page, 72, y, 330, y)
+      for (const x of [72, 330]) drawRule(page, x, 100, x, 160)
+      for (const x of [160, 255]) drawRule(page, x, 130, x, 160)
+    }
+  ],
+  [
+    'accounts with leader dots are a table',
+    ['Sales', 'Costs'].flatMap((label, i): Placed[] => [
+      [`${label} ${'.'.repeat(30)}`, 72, 100 + 12 * i],
+      ['1,200', 250, 100 + 12 * i, RIGHT],
+      ['7', 350, 100 + 12 * i, RIGHT]
+    ]),
+    ['Sales|1,200|7 / Costs|1,200|7']
+  ],
+  [
     'a page on its side is turned',
     [
       ['second', 112, 700, { turn: 90 }],
@@ -137,7 +165,7 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
   [
     'a turned note follows the text',
     [
-      ['note', 40, 90, { turn: 90 }],
+      ['note', 40, 90, { turn: 90, size: 14 }],
       [FULL, 72, 300]
     ],
     [`p ${FULL}`, 'p note']
@@ -197,6 +225,17 @@ test('columns are read one after the other, whatever order they are drawn in', a
   ])
   const order = blocks.map(text => text.match(/[LR]\d/g)?.join('') ?? text)
   assert.deepEqual(order, ['h1 A title across the gutter', 'L0L1L2L3L4', 'R0R1R2R3R4', `p ${FULL}`])
+})
+
+test('many centred lines above two columns do not hide the gutter', async () => {
+  const lines = (name: string, count: number) =>
+    Array<string>(count).fill(`${name} has words enough to fill up a column of text`)
+  const blocks = await blocksOf([
+    ...stacked(lines('A', 5), 190, 60),
+    ...stacked(lines('L', 20), 72, 140),
+    ...stacked(lines('R', 20), 310, 140)
+  ])
+  assert.match(blocks.join('').replace(/[^ALR]/g, ''), /^A+L+R+$/)
 })
 
 test('a gap of more than 1.6 ems parts two cells', async () => {

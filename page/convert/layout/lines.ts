@@ -83,7 +83,11 @@ export const textOfRuns = (runs: StyledRun[]): string => runs.map(({ text }) => 
 export function cellText(runs: StyledRun[]): string {
   const raised = (text: string) => text.replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)])
   const pieces = runs.map(({ text, script }) => (script === 'superscript' ? raised(text) : text))
-  return pieces.join('').replaceAll('\t', ' ')
+  // Dots that lead to the next cell are no part of a label.
+  return pieces
+    .join('')
+    .replaceAll('\t', ' ')
+    .replace(/(?<=[^. ]) ?(?:\. ?){5,}$/, '')
 }
 
 /** Whether most letters are of a right-to-left script. */
@@ -133,7 +137,7 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
 /** What stands for a line's end; takes the hyphen off a broken word. */
 function lineJoint(last: StyledRun, next: Word): string {
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
-  if (/\p{L}-$/u.test(last.text) && /^\p{Ll}/u.test(next.text)) {
+  if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{Ll}/u.test(next.text)) {
     last.text = last.text.slice(0, -1)
     return ''
   }

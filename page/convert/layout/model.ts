@@ -87,8 +87,10 @@ export interface TableCell {
   /** Its paragraphs. */
   content: StyledRun[][]
   align: Align
-  /** Its text begins at the top and leaves room below. */
-  atTop: boolean
+  /** The room above each paragraph; none where the text simply sits in the middle. */
+  gaps?: number[]
+  /** Of each paragraph that has tabs: how far from the cell's left edge its pieces begin. */
+  stops: number[][]
   column: number
   colSpan: number
   rowSpan: number

@@ -68,14 +68,14 @@ function isBeside(block: PageBlock, other: PageBlock): boolean {
 
 /** Text at an angle, in the file's order. Columns of vertical writing go on where they are full. */
 function asideBlocks(source: PageSource, phrases: Phrase[], body: number): TextBlock[] {
-  const groups = phrases.some(({ vertical }) => vertical)
-    ? verticalParagraphs(phrases)
-    : phrases.map(phrase => [phrase])
+  const isVertical = phrases.some(({ vertical }) => vertical)
+  const groups = isVertical ? verticalParagraphs(phrases) : phrases.map(phrase => [phrase])
   const setting = settingOf(source, [], body)
   return groups.map(group => {
     const block = textBlock(
       group.map(phrase => lineOf([phrase])),
-      setting
+      // A running head in the margin is no heading, however large.
+      isVertical ? setting : { ...setting, body: Number.POSITIVE_INFINITY }
     )
     return { ...block, align: 'left', indent: false, pitch: 0, aside: true }
   })

@@ -97,11 +97,13 @@ function gridTable(source: PageSource, box: Rect, rules: Rect[], phrases: Phrase
       // Without a rule between them, neighbours are one cell unless each has text of its own.
       const hasText = (from: number, to: number) =>
         slots[r].slice(from, to).some(slot => slot.length)
+      const isCrossed = (edge: number) =>
+        slots[r].some(slot => slot.some(one => one.x < edge - SNAP && rightOf(one) > edge + SNAP))
       while (
         end < width &&
         !hasLeft(r, end) &&
         !isTaken(end) &&
-        !(hasText(c, end) && hasText(end, end + 1))
+        (!hasText(c, end) || !hasText(end, end + 1) || isCrossed(xs[end]))
       )
         end++
       const goesOn = (row: number) =>

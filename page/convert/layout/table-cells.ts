@@ -6,7 +6,11 @@ import { cellText, lineOf, linesOf, readsFromRight, runsOf } from './lines'
 import type { Align, TableCell, TextLine } from './model'
 import { fillBehind, markerOf } from './paragraphs'
 
-type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'atTop' | 'shade'>
+type Content = Pick<TableCell, 'text' | 'content' | 'align' | 'gaps' | 'stops' | 'shade'>
+
+/** Labels and answers of a form stand far apart; a currency sign and its amount are one. */
+const hasTabs = ({ cells, text }: TextLine) =>
+  cells.length > 1 && /\p{L}/u.test(text) && !readsFromRight(text)
 
 export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Content {
   const level = linesOf(phrases.filter(({ angle }) => !angle))
@@ -14,23 +18,45 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
   for (const [i, line] of level.entries()) {
     const above = level[i - 1]
     const hasRoom = above && box.w - above.w > line.cells[0].words[0].w + 2 * line.size
-    if (!above || hasRoom || line.y - bottomOf(above) > 0.7 * line.size || markerOf(line.text))
+    const isApart = above && (hasTabs(above) || hasTabs(line))
+    if (
+      !above ||
+      hasRoom ||
+      isApart ||
+      line.y - bottomOf(above) > 0.7 * line.size ||
+      markerOf(line.text)
+    )
       paragraphs.push([line])
     else paragraphs.at(-1)!.push(line)
   }
   const turned = phrases.filter(({ angle }) => angle).map(phrase => lineOf([phrase]))
   const content = [...paragraphs, ...(turned.length ? [turned] : [])].map(runsOf)
-  for (const run of content.flat()) run.text = run.text.replaceAll('\t', ' ')
+  const stops = paragraphs.map(([line]) =>
+    hasTabs(line) ? line.cells.map(({ x }) => x - box.x) : []
+  )
+  for (const run of content.filter((_, i) => !stops[i]?.length).flat())
+    run.text = run.text.replaceAll('\t', ' ')
   const text = content.map(cellText).join(' ')
-  const atTop =
-    level.length > 0 && bottomOf(box) - bottomOf(level.at(-1)!) > level[0].y - box.y + level[0].size
   return {
     text,
     content,
-    atTop,
+    stops,
+    gaps: gapsIn(box, paragraphs),
     align: level.length ? alignIn(box, level) : 'left',
     shade: fillBehind(source, box)?.color
   }
+}
+
+/** In a tall cell the paragraphs keep their places, beside the rows that they belong to. */
+function gapsIn(box: Rect, paragraphs: TextLine[][]): number[] | undefined {
+  if (!paragraphs.length) return undefined
+  const { size } = paragraphs[0][0]
+  const boxes = paragraphs.map(unionRects)
+  const gaps = boxes.map(({ y }, i) => y - (i ? bottomOf(boxes[i - 1]) : box.y))
+  const below = bottomOf(box) - bottomOf(boxes.at(-1)!)
+  if (Math.abs(below - gaps[0]) < size && gaps.slice(1).every(gap => gap < size)) return undefined
+  // A line is higher than its text.
+  return gaps.map(gap => Math.max(0, gap - size / 4))
 }
 
 function alignIn(box: Rect, lines: TextLine[]): Align {

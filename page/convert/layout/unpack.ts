@@ -16,6 +16,12 @@ export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource):
     spaced: next() === 1,
     underlined: next() === 1
   })
+  // Several times quicker than Array.from with a length.
+  const words = (count: number) => {
+    const list: Word[] = []
+    while (list.length < count) list.push(word())
+    return list
+  }
   const phrases: Phrase[] = []
   while (at < numbers.length)
     phrases.push({
@@ -27,7 +33,7 @@ export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource):
       base: next(),
       angle: next(),
       vertical: next() === 1,
-      words: Array.from({ length: next() }, word)
+      words: words(next())
     })
   return { ...rest, phrases }
 }

@@ -31,7 +31,8 @@ export function FormDialog(props: FormDialogProps) {
   latest.current = props
   const enter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
-    if (!(event.target instanceof HTMLInputElement)) return
+    // An open list keeps its keys to itself.
+    if (!(event.target as Element).matches('input, select')) return
     event.preventDefault()
     if (latest.current.onEnter) latest.current.onEnter()
     else if (!latest.current.disabled) latest.current.onOk()

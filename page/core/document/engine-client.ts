@@ -61,6 +61,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'textRange',
   'webLinks',
   'pageSource',
+  'textWithAnswers',
   'objects',
   'pageFields',
   'findBlanks',

@@ -3,7 +3,14 @@ import { rightOf } from '../../../../common/rects'
 import { escapeXml } from '../../../../common/xml'
 import { SCHEMAS } from '../../../core/tables/ooxml'
 import { readsFromRight, textOfRuns } from '../../layout/lines'
-import type { Align, PictureBlock, TableBlock, TableCell, TextBlock } from '../../layout/model'
+import type {
+  Align,
+  PictureBlock,
+  TableBlock,
+  TableCell,
+  TabStop,
+  TextBlock
+} from '../../layout/model'
 import { runsXml, type Typography, twips } from './docx-text'
 
 /** The edges of the text on the PDF's page that the margins, or a column's edges, stand for. */
@@ -71,6 +78,14 @@ function alignXml(align: Align, rtl: boolean): string {
 const shadeXml = (color?: string) =>
   color ? `<w:shd w:val="clear" w:color="auto" w:fill="${color}"/>` : ''
 
+function tabsXml(stops: TabStop[], left: number): string {
+  const tabs = stops.map(
+    ({ x, align, dotted }) =>
+      `<w:tab w:val="${align}"${dotted ? ' w:leader="dot"' : ''} w:pos="${twips(x - left)}"/>`
+  )
+  return tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : ''
+}
+
 /** All of a text block's paragraph but its content and its place in the flow. */
 export function textLayout(
   block: TextBlock,
@@ -81,9 +96,14 @@ export function textLayout(
   if (block.aside) return { decoration: bidi }
   const [before, after] = [bb.x - frame.left, frame.right - rightOf(bb)]
   let [start, end, first] = [block.left - frame.left, 0, block.x - block.left]
-  if (align === 'center')
-    [start, end, first] = [Math.max(0, before - after), Math.max(0, after - before), 0]
-  else if (rtl) [start, first] = marker ? [after + size, -size] : [align === 'left' ? 0 : after, 0]
+  if (align === 'center') {
+    // A title that fills its room reaches into the margins rather than wrap.
+    const spare = Math.min(0, Math.min(before, after) - (lineCount > 1 ? 0.01 : 0.04) * bb.w)
+    start = Math.max(0, before - after) + spare
+    end = Math.max(0, after - before) + spare
+    first = 0
+  } else if (rtl)
+    [start, first] = marker ? [after + size, -size] : [align === 'left' ? 0 : after, 0]
   else if (align === 'right') [start, end, first] = [0, after, 0]
   else if (align === 'justify') end = after
   else if (lineCount > 1 && after > 8 * size) end = after - 2 * size
@@ -102,16 +122,8 @@ export function textLayout(
   })
     .filter(([name, length]) => Math.abs(length) >= 1 || (marker && name !== 'right'))
     .map(([name, length]) => ` w:${name}="${twips(length)}"`)
-  const stops = rtl ? [] : block.tabs
-  const tabs = stops.map(
-    ({ x, align, dotted }) =>
-      `<w:tab w:val="${align}"${dotted ? ' w:leader="dot"' : ''} w:pos="${twips(x - frame.left)}"/>`
-  )
   return {
-    decoration:
-      shadeXml(block.shade?.color) +
-      (tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : '') +
-      bidi,
+    decoration: shadeXml(block.shade?.color) + tabsXml(rtl ? [] : block.tabs, frame.left) + bidi,
     placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl)
   }
 }
@@ -135,15 +147,22 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
       rowSpan > 1 ? `<w:vMerge w:val="${covered ? 'continue' : 'restart'}"/>` : '',
       sides.length ? `<w:tcBorders>${lines.join('')}</w:tcBorders>` : '',
       shadeXml(shade),
-      `<w:vAlign w:val="${cell.atTop ? 'top' : 'center'}"/>`
+      `<w:vAlign w:val="${cell.gaps ? 'top' : 'center'}"/>`
     ]
-    const paragraphs = (cell.content.length ? cell.content : [[]]).map(runs => {
+    const paragraphs = (cell.content.length ? cell.content : [[]]).map((runs, i) => {
       const rtl = readsFromRight(textOfRuns(runs))
       const size = runs.reduce((most, { look }) => Math.max(most, look.size), smallest)
+      const [start = 0, ...stops] = cell.stops[i] ?? []
+      const indent = `<w:ind w:left="${twips(Math.max(0, start - smallest / 2))}"/>`
       return paragraphXml({
-        decoration: rtl ? '<w:bidi/>' : '',
+        decoration:
+          tabsXml(
+            stops.map(x => ({ x, align: 'left' })),
+            smallest / 4
+          ) + (rtl ? '<w:bidi/>' : ''),
+        before: covered ? 0 : cell.gaps?.[i],
         line: Math.max(runs.length ? 0.9 * size : 1, Math.min(1.15 * size, height - 0.5)),
-        placing: alignXml(cell.align, rtl),
+        placing: stops.length ? indent : alignXml(cell.align, rtl),
         content: runsXml(runs, 'Normal', !shade, type)
       })
     })

@@ -7,7 +7,8 @@ import type { WriterOptions } from '../kinds'
 
 /** Whole groups of thousands only: "1,5" may be one and a half. */
 const DIGITS = /^(?:0|[1-9]\d*|[1-9]\d{0,2}([, ])\d{3}(?:\1\d{3})*)?(?:\.\d+)?$/
-const AMOUNT = /^([-−]?) ?\$? ?(\(?)\$? ?([\d,. ]*\d) ?(%?)(\)?) ?(%?)$/
+/** Printed tables often have an en dash for a minus sign. */
+const AMOUNT = /^([-−–]?) ?\$? ?(\(?)\$? ?([\d,. ]*\d) ?(%?)(\)?) ?(%?)$/
 /** Spreadsheet programs keep no more. */
 const MOST_DIGITS = 15
 

@@ -2,7 +2,13 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PDFString } from '@cantoo/pdf-lib'
 import { strFromU8, unzipSync } from 'fflate'
-import { type Decorate, type Placed, sourcesOf, stacked } from '../../../../tests/laid-out'
+import {
+  type Decorate,
+  drawRule,
+  type Placed,
+  sourcesOf,
+  stacked
+} from '../../../../tests/laid-out'
 import { EXPORT_DEFAULTS, type WriterOptions } from '../kinds'
 import { toDocx } from './docx'
 import { toHtml } from './html'
@@ -130,6 +136,7 @@ test('rich text is ASCII, with everything else escaped', async () => {
 
 const AMOUNTS: [string, number | null][] = [
   ['12%', 0.12],
+  ['–38', -38],
   ['0.7%', 0.007],
   ['(1,200.50)', -1200.5],
   ['$1,000', 1000],
@@ -245,4 +252,35 @@ test('the directories of a TIFF file begin at even offsets and lead to their pix
   const strip = word(196 + 2 + 5 * 12 + 8)
   assert.deepEqual([...file.subarray(strip, strip + 6)], [0, 1, 2, 4, 5, 6])
   assert.equal(file.length, strip + 27)
+})
+
+test('labels in a tall cell of a form keep their places', async () => {
+  const labels: Placed[] = [
+    ['From', 80, 112],
+    ['To', 180, 112],
+    ['Signed', 80, 190],
+    ['a', 310, 150],
+    ['b', 80, 215]
+  ]
+  const sources = await sourcesOf([labels], page => {
+    for (const y of [100, 200, 220]) drawRule(page, 72, y, 400, y)
+    for (const x of [72, 300, 400]) drawRule(page, x, 100, x, 220)
+  })
+  const [cell] = all(partOf(toDocx(sources, OPTIONS), 'word/document.xml'), /<w:tc>(.*?)<\/w:tc>/g)
+  assert.deepEqual(all(cell, /w:pos="(\d+)"/g), ['2110'])
+  assert.deepEqual(all(cell, /w:before="(\d+)"/g), ['30', '1310'])
+})
+
+test('a title that fills the line gets room beyond the margins', async () => {
+  const sources = await sourcesOf([
+    [
+      ['A wide title', 405, 100, { size: 41, right: true }],
+      ['a', 250, 200],
+      ['few words of text', 250, 212]
+    ]
+  ])
+  assert.match(
+    partOf(toDocx(sources, OPTIONS), 'word/document.xml'),
+    /w:left="-\d+" w:right="-\d+"\/><w:jc w:val="center"/
+  )
 })
