@@ -23,7 +23,8 @@ export interface Answer {
   /** 0 for one that fits the box. */
   size: number
   wraps: boolean
-  align: string
+  /** As a field's /Q: 0 left, 1 centred, 2 right. */
+  align: number
 }
 
 const UNSEEN = ['invisible', 'hidden', 'noView']
@@ -62,21 +63,21 @@ export function readAnswers(host: EngineHost, id: string, page: number): Answer[
 
 function answerOf({ rect, fontSize = 0 }: Annot, text: string, wraps: boolean): Answer {
   const box = { ...rect.origin, w: rect.size.width, h: rect.size.height }
-  return { text, box, size: fontSize, wraps, align: 'left' }
+  return { text, box, size: fontSize, wraps, align: 0 }
 }
 
 function fieldAnswer(widget: FieldWidget, logic: FormLogic): Answer | null {
   const { type, flag, name, value, options = [] } = widget.field
   if (MARKS[type]) {
     const isOn = !!value && value !== 'Off' && value === widget.exportValue
-    return { ...answerOf(widget, MARKS[type][+isOn], false), size: 0, align: 'center' }
+    return { ...answerOf(widget, MARKS[type][+isOn], false), size: 0, align: 1 }
   }
   const isChoice = type === FIELD.COMBO || type === FIELD.LIST
   if (!isChoice && (type !== FIELD.TEXT || flag & FIELD_FLAGS.PASSWORD)) return null
   const chosen = options.filter(({ isSelected }) => isSelected).map(({ label }) => label)
   const text = chosen.join(', ') || shownValue(logic.fields.get(name)?.fmt, value)
   const wraps = type === FIELD.LIST || (!isChoice && !!(flag & FIELD_FLAGS.MULTILINE))
-  return { ...answerOf(widget, text, wraps), align: logic.widgets.get(name)?.[0]?.align ?? 'left' }
+  return { ...answerOf(widget, text, wraps), align: logic.widgets.get(name)?.[0]?.align ?? 0 }
 }
 
 /** The answers on a page that is read as `geo` although it shows as `shown`. */
@@ -114,7 +115,7 @@ export function answerPhrases(answers: Answer[], printed: Phrase[]): Phrase[] {
     return lines.flatMap((line, row) => {
       const width = Math.min(room.w, size * widthOf(line.join(' ')))
       const scale = width / widthOf(line.join(' '))
-      let x = room.x + (room.w - width) * (align === 'right' ? 1 : align === 'center' ? 0.5 : 0)
+      let x = room.x + ((room.w - width) * align) / 2
       const words = line.map((text): Word => {
         const w = scale * widthOf(text)
         const word = { text, x, w, base: top + row * pitch, look, order: order++, spaced: true }

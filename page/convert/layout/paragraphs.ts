@@ -177,7 +177,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     tabs,
     rtl,
     code,
-    shade: fillBehind(setting.source, bb)
+    shade: fillBehind(setting.source, bb, runs)
   }
 }
 
@@ -230,9 +230,16 @@ function alignOf(
 }
 
 /** What is painted behind an area; white paper and a page's own tint don't count. */
-export function fillBehind({ fills, w, h }: PageSource, area: Rect): Fill | undefined {
+export function fillBehind(
+  { fills, w, h }: PageSource,
+  area: Rect,
+  runs: StyledRun[]
+): Fill | undefined {
   const isBehind = (fill: Fill) =>
     holdsCentre(fill, area) && fill.w > 0.9 * area.w && fill.w * fill.h < 0.9 * w * h
   const fill = fills.findLast(isBehind)
-  return fill?.color === 'ffffff' ? undefined : fill
+  // PDFium calls a pattern black, on which no author sets dark text.
+  const isPattern =
+    fill?.color === '000000' && runs.some(({ look }) => /^([0-7]|$)/.test(look.color))
+  return isPattern || fill?.color === 'ffffff' ? undefined : fill
 }

@@ -97,7 +97,7 @@ export function runsXml(
   return runs
     .map(run => {
       const { text, href, script } = run
-      const color = href || (onWhite && isPale(run.look.color)) ? '' : run.look.color
+      const color = onWhite && (href || isPale(run.look.color)) ? '' : run.look.color
       // Word processors make raised and lowered text smaller themselves.
       const look = { ...run.look, color, size: script ? run.look.size * 1.45 : run.look.size }
       const properties = [

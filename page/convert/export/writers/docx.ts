@@ -1,6 +1,7 @@
 // Pages as a Word document: text that flows and can be edited, set where it stood in the PDF.
 import { overlaps } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
+import type { Rect } from '../../../../engine/types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
 import {
   type ColumnInfo,
@@ -225,13 +226,19 @@ function addBlock(
       page.blocks.some(
         other => other.kind === 'img' && other.float === 'behind' && overlaps(other.bb, bb)
       )
+    // Shading would cover a picture that floats beside the paragraph.
+    const covers = ({ x, w }: Rect) =>
+      page.blocks.some(
+        other => other.kind === 'img' && other.float && overlaps(other.bb, { ...bb, x, w })
+      )
+    const shade = pageBreaks && block.shade && covers(block.shade) ? undefined : block.shade
     const style = styleOf(block)
     add(flow, {
       style,
       numbering: block.marker ? listOf(flow.numbering, block) : undefined,
-      ...textLayout(block, frame),
+      ...textLayout({ ...block, shade }, frame),
       ...(!block.aside && { line, before: advance(flow, top, line * block.lineCount) }),
-      content: runsXml(block.runs, style, !block.shade && !isOnPicture, type)
+      content: runsXml(block.runs, style, !shade && !isOnPicture, type)
     })
   } else if (block.kind === 'table') {
     // A table has no space before it, and two that touch become one.

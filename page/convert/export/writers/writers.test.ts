@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PDFString } from '@cantoo/pdf-lib'
+import { grayscale, PDFString } from '@cantoo/pdf-lib'
 import { strFromU8, unzipSync } from 'fflate'
 import {
   type Decorate,
@@ -9,6 +9,7 @@ import {
   sourcesOf,
   stacked
 } from '../../../../tests/laid-out'
+import { makePng } from '../../../../tests/picture-files'
 import { EXPORT_DEFAULTS, type WriterOptions } from '../kinds'
 import { toDocx } from './docx'
 import { toHtml } from './html'
@@ -283,4 +284,24 @@ test('a title that fills the line gets room beyond the margins', async () => {
     partOf(toDocx(sources, OPTIONS), 'word/document.xml'),
     /w:left="-\d+" w:right="-\d+"\/><w:jc w:val="center"/
   )
+})
+
+test('shading hides neither text nor a picture', async () => {
+  const lines: Placed[] = [
+    ['dark', 150, 100],
+    ['light', 150, 200, { gray: 1 }],
+    ['beside', 150, 300]
+  ]
+  const sources = await sourcesOf([lines], async (page, doc) => {
+    for (const [y, gray] of [
+      [680, 0],
+      [580, 0],
+      [480, 0.8]
+    ])
+      page.drawRectangle({ x: 72, y, width: 300, height: 40, color: grayscale(gray) })
+    const image = await doc.embedPng(makePng(4, 4, () => [200, 0, 0]))
+    page.drawImage(image, { x: 80, y: 485, width: 30, height: 30 })
+  })
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  assert.deepEqual(all(xml, /<w:shd .*?<w:t [^>]*>([^<]*)/g), ['light'])
 })
