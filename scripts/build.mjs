@@ -87,6 +87,7 @@ export async function buildAll() {
       entryPoints: {
         engine: 'engine/worker.ts',
         export: 'page/convert/export/worker.ts',
+        sheet: 'page/forms/data/sheet-worker.ts',
         compare: 'page/convert/compare/worker.ts'
       },
       outdir: BUNDLE

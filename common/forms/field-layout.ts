@@ -10,6 +10,10 @@ export const SMALLEST_FIELD_SIZE = 4
 export const autoFontSize = (height: number): number =>
   Math.max(SMALLEST_FIELD_SIZE, Math.min(12, 0.7 * height))
 
+/** A stated font size, unless the field is too low to show capitals of that size. */
+export const statedFontSize = (size: number, height: number): number =>
+  Math.min(size, Math.max(SMALLEST_FIELD_SIZE, 1.25 * height))
+
 /** The symbols of check boxes: ZapfDingbats characters, with advances in thousandths of an em. */
 export const CHECK_STYLES = [
   { char: '4', name: 'Check', preview: '✔', advance: 846 },

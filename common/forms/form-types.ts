@@ -106,6 +106,8 @@ export interface WidgetStyle
   inset: number
   /** The on state of a check box or radio button. */
   state: string
+  /** It shows, and isn't read-only. */
+  isFillable: boolean
 }
 
 export interface FormLogic {
@@ -141,6 +143,8 @@ export interface FillResult {
   /** The fields that changed, calculated ones too, with their values before and after. */
   before: Map<string, FieldValue>
   after: Map<string, FieldValue>
+  /** The rich text (/RV) that changed fields had before. */
+  richTexts: Map<string, string>
   /** The given fields that hold the given value now, changed or not. */
   filled: string[]
   /** The pages that look different. */

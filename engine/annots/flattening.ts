@@ -1,7 +1,9 @@
 // Flattening: the appearance streams of annotations and widgets become page content.
 
 import { WIDGET } from '../../common/annot-subtypes'
+import { completeAppearances } from '../fields/field-appearance'
 import { withForm } from '../fields/form-session'
+import { fillForm } from '../fields/open-form'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
@@ -38,6 +40,8 @@ export function flattenFields(host: EngineHost, id: string): true {
     })
     if (indices.length) chosen.set(index, indices)
   }
+  // Under NeedAppearances, what the streams show may be older than the values.
+  if (chosen.size) fillForm(host, id, completeAppearances)
   flatten(host, id, chosen)
   return true
 }

@@ -6,7 +6,8 @@ import {
   CHECK_STYLES,
   FIELD_LEADING,
   FIELD_PADDING,
-  SMALLEST_FIELD_SIZE
+  SMALLEST_FIELD_SIZE,
+  statedFontSize
 } from '../../common/forms/field-layout'
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { shownValue } from '../../common/forms/formats'
@@ -120,7 +121,7 @@ function textAppearance(
   const area: Area = [side, look.inset, w - 2 * side, h - 2 * look.inset]
   const fitting = () =>
     Math.max(SMALLEST_FIELD_SIZE, Math.min(autoFontSize(h), area[2] / fonts.width(text)))
-  const size = look.size || (spec.wraps ? 0 : fitting())
+  const size = statedFontSize(look.size, area[3]) || (spec.wraps ? 0 : fitting())
   // Many one-line fields are flagged as having several lines.
   const isTall = spec.wraps && area[3] >= FIELD_LEADING * size
   const laid = new AppearanceText(area, { ...spec, text, size, vertical: isTall ? 0 : 1 }, fonts)

@@ -1,5 +1,6 @@
 // The values of fields as the file stores them (ISO 32000-1, 12.7.4).
 import { FIELD } from '../../common/annot-subtypes'
+import { choicesIn } from '../../common/forms/choices'
 import { type ChoiceOption, FIELD_FLAGS, type FieldValue } from '../../common/forms/form-types'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
@@ -64,20 +65,19 @@ export function answerText(file: EditedFile, field: Field, value: FieldValue): s
 }
 
 /** What a field stores for a given answer; null when it has no such choice. */
-export function valueFor(file: EditedFile, field: Field, given: FieldValue): FieldValue | null {
+export function valueFor(
+  file: EditedFile,
+  field: Field,
+  given: FieldValue,
+  byLabel = false
+): FieldValue | null {
   const text = [given].flat().join(', ')
   if (field.type === FIELD.TEXT) return text
   if (isToggle(field)) return stateFor(file, field, text)
   if (!isChoice(field)) return null
-  const options = optionsOf(file, field)
-  const find = (one: string) =>
-    (options.find(({ value }) => value === one) ?? options.find(({ label }) => label === one))
-      ?.value
-  const isMultiple = field.type === FIELD.LIST && flagsOf(file, field) & FIELD_FLAGS.MULTISELECT
-  if (!isMultiple || !text) return find(text) ?? (field.type === FIELD.COMBO || !text ? text : null)
-  const parts = Array.isArray(given) || find(text) ? [given].flat() : text.split(', ')
-  const values = parts.map(find).filter(value => value !== undefined)
-  if (values.length < parts.length) return null
+  const isMultiple = field.type === FIELD.LIST && !!(flagsOf(file, field) & FIELD_FLAGS.MULTISELECT)
+  const values = choicesIn(optionsOf(file, field), given, { isMultiple, byLabel })
+  if (!values?.length) return field.type === FIELD.COMBO || !text ? text : null
   return values.length > 1 ? values : values[0]
 }
 

@@ -5,6 +5,7 @@ import type { FieldAnswer, FieldValue, FillResult } from '../../common/forms/for
 import { FIELD_FLAGS, isAmong } from '../../common/forms/form-types'
 import { storedNumber, toNumber } from '../../common/forms/formats'
 import { calculate } from '../../common/forms/formulas'
+import { textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { completeAppearances, showValue } from './field-appearance'
 import { calculationOrder } from './field-scripts'
@@ -18,6 +19,7 @@ import {
   nameText,
   numberOf,
   setEntries,
+  setFieldEntry,
   textOf
 } from './field-tree'
 import {
@@ -49,6 +51,7 @@ export function fieldAnswers(host: EngineHost, id: string, only?: string): Field
 export class Filling {
   private readonly before = new Map<string, FieldValue>()
   private readonly after = new Map<string, FieldValue>()
+  private readonly richTexts = new Map<string, string>()
   private readonly filled: string[] = []
 
   constructor(private readonly form: Form) {}
@@ -58,8 +61,8 @@ export class Filling {
   }
 
   /** Takes an answer as people and data files give it. */
-  answer(field: Field, given: FieldValue): void {
-    const value = valueFor(this.form.file, field, given)
+  answer(field: Field, given: FieldValue, byLabel = false): void {
+    const value = valueFor(this.form.file, field, given, byLabel)
     if (value === null) return
     this.set(field, value)
     this.filled.push(field.name)
@@ -70,6 +73,8 @@ export class Filling {
     if (JSON.stringify(old) === JSON.stringify(value)) return
     if (!this.before.has(field.name)) this.before.set(field.name, old)
     this.after.set(field.name, value)
+    const richText = textOf(this.form.file, fieldEntry(this.form.file, field, 'RV'))
+    if (richText) this.richTexts.set(field.name, richText)
     storeValue(this.form.file, field, value)
     showValue(this.form, field)
   }
@@ -99,9 +104,9 @@ export class Filling {
   }
 
   finish(): FillResult {
-    const { before, after, filled, form } = this
+    const { before, after, richTexts, filled, form } = this
     if (after.size) completeAppearances(form)
-    return { before, after, filled, pages: [...form.redrawn].filter(page => page >= 0) }
+    return { before, after, richTexts, filled, pages: [...form.redrawn].filter(page => page >= 0) }
   }
 }
 
@@ -113,20 +118,27 @@ function fill(host: EngineHost, id: string, work: (filling: Filling, form: Form)
   })
 }
 
+export interface FillOptions {
+  /** A calculated field that is given a value keeps it. */
+  keepsTotals?: boolean
+  /** People wrote the values, so a choice's label counts before another's export value. */
+  byLabel?: boolean
+}
+
 /**
  * Fills in fields by name and works out the calculated ones. A choice is given by export value or label;
  * a check box also takes any yes or no. Unknown names and choices are passed over. Without any
- * values it only calculates. With `keepsTotals`, a calculated field that is given a value keeps it.
+ * values it only calculates.
  */
 export function fillFields(
   host: EngineHost,
   id: string,
   values: Map<string, FieldValue>,
-  keepsTotals = false
+  { keepsTotals, byLabel }: FillOptions = {}
 ): FillResult {
   return fill(host, id, (filling, { fields }) => {
     for (const [name, value] of values)
-      if (fields.has(name)) filling.answer(fields.get(name)!, value)
+      if (fields.has(name)) filling.answer(fields.get(name)!, value, byLabel)
     if (filling.hasChanges || !values.size)
       filling.recalculate(name => keepsTotals && values.get(name))
   })
@@ -136,10 +148,13 @@ export function fillFields(
 export function restoreFields(
   host: EngineHost,
   id: string,
-  values: Map<string, FieldValue>
+  values: Map<string, FieldValue>,
+  richTexts = new Map<string, string>()
 ): FillResult {
-  return fill(host, id, (filling, { fields }) => {
+  return fill(host, id, (filling, { file, fields }) => {
     for (const [name, value] of values) if (fields.has(name)) filling.set(fields.get(name)!, value)
+    for (const [name, text] of richTexts)
+      if (fields.has(name)) setFieldEntry(file, fields.get(name)!, 'RV', textString(text))
   })
 }
 

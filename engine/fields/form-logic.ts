@@ -1,6 +1,12 @@
 // All that the page needs to know about how a form's fields behave and look.
 import { FIELD } from '../../common/annot-subtypes'
-import type { FieldLogic, FieldLook, FormLogic, WidgetStyle } from '../../common/forms/form-types'
+import {
+  FIELD_FLAGS,
+  type FieldLogic,
+  type FieldLook,
+  type FormLogic,
+  type WidgetStyle
+} from '../../common/forms/form-types'
 import type { EditedFile } from '../file/edited-file'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
@@ -11,6 +17,7 @@ import {
   dictAt,
   type Field,
   fieldEntry,
+  flagsOf,
   isChoice,
   isToggle,
   nameText,
@@ -67,8 +74,13 @@ export function widgetRect({ host, id, file }: Form, { num, page }: Widget): Rec
 
 function widgetStyle(form: Form, field: Field, { num, page }: Widget): WidgetStyle {
   const { file } = form
-  const { align, font, size, color, fill, border, rot, bold, italic, inset } = widgetLook(file, num)
+  const { align, font, size, color, fill, border, rot, bold, italic, inset, hidden } = widgetLook(
+    file,
+    num
+  )
   const rect = widgetRect(form, { num, page })
   const state = isToggle(field) ? nameText(onStateOf(file, num)) : ''
-  return { page, rect, align, font, size, color, fill, border, rot, bold, italic, inset, state }
+  const isFillable = !hidden.startsWith('hidden') && !(flagsOf(file, field) & FIELD_FLAGS.READONLY)
+  const look = { align, font, size, color, fill, border, rot, bold, italic, inset }
+  return { ...look, page, rect, state, isFillable }
 }

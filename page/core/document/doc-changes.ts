@@ -55,7 +55,7 @@ interface AnnotStep {
 }
 
 /** The values of form fields, those that were calculated from the answers included. */
-interface FieldStep extends Pick<FillResult, 'before' | 'after'> {
+interface FieldStep extends Pick<FillResult, 'before' | 'after' | 'richTexts'> {
   type: 'field'
   label: string
 }
@@ -228,9 +228,9 @@ export abstract class DocChanges {
     await this.mustEdit('fill')
     return this.inTurn(async () => {
       const result = await fill()
-      const { before, after, pages } = result
+      const { before, after, richTexts, pages } = result
       if (!after.size) return result
-      this.pushUndo({ type: 'field', label, before, after })
+      this.pushUndo({ type: 'field', label, before, after, richTexts })
       for (const name of after.keys()) this.filled.add(name)
       this.invalidate(pages)
       return result
@@ -294,7 +294,7 @@ export abstract class DocChanges {
           step.after ??= await this.engine.call('snapshot', this.id)
           await this.#restore(step, step.before)
         } else if (step.type === 'annot') await this.#setAnnot(step.page, step.after, step.before)
-        else if (step.type === 'field') await this.#setFields(step.before)
+        else if (step.type === 'field') await this.#setFields(step.before, step.richTexts)
         else {
           await step.undo()
           await this.structureChanged()
@@ -386,8 +386,8 @@ export abstract class DocChanges {
     this.invalidate([page], { annots: true })
   }
 
-  async #setFields(values: FieldStep['before']): Promise<void> {
-    const { pages } = await this.engine.call('restoreFields', this.id, values)
+  async #setFields(values: FieldStep['before'], richTexts?: FieldStep['richTexts']): Promise<void> {
+    const { pages } = await this.engine.call('restoreFields', this.id, values, richTexts)
     this.invalidate(pages)
   }
 

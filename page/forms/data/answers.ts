@@ -5,6 +5,7 @@ import type { SourceInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
+import { plural } from '../../core/util'
 import { xfaOf } from '../xfa/xfa-state'
 
 export const holdsData = ({ type }: FieldAnswer) =>
@@ -28,3 +29,7 @@ export function tellNoFields(doc: Doc): void {
       : 'This PDF has no form fields.'
   )
 }
+
+/** Follows a notice of success; empty when nothing was left out. */
+export const leftOutNote = (count: number) =>
+  count ? ` Left out ${plural(count, 'answer')} that the form has no choice for.` : ''

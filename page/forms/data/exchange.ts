@@ -1,5 +1,7 @@
 // Exporting a form's answers to a data file, and filling the form from one.
 import { FIELD } from '../../../common/annot-subtypes'
+import { choicesIn } from '../../../common/forms/choices'
+import { FIELD_FLAGS, type FieldAnswer } from '../../../common/forms/form-types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
@@ -7,8 +9,9 @@ import { endTyping } from '../../core/document/typing'
 import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
+import { readLogic } from '../logic/form-logic'
 import { xfaOf } from '../xfa/xfa-state'
-import { dataFields, isExported, mayTakeAnswers, tellNoFields } from './answers'
+import { dataFields, isExported, leftOutNote, mayTakeAnswers, tellNoFields } from './answers'
 import { parseFormData, writeFormData } from './data-files'
 
 const FORMATS = [
@@ -21,25 +24,31 @@ const FORMATS = [
 
 const extensionOf = (path: string) => /\.(\w+)$/.exec(path)?.[1].toLowerCase() ?? ''
 
+/** Other PDF programs name a choice by its export value; in tables and JSON, people name it by its label. */
+const goesByLabel = (extension: string) => !['fdf', 'xfdf', 'xml'].includes(extension)
+
 /** What a data file says of each field: texts, the labels of choices, and on states or "Off". */
-export async function formValues(doc: Doc): Promise<Map<string, string>> {
-  const fields = (await dataFields(doc)).filter(isExported)
-  return new Map(
-    fields.map(({ name, type, text }) => {
-      const isToggle = type === FIELD.CHECKBOX || type === FIELD.RADIO
-      return [name, text || (isToggle ? 'Off' : '')]
-    })
-  )
+export async function formValues(doc: Doc, byLabel = true): Promise<Map<string, string>> {
+  const logic = await readLogic(doc)
+  const written = ({ name, type, text, value }: FieldAnswer) => {
+    if (type === FIELD.CHECKBOX || type === FIELD.RADIO) return text || 'Off'
+    const options = logic.fields.get(name)?.look.opts ?? []
+    const meant = choicesIn(options, text, { isMultiple: Array.isArray(value), byLabel })
+    const stored = [value].flat().join(', ')
+    // A label that would be read as another option gives way to the export value.
+    return meant && meant.join(', ') !== stored ? stored : text
+  }
+  return new Map((await dataFields(doc)).filter(isExported).map(one => [one.name, written(one)]))
 }
 
 export async function exportFormData(doc: Doc): Promise<void> {
   if (!mayTakeAnswers(doc.info)) mustAllow(doc, 'copy')
   await endTyping()
-  const values = await doc.inTurn(() => formValues(doc))
-  if (!values.size) return tellNoFields(doc)
+  if (!(await doc.inTurn(() => dataFields(doc))).some(isExported)) return tellNoFields(doc)
   const defaultPath = joinPath(folderOf(doc), safeName(`${stripExt(doc.name)}-data.xfdf`))
   const path = await velm.saveDialog({ title: 'Export form data', defaultPath, filters: FORMATS })
   if (!path) return
+  const values = await doc.inTurn(() => formValues(doc, goesByLabel(extensionOf(path))))
   const text = writeFormData(values, extensionOf(path), doc.name)
   await velm.writeFile(path, new TextEncoder().encode(text))
   const count = plural(values.size, 'field')
@@ -56,14 +65,23 @@ export async function importFormData(doc: Doc): Promise<void> {
     failure => app.error(failure, 'Vellumora could not read that file.')
   )
   if (!given) return
-  const names = new Set((await dataFields(doc)).map(({ name }) => name))
-  const values = new Map([...given].filter(([name]) => names.has(name)))
-  if (!values.size) return app.toast('None of the names in that file match fields in this PDF.')
-  const { filled } = await app.working('Importing form data', () =>
-    doc.fillIn('Import form data', () => doc.engine.call('fillFields', doc.id, values, true))
+  const fields = (await dataFields(doc)).filter(({ name }) => given.has(name))
+  if (!fields.length) return app.toast('None of the names in that file match fields in this PDF.')
+  // A signature locks fields by making them read-only, and a new value in one would invalidate it.
+  const locked = fields.filter(
+    ({ flags }) => doc.info?.signatureCount && flags & FIELD_FLAGS.READONLY
   )
-  const unfit = values.size - filled.length
-  const note = unfit ? ` Left out ${plural(unfit, 'answer')} that the form has no choice for.` : ''
+  const open = fields.filter(field => !locked.includes(field))
+  const values = new Map(open.map(({ name }) => [name, given.get(name)!]))
+  const kept = locked.length
+    ? ` The form is signed, so ${plural(locked.length, 'read-only field')} stayed unchanged.`
+    : ''
+  if (!values.size) return app.toast(kept.trim())
+  const options = { keepsTotals: true, byLabel: goesByLabel(extensionOf(path)) }
+  const { filled } = await app.working('Importing form data', () =>
+    doc.fillIn('Import form data', () => doc.engine.call('fillFields', doc.id, values, options))
+  )
+  const note = leftOutNote(values.size - filled.length) + kept
   const count = plural(filled.length, 'field')
-  app.toast(`Filled ${count} from ${basename(path)}.${note}`, unfit ? 'info' : 'ok')
+  app.toast(`Filled ${count} from ${basename(path)}.${note}`, note ? 'info' : 'ok')
 }

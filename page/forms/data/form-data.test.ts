@@ -5,9 +5,10 @@ import { FIELD_FLAGS, type FieldFormat, type NewField } from '../../../common/fo
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
-import { clearForm, fillFields, valuesByName } from '../logic/values'
+import { clearForm, fillFields, flattenForm, valuesByName } from '../logic/values'
 import { collectData } from './collect'
 import { parseFormData, writeFormData } from './data-files'
 import { exportFormData, formValues, importFormData } from './exchange'
@@ -224,4 +225,91 @@ test('Cancel ends a merge after the row at hand', async () => {
     control.abort()
   })
   assert.deepEqual(names, ['Ann'])
+})
+
+/** Each label is the next option's export value. */
+const months = ['1', '2', '3'].map((label, i) => ({ label, value: String(i) }))
+const twins = ['a', 'b'].map(value => ({ label: 'Other', value }))
+const people = ['Oak', 'Oak, J.', 'Elm'].map(label => ({ label, value: label }))
+const choices = await formOf([
+  { name: 'month', type: FIELD.COMBO, look: { opts: months } },
+  { name: 'twin', type: FIELD.COMBO, look: { opts: twins } },
+  { name: 'who', type: FIELD.LIST, flags: FIELD_FLAGS.MULTISELECT, look: { opts: people } }
+])
+choices.setFile('/choices.pdf')
+const storedIn = async ({ engine, id }: Doc) =>
+  (await engine.call('fieldAnswers', id)).map(({ value }) => value)
+
+for (const extension of ['xfdf', 'csv'])
+  test(`choices whose labels mislead come back through ${extension}`, async () => {
+    const chosen = { month: '1', twin: 'b', who: ['Oak, J.', 'Elm'] }
+    await fillFields(choices, new Map(Object.entries(chosen)))
+    host.bridge.saveDialog = async () => `/choices.${extension}`
+    await exportFormData(choices)
+    await clearForm(choices)
+    await importFile(choices, `/choices.${extension}`)
+    assert.deepEqual(await storedIn(choices), Object.values(chosen))
+  })
+
+test('a merge chooses by label, and tells the answers that it left out', async () => {
+  const columns = new Map(Object.entries({ month: 0, who: 1 }))
+  const copies: MergedCopy[] = []
+  await mailMerge(choices, { ...merge, columns, rows: [['2', 'Nobody']] }, job, copy =>
+    copies.push(copy)
+  )
+  const copy = new Doc()
+  await copy.open(copies[0].bytes)
+  assert.deepEqual([(await valuesByName(copy)).get('month'), copies[0].leftOut], ['2', ['who']])
+})
+
+test('an import leaves the locked fields of a signed form alone', async () => {
+  const form = await formOf([
+    { name: 'sum', flags: FIELD_FLAGS.READONLY, value: '5' },
+    { name: 'note' }
+  ])
+  form.info!.signatureCount = 1
+  host.files.set('late.json', encode('{"sum": "500", "note": "Paid"}'))
+  await importFile(form, 'late.json')
+  assert.deepEqual(await storedIn(form), ['5', 'Paid'])
+  assert.match(notice(), /^Filled 1 field .* 1 read-only field/)
+})
+
+/** One text field, whose appearance stream says "Old". */
+async function fieldOf(entries: string, formEntries = ''): Promise<Doc> {
+  const fonts = '<</Font<</Helv<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'
+  const form = new Doc()
+  await form.open(
+    fileOf([
+      `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR${fonts}${formEntries}>>>>`,
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[4 0 R]>>',
+      `<</Subtype/Widget/FT/Tx/T(a)/F 4/DA(/Helv 12 Tf 0 g)/AP<</N 5 0 R>>${entries}>>`,
+      stream('BT /Helv 12 Tf 2 5 Td (Old) Tj ET', `/Subtype/Form/BBox[0 0 99 20]/Resources${fonts}`)
+    ])
+  )
+  return form
+}
+
+test('flattening keeps the formats of a NeedAppearances form', needs('pdftotext'), async () => {
+  const format = '/AA<</F<</S/JavaScript/JS(AFPercent_Format(0, 0);)>>>>'
+  const form = await fieldOf(`/Rect[9 9 108 29]/V(0.15)${format}`, '/NeedAppearances true')
+  await flattenForm(form)
+  assert.equal(judge('pdftotext', await form.saveBytes(), '-').trim(), '15%')
+})
+
+test('Undo gives a field its rich text back', needs('qpdf'), async () => {
+  const form = await fieldOf('/Rect[9 9 108 29]/Ff 33554432/V(Old)/RV(<b>Old</b>)')
+  const isRich = async () => judge('qpdf', '--json', await form.saveBytes()).includes('<b>Old</b>')
+  await fillFields(form, new Map([['a', 'New']]))
+  await form.undo()
+  assert.equal(await isRich(), true)
+  await form.redo()
+  assert.equal(await isRich(), false)
+})
+
+test('a field that is lower than its letters gets smaller ones', needs('qpdf'), async () => {
+  const form = await fieldOf('/Rect[9 9 108 13]')
+  await fillFields(form, new Map([['a', 'New']]))
+  const file = judge('qpdf', '--qdf', await form.saveBytes(), '-')
+  assert.deepEqual(file.match(/[\d.]+(?= Tf(?! 0 g))/g), ['5'])
 })

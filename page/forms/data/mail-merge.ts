@@ -25,6 +25,8 @@ export interface Merge {
 export interface MergedCopy {
   name: string
   bytes: Uint8Array
+  /** The fields that have no such choice as their cells name. */
+  leftOut: string[]
 }
 
 const ID = 'merge'
@@ -85,11 +87,15 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
       storedCell(cells[column] ?? '', fields.get(name) ?? {}, isWorkbook)
     ])
     if (row) await engine.call('restore', ID, blank)
-    const { after } = await engine.call('fillFields', ID, new Map(values))
+    const { after, filled } = await engine.call('fillFields', ID, new Map(values), {
+      byLabel: true
+    })
+    const taking = new Set(filled)
+    const leftOut = values.map(([name]) => name).filter(name => !taking.has(name))
     if (flatten) await engine.call('flattenFields', ID)
     else if (doc.info?.formType === 3) await engine.call('copyAnswersToXfa', ID, [...after.keys()])
     const bytes = await engine.call('save', ID, { incremental: doc.incremental && !flatten })
-    yield { name: copyName(cells[nameCol] ?? '', row, taken), bytes }
+    yield { name: copyName(cells[nameCol] ?? '', row, taken), bytes, leftOut }
   }
 }
 
@@ -103,9 +109,9 @@ export function mailMerge(
   return withEngine(async engine => {
     const { certLock } = doc
     const isIncremental = doc.incremental && !merge.flatten
-    for await (const { name, bytes } of filledCopies(engine, doc, merge, job))
+    for await (const { bytes, ...copy } of filledCopies(engine, doc, merge, job))
       await take({
-        name,
+        ...copy,
         bytes: certLock ? await fileHooks.lockForCerts(bytes, certLock, isIncremental) : bytes
       })
   })
@@ -116,14 +122,16 @@ export function mergeIntoOne(
   doc: Doc,
   merge: Merge,
   job: Job
-): Promise<{ bytes: Uint8Array; count: number } | null> {
+): Promise<{ bytes: Uint8Array; count: number; leftOut: string[] } | null> {
   mustAllow(doc, 'copy')
   return withEngine(async engine => {
     let count = 0
-    for await (const { name, bytes } of filledCopies(engine, doc, merge, job)) {
-      await engine.call('combineAdd', bytes, name, null, doc.password)
+    const leftOut: string[] = []
+    for await (const copy of filledCopies(engine, doc, merge, job)) {
+      await engine.call('combineAdd', copy.bytes, copy.name, null, doc.password)
+      leftOut.push(...copy.leftOut)
       count++
     }
-    return count ? { bytes: await engine.call('combineFinish', false), count } : null
+    return count ? { bytes: await engine.call('combineFinish', false), count, leftOut } : null
   })
 }

@@ -1,6 +1,5 @@
 // The dialog that fills in a copy of the form for each row of a spreadsheet.
 import { useState } from 'preact/hooks'
-import { decodeText } from '../../convert/create/text-decoding'
 import { app } from '../../core/app'
 import { Button, CheckBox, Segmented } from '../../core/controls'
 import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
@@ -9,12 +8,12 @@ import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
 import { openUnsaved, writeNew } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
-import { parseCsv, type Table, withoutFormulaGuard } from '../../core/tables/csv'
-import { parseXlsx } from '../../core/tables/xlsx-reader'
+import type { Table } from '../../core/tables/csv'
 import { basename, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { dataFields, tellNoFields } from './answers'
+import { dataFields, leftOutNote, tellNoFields } from './answers'
 import { type Merge, mailMerge, matchColumns, mergeIntoOne } from './mail-merge'
+import { readSheet } from './sheet'
 import './merge-dialog.css'
 
 const WORKING = 'Filling in the forms'
@@ -43,9 +42,9 @@ async function chooseSheet(): Promise<Sheet | null> {
   if (!path) return null
   const bytes = await velm.readFile(path)
   const isWorkbook = /\.xlsx$/i.test(path)
-  const [headings, ...rows] = isWorkbook
-    ? parseXlsx(bytes)
-    : parseCsv(decodeText(bytes)).map(row => row.map(withoutFormulaGuard))
+  const [headings, ...rows] = await runJob('Reading the spreadsheet', job =>
+    readSheet(bytes, isWorkbook, job)
+  )
   if (rows.length) return { fileName: basename(path), headings, rows, isWorkbook }
   app.toast('That file needs a row of column names and at least one row of data.', 'error')
   return null
@@ -54,24 +53,28 @@ async function chooseSheet(): Promise<Sheet | null> {
 /** What was saved is told also when a later row fails. */
 async function saveCopies(doc: Doc, merge: Merge, folder: string): Promise<void> {
   let saved = 0
+  let unfit = 0
   try {
     await runJob(WORKING, job =>
-      mailMerge(doc, merge, job, async ({ name, bytes }) => {
+      mailMerge(doc, merge, job, async ({ name, bytes, leftOut }) => {
         await writeNew(folder, `${stripExt(doc.name)} - ${name}.pdf`, bytes)
         saved++
+        unfit += leftOut.length
       })
     )
   } finally {
     const show = { label: 'Show', run: () => velm.openPath(folder) }
-    if (saved)
-      app.toast(`Saved ${plural(saved, 'filled form')} in ${basename(folder)}.`, 'ok', show)
+    const text = `Saved ${plural(saved, 'filled form')} in ${basename(folder)}.`
+    if (saved) app.toast(text + leftOutNote(unfit), unfit ? 'info' : 'ok', show)
   }
 }
 
 async function openCopies(doc: Doc, merge: Merge): Promise<void> {
   const made = await runJob(WORKING, job => mergeIntoOne(doc, merge, job))
-  if (made && (await openUnsaved(made.bytes, `${stripExt(doc.name)} (filled).pdf`, doc)))
-    app.toast(`Made one PDF with ${plural(made.count, 'filled copy', 'filled copies')}.`, 'ok')
+  if (!made || !(await openUnsaved(made.bytes, `${stripExt(doc.name)} (filled).pdf`, doc))) return
+  const note = leftOutNote(made.leftOut.length)
+  const copies = plural(made.count, 'filled copy', 'filled copies')
+  app.toast(`Made one PDF with ${copies}.${note}`, note ? 'info' : 'ok')
 }
 
 export function MergeDialog({ doc, fields, close }: DialogProps & { doc: Doc; fields: string[] }) {

@@ -24,7 +24,7 @@ export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): 
     case 'page':
       return goPage(doc, action.page)
     case 'email':
-      await emailDoc(doc, { to: action.to.split('?')[0], subject: `Filled form: ${doc.name}` })
+      await emailDoc(doc, { to: recipientsOf(action.to), subject: `Filled form: ${doc.name}` })
       return
     case 'show': {
       const { fields, hide } = action
@@ -38,6 +38,17 @@ export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): 
         app.toast(
           'This button runs a script. Vellumora does not run scripts in PDFs, to keep your computer safe.'
         )
+  }
+}
+
+/** The addresses of a mailto URI, which are percent-encoded (RFC 6068). */
+function recipientsOf(target: string): string {
+  const [encoded] = target.split('?')
+  try {
+    return decodeURIComponent(encoded).replace(/\p{Cc}/gu, '')
+  } catch {
+    // Some authors write a bare percent sign.
+    return encoded
   }
 }
 

@@ -1,10 +1,12 @@
 // The commands, the page layer and the pane for filling in a form.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
+import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
 import { registerLayer } from '../../viewer/overlay/layers'
 import { registerPane } from '../../viewer/panes/panes'
+import { buildsOwnPages } from '../xfa/xfa-state'
 
 registerLayer({
   id: 'fields',
@@ -18,6 +20,14 @@ registerPane(
   lazy(async () => (await import('./fields-pane')).FieldsPane)
 )
 
+/** Says so when it has none. */
+async function hasFields(doc: Doc): Promise<boolean> {
+  await endTyping()
+  const fields = buildsOwnPages(doc) ? [] : await doc.engine.call('fieldAnswers', doc.id)
+  if (!fields.length) (await import('../data/answers')).tellNoFields(doc)
+  return fields.length > 0
+}
+
 defs([
   {
     id: 'form-clear',
@@ -28,7 +38,7 @@ defs([
     act: 'fill',
     async run() {
       const doc = app.doc!
-      await endTyping()
+      if (!(await hasFields(doc))) return
       const question = 'Empty every field in this PDF? You can Undo this.'
       if (!(await app.confirm('Clear the form?', question, 'Clear'))) return
       await (await import('../logic/values')).clearForm(doc)
@@ -43,7 +53,7 @@ defs([
     act: 'modify',
     async run() {
       const doc = app.doc!
-      await endTyping()
+      if (!(await hasFields(doc))) return
       const warning =
         'The values stay on the pages but can no longer be changed, and the fields are removed. You can Undo this until you close the file.'
       if (!(await app.confirm('Flatten the form?', warning, 'Flatten'))) return

@@ -15,6 +15,7 @@ import { isShown } from '../../viewer/tools/comment-picking'
 import { cachedLogic, readLogic } from '../logic/form-logic'
 import { activateField, commitEdit, formEdit, isShownIn, openEditor } from './editing'
 import { FieldEditor } from './field-editor'
+import { crossPages, takeCrossing } from './page-crossing'
 import { hasEditor, isFillable, labelOf, styleOf, tabOrder } from './widgets'
 import './field-layer.css'
 
@@ -53,18 +54,37 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
     const order = widgets.filter(one => hasEditor(one) && styleOf(logic, one))
     const next = step ? order[order.findIndex(({ id }) => id === widget.id) + step] : undefined
     if (next) return openEditor({ doc, widget: next, logic })
-    const index = widgets.findIndex(({ id }) => id === widget.id)
+    focusOn(widgets.findIndex(({ id }) => id === widget.id))
+  }
+  /** Without opening its editor. */
+  const focusOn = (index: number) => {
     isReturning.current = true
     layer.current?.querySelectorAll<HTMLElement>('.page-field')[index]?.focus()
     isReturning.current = false
   }
   /** Whoever tabs into a text field from elsewhere wants to type. */
+  const enter = (widget: FieldWidget) => {
+    const mayAsk = doc.locked || !allows(doc.info, 'fill') || doc.info?.signatureCount
+    if (!mayAsk && hasEditor(widget)) void attempt(() => activateField(doc, widget))
+  }
   const onArrival = ({ relatedTarget, currentTarget }: FocusEvent, widget: FieldWidget) => {
     const isByKey = relatedTarget && (currentTarget as Element).matches(':focus-visible')
-    const mayAsk = doc.locked || !allows(doc.info, 'fill') || doc.info?.signatureCount
-    if (isByKey && !isReturning.current && !mayAsk && hasEditor(widget))
-      void attempt(() => activateField(doc, widget))
+    if (isByKey && !isReturning.current) enter(widget)
   }
+  const onKeyDown = (event: KeyboardEvent, index: number) => {
+    // Space ticks or opens the field; it must not also turn the page.
+    if (event.key === ' ') event.stopPropagation()
+    const step = event.shiftKey ? -1 : 1
+    const leavesPage = event.key === 'Tab' && !event.ctrlKey && !widgets[index + step]
+    if (leavesPage && crossPages(doc, page, step)) event.preventDefault()
+  }
+  useEffect(() => {
+    const step = widgets.length && takeCrossing(doc, page)
+    if (!step) return
+    const index = step > 0 ? 0 : widgets.length - 1
+    focusOn(index)
+    enter(widgets[index])
+  })
 
   return (
     <div class="field-layer" ref={layer}>
@@ -74,7 +94,7 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
           <path class="mark-field-required" d={rectsPath(required.map(annotRect), ppp)} />
         </svg>
       )}
-      {widgets.map(widget => {
+      {widgets.map((widget, index) => {
         const { x, y, w, h } = annotRect(widget)
         const { field, exportValue } = widget
         const role = ROLES[field.type]
@@ -88,8 +108,7 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
             {...(role && { role, 'aria-checked': field.value === exportValue })}
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
             onFocus={event => onArrival(event, widget)}
-            // Space ticks or opens the field; it must not also turn the page.
-            onKeyDown={event => event.key === ' ' && event.stopPropagation()}
+            onKeyDown={event => onKeyDown(event, index)}
             onClick={() => attempt(() => activateField(doc, widget))}
           />
         )

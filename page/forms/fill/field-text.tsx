@@ -5,7 +5,8 @@ import {
   autoFontSize,
   FIELD_LEADING,
   FIELD_PADDING,
-  SMALLEST_FIELD_SIZE
+  SMALLEST_FIELD_SIZE,
+  statedFontSize
 } from '../../../common/forms/field-layout'
 import { FIELD_FLAGS, type FieldValue, type WidgetStyle } from '../../../common/forms/form-types'
 import { shownValue } from '../../../common/forms/formats'
@@ -39,7 +40,7 @@ export const cellsOf = (field: FormField): number =>
   has(field, FIELD_FLAGS.COMB) && !isMultiline(field) ? (field.maxLen ?? 0) : 0
 
 export function fontSize(field: FormField, box: TextBox, text: string): number {
-  if (box.size) return box.size
+  if (box.size) return statedFontSize(box.size, box.h - 2 * box.inset)
   const room = box.w - (cellsOf(field) ? 0 : 2 * (box.inset + FIELD_PADDING))
   const fitting = isMultiline(field) ? Number.POSITIVE_INFINITY : room / textWidth(box, text)
   return Math.max(SMALLEST_FIELD_SIZE, Math.min(autoFontSize(box.h), fitting))

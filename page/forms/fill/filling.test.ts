@@ -24,14 +24,17 @@ const FIELDS: Partial<NewField>[] = [
     look: { opts: ['Small', 'Large'].map(label => ({ label, value: label[0] })) }
   },
   { name: 'remark' },
-  { name: 'news', type: FIELD.CHECKBOX }
+  { name: 'news', type: FIELD.CHECKBOX },
+  { name: 'office', page: 2, flags: 1 },
+  { name: 'last', page: 4 },
+  { name: 'send', page: 4, type: FIELD.BUTTON, action: { kind: 'email', to: 'jö@example.org' } }
 ]
 
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
 after(() => rmSync(folder, { recursive: true }))
 const path = join(folder, 'form.pdf')
 const host = await openHost()
-host.open('doc', await makePdf([{}]))
+host.open('doc', await makePdf([{}, {}, {}, {}, {}]))
 OPS.addFields(
   host,
   'doc',
@@ -88,3 +91,38 @@ test(
     assert.deepEqual(words, ['150%', 'some day', '$1,000.00', '$1,500.00', 'Large', 'OK'])
   }
 )
+
+test('Tab leads on to the fields of pages that are out of sight, and back', async () => {
+  await page.focus('.page-field[aria-label="news"]')
+  await keyboard.press('Tab')
+  await editing('last')
+  await keyboard.press('Escape')
+  await keyboard.down('Shift')
+  await keyboard.press('Tab')
+  await keyboard.up('Shift')
+  await page.waitForSelector('.page-field[aria-label="news"]:focus')
+})
+
+test('a button mails the form to the address that its author wrote', async () => {
+  await page.evaluate(
+    'window.__velmTest = { email: async ({ to }) => ({ via: window.sentTo = to }) }'
+  )
+  await keyboard.press('Tab')
+  await editing('last')
+  for (const key of ['Tab', 'Tab', 'Enter'] as const) await keyboard.press(key)
+  assert.equal(await (await page.waitForFunction('window.sentTo')).jsonValue(), 'jö@example.org')
+})
+
+test('a spreadsheet is read in a worker, and a broken one gets a sentence', async () => {
+  const choose = async (name: string, text: string) => {
+    writeFileSync(join(folder, name), text)
+    const paths = JSON.stringify([join(folder, name)])
+    await page.evaluate(`window.__velmTest = { openDialog: async () => ${paths} }`)
+    await page.locator('button::-p-text(Choose…)').click()
+  }
+  await page.evaluate('void __vellumoraCmds.run("form-merge")')
+  await choose('broken.xlsx', 'No archive')
+  await until('__vellumora.toasts.some(({ text }) => text.includes("could not read that file"))')
+  await choose('rows.csv', 'price;remark\n1;a\n2;b\n')
+  await page.waitForSelector('button::-p-text(Fill 2 forms)')
+})

@@ -70,6 +70,13 @@ test('typed answers are changes, and are in the recovery copy', async () => {
   assert.deepEqual(await answersOf(join(userData, 'recovery', copy)), ANSWERS)
 })
 
+test('flattening and clearing ask for a normal copy, and claim nothing', async () => {
+  for (const command of ['form-flatten', 'form-clear']) {
+    await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
+    await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')
+  }
+})
+
 test('answers are saved, also after Undo went back to before they were written', async () => {
   await page.evaluate(`(async doc => {
     await doc.change('Retitle', () => doc.engine.call('setMetadata', doc.id, { title: 'T' }))

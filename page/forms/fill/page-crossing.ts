@@ -1,0 +1,39 @@
+// Tab beyond a page's last field. Only the pages in sight have their fields in the window, so the
+// browser's own Tab would leave the form.
+import type { Doc } from '../../core/document/doc'
+import { ctl, viewKey } from '../../viewer/controller'
+import { cachedLogic } from '../logic/form-logic'
+import { formEdit } from './editing'
+
+/** The page that is to take the focus as soon as its fields are there. */
+let crossing: { view: string; page: number; step: number } | null = null
+
+/** Goes to the nearest page with fields after (1) or before (-1) this one; false when there is none. */
+export function crossPages(doc: Doc, from: number, step: number): boolean {
+  const [page] = [...(cachedLogic(doc)?.widgets.values() ?? [])]
+    .flat()
+    .filter(widget => widget.isFillable && (widget.page - from) * step > 0)
+    .map(widget => widget.page)
+    .sort((a, b) => (a - b) * step)
+  if (page === undefined) return false
+  crossing = { view: viewKey(doc), page, step }
+  // Whoever clicks meanwhile has chosen another place.
+  addEventListener(
+    'pointerdown',
+    () => {
+      crossing = null
+    },
+    { once: true, capture: true }
+  )
+  if (!ctl(doc)?.visible.includes(page)) ctl(doc)?.scrollToPage(page)
+  for (const redraw of formEdit.listeners) redraw()
+  return true
+}
+
+/** The direction in which the keyboard arrives on this page, told once; else 0. */
+export function takeCrossing(doc: Doc, page: number): number {
+  if (crossing?.view !== viewKey(doc) || crossing.page !== page) return 0
+  const { step } = crossing
+  crossing = null
+  return step
+}
