@@ -7,6 +7,7 @@ import { pageSource, textWithAnswers } from './layout/page-source'
 import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,
+  packedPageText,
   pageText,
   search,
   textRange,
@@ -42,6 +43,7 @@ export const engineHostOps = {
   bitmap,
   annotBitmaps,
   encodePage,
+  packedPageText,
   pageText,
   extractText,
   search,

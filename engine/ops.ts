@@ -50,6 +50,7 @@ const READING: (keyof typeof ALL)[] = [
   'sheetPixels',
   'sheetPng',
   'pageText',
+  'packedPageText',
   'extractText',
   'search',
   'textRects',

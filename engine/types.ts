@@ -289,6 +289,9 @@ export interface PageText {
   flags: Uint8Array
 }
 
+/** With NUL between its characters: one string passes between threads much faster than thousands. */
+export type PackedPageText = Omit<PageText, 'chars'> & { chars: string }
+
 export interface SearchHit {
   start: number
   count: number

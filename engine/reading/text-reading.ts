@@ -1,7 +1,7 @@
 // A page's text: its characters with their boxes, search, plain text and the web addresses in it.
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
-import type { PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
+import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
 
@@ -75,6 +75,11 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
     restoreBreaks(text)
     return text
   })
+}
+
+export function packedPageText(host: EngineHost, id: string, page: number): PackedPageText {
+  const text = pageText(host, id, page)
+  return { ...text, chars: text.chars.join('\0') }
 }
 
 /**

@@ -19,6 +19,9 @@ export interface CompareChoice {
   noHeaders: boolean
 }
 
+/** Waiting for each answer of the engine takes longer than making the comment. */
+const MARKS_AT_ONCE = 25
+
 export const COMPARE_FAILED = 'Vellumora could not compare the documents.'
 
 export async function compareCommand(): Promise<void> {
@@ -103,9 +106,13 @@ async function markedCopies(older: Doc, newer: Doc, changes: WordChange[], job: 
     const copy = await openCopy(version, `${stripExt(version.name)} (${role}, compared).pdf`)
     copies.push(copy)
     if (!copy) return
-    for (const { page, annot } of own) {
-      await copy.engine.call('createAnnot', copy.id, page, annot)
-      if (++done % 25 === 0) job.step(done, total)
+    for (let at = 0; at < own.length; at += MARKS_AT_ONCE) {
+      const some = own.slice(at, at + MARKS_AT_ONCE)
+      await Promise.all(
+        some.map(({ page, annot }) => copy.engine.call('createAnnot', copy.id, page, annot))
+      )
+      done += some.length
+      job.step(done, total)
     }
     copy.invalidate('all')
   }

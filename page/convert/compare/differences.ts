@@ -106,7 +106,7 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
   const docs = [older, newer]
   docs.forEach(mustBeComparable)
   const read = async ({ engine, id, pages }: Doc, page: number) => ({
-    text: await engine.call('pageText', id, page),
+    text: await engine.call('packedPageText', id, page),
     height: pages[page]!.h
   })
   return withWorker(job, async ask => {

@@ -1,11 +1,14 @@
 // What the comparison worker does. It collects pages one by one, and answers for all of them at the end.
-import type { PagePixels, PageText } from '../../../engine/types'
+import type { PackedPageText, PagePixels } from '../../../engine/types'
 import { markDifferences } from './pixel-diff'
 import { drawReport, type ReportPage } from './visual-report'
 import { compareWords, type DocWord, isBodyWord, pageWords } from './word-diff'
 
 /** Null for a page that this version lacks. */
-type WrittenPage = { text: PageText; height: number } | null
+type WrittenPage = { text: PackedPageText; height: number } | null
+
+/** As records that can leave the worker. */
+const plain = (words: DocWord[]) => words.map(({ w, page, rects }) => ({ w, page, rects }))
 
 function makeTasks() {
   const words: [older: DocWord[], newer: DocWord[]] = [[], []]
@@ -14,12 +17,17 @@ function makeTasks() {
     addWords(page: number, sides: [WrittenPage, WrittenPage], noHeaders: boolean): void {
       sides.forEach((written, side) => {
         if (!written) return
-        for (const word of pageWords(written.text, page))
+        const text = { ...written.text, chars: written.text.chars.split('\0') }
+        for (const word of pageWords(text, page))
           if (!noHeaders || isBodyWord(word, written.height)) words[side]!.push(word)
       })
     },
     changes: () => ({
-      changes: compareWords(...words),
+      changes: compareWords(...words).map(change => ({
+        ...change,
+        oldWords: plain(change.oldWords),
+        newWords: plain(change.newWords)
+      })),
       hasWords: words.some(side => side.length > 0)
     }),
     async addPicture(i: number, scale: number, older: PagePixels | null, newer: PagePixels | null) {

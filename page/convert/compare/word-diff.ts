@@ -55,9 +55,6 @@ export function pageWords(text: PageText, page: number): DocWord[] {
   return words
 }
 
-/** As records that can leave the worker. */
-const plain = (words: DocWord[]) => words.map(({ w, page, rects }) => ({ w, page, rects }))
-
 export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boolean {
   return !first || (first.y > MARGIN * pageHeight && first.y + first.h < (1 - MARGIN) * pageHeight)
 }
@@ -67,7 +64,7 @@ const texts = (words: DocWord[]) => words.map(({ w }) => w)
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   return edits.map(([kind, a0, a1, b0, b1]) => {
-    const [oldWords, newWords] = [plain(older.slice(a0, a1)), plain(newer.slice(b0, b1))]
+    const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
     const [atOld, atNew] = [older[a0] ?? older.at(-1), newer[b0] ?? newer.at(-1)]
     return {
       kind,
