@@ -139,6 +139,8 @@ interface SheetPicture {
   file: string
   /** The sheet must not shrink where the printer has no paper of its size. */
   exact?: boolean
+  /** A poster's tile, which is of no use cut off. */
+  isTile?: boolean
 }
 
 export interface PrintJob {

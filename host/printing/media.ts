@@ -9,6 +9,9 @@ export interface Media {
   h: number
 }
 
+/** The inches of a tile's width and height that are always blank. */
+const TILE_MARGINS = 0.5
+
 const mm = (w: number, h: number) => [w / 25.4, h / 25.4]
 
 /** Keywords of the PPD specification 4.3, appendix B; B4 and B5 are the Japanese sizes there. */
@@ -74,5 +77,10 @@ export function mediaFor(sheet: SpoolSheet, offered: string[], usual = ''): Medi
   const [short, long] = sidesOf(loaded)
   const overflows = w > short || h > long
   const takesCustom = offered.some(name => name.startsWith('Custom'))
-  return sheet.exact && overflows && takesCustom ? custom : loaded
+  if (sheet.exact && overflows && takesCustom) return custom
+  if (sheet.isTile && Math.max(w - short, h - long) > TILE_MARGINS)
+    throw new Error(
+      "The printer has no paper as large as the poster's sheets. Choose a smaller paper."
+    )
+  return loaded
 }

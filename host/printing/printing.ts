@@ -45,9 +45,9 @@ async function print(job: PrintJob): Promise<Printed> {
   const captureFolder = thisRun().test && process.env.VELLUMORA_PRINT_TO
   if (captureFolder) return capture(job, captureFolder)
   const { deviceName, duplexMode, silent, ...options } = job.options
-  const sheets = job.pages.map(({ file, cssW, cssH, exact = false }) => {
+  const sheets = job.pages.map(({ file, cssW, cssH, exact = false, isTile }) => {
     const [w, h] = [cssW, cssH].map(Number.parseFloat)
-    return { file, w, h, exact, tray: '' }
+    return { file, w, h, exact, isTile, tray: '' }
   })
   const printer = deviceName ?? ''
   return send({
@@ -61,7 +61,7 @@ async function print(job: PrintJob): Promise<Printed> {
 }
 
 function printTray({ pages, title = TITLE, ...options }: TrayPrintJob): Promise<Printed> {
-  const sheets = pages.map(({ file, w, h, tray, exact = false }) => ({ file, w, h, tray, exact }))
+  const sheets = pages.map(sheet => ({ ...sheet, exact: sheet.exact ?? false }))
   return send({ ...options, sheets, title, dialog: false })
 }
 

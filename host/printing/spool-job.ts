@@ -18,6 +18,8 @@ export interface SpoolSheet {
   tray: string
   /** It must not shrink where the printer has no paper of its size. */
   exact: boolean
+  /** A poster's tile, which is of no use cut off. */
+  isTile?: boolean
 }
 
 export interface SpoolJob {

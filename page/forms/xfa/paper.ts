@@ -4,6 +4,7 @@ import { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { PX } from '../../core/util'
 import { velm } from '../../core/velm'
+import { openXfa } from './opening'
 import { builtForm, controlsIn, type XfaForm } from './xfa-form'
 import './xfa.css'
 
@@ -50,6 +51,18 @@ export function staticPdf(form: XfaForm, blank: boolean): Promise<Uint8Array> {
     const [{ w, h }] = form.pages
     return velm.printSelf({ pageSize: { width: w / 72, height: h / 72 } })
   })
+}
+
+/** The pages of a form that isn't open, with the answers saved in it; null where they can't be built. */
+export async function builtPagesPdf(bytes: Uint8Array): Promise<Uint8Array | null> {
+  const doc = new Doc()
+  try {
+    await doc.open(bytes)
+    const form = await openXfa(doc).catch(() => null)
+    return form && (await staticPdf(builtForm(doc), false))
+  } finally {
+    doc.dispose()
+  }
 }
 
 export function printXfa(doc: Doc): Promise<void> {

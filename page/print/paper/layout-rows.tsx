@@ -2,7 +2,7 @@
 import { CheckBox, NumberField, Segmented } from '../../core/controls'
 import { Hint, Row, Select } from '../../core/controls/form'
 import { plural } from '../../core/util'
-import { duplexOf, type PrintOptions } from './options'
+import { duplexOf, fixesDuplex, type PrintOptions } from './options'
 import { onWindows, type RowsProps } from './printer-rows'
 
 const PRINT_PAPERS = ['Letter', 'Legal', 'Tabloid', 'A3', 'A4', 'A5', 'B5', 'Executive'] as const
@@ -191,7 +191,7 @@ export function OutputRows(props: RowsProps & { mostDpi?: number }) {
         <Select
           label="Two-sided"
           options={DUPLEX}
-          disabled={options.layout === 'booklet'}
+          disabled={fixesDuplex(options)}
           {...bind('duplex')}
           value={duplexOf(options)}
         />

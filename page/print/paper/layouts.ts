@@ -22,6 +22,7 @@ export interface PrintSheet extends Sheet {
   src: PrintSource
   /** Its scale was asked for, so it must not shrink to the paper that the printer has. */
   exact?: boolean
+  isTile?: boolean
 }
 
 type Size = { w: number; h: number }
@@ -172,6 +173,7 @@ function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[
         ...sheet,
         src,
         exact: true,
+        isTile: true,
         places: [{ page, x: margin, y: margin, w, h, rot: 0, clip }],
         marks: { crop: cutMarks, reg: false, info: labels ? infoLine(src, page, where) : '' }
       }

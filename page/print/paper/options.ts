@@ -105,8 +105,10 @@ export function remember(options: PrintOptions): Promise<void> {
   return app.setToolProps('print', { printer, byPrinter })
 }
 
-/** A booklet leaves no choice: fronts or backs alone would otherwise land on each other's reverse. */
-export function duplexOf({ layout, bookSides, duplex }: PrintOptions): DuplexMode {
-  if (layout !== 'booklet') return duplex
-  return bookSides === 'both' ? 'shortEdge' : 'simplex'
+/** A poster's tiles, or a booklet's fronts or backs alone, must not land on each other's reverse. */
+export const fixesDuplex = ({ layout }: PrintLayout) => layout === 'booklet' || layout === 'poster'
+
+export function duplexOf(options: PrintOptions): DuplexMode {
+  if (!fixesDuplex(options)) return options.duplex
+  return options.layout === 'booklet' && options.bookSides === 'both' ? 'shortEdge' : 'simplex'
 }

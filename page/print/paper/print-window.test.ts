@@ -8,6 +8,7 @@ import { readPng } from '../../../common/png'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
 import { openProgram } from '../../../tests/window'
+import { xfaField, xfaPdf } from '../../../tests/xfa'
 
 const folder = testFolder()
 const file = join(folder, 'five.pdf')
@@ -29,10 +30,13 @@ async function openDialog(): Promise<void> {
   await page.waitForSelector('.print canvas:not([hidden])')
 }
 
+const captured = (number: number) =>
+  JSON.parse(readFileSync(join(folder, `job${number}.json`), 'utf8'))
+
 async function printed(number: number) {
   await page.click('.modal .button-main')
   await page.waitForSelector('.print', { hidden: true })
-  const job = JSON.parse(readFileSync(join(folder, `job${number}.json`), 'utf8'))
+  const job = captured(number)
   return { ...job, widths: job.pages.map(({ cssW }: { cssW: string }) => cssW) }
 }
 
@@ -67,4 +71,19 @@ test("the printer's choices are remembered, and the comment summary follows the 
   await click('Comment summary')
   const { widths, options } = await printed(2)
   assert.deepEqual([widths, options.color, options.dpi], [['3.5in', '10in'], false, 150])
+})
+
+test('a form that builds its own pages prints those, also without being opened', async () => {
+  const form = join(folder, 'form.pdf')
+  const part = (start: string) => `<subform layout="tb">${start}${xfaField('Name')}</subform>`
+  const pageBreak = '<breakBefore targetType="pageArea" target="#Wide" startNew="1"/>'
+  writeFileSync(form, xfaPdf(part('') + part(pageBreak)))
+  await page.evaluate(`__velmTest.openDialog = async () => [${JSON.stringify(form)}]`)
+  await openDialog()
+  await click('Print other files')
+  await click('Add files')
+  await click('Print 1')
+  await page.waitForSelector('::-p-text(Sent 1 file)')
+  // The file itself has one page, which asks the reader to wait.
+  assert.equal(captured(3).pages.length, 2)
 })

@@ -115,7 +115,8 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
       ['InputSlot=Lower', 'print-color-mode=monochrome']
     ],
     [{ layout: 'booklet' }, 2, 1, ['sides=two-sided-short-edge', 'media=Letter']],
-    [{ layout: 'booklet', bookSides: 'front', duplex: 'shortEdge' }, 1, 1, ['sides=one-sided']]
+    [{ layout: 'booklet', bookSides: 'front', duplex: 'shortEdge' }, 1, 1, ['sides=one-sided']],
+    [{ layout: 'poster', labels: false, pages: [0], duplex: 'longEdge' }, 9, 1, ['sides=one-sided']]
   ]
   for (const [asked, pages, copies, options] of JOBS)
     test(`${JSON.stringify(asked)} arrives as ${pages} pages × ${copies}`, async () => {
@@ -148,6 +149,20 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     )
     const { pdf } = await cups.nextJob()
     assertNear([inkSize(pdf, 1)[1] + inkSize(pdf, 2)[1]], [300])
+  })
+
+  test('a poster whose tiles the printer would cut off is refused', async () => {
+    const options = { layout: 'poster', paper: 'A3', labels: false } as const
+    await assert.rejects(print(await barred(LETTER), options), /no paper as large/)
+  })
+
+  test("the comment summary isn't enlarged off its paper with the pages", async () => {
+    const doc = await barred(LETTER)
+    const rect = { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } }
+    await doc.addAnnot(0, { type: 1, contents: 'A note', rect })
+    page.bridge.htmlToPdf = async () => (await barred(LETTER)).saveBytes()
+    await print(doc, { summary: true, dpi: 150, fit: 'custom', scale: 400 })
+    assertNear(inkSize((await cups.nextJob()).pdf, 2), [94.1, 18.8])
   })
 
   test('files that are banned, damaged or gone are told, and the others print', async () => {

@@ -7,11 +7,11 @@ import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { cancelled, errorText, plainError, Refusal } from '../../core/errors'
 import { calledOffBy, type Job } from '../../core/job'
-import { basename, fileBytes, freeBytes, PAPER, type PaperName } from '../../core/util'
+import { freeBytes, PAPER, type PaperName } from '../../core/util'
 import { velm } from '../../core/velm'
 import { layoutSheets, type PrintSheet, type PrintSource, paperName } from './layouts'
 import { BY_SIZE, duplexOf, type PrintLayout, type PrintOptions, type PrintOutput } from './options'
-import { bytesSrc, docSrc, summarySrc } from './sources'
+import { docSrc, fileSrc, summarySrc } from './sources'
 
 const MOST_PIXELS = 120_000_000
 
@@ -66,11 +66,12 @@ export async function sendSheets(
 
 function sendToTrays(sheets: PrintSheet[], files: string[], output: PrintOutput): Promise<Printed> {
   const { printer, copies, collate, duplex, color, tray = '', trays = {} } = output
-  const pages = sheets.map(({ w, h, exact }, i) => ({
+  const pages = sheets.map(({ w, h, exact, isTile }, i) => ({
     file: files[i],
     w,
     h,
     exact,
+    isTile,
     tray: tray === BY_SIZE ? (trays[paperName(w, h)] ?? '') : tray
   }))
   return velm.printTray({ pages, printer, copies, collate, duplex, color })
@@ -81,9 +82,9 @@ function sendPlainly(sheets: PrintSheet[], files: string[], output: PrintOutput)
   const [first] = sheets
   // Repeated in a two-sided job, a sheet would be printed on its own back.
   const repeats = collate || duplex !== 'simplex' ? 1 : copies
-  const pages = sheets.flatMap(({ w, h, exact }, i) => {
+  const pages = sheets.flatMap(({ w, h, exact, isTile }, i) => {
     const rotate = w > h === first.w > first.h ? 0 : 90
-    const page = { file: files[i], cssW: `${w}in`, cssH: `${h}in`, rotate, exact }
+    const page = { file: files[i], cssW: `${w}in`, cssH: `${h}in`, rotate, exact, isTile }
     return Array.from({ length: repeats }, () => page)
   })
   return velm.print({
@@ -107,7 +108,9 @@ const allPages = (src: PrintSource) => src.pages.map((_, page) => page)
 function summarySheets(src: PrintSource, before: PrintSheet, layout: PrintLayout): PrintSheet[] {
   const name = paperName(before.w, before.h)
   const paper = Object.hasOwn(PAPER, name) ? (name as PaperName) : layout.paper
-  return layoutSheets(src, allPages(src), { ...layout, layout: 'normal', view: null, paper })
+  // The scale that was chosen for the document's pages would cut its lines off.
+  const fit = layout.fit === 'fit' ? 'fit' : 'shrink'
+  return layoutSheets(src, allPages(src), { ...layout, layout: 'normal', view: null, paper, fit })
 }
 
 export interface DocPrintOptions extends PrintOptions {
@@ -151,7 +154,7 @@ export async function printFiles(
       ofFile?.step()
       // An engine for each, so that a file that ends its engine doesn't take the others with it.
       await withEngine(async engine => {
-        const src = await bytesSrc(engine, await fileBytes(path), basename(path))
+        const src = await fileSrc(engine, path)
         const sheets = layoutSheets(src, allPages(src), { ...options, view: null })
         await sendSheets(sheets, output, ofFile)
       })

@@ -6,7 +6,9 @@ import { commentSummaryPdf } from '../../comments/exchange/summaries'
 import type { Doc } from '../../core/document/doc'
 import type { Engine } from '../../core/document/engine-client'
 import { mustAllow, mustAllowFile } from '../../core/document/permissions'
+import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { basename, fileBytes } from '../../core/util'
 import { controllers } from '../../viewer/controller'
 import type { PrintSource } from './layouts'
 import type { PrintLayout } from './options'
@@ -26,24 +28,31 @@ export function docSrc(doc: Doc): PrintSource {
   return { engine, id, pages, name, mostDpi: mostDpiOf(doc.info) }
 }
 
-/** Opens a PDF in an engine that the caller ends. The bytes move there. */
-export async function bytesSrc(
-  engine: Engine,
-  bytes: Uint8Array,
-  name: string
-): Promise<PrintSource> {
-  const id = 'printed'
-  const info = await engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, '')
+/** The bytes move to the engine. */
+const openIn = (engine: Engine, id: string, bytes: Uint8Array) =>
+  engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, '')
+
+/** Opens a file in an engine that the caller ends. */
+export async function fileSrc(engine: Engine, path: string): Promise<PrintSource> {
+  const name = basename(path)
+  const info = await openIn(engine, 'file', await fileBytes(path))
   mustAllowFile(info, name, 'print')
-  return { engine, id, pages: info.pages, name, mostDpi: mostDpiOf(info) }
+  const src = { engine, id: 'file', pages: info.pages, name, mostDpi: mostDpiOf(info) }
+  if (info.formType !== 2) return src
+  // An XFA form that builds its own pages has only a "Please wait" page in the file.
+  const { builtPagesPdf } = await import('../../forms/xfa/paper')
+  const built = await builtPagesPdf(await fileBytes(path))
+  if (!built) throw new Refusal(`Vellumora could not build the pages of the form ${name}.`)
+  return { ...src, id: 'built', pages: (await openIn(engine, 'built', built)).pages }
 }
 
 /** Null when the document has no comments. */
 export async function summarySrc(doc: Doc, engine: Engine, job?: Job): Promise<PrintSource | null> {
   const bytes = await commentSummaryPdf(doc, job)
   if (!bytes) return null
+  const { pages } = await openIn(engine, 'summary', bytes)
   // With "Form fields only" its sheets would be blank.
-  return { ...(await bytesSrc(engine, bytes, `Comment summary - ${doc.name}`)), what: 'doc' }
+  return { engine, id: 'summary', pages, name: `Comment summary - ${doc.name}`, what: 'doc' }
 }
 
 /** The part of the current page that shows in the window. */
