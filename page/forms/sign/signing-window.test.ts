@@ -2,11 +2,36 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import type { Page } from 'puppeteer-core'
 import { PASSWORD, startAuthority } from '../../../tests/authority'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
 import { ACCEPTED, pdfsigVerdicts } from '../../../tests/signing'
 import { openProgram } from '../../../tests/window'
+
+/**
+ * Clicks the element with the mouse once it is enabled, at rest and under nothing else. Puppeteer's
+ * locators ask the page a dozen times for that, and wait for several frames.
+ */
+async function clickOn(page: Page, xpath: string): Promise<void> {
+  const spot = (xpath: string) => {
+    const element = document.evaluate(xpath, document).iterateNext() as HTMLElement | null
+    if (!element || element.matches(':disabled')) return
+    element.scrollIntoView({ block: 'nearest' })
+    for (const move of element.closest('[role=dialog]')?.getAnimations() ?? []) move.finish()
+    const { left, top, width, height } = element.getBoundingClientRect()
+    const [x, y] = [left + width / 2, top + height / 2]
+    return element.contains(document.elementFromPoint(x, y)) && `${x} ${y}`
+  }
+  const found = await page.waitForFunction(spot, POLLING, xpath)
+  const [x, y] = String(await found.jsonValue())
+    .split(' ')
+    .map(Number)
+  await page.mouse.click(x, y)
+}
+
+/** By the clock: polling by frames has the browser draw sixty a second. */
+const POLLING = { polling: 30 }
 
 test(
   'a signature with a time stamp and validation data, an answer and a second signature all hold',
@@ -16,18 +41,25 @@ test(
     t.after(authority.close)
     const { put, openssl } = authority
     const path = put('deal.pdf', await makePdf([{ text: ['The deal'] }]))
+    // It starts while the keys are made.
+    const starting = openProgram([path])
     // Two signers, as pdfsig can't judge the same certificate a second time.
     const idFiles = ['Жанна Ёлкина', 'Ann'].map((name, at) =>
       put(`id${at}.p12`, authority.issue(name).p12())
     )
-    const { page } = await openProgram([path])
+    const { page } = await starting
     const run = (id: string) => page.evaluate(`void __vellumoraCmds.run('${id}')`)
-    const inDialog = (xpath: string) => page.locator(`::-p-xpath(//*[@role="dialog"]//${xpath})`)
-    const press = (label: string) => inDialog(`button[.="${label}"]`).click()
-    const tick = (label: string) => inDialog(`label[starts-with(., "${label}")]`).click()
-    const fill = (label: string, text: string) => inDialog(`*[@aria-label="${label}"]`).fill(text)
-    const shows = (words: string) => page.waitForSelector(`::-p-text(${words})`)
-    const clickField = (name: string) => page.locator(`.page-field[title^="${name}"]`).click()
+    const until = (condition: string) => page.waitForFunction(condition, POLLING)
+    const inDialog = '//*[@role="dialog"]'
+    const press = (label: string) => clickOn(page, `${inDialog}//button[.="${label}"]`)
+    const tick = (label: string) => clickOn(page, `${inDialog}//label[starts-with(., "${label}")]`)
+    const fill = async (label: string, text: string) => {
+      await clickOn(page, `${inDialog}//*[@aria-label="${label}"]`)
+      await page.keyboard.sendCharacter(text)
+    }
+    const shows = (words: string) => until(`document.body.textContent.includes('${words}')`)
+    const clickField = (name: string) =>
+      clickOn(page, `//*[contains(@class, "page-field")][starts-with(@title, "${name}")]`)
 
     await page.waitForSelector('canvas')
     await page.evaluate(files => {
@@ -45,28 +77,28 @@ test(
     await fill('Password', 'wrong')
     await page.keyboard.press('Enter')
     await shows('That password is not right')
-    await page.keyboard.type(PASSWORD)
+    await page.keyboard.sendCharacter(PASSWORD)
     for (const label of ['Add a trusted time', 'Add long-term', 'Save over']) await tick(label)
     await press('Next: place it')
     await shows('Type the address of the time-stamp server')
     await fill('Server', `${authority.address}/tsa`)
-    await inDialog('select[@aria-label="Picture"]').fill('name')
+    await page.select('select[aria-label="Picture"]', 'name')
     await press('Next: place it')
     await shows('Press Esc to cancel')
     await page.mouse.click(x, y + 2 * height)
     await shows('Signed and saved deal.pdf')
 
     await clickField('Date')
-    await page.waitForFunction(() => document.activeElement?.matches('input, textarea'))
+    await until(`document.activeElement?.matches('input, textarea')`)
     await page.keyboard.type('03/05/2026')
     await clickField('Signature Ann')
     await press('Import…')
-    await page.waitForFunction(() => document.querySelector('option:checked[value$="id1.p12"]'))
+    await until(`!!document.querySelector('option:checked[value$="id1.p12"]')`)
     await fill('Password', PASSWORD)
     assert.equal(await page.$('[aria-label="Certify"]'), null)
     for (const label of ['Lock the form', 'Save over']) await tick(label)
     await press('Sign')
-    await page.waitForFunction('__vellumora.doc.info.signatureCount === 2 && !__vellumora.busy')
+    await until('__vellumora.doc.info.signatureCount === 2 && !__vellumora.busy')
     await clickField('Signature Ann')
     await shows('changes were saved after this signature')
 
