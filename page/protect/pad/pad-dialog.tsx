@@ -13,10 +13,10 @@ import { velm } from '../../core/velm'
 import { DrawingArea } from './drawing-area'
 import { loadHandwriting, SIGN_FONTS, typedSignature } from './handwriting'
 import { pictureCanvas, trimInkCanvas, withoutPaper } from './ink'
+import { deleteSignature, keepSignature } from './saved-signatures'
 import './pad-dialog.css'
 
 const SIGN_INKS = { '#000000': 'Black', '#1f3a93': 'Navy', '#0b5394': 'Blue', '#a61c00': 'Red' }
-const MAX_SAVED = 12
 
 const KINDS = {
   sign: { noun: 'signature', placeholder: 'Your full name', h: 34 },
@@ -58,10 +58,10 @@ export function SignatureDialog({ kind, close }: PadProps) {
     if (!trimmed) return app.toast(`Make your ${noun} first.`)
     const made = { id: uid(), kind, ...trimmed }
     close(made)
-    if (keeps) await app.saveSettings({ signatures: [...signatures, made].slice(-MAX_SAVED) })
+    if (keeps) await keepSignature(made)
   }
   const remove = async (gone: SavedSignature) => {
-    await app.saveSettings({ signatures: signatures.filter(({ id }) => id !== gone.id) })
+    await deleteSignature(gone)
     redraw()
   }
   const choosePhoto = async () => {
