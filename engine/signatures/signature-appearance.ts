@@ -4,6 +4,7 @@ import { decimal, type Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { ScriptFonts, StandardFont } from '../text/appearance-fonts'
 import { fitsWinAnsi, normalizeText } from '../text/fonts'
+import { breakOpportunities } from '../text/line-breaking'
 
 export interface SignatureLook {
   /** As the box shows, on a rotated page too. */
@@ -21,6 +22,8 @@ export interface SignatureLook {
 const MARGIN = 4
 const LEADING = 1.2
 const [MIN_SIZE, MAX_SIZE] = [4, 14]
+/** Lines that the box would cut off are wrapped, at this size or less. */
+const WRAPPED_SIZE = 8
 
 /** The form XObject, which stands upright on a page with this rotation in degrees. */
 export function signatureAppearance(
@@ -49,12 +52,10 @@ export function signatureAppearance(
     const fonts = lines.every(fitsWinAnsi)
       ? new StandardFont(host, 'Helvetica')
       : new ScriptFonts(host, lines.join(), {}, fallbacks)
-    const widest = Math.max(...lines.map(line => fonts.width(line)))
-    const fitting = Math.min((top - MARGIN) / lines.length / LEADING, (w - left - MARGIN) / widest)
-    const size = Math.max(MIN_SIZE, Math.min(MAX_SIZE, fitting))
+    const { rows, size } = fitted(lines, text => fonts.width(text), w - left - MARGIN, top - MARGIN)
     // Beside a picture, which is centred, text that hung from the top would look lost.
-    if (image && left > MARGIN) top = Math.min(top, (h + lines.length * LEADING * size) / 2)
-    const shown = lines.map((line, i) => {
+    if (image && left > MARGIN) top = Math.min(top, (h + rows.length * LEADING * size) / 2)
+    const shown = rows.map((line, i) => {
       const baseline = top - size * ((i + 0.9) * LEADING - 0.2)
       return `1 0 0 1 ${decimal(left)} ${decimal(baseline)} Tm ${fonts.write(line, decimal(size))}`
     })
@@ -74,6 +75,32 @@ export function signatureAppearance(
     Resources: resources
   })
   return file.addCompressed(form, operators.join('\n'))
+}
+
+type Measure = (text: string) => number
+
+/** The lines at the largest font size at which they fit the area. `emsOf` measures a text. */
+function fitted(lines: string[], emsOf: Measure, w: number, h: number) {
+  const tallest = (rows: string[]) => h / rows.length / LEADING
+  const unwrapped = Math.min(MAX_SIZE, tallest(lines), w / Math.max(...lines.map(emsOf)))
+  if (unwrapped >= MIN_SIZE) return { rows: lines, size: unwrapped }
+  for (let size = WRAPPED_SIZE; ; size -= 0.5) {
+    const rows = lines.flatMap(line => wrapped(line, emsOf, w / size))
+    if (size <= Math.max(MIN_SIZE, tallest(rows))) return { rows, size }
+  }
+}
+
+function wrapped(line: string, emsOf: Measure, ems: number): string[] {
+  const rows: string[] = []
+  let [start, end] = [0, 0]
+  for (const next of [...breakOpportunities(line)].sort((a, b) => a - b)) {
+    if (end > start && emsOf(line.slice(start, next).trimEnd()) > ems) {
+      rows.push(line.slice(start, end).trimEnd())
+      start = end
+    }
+    end = next
+  }
+  return [...rows, line.slice(start)]
 }
 
 function imageXObject(file: EditedFile, { w, h, rgba }: NonNullable<SignatureLook['image']>): Ref {
