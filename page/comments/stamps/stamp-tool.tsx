@@ -34,8 +34,10 @@ const placing = dragTool({
   async done(drag) {
     hovering = null
     if (!stampPick) return
-    await placeStamp(drag.doc, drag.page, boxFor(drag, stampPick), stampPick)
+    const placed = placeStamp(drag.doc, drag.page, boxFor(drag, stampPick), stampPick)
+    // Without waiting, or a double click would stamp twice.
     toolDone()
+    await placed
   },
   hover({ doc, vc, i: page, x, y }) {
     const left = hovering?.page ?? page

@@ -250,12 +250,16 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   }
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
-  if (doc.hasSecretsOnDisk) {
-    doc.hasSecretsOnDisk = false
-    await renewThumbnail(doc).catch(() => {})
-    await offerToDeleteBackup(path)
-  }
+  await dropOldSecrets(doc)
   return true
+}
+
+/** After a save: what was removed or locked away may still be in the thumbnail and the backup. */
+export async function dropOldSecrets(doc: Doc): Promise<void> {
+  if (!doc.hasSecretsOnDisk) return
+  doc.hasSecretsOnDisk = false
+  await renewThumbnail(doc).catch(() => {})
+  await offerToDeleteBackup(doc.path!)
 }
 
 /**

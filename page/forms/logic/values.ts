@@ -1,6 +1,8 @@
 // The values of a document's form fields, by field name.
+
 import type { FieldValue, FillResult } from '../../../common/forms/form-types'
 import type { Doc } from '../../core/document/doc'
+import { mustBeOrdinary } from '../xfa/xfa-state'
 
 /** The answers as people read them; a field without one has an empty text. */
 export async function valuesByName(doc: Doc): Promise<Map<string, string>> {
@@ -22,5 +24,6 @@ export function clearForm(doc: Doc): Promise<FillResult> {
 }
 
 export async function flattenForm(doc: Doc): Promise<void> {
+  mustBeOrdinary(doc)
   await doc.change('Flatten form', () => doc.engine.call('flattenFields', doc.id), 'all')
 }

@@ -8,6 +8,7 @@ import { lazy } from '../../core/lazy'
 import { plural } from '../../core/util'
 import { setTool } from '../../viewer/tools/tools'
 import { fieldHooks } from '../fill/hooks'
+import { mustBeOrdinary } from '../xfa/xfa-state'
 import { FILL_MARKS, type FillMark, markPick } from './fill-marks'
 import type { Profile } from './profile'
 
@@ -64,7 +65,7 @@ function detailCommand(key: keyof Profile, icon: IconName, label = `My ${key}`):
   }
 }
 
-defs([
+const PAGE_COMMANDS: CommandDef[] = [
   {
     id: 'sign-add',
     label: 'Sign',
@@ -117,16 +118,6 @@ defs([
     act: 'modify',
     run: () => app.dialog('prepare-sign', { doc: app.doc })
   },
-  {
-    id: 'profile-edit',
-    label: 'My details',
-    icon: 'contact',
-    tab,
-    tip: 'Save your name, address, email and phone to put on forms with one click.',
-    kw: 'profile identity autofill',
-    needsDoc: false,
-    run: () => app.dialog('profile')
-  },
   detailCommand('name', 'user'),
   detailCommand('initials', 'user', 'My initials (text)'),
   detailCommand('company', 'user'),
@@ -141,6 +132,28 @@ defs([
     tip: 'Turn filled-in fields, signatures you placed and comments into ordinary page content, so they cannot be moved or changed.',
     act: 'modify',
     run: async () => (await import('./make-final')).makeFinal(app.doc!)
+  }
+]
+
+const onOrdinaryPages = (command: CommandDef): CommandDef => ({
+  ...command,
+  run(argument) {
+    mustBeOrdinary(app.doc!)
+    return command.run(argument)
+  }
+})
+
+defs([
+  ...PAGE_COMMANDS.map(onOrdinaryPages),
+  {
+    id: 'profile-edit',
+    label: 'My details',
+    icon: 'contact',
+    tab,
+    tip: 'Save your name, address, email and phone to put on forms with one click.',
+    kw: 'profile identity autofill',
+    needsDoc: false,
+    run: () => app.dialog('profile')
   },
   {
     id: 'sign-digital',

@@ -7,7 +7,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
 import { cancelled, Refusal } from '../../core/errors'
-import { askIfNewer, saveSigned } from '../../core/files/files'
+import { askIfNewer, dropOldSecrets, saveSigned } from '../../core/files/files'
 import { attempt, type Job, runJob } from '../../core/job'
 import { dirname, fromE, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -54,6 +54,7 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
       job.signal.throwIfAborted()
       await saveSigned(doc, bytes, path)
     })
+    await dropOldSecrets(doc)
     const unvalidated = 'The PDF is signed, but Vellumora could not add long-term validation.'
     if (request.ltv) await attempt(() => addLtv(doc, false), unvalidated)
     app.toast(`Signed and saved ${doc.name}. Anyone who opens it can check the signature.`, 'ok', {

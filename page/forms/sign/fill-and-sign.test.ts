@@ -5,16 +5,20 @@ import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { Rect } from '../../../engine/types'
 import { startAuthority } from '../../../tests/authority'
 import { click, drag, type Spot, settle } from '../../../tests/gestures'
-import { needs } from '../../../tests/judges'
+import { judge, needs } from '../../../tests/judges'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { idOf } from '../../../tests/signing'
+import { xfaField, xfaPdf } from '../../../tests/xfa'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { fromE } from '../../core/util'
+import { removeSecurity, setPassword } from '../../protect/passwords/security'
 import type { SignRequest } from '../../protect/signing/sign-request'
-import { answering, host, lastNotice, openFile } from '../../protect/testing'
-import { setTool } from '../../viewer/tools/tools'
+import { answering, host, lastNotice, openFile, savedFile } from '../../protect/testing'
+import { renewTraces } from '../../protect/traces'
+import type { ToolEvent } from '../../viewer/controller'
+import { currentTool, setTool } from '../../viewer/tools/tools'
 import { createField } from '../fields/new-fields'
 import { digitalSign, signatureDateText } from './digital-sign'
 import { prepareForSigning } from './prepare-signing'
@@ -29,6 +33,9 @@ const rounded = ({ x, y, w, h }: Rect) => [x, y, w, h].map(n => Math.round(n * 1
 const boxes = async (doc: Doc, page = 0) =>
   (await doc.annots(page)).map(({ rect }) => rounded(fromE(rect)))
 const BOX = { x: 10, y: 10, w: 100, h: 20 }
+const data =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAQAAAABCAYAAAD5PA/NAAAAD0lEQVQI12NkYGD4z4AEAA0VAQEyOCBTAAAAAElFTkSuQmCC'
+const INITIALS = { id: 'a', kind: 'initials', data, w: 120, h: 30 } as const
 
 test('marks are placed by a click and sized by a drag, until their command is chosen again', async () => {
   const doc = await open({})
@@ -68,9 +75,7 @@ test('initials shrink into the corner of every page, and making them final keeps
     pdf.getPage(0).node.addAnnot(pdf.context.register(link))
   })
   const doc = (await openFile(pdf))!
-  const data =
-    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAQAAAABCAYAAAD5PA/NAAAAD0lEQVQI12NkYGD4z4AEAA0VAQEyOCBTAAAAAElFTkSuQmCC'
-  app.settings.signatures = [{ id: 'a', kind: 'initials', data, w: 120, h: 30 }]
+  app.settings.signatures = [INITIALS]
   await run('initials-all')
   assert.deepEqual(await boxes(doc, 1), [[696, 567, 60, 15]])
   await createField(doc, 0, 'text', BOX)
@@ -94,6 +99,48 @@ test('signers who do not fit get new pages, and each a field of their own', asyn
   )
 })
 
+test('signers go below a scan and below a placed signature, and a long name clears "Date"', async () => {
+  const scan = await makePdf([{}], async pdf => {
+    pdf.getPage(0).drawImage(await pdf.embedPng(data), { x: 0, y: 392, width: 612, height: 400 })
+  })
+  const doc = (await openFile(scan))!
+  await prepareForSigning(doc, ['Chair of the Supervisory Board '.repeat(3)])
+  assert.equal((await boxes(doc))[0][1], 430)
+  const [, name, date] = await doc.engine.call('objects', doc.id, 0)
+  assert.ok(name.box.x + name.box.w < date.box.x)
+  await run('sign-dot')
+  await click(doc, [100, 596.5])
+  await prepareForSigning(doc, ['Ann'])
+  assert.equal((await boxes(doc)).at(-2)![1], 630)
+})
+
+for (const command of ['sign-date', 'sign-initials'])
+  test(`a double click after ${command} places one`, async () => {
+    const doc = await open({})
+    answering(INITIALS)
+    await run(command)
+    const press = { doc, vc: { emitPage() {} }, i: 0, x: 99, y: 99, e: {} } as unknown as ToolEvent
+    for (const _ of [1, 2]) {
+      const tool = app.ui.tool === 'select' ? undefined : currentTool()
+      tool?.down?.(press)
+      void tool?.up?.(press)
+    }
+    await settle(doc)
+    assert.equal((await boxes(doc)).length, 1)
+  })
+
+test('a form that builds its own pages is not filled or made final on its placeholder', async () => {
+  const doc = (await openFile(xfaPdf(xfaField('name'))))!
+  app.settings.signatures = [INITIALS]
+  for (const id of ['sign-flatten', 'initials-all', 'prepare-sign', 'sign-add', 'sign-dot']) {
+    app.toasts = []
+    answering(true)
+    await run(id)
+    assert.match(lastNotice() ?? '', /normal copy/, id)
+  }
+  assert.equal(doc.dirty, false)
+})
+
 for (const [zone, text] of [
   ['Europe/Berlin', "2026.03.05 14:30:00 +01'00'"],
   ['America/St_Johns', "2026.03.05 10:00:00 -03'30'"]
@@ -103,7 +150,7 @@ for (const [zone, text] of [
     assert.equal(signatureDateText(new Date('2026-03-05T13:30:00Z')), text)
   })
 
-test('certificate signatures', needs('openssl'), async t => {
+test('certificate signatures', needs('openssl', 'pdftotext'), async t => {
   const authority = await startAuthority()
   t.after(authority.close)
   const usual: SignRequest = {
@@ -149,6 +196,50 @@ test('certificate signatures', needs('openssl'), async t => {
     host.bridge.saveDialog = async options => options!.defaultPath!
     await sign(doc, request)
     assert.deepEqual([await locked(doc), doc.path, doc.undoStack], [['b'], copy, []])
+  })
+
+  await t.test('a long reason is wrapped instead of cut off', async () => {
+    const doc = await open({})
+    const reason = `I agree, ${'subject to the terms '.repeat(9)}but not to the price`
+    const signing = sign(doc, { invisible: false, reason })
+    await until(() => app.ui.tool === 'sig-place')
+    await click(doc, [0, 0])
+    await signing
+    const area = '-x 0 -y 0 -W 200 -H 60'.split(' ')
+    const shown = judge('pdftotext', ...area, host.files.get(doc.path!)!, '-')
+    assert.ok(shown.replace(/\s+/g, ' ').includes(reason), shown)
+  })
+
+  await t.test('closing the document ends the wait for its box', async () => {
+    const doc = await open({})
+    const signing = sign(doc, { invisible: false })
+    await until(() => app.ui.tool === 'sig-place')
+    await app.closeDoc(doc)
+    app.now()
+    assert.equal(app.ui.tool, 'select')
+    await signing
+  })
+
+  await t.test('signing over a redacted file offers to delete the backup', async t => {
+    const doc = await open({})
+    app.settings.backupOnSave = true
+    t.after(() => Object.assign(app.settings, { backupOnSave: false }))
+    await renewTraces(doc)
+    const asked = answering(usual, true)
+    await digitalSign(doc)
+    assert.deepEqual(asked, ['sign-digital', 'Delete the backup copy?'])
+    assert.ok(!host.files.has(doc.path!.replace('.pdf', ' (backup).pdf')))
+  })
+
+  await t.test('a password that is not saved yet is in the way, until it is removed', async () => {
+    const doc = await open({})
+    await setPassword(doc, { user: 'a', owner: 'b', perms: 0 })
+    await assert.rejects(sign(doc, {}), /Remove the password first/)
+    await savedFile(doc)
+    await removeSecurity(doc)
+    await sign(doc, {})
+    const signed = (await openFile(host.files.get(doc.path!)!))!
+    assert.deepEqual([signed.info!.encrypted, signed.info!.signatureCount], [false, 1])
   })
 
   await t.test('a silent server can be left, and nothing is written', async () => {

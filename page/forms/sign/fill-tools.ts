@@ -87,7 +87,6 @@ async function addDate(doc: Doc, page: number, { x, y }: Point): Promise<void> {
     opacity: 1
   })
   selectComment(doc, page, (await doc.addAnnot(page, record, null, 'Add date')).id)
-  toolDone()
 }
 
 registerTool({
@@ -96,6 +95,8 @@ registerTool({
   cls: 'tool-cross',
   hint: "Click where today's date should go. You can change the text afterwards.",
   down({ doc, i: page, x, y }) {
+    // First, or a double click would write the date twice.
+    toolDone()
     void attempt(() => addDate(doc, page, { x, y }))
     return false
   }

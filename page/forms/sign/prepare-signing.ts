@@ -1,5 +1,6 @@
 // A signature field and a date field for each person who is to sign, at the end of the document.
-import { WIDGET } from '../../../common/annot-subtypes'
+import { POPUP } from '../../../common/annot-subtypes'
+import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
@@ -14,7 +15,11 @@ const TOP = 72
 const KEPT_FREE = 36 + 20
 /** On a narrower page the row shrinks to fit. */
 const ROW_WIDTH = 458
-const HAS_BOX = 4
+/** PDFium's kinds of page objects. */
+const [TEXT, PATH] = [1, 2]
+const LABEL_SIZE = 9
+/** In ems, on the wide side. */
+const LETTER_WIDTH = 0.55
 
 /** Answers the number of signature boxes added. */
 export async function prepareForSigning(doc: Doc, given: string[]): Promise<number> {
@@ -40,15 +45,17 @@ export async function prepareForSigning(doc: Doc, given: string[]): Promise<numb
   return names.length
 }
 
-/** The bottom edge of the page's text and fields. */
+/** The bottom edge of all that the page shows: a scan has no text, and the boxes would hide it. */
 async function lowestContent(doc: Doc, page: number): Promise<number> {
-  const [{ boxes, flags }, annots] = await Promise.all([doc.text(page), doc.annots(page)])
-  const widgets = annots.filter(({ type }) => type === WIDGET).map(({ rect }) => fromE(rect))
-  return flags.reduce(
-    (lowest, flag, i) =>
-      flag & HAS_BOX ? Math.max(lowest, boxes[4 * i + 1] + boxes[4 * i + 3]) : lowest,
-    Math.max(0, ...widgets.map(({ y, h }) => y + h))
-  )
+  const [objects, annots] = await Promise.all([
+    doc.engine.call('objects', doc.id, page),
+    doc.annots(page)
+  ])
+  const hasText = objects.some(({ type }) => type === TEXT)
+  // Beside text, a path is a frame or the page's background; without any, it may be outlined text.
+  const content = objects.filter(({ type }) => type !== PATH || !hasText).map(({ box }) => box)
+  const marks = annots.filter(({ type }) => type !== POPUP).map(({ rect }) => fromE(rect))
+  return [...content, ...marks].reduce((lowest, { y, h }) => Math.max(lowest, y + h), 0)
 }
 
 async function addRow(doc: Doc, signer: string, y: number, taken: Set<string>): Promise<void> {
@@ -56,12 +63,16 @@ async function addRow(doc: Doc, signer: string, y: number, taken: Set<string>): 
   const scale = Math.min(1, doc.pages[page].w / ROW_WIDTH)
   const signature = { x: 72 * scale, y, w: 220 * scale, h: 44 }
   const date = { x: 312 * scale, y: y + 22, w: 110 * scale, h: 20 }
-  const lines = [
-    { text: signer, x: signature.x, y: y + 56 },
-    { text: 'Date', x: date.x, y: y + 56 }
-  ]
-  const labels = { lines, font: 'Helvetica', size: 9, color: '#444444' }
-  const addLabels = () => doc.engine.call('addText', doc.id, page, labels)
+  const addLabel = (text: string, { x, w }: Rect) => {
+    // A name with its titles mustn't run into the next label.
+    const size = Math.min(LABEL_SIZE, w / (LETTER_WIDTH * text.length))
+    const label = { lines: [{ text, x, y: y + 56 }], font: 'Helvetica', size, color: '#444444' }
+    return doc.engine.call('addText', doc.id, page, label)
+  }
+  const addLabels = async () => {
+    await addLabel(signer, signature)
+    await addLabel('Date', date)
+  }
   await createField(doc, page, 'sig', signature, { name: freeName(taken, `Signature ${signer}`) })
   await doc.change('Add date field', addLabels, [page])
   await createField(doc, page, 'date', date, { name: freeName(taken, `Date ${signer}`) })

@@ -23,7 +23,7 @@ function answer(placement: Placement | null): void {
   pending = null
 }
 
-/** Null when the user turns to another tool. */
+/** Null when the user turns to another tool or closes the document. */
 export function waitForBox(doc: Doc): Promise<Placement | null> {
   answer(null)
   // These views have no pages to drag a box on.
@@ -31,9 +31,12 @@ export function waitForBox(doc: Doc): Promise<Placement | null> {
   if (doc.xfa) doc.xfa.show = false
   setTool('sig-place')
   app.toast('Drag a box on the page where the signature should appear.')
-  return new Promise(resolve => {
-    pending = { doc, answer: resolve }
+  const stopWatching = app.onUI(() => {
+    if (doc.closed) setTool('select')
   })
+  return new Promise<Placement | null>(resolve => {
+    pending = { doc, answer: resolve }
+  }).finally(stopWatching)
 }
 
 registerTool(
@@ -47,7 +50,7 @@ registerTool(
       if (pending?.doc.id === doc.id) {
         const isClick = dragged.w < SMALLEST.w || dragged.h < SMALLEST.h
         answer({ page, rect: ontoPage(isClick ? { ...from, ...USUAL } : dragged, doc.pages[page]) })
-      } else if (pending && !pending.doc.closed)
+      } else if (pending)
         return app.toast(`You are signing ${pending.doc.name}. Drag the box there.`)
       setTool('select')
     },
