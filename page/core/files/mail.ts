@@ -1,6 +1,7 @@
 // Handing a document to the user's mail program.
 import { app } from '../app'
 import type { Doc } from '../document/doc'
+import { endTyping } from '../document/typing'
 import { joinPath } from '../util'
 import { velm } from '../velm'
 import { writeCopy } from './files'
@@ -15,6 +16,8 @@ export interface Message {
 /** Answers the way the mail went: "mailto" can't carry the file, so the user attaches it. */
 export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: string }> {
   const { to = '', subject = doc.name, body = '' } = message
+  // Until its field is left, a typed answer doesn't count as a change.
+  await endTyping()
   const file = doc.path && !doc.dirty ? doc.path : await copyForMail(doc)
   const answer = await velm.email({ to, subject, body, file })
   if (answer.via === 'mailto')

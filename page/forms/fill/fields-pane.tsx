@@ -16,6 +16,7 @@ import { isShown } from '../../viewer/tools/comment-picking'
 import { currentTool } from '../../viewer/tools/tools'
 import { FIELD_KINDS, kindOf } from '../fields/field-kinds'
 import { deleteFields } from '../fields/new-fields'
+import { xfaOf } from '../xfa/xfa-state'
 import { activateField } from './editing'
 import { hasEditor, labelOf } from './widgets'
 import './fields-pane.css'
@@ -90,7 +91,12 @@ export function FieldsPane({ doc }: { doc: Doc }) {
           onClick={() => run('form-import')}
         />
       </PaneHeader>
-      {rows?.length === 0 ? (
+      {xfaOf(doc) ? (
+        <div class="pane-empty form-fields">
+          <p>This form builds its own pages. Its fields can be listed in a normal copy.</p>
+          <Button label="Make a normal copy" onClick={() => run('xfa-normal-copy')} />
+        </div>
+      ) : rows?.length === 0 ? (
         <div class="pane-empty form-fields">
           <p>This PDF has no form fields.</p>
           <p>To make it fillable, use Forms &gt; Find fields, or add fields yourself.</p>

@@ -92,6 +92,18 @@ test(
   }
 )
 
+test('the answer being typed is in the file that is mailed', needs('pdftotext'), async () => {
+  await page.evaluate(
+    'window.__velmTest = { email: async ({ file }) => ({ via: window.sent = file }) }'
+  )
+  await click('remark')
+  await editing('remark')
+  await keyboard.type('Newest')
+  await page.evaluate('__vellumoraCmds.run("email")')
+  const sent = readFileSync((await page.evaluate('window.sent')) as string)
+  assert.match(judge('pdftotext', sent, '-'), /Newest/)
+})
+
 test('Tab leads on to the fields of pages that are out of sight, and back', async () => {
   await page.focus('.page-field[aria-label="news"]')
   await keyboard.press('Tab')

@@ -77,6 +77,11 @@ test('flattening and clearing ask for a normal copy, and claim nothing', async (
   }
 })
 
+test('the fields pane offers a normal copy', async () => {
+  await page.evaluate('__vellumoraCmds.run("pane-fields")')
+  await page.waitForSelector('.form-fields button::-p-text(Make a normal copy)')
+})
+
 test('answers are saved, also after Undo went back to before they were written', async () => {
   await page.evaluate(`(async doc => {
     await doc.change('Retitle', () => doc.engine.call('setMetadata', doc.id, { title: 'T' }))
