@@ -9,9 +9,7 @@ import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot } from './annotations'
 import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
-import { generateAppearance } from './generated-appearance'
-
-const NORMAL = 0
+import { generateAppearance, needsAppearance } from './generated-appearance'
 
 /** By page: indices in its /Annots. */
 type AnnotsByPage = Map<number, number[]>
@@ -62,14 +60,12 @@ export function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): voi
 
 /** Generates the missing appearance streams that a viewer would make up on display. */
 function generateMissing(host: EngineHost, id: string, page: number, indices: Set<number>): void {
-  const { m } = host
   let hasFields = false
   eachAnnot(host, host.docPtr(id), page, (annot, subtype, at) => {
     if (!indices.has(at)) return
     host.touch(annot)
     hasFields ||= subtype === WIDGET
-    const hasAppearance = m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)
-    if (subtype !== WIDGET && !hasAppearance) generateAppearance(host, annot)
+    if (subtype !== WIDGET && needsAppearance(host, annot)) generateAppearance(host, annot)
   })
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))

@@ -178,15 +178,23 @@ test('a comment on a hidden layer stays hidden when it is flattened', async () =
   assert.deepEqual([comments(id), colorAt(id, { x: 40, y: 160 })], [[], WHITE])
 })
 
-test('a highlight without an appearance is flattened on its quad points, whatever its Rect', async () => {
-  const QuadPoints = [100, 150, 160, 150, 100, 130, 160, 130]
-  const id = await open(() => [{ Subtype: 'Highlight', AP: undefined, C: [1, 1, 0], QuadPoints }])
-  OPS.flattenComments(host, id)
-  assert.deepEqual(
-    [colorAt(id, { x: 130, y: 60 }), colorAt(id, { x: 40, y: 160 })],
-    [[255, 255, 0], WHITE]
-  )
-})
+const ACROSS = [100, 140, 160, 140]
+for (const entries of [
+  { Subtype: 'Highlight', QuadPoints: [100, 150, 160, 150, 100, 130, 160, 130] },
+  { Subtype: 'Ink', InkList: [ACROSS] },
+  { Subtype: 'Line', L: ACROSS },
+  { Subtype: 'PolyLine', Vertices: ACROSS }
+])
+  test(`${entries.Subtype} without an appearance is flattened on its points, whatever its Rect`, async () => {
+    const id = await open(() => [{ ...entries, AP: undefined, C: [1, 1, 0], BS: { W: 8 } }])
+    // Drawing the page has PDFium make up an appearance.
+    colorAt(id, { x: 0, y: 0 })
+    OPS.flattenComments(host, id)
+    assert.deepEqual(
+      [colorAt(id, { x: 130, y: 60 }), colorAt(id, { x: 40, y: 160 })],
+      [[255, 255, 0], WHITE]
+    )
+  })
 
 test('flattening all comments throws away no attached file, sound or clip', async () => {
   const carriers = ['FileAttachment', 'Sound', 'Screen', '3D']

@@ -39,6 +39,8 @@ const SCREEN_DPI = 96
 const LETTER = [612, 792]
 /** A picture that would make a page this much larger than Letter is shrunk to fit Letter. */
 const LARGEST = 1.6
+/** ISO 32000-1, annex C.2. */
+const SMALLEST_PAGE = 3
 
 export async function picturesToPdf(
   host: EngineHost,
@@ -76,7 +78,8 @@ function arrange({ image, aspect = 1, orientation = 1 }: Picture, layout: Pictur
   const fitting = (room: number[]) => Math.min(room[0] / w, room[1] / h)
   if (!paper) {
     const scale = !dpi && fitting(LETTER) < 1 / LARGEST ? fitting(LETTER) : 1
-    return { page: [w * scale, h * scale], size: [w * scale, h * scale] }
+    const size = [w * scale, h * scale]
+    return { page: size.map(side => Math.max(side, SMALLEST_PAGE)), size }
   }
   const page = landscapeAuto && w > h ? paper.toReversed() : [...paper]
   const scale = Math.min(fitting(page.map(side => side - 2 * margin)), dpi ? 1 : Infinity)

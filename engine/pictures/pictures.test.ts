@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { testFolder } from '../../host/testing'
 import { judge, needs } from '../../tests/judges'
-import { makeJpeg } from '../../tests/picture-files'
+import { makeJpeg, makePng } from '../../tests/picture-files'
 import { render } from '../reading/rendering'
 import { openHost } from '../testing'
 import type { Pixels } from './picture'
@@ -154,7 +154,7 @@ const SIZES: [string, Uint8Array, PictureLayout, number[][]][] = [
   ['a large picture', makeJpeg(1920, 1080), {}, [[612, 344.25]]],
   ['a wide picture on paper', makeJpeg(80, 60), { paper: LETTER, margin: 18 }, [[792, 612]]],
   ['a scan', makeJpeg(1500, 3000), { dpi: 150 }, [[720, 1440]]],
-  ['unequal resolutions', tiff({ ...GRAY, 282: [200], 283: [50] }, [0, 0]), {}, [[1.5, 3]]],
+  ['unequal resolutions', tiff({ ...GRAY, 282: [200], 283: [25] }, [0, 0]), {}, [[3, 6]]],
   [
     'a circle of two directories',
     tiff(GRAY, [0, 0], { pages: 2, loop: true }),
@@ -173,4 +173,17 @@ test('a picture that is stored on its side stands upright, in the middle of its 
   const { data } = render(host, 'pictures', 0, { scale: 1 })
   const column = [5, 12, 48, 55].map(y => Math.round(data[4 * (y * 40 + 20)] / 128))
   assert.deepEqual(column, [2, 0, 1, 2])
+})
+
+test('the page of a tiny picture is as large as a PDF page has to be', async () =>
+  assert.deepEqual(await open(tiff(shape(1, 1, 8, 1), [0])), [[3, 3]]))
+
+test('a PNG whose data is damaged is not passed on as it is', async t => {
+  const png = makePng(30, 30, (x, y) => [x * 8, y * 8, x * y])
+  // As RGB, which needs no decoding; then a hole in its data.
+  png[25] = 2
+  assert.equal((await open(png)).length, 1)
+  Object.assign(globalThis, { createImageBitmap: () => Promise.reject(new Error('damaged')) })
+  t.after(() => Reflect.deleteProperty(globalThis, 'createImageBitmap'))
+  await assert.rejects(open(png.fill(0, 100, 200)), /It is damaged/)
 })

@@ -15,7 +15,7 @@ export function picturesOf(file: Uint8Array): (() => Picture | Promise<Picture>)
   if (isTiff(file)) return decodeTIFF(file)
   const start = toText(file.subarray(0, 4))
   if (start.startsWith('\xff\xd8')) return [() => jpegPicture(file)]
-  return [() => (start === '\x89PNG' && pngPicture(file)) || decodedPicture(file)]
+  return [async () => (start === '\x89PNG' && (await pngPicture(file))) || decodedPicture(file)]
 }
 
 const [SOF0, SOF2, SOS, APP0, APP2, APP14] = [0xc0, 0xc2, 0xda, 0xe0, 0xe2, 0xee]
@@ -57,7 +57,7 @@ function jpegPicture(file: Uint8Array): Picture {
 const [GRAY, RGB, INDEXED] = [0, 2, 3]
 
 /** Null for a PNG that has to be decoded: interlaced, transparent, or not whole. */
-function pngPicture(file: Uint8Array): Picture | null {
+async function pngPicture(file: Uint8Array): Promise<Picture | null> {
   const chunks = new Map<string, Uint8Array>()
   const data: Uint8Array[] = []
   for (let at = 8; at + 12 <= file.length && !chunks.has('IEND'); ) {
@@ -74,6 +74,7 @@ function pngPicture(file: Uint8Array): Picture | null {
   const palette = colorType === INDEXED ? chunks.get('PLTE') : undefined
   const isPlain = colorType === GRAY || colorType === RGB || palette
   if (!w || !h || !isPlain || interlace || chunks.has('tRNS') || chunks.has('eXIf')) return null
+  if (!(await inflates(data))) return null
   const BitsPerComponent = String(depth)
   const Colors = colorType === RGB ? '3' : '1'
   const DecodeParms = dictionary({ Predictor: '15', Colors, BitsPerComponent, Columns: String(w) })
@@ -84,6 +85,18 @@ function pngPicture(file: Uint8Array): Picture | null {
     aspect: aspectOf(density?.getUint32(0), density?.getUint32(4)),
     profile: pngProfile(chunks.get('iCCP'))
   }
+}
+
+/** Whether the pieces are a zlib stream with the right checksum. */
+function inflates(pieces: Uint8Array[]): Promise<boolean> {
+  return new Blob(pieces as Uint8Array<ArrayBuffer>[])
+    .stream()
+    .pipeThrough(new DecompressionStream('deflate'))
+    .pipeTo(new WritableStream())
+    .then(
+      () => true,
+      () => false
+    )
 }
 
 function pngProfile(chunk?: Uint8Array): Uint8Array | undefined {

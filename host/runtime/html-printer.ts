@@ -19,6 +19,11 @@ const LONGEST_JOB_MS = 180_000
 /** For what arrives after the load event. */
 const LATE_MS = { markup: 200, web: 1500 }
 
+const CSS_PX_PER_INCH = 96
+/** The browser shrinks a page by up to 1.5 itself; the rest is room for the page's own margins. */
+const OWN_SHRINKING = 1.3
+const SMALLEST_SCALE = 0.1
+
 interface Printer {
   browser: Headless
   jobs: number
@@ -68,7 +73,8 @@ export async function printToPdf(
       if ('html' in source) await loadMarkup(page, source.html)
       else if (!(await loadAddress(page, source.url))) return null
       await wait(LATE_MS[kind])
-      const { data } = await page.send('Page.printToPDF', paper)
+      const scale = kind === 'markup' ? await scaleToFit(page, paper) : 1
+      const { data } = await page.send('Page.printToPDF', { ...paper, scale })
       return new Uint8Array(Buffer.from(data, 'base64'))
     })
   } catch (failure) {
@@ -77,6 +83,18 @@ export async function printToPdf(
     clearTimeout(limit)
     if (!--printer.jobs) printer.idle = setTimeout(retire, IDLE_MS, kind, printer).unref()
   }
+}
+
+/** What is wider than the paper would be cut off at the margin. */
+async function scaleToFit(page: Session, paper: Protocol.Page.PrintToPDFRequest): Promise<number> {
+  const { landscape, paperWidth = 0, paperHeight = 0, marginLeft = 0, marginRight = 0 } = paper
+  const inches = (landscape ? paperHeight : paperWidth) - marginLeft - marginRight
+  const width = Math.round(inches * CSS_PX_PER_INCH)
+  await page.send('Emulation.setEmulatedMedia', { media: 'print' })
+  const screen = { width, height: width, deviceScaleFactor: 1, mobile: false }
+  await page.send('Emulation.setDeviceMetricsOverride', screen)
+  const { cssContentSize } = await page.send('Page.getLayoutMetrics')
+  return Math.max(SMALLEST_SCALE, Math.min(1, (OWN_SHRINKING * width) / cssContentSize.width))
 }
 
 /** Runs `use` with an empty page whose storage is its own and lives in memory. */

@@ -45,6 +45,11 @@ test('markup reaches neither the network nor local files, and runs no scripts', 
   assert.match(JSON.stringify(outline), /Hello/)
 })
 
+test('markup that is wider than the paper is shrunk, not cut off', async () => {
+  const html = '<table style="width:3000px"><td>Left<td align=right>Right</table>'
+  assert.equal((await read(await htmlToPdf({ html }))).text, 'Left Right')
+})
+
 test('an address that leads to a PDF gives that PDF, not a picture of a viewer', async t => {
   for (const type of ['application/pdf', 'application/octet-stream']) {
     const { url } = await listen(t, '%PDF-1.7 the file', type)

@@ -45,10 +45,19 @@ const ROUTES: [names: RegExp, convert: (source: Source) => Promise<Uint8Array>][
     /\.(md|markdown)$/i,
     ({ bytes, title, job }) => htmlToPdf(markdownToHtml(decodeText(bytes)), title, job)
   ],
-  [/\.html?$/i, ({ bytes, title, job }) => htmlToPdf(decodeHtml(bytes), title, job)],
+  [/\.html?$/i, htmlFileToPdf],
   [/\.docx$/i, ({ path, bytes, job, note }) => docxToPdf(path, bytes, job, note)],
-  [/\.(doc|rtf|od[tsp]|xlsx?|pptx?)$/i, ({ path, job }) => officeToPdf(path, job)]
+  [/\.(doc|rtf|od[tsp]|xlsx?|pptx?)$/i, ({ path, bytes, job }) => officeToPdf(path, bytes, job)]
 ]
+
+async function htmlFileToPdf({ bytes, name, title, job, note }: Source): Promise<Uint8Array> {
+  const html = decodeHtml(bytes)
+  const pdf = await htmlToPdf(html, title, job)
+  // Markup reaches neither other files nor the network.
+  if (/<img\s[^<>]*?(?<![\w-])src\s*=(?!\s*["']?data:)/i.test(html))
+    note?.(`The pictures that are not stored inside ${name} were left out.`)
+  return pdf
+}
 
 /** A file that can't become a PDF is a `Refusal`, which says why. */
 export async function convertFile(path: string, options: ConvertOptions = {}): Promise<Uint8Array> {

@@ -63,3 +63,11 @@ test('a picture keeps its transparency, under any name', needs('pdfimages'), asy
   )
   assert.match(judge('pdfimages', '-list', pdf), /image +9 +5 +rgb.*\n.*smask +9 +5/)
 })
+
+test('a long column breaks no number or name beside it', needs('pdftotext'), async () => {
+  const csv = `id,name,note\n100234,Alexandra,${'many words '.repeat(90)}${'x'.repeat(300)}`
+  assert.match(
+    judge('pdftotext', await opened('a.csv', csv), '-'),
+    /100234\s+(name\s+)?.*Alexandra/s
+  )
+})

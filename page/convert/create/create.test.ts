@@ -67,6 +67,7 @@ const ROUTES: [name: string, content: string, printed: RegExp][] = [
     'a;b\n-$1,5%\n-;<',
     /9\.5pt.*<td class="number">-\$1,5%<\/td><td><\/td><\/tr><tr><td>-<\/td><td>&lt;/s
   ],
+  ['open.html', '<html lang=en><textarea>a', /^<html lang=en><title>open<\/title>.*<textarea>a$/],
   ['wide.tsv', 'a\t'.repeat(11), /font: 8pt/],
   [
     'm.eml',
@@ -112,13 +113,31 @@ nameless
 
 test('installing an office program is advised only when there is none', async () => {
   bridge.officeToPdf = async () => null
-  assert.equal(await fileToPdf('/a.odt', bytesOf('')), null)
+  assert.equal(await fileToPdf('/a.odt', bytesOf('PK')), null)
   bridge.officeToPdf = () => Promise.reject(new Error('It broke.'))
-  assert.equal(await fileToPdf('/b.odt', bytesOf('')), null)
+  assert.equal(await fileToPdf('/b.odt', bytesOf('PK')), null)
   assert.equal(
     notices(),
     'To turn a.odt into a PDF, Vellumora needs LibreOffice installed.\nVellumora could not turn b.odt into a PDF. It broke.'
   )
+})
+
+test('a damaged office file is refused, not printed as if it were text', async () => {
+  bridge.officeToPdf = () => assert.fail()
+  for (const [name, content] of [
+    ['a.xlsx', '\x9f\x01\0junk'],
+    ['b.docx', '\0\0\0\0'],
+    ['c.ppt', '']
+  ])
+    assert.equal(await fileToPdf(`/${name}`, bytesOf(content)), null)
+  assert.match(notices(), /^(Vellumora could not read [a-c]\.\w+\. It is (damaged|empty)\.\n?){3}$/)
+})
+
+test('the user hears of the pictures that a page of HTML goes without', async () => {
+  await fileToPdf('a.html', bytesOf('<img src="data:image/png;base64,AAAA">'))
+  assert.equal(notices(), '')
+  await fileToPdf('a.html', bytesOf('<IMG alt=x src=logo.png>'))
+  assert.match(notices(), /pictures .* left out/)
 })
 
 test('converting many files replaces none, and goes on after a failure', async () => {

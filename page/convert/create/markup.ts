@@ -16,6 +16,9 @@ const PAGE_STYLE = `
   img { max-width: 100% }
   blockquote { margin-inline: 0; border-left: 3px solid #ccc; padding-left: 12px; color: #555 }`
 
+/** Comes before a page's own styles: one long line would have the whole page shrunk. */
+const WRAPPING = 'pre { white-space: pre-wrap } body { overflow-wrap: break-word }'
+
 export function htmlPage(title: string, body: string, style = PAGE_STYLE): string {
   const head = `<meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${style}</style>`
   return `<!doctype html><html><head>${head}</head><body>${body}</body></html>`
@@ -31,9 +34,10 @@ export function printToPdf(request: HtmlToPdfRequest, job?: Job): Promise<Uint8A
 }
 
 export function htmlToPdf(html: string, title = 'Document', job?: Job): Promise<Uint8Array> {
-  // The first title counts; a page without any would be called after its blank address.
+  // A page without a title would be called after its blank address.
+  const missing = /<title[\s>]/i.test(html) ? '' : `<title>${escapeHtml(title)}</title>`
   const page = /<html/i.test(html)
-    ? `${html}<title>${escapeHtml(title)}</title>`
+    ? html.replace(/<html[^>]*>/i, tag => `${tag}${missing}<style>${WRAPPING}</style>`)
     : htmlPage(title, html)
   return printToPdf({ html: page, cssPageSize: true }, job)
 }
@@ -48,6 +52,8 @@ export function textToPdf(text: string, title: string, monospaced = true, job?: 
 
 const NUMBER = /^-?[$€£]?(\d[\d,]*\.?\d*|\.\d+)%?$/
 const MANY_COLUMNS = 10
+/** Only such words may break: else a long column squeezes the others down to single letters. */
+const LONG_WORD = /\S{25}/
 
 export function csvToPdf(text: string, title: string, job?: Job): Promise<Uint8Array> {
   const rows = parseCsv(text)
@@ -56,7 +62,8 @@ export function csvToPdf(text: string, title: string, job?: Job): Promise<Uint8A
   const line = (tag: string, row: string[]) => {
     const cells = Array.from({ length }, (_, column) => {
       const cell = row[column] ?? ''
-      return `<${tag}${NUMBER.test(cell.trim()) ? ' class="number"' : ''}>${escapeHtml(cell)}</${tag}>`
+      const kind = NUMBER.test(cell.trim()) ? 'number' : LONG_WORD.test(cell) && 'long'
+      return `<${tag}${kind ? ` class="${kind}"` : ''}>${escapeHtml(cell)}</${tag}>`
     })
     return `<tr>${cells.join('')}</tr>`
   }
@@ -66,7 +73,8 @@ export function csvToPdf(text: string, title: string, job?: Job): Promise<Uint8A
     h1 { margin: 0 0 8pt; font-size: 13pt }
     table { width: 100%; border-collapse: collapse }
     tr { break-inside: avoid }
-    th, td { border: 1px solid #bbb; padding: 2pt 4pt; text-align: left; vertical-align: top; white-space: pre-line; overflow-wrap: anywhere }
+    th, td { border: 1px solid #bbb; padding: 2pt 4pt; text-align: left; vertical-align: top; white-space: pre-line }
+    .long { min-width: 10em; overflow-wrap: anywhere }
     th { background: #e8edf4 }
     .number { text-align: right }`
   const body = rows.slice(1).map(row => line('td', row))

@@ -8,6 +8,18 @@ import { htmlToPdf } from './markup'
 
 const LIBREOFFICE_PAGE = 'https://www.libreoffice.org/download/'
 
+/** The kinds that are ZIP packages, or compound files when they have a password. */
+const PACKAGES = /\.(docx|xlsx|pptx|od[tsp])$/i
+
+/** LibreOffice takes what it doesn't know for text, and makes pages of gibberish of it. */
+function mustBeReadable(path: string, bytes: Uint8Array): void {
+  const start = new TextDecoder('latin1').decode(bytes.subarray(0, 1024))
+  // Programs also write HTML or plain text under these names, in UTF-16 too.
+  const isKnown = /^(PK|\xd0\xcf|\xff\xfe|\xfe\xff)/.test(start) || !start.includes('\0')
+  const fault = bytes.length ? PACKAGES.test(path) && !isKnown && 'damaged' : 'empty'
+  if (fault) throw new Refusal(`Vellumora could not read ${basename(path)}. It is ${fault}.`)
+}
+
 /** Null when no office program is installed. */
 async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | null> {
   const convert = () => velm.officeToPdf(path)
@@ -23,7 +35,8 @@ async function byOfficeProgram(path: string, job?: Job): Promise<Uint8Array | nu
 const either = (microsoft: string) =>
   app.info.platform === 'win32' ? `${microsoft} or LibreOffice` : 'LibreOffice'
 
-export async function officeToPdf(path: string, job?: Job): Promise<Uint8Array> {
+export async function officeToPdf(path: string, bytes: Uint8Array, job?: Job): Promise<Uint8Array> {
+  mustBeReadable(path, bytes)
   const pdf = await byOfficeProgram(path, job)
   if (pdf) return pdf
   throw new Refusal(
@@ -39,6 +52,7 @@ export async function docxToPdf(
   job?: Job,
   note?: (text: string) => void
 ): Promise<Uint8Array> {
+  mustBeReadable(path, bytes)
   let refusal: Refusal | undefined
   try {
     const pdf = await byOfficeProgram(path, job)

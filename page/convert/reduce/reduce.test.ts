@@ -5,6 +5,7 @@ import { LINK, REDACTION } from '../../../common/annot-subtypes'
 import { LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
+import { xfaField, xfaPdf } from '../../../tests/xfa'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
@@ -105,4 +106,11 @@ test('flattening takes fields and comments into the page; links and redaction ma
   )
   assert.match((await doc.text(0)).chars.join(''), /Jane/)
   assert.deepEqual(await doc.engine.call('fields', doc.id), [])
+})
+
+test('a form that builds its own pages is not said to be flat or gray', async () => {
+  const doc = await open(xfaPdf(xfaField('name')))
+  await assert.rejects(flattenDoc(doc), /Make a normal copy/)
+  await assert.rejects(grayscaleDoc(doc, job), /Make a normal copy/)
+  assert.equal(doc.dirty, false)
 })

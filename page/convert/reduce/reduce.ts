@@ -1,7 +1,9 @@
 // Making a document smaller, grey or flat.
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
+import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { bwToG4 } from '../../pages/scans/clean-up'
 import { type Scratch, withScratch } from '../../print/scratch'
 
@@ -74,8 +76,17 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
   return { before, after }
 }
 
+/** The pages in the file of such a form only say "Please wait". */
+function mustHaveOwnPages(doc: Doc): void {
+  if (buildsOwnPages(doc))
+    throw new Refusal(
+      'This form builds its own pages (XFA), which cannot be changed. Make a normal copy of it, and change that.'
+    )
+}
+
 /** Answers how many colours and pictures have changed. */
-export function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
+export async function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
+  mustHaveOwnPages(doc)
   const convert = async () => {
     const { changes, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
       changes: await engine.withProgress('grayscale', report, id, allPages(doc)),
@@ -88,7 +99,8 @@ export function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
 }
 
 /** Links, attached files and clips go on working, and redaction marks stay marks: flattened, they would only look applied. */
-export function flattenDoc(doc: Doc): Promise<void> {
+export async function flattenDoc(doc: Doc): Promise<void> {
+  mustHaveOwnPages(doc)
   return doc.change('Flatten', async () => {
     await doc.engine.call('flattenFields', doc.id)
     await doc.engine.call('flattenComments', doc.id)
