@@ -7,8 +7,10 @@ import {
   envelopesOf
 } from './document/recipients'
 import { annotTexts } from './redaction/annot-texts'
+import { glyphRects, glyphTexts } from './redaction/glyph-text'
 import { applyRedactions, redact, redactionPages } from './redaction/redaction'
 import { matchTexts } from './redaction/text-matches'
+import { remainingMentions } from './sanitizing/remaining-mentions'
 import { earlierVersions, examine, sanitize } from './sanitizing/sanitizing'
 import type { OpTable } from './table'
 
@@ -24,7 +26,10 @@ export const engineProtectionOps = {
   redact,
   redactionPages,
   annotTexts,
+  glyphTexts,
+  glyphRects,
   matchTexts,
+  remainingMentions,
   examine,
   sanitize,
   earlierVersions

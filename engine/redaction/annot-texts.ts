@@ -7,6 +7,7 @@ import { pageRefs } from '../file/page-tree'
 import { isStringToken, type PdfDict, textOfString, toBytes, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
+import type { Bounds } from '../polygons'
 import type { Rect } from '../types'
 
 export interface AnnotText {
@@ -23,19 +24,16 @@ export function annotTexts(host: EngineHost, id: string, page: number): AnnotTex
     const [stated, shown] = [statedText(file, annot), shownText(host, file, annot)]
     const text = (shown.includes(stated) ? shown : `${stated}\n${shown}`).trim()
     if (!text) return []
-    const { left, bottom, right, top } = file.box(annot.get('Rect'))
-    const [[x1, y1], [x2, y2]] = [
-      host.toDev(id, page, left, top),
-      host.toDev(id, page, right, bottom)
-    ]
-    const rect = {
-      x: Math.min(x1, x2),
-      y: Math.min(y1, y2),
-      w: Math.abs(x2 - x1),
-      h: Math.abs(y2 - y1)
-    }
+    const rect = shownRect(host, id, page, file.box(annot.get('Rect')))
     return rect.w && rect.h ? { rect, text } : []
   })
+}
+
+/** A box of the page's default user space on the page as it shows. */
+export function shownRect(host: EngineHost, id: string, page: number, box: Bounds): Rect {
+  const [x1, y1] = host.toDev(id, page, box.left, box.top)
+  const [x2, y2] = host.toDev(id, page, box.right, box.bottom)
+  return { x: Math.min(x1, x2), y: Math.min(y1, y2), w: Math.abs(x2 - x1), h: Math.abs(y2 - y1) }
 }
 
 /** An appearance may be missing, or show only a part of this. */

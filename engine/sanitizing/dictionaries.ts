@@ -4,7 +4,7 @@ import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 
 /** Dictionaries whose keys are names that the producer chose: a font may be called "AA". */
-const NAME_TABLES = new Set([
+export const NAME_TABLES = new Set([
   ...['Font', 'XObject', 'ExtGState', 'ColorSpace', 'Pattern', 'Shading', 'Properties'],
   ...['CharProcs', 'Colorants', 'Dests', 'RoleMap', 'ClassMap', 'N']
 ])

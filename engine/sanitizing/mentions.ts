@@ -1,5 +1,5 @@
 // Redacted words where no page shows them: in bookmarks, tags, tooltips, comments, link addresses, page
-// labels, fields that never show, and the names of layers and destinations.
+// labels, choice options, fields that never show, and the names of layers and destinations.
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
@@ -15,7 +15,7 @@ import {
 import { removeActions } from './actions'
 import { changeEveryDict } from './dictionaries'
 
-const STAND_IN = '[redacted]'
+export const STAND_IN = '[redacted]'
 
 /** Entries whose strings are there to be read, so that nothing depends on their wording. */
 const TEXT_KEYS = [
@@ -33,21 +33,37 @@ export function removeMentions(file: EditedFile, words: RegExp): number {
   // Half of an address leads nowhere, or to somebody else.
   let count = removeActions(file, (_, action) => mentions(unescaped(textOf(action.get('URI')))))
   count += removeDestinationNames(file, name => mentions(textOf(name)))
-  const replace = (dict: PdfDict, key: string) => {
-    const value = dict.get(key)
-    const text = textOf(value)
-    if (!mentions(text)) return
-    dict.set(key, textString(text.replace(words, STAND_IN)))
-    if (value instanceof Ref) file.set(value.num, dict.get(key)!)
+  /** A string or an array of strings; the value itself when it has none of the words. */
+  const replaced = (value: PdfValue): PdfValue => {
+    const texts = file.items(value).map(textOf)
+    if (!texts.some(mentions)) return value
+    const items = file
+      .items(value)
+      .map((item, i) => (mentions(texts[i]) ? textString(texts[i].replace(words, STAND_IN)) : item))
+    const rest = Array.isArray(file.resolve(value)) ? items : items[0]
+    if (value instanceof Ref) file.set(value.num, rest)
     count++
+    return rest
+  }
+  const replace = (dict: PdfDict, key: string) => {
+    if (dict.has(key)) dict.set(key, replaced(dict.get(key)!))
   }
   changeEveryDict(file, dict => {
     // A signature's /Contents is binary.
     for (const key of TEXT_KEYS) if (key !== 'Contents' || dict.has('Rect')) replace(dict, key)
     // The title of a structure element and the author of a comment; a field is known by its /T.
     if (dict.has('S') || (dict.has('Rect') && dict.get('Subtype') !== '/Widget')) replace(dict, 'T')
-    if (dict.has('V') && file.inherited(dict, 'FT') === '/Tx' && !shows(file, dict))
-      replace(dict, 'V')
+    const type = file.inherited(dict, 'FT')
+    if (type !== '/Tx' && type !== '/Ch') return
+    const isShown = shows(file, dict)
+    if (!isShown) for (const key of ['V', 'RV']) replace(dict, key)
+    // An answer that stays has to remain one of the options.
+    const answers = isShown ? file.items(file.inherited(dict, 'V')).map(textOf) : []
+    const isChosen = (option: PdfValue) =>
+      file.items(option).some(part => answers.includes(textOf(part)))
+    const options = file.list(dict.get('Opt'))
+    const rest = options.map(option => (isChosen(option) ? option : replaced(option)))
+    if (rest.some((option, i) => option !== options[i])) dict.set('Opt', rest)
   })
   return count
 }
@@ -57,10 +73,14 @@ const UNSEEN = 2 | 32
 
 /** An answer that shows is the user's to mark or to leave. */
 function shows(file: EditedFile, field: PdfDict): boolean {
-  return [field, ...file.list(field.get('Kids')).map(kid => file.dict(kid))].some(widget => {
-    const { left, right } = file.box(widget.get('Rect'))
-    return right > left && !(Number(file.resolve(widget.get('F'))) & UNSEEN)
-  })
+  return [field, ...file.list(field.get('Kids')).map(kid => file.dict(kid))].some(widget =>
+    annotShows(file, widget)
+  )
+}
+
+export function annotShows(file: EditedFile, annot: PdfDict): boolean {
+  const { left, right } = file.box(annot.get('Rect'))
+  return right > left && !(Number(file.resolve(annot.get('F'))) & UNSEEN)
 }
 
 /** Links and bookmarks that led to such a name get its explicit destination. Answers how many names go. */

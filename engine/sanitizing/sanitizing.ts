@@ -14,6 +14,7 @@ import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
 import type { BookmarkNode } from '../types'
 import { removeScripts } from './actions'
+import { removeContentMentions } from './content-mentions'
 import { removeEmbeddedFiles } from './embedded-files'
 import { removeMentions } from './mentions'
 import { countLayers, hiddenOnScreen, removeLayers } from './optional-content'
@@ -124,7 +125,10 @@ export async function sanitize(
     await pace(pages.length, pages.length)
     counts[kind] += remove(file)
   }
-  const mentions = chosen.mentions ? removeMentions(file, chosen.mentions) : 0
+  const words = chosen.mentions
+  const mentions = words
+    ? removeMentions(file, words) + (await removeContentMentions(host, file, pages, words, pace))
+    : 0
   putChanges(host, id, file)
   if (chosen.meta) compactWithoutInfo(host, id)
   else host.compact(id)

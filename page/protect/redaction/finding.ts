@@ -1,18 +1,18 @@
 // Searching all pages for what is to be redacted.
-import type { AnnotText } from '../../../engine/redaction/annot-texts'
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { type BoxMatch, misreadMatches } from './misread'
 import { matchedRanges, readingsOf, withPlainForms } from './readings'
 
 export interface FindResult {
   page: number
   ranges: TextRange[]
-  /** Fields, text boxes and stamps that show a match. They are marked as a whole. */
-  boxes: AnnotText[]
+  /** Fields, text boxes and stamps that show a match. They are marked as a whole. Misread text is here too. */
+  boxes: BoxMatch[]
   /** The texts of the first few. */
   samples: string[]
 }
@@ -49,13 +49,21 @@ export async function findForRedaction(
       if (!doc.canDraw(page)) continue
       const readings = text ? readingsOf(text) : []
       const allBoxes = await doc.engine.call('annotTexts', doc.id, page)
+      const glyphTexts = await doc.engine.call('glyphTexts', doc.id, page)
       const texts = [
         ...readings.map(({ text }) => text),
-        ...allBoxes.map(({ text }) => withPlainForms(text))
+        ...allBoxes.map(({ text }) => withPlainForms(text)),
+        ...glyphTexts
       ]
       const matches = await matchInTime(matcher, texts, expressions, job.signal)
       const ranges = matchedRanges(readings, matches)
-      const boxes = allBoxes.filter((_, i) => matches[readings.length + i]!.length)
+      const inGlyphs = matches.slice(-glyphTexts.length)
+      const boxes = [
+        ...allBoxes
+          .filter((_, i) => matches[readings.length + i]!.length)
+          .map(({ rect, text }) => ({ rects: [rect], text })),
+        ...(await misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? ''))
+      ]
       const samples = [
         ...ranges.slice(0, SAMPLES).map(range => textOf(text!, ...range)),
         ...boxes.map(box => box.text)

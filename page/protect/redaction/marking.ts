@@ -69,7 +69,7 @@ export function markFound(doc: Doc, found: FindResult[], job: Job): Promise<numb
   const results = new Map(found.map(result => [result.page, result]))
   const marksOf = async (page: number) => {
     const { ranges, boxes } = results.get(page)!
-    const whole = boxes.map(({ rect, text }) => markupRecord('redact', REDACTION, [rect], text))
+    const whole = boxes.map(({ rects, text }) => markupRecord('redact', REDACTION, rects, text))
     return [...(await marksOfRanges(doc, page, ranges)), ...whole]
   }
   return addAll(doc, 'Mark for redaction', [...results.keys()], marksOf, job)

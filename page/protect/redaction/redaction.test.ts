@@ -11,7 +11,7 @@ import { emailDoc } from '../../core/files/mail'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { fromE } from '../../core/util'
 import { runSearch } from '../../viewer/search/search'
-import { sanitize } from '../sanitizing/sanitize'
+import { reportCleaning, sanitize } from '../sanitizing/sanitize'
 import { answering, host, lastNotice, openFile, recoveryCopy, savedFile } from '../testing'
 import { applyChosen, applyRedactions, redactionMarks } from './applying'
 import { findForRedaction } from './finding'
@@ -253,6 +253,95 @@ test('cleaning up finds the word where no page shows it', needs('qpdf'), async (
   assert.doesNotMatch(plain, /zanzibar/i)
   assert.match(plain, /\/Dest \[\s+\d+ 0 R\s+\/FitB/)
   assert.match(plain, /About \[redacted\] today/)
+})
+
+const HELVETICA = '/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>'
+const showing = (operations: string, y = 99) => `BT /F 12 Tf 9 ${y} Td ${operations} ET`
+const SPLIT = showing('(Mr Zan) Tj [(zi) 5 (bar left)] TJ', 9)
+const widget = (entries: string) => `/Annots[<</Subtype/Widget/Rect[0 0 50 20]${entries}>>]`
+
+interface Hiding {
+  catalog?: string
+  page?: string
+  content?: string
+  /** Number 5. */
+  object?: string
+  /** Where the notice says that the word remains. */
+  told?: string
+}
+
+const HIDING_PLACES: Record<string, Hiding> = {
+  'choice options': {
+    page: widget('/FT/Ch/Ff 131072/T(a)/V(b)/Opt[(b)(Zanzibar)[(zanzibar)(c)]]')
+  },
+  'inline alternate text': { content: '/Span<</Alt(Zanzibar)/ActualText(a Zanzibar)>>BDC EMC' },
+  'a template page': {
+    catalog: `/Names<</Templates<</Names[(a)<</Type/Template/Contents 5 0 R${HELVETICA}>>>>]>>>>`,
+    object: stream(SPLIT)
+  },
+  'a tiling pattern': {
+    content: '/Pattern cs /P scn 0 0 200 50 re f',
+    object: stream(
+      SPLIT,
+      `/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 99 20]/XStep 99/YStep 20${HELVETICA}>>`
+    )
+  },
+  'the appearance of a hidden field': {
+    page: widget('/FT/Tx/T(a)/F 2/V(Zanzibar)/AP<</N 5 0 R>>'),
+    object: stream(SPLIT, `/Subtype/Form/BBox[0 0 99 20]${HELVETICA}>>`)
+  },
+  'text that was not marked': { content: SPLIT, told: 'page 1' },
+  'a field name': { page: widget('/FT/Tx/T(zanzibar_1)'), told: 'the name of a form field' },
+  'a certificate': {
+    catalog: '/DSS<</Certs[5 0 R]>>',
+    object: stream(`\x82\x1e\x10${'Zanzibar'.replace(/./g, '\0$&')}\x82`),
+    told: 'a signature or its certificate'
+  },
+  'a role map': { catalog: '/StructTreeRoot<</RoleMap<</Z#61nzibar/P>>>>', told: 'the tags' }
+}
+
+for (const [name, hiding] of Object.entries(HIDING_PLACES))
+  test(`cleaning up ${hiding.told ? 'tells of' : 'reaches'} ${name}`, needs('qpdf'), async () => {
+    const { catalog = '', page = '', content = '', object = 'null', told } = hiding
+    const doc = (await openFile(
+      fileOf([
+        `<</Type/Catalog/Pages 2 0 R${catalog}>>`,
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}/Pattern<</P 5 0 R>>>>${page}>>`,
+        stream(`${showing('(Zanzibar) Tj')}\n${content}`),
+        object
+      ])
+    ))!
+    await markFound(doc, [{ page: 0, ranges: [[0, 8]], boxes: [], samples: [] }], job)
+    const marks = await redactionMarks(doc)
+    await applyChosen(doc, marks, [], null, job)
+    const mentions = markedWords(marks)
+    await reportCleaning(doc, await sanitize(doc, { mentions }, job), mentions)
+    if (told) return assert.equal(lastNotice(), `The redacted text is still in the file: ${told}.`)
+    assert.match(lastNotice()!, /^Removed \d other mention/)
+    const plain = judge('qpdf', '--qdf', await savedFile(doc), '-')
+    assert.doesNotMatch(plain, /zan|5a616e/i)
+    if (hiding.object) assert.match(plain, /\(Mr \)|<4d7220>/)
+  })
+
+test('a word that the engine misreads is found by its glyphs', needs('pdftotext'), async () => {
+  // The CMap has the low byte of each character first.
+  const pairs = [...'Zanzibr '].map(char => Buffer.from(char).toString('hex'))
+  const cmap = `8 beginbfchar ${pairs.map(hex => `<${hex}> <${hex}00>`).join(' ')} endbfchar`
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Rotate 90/Contents 4 0 R${HELVETICA.replace('>>', '/ToUnicode 5 0 R>>')}>>>>`,
+      stream(showing('(Zanzibar in) Tj')),
+      stream(cmap)
+    ])
+  ))!
+  await markWords(doc, 'Zanzibar')
+  assert.deepEqual(await marked(doc), ['Zanzibar'])
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  const left = judge('pdftotext', await savedFile(doc), '-')
+  assert.equal(left.replace(/\s/g, ''), '\u6900\u6e00')
 })
 
 test('what counts as a mention of the marked texts', () => {

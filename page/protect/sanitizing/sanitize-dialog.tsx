@@ -10,7 +10,7 @@ import { cancelled } from '../../core/errors'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { isDynamicXfa } from '../redaction/applying'
-import { type ExamineReport, examine, sanitize } from './sanitize'
+import { type ExamineReport, examine, reportCleaning, sanitize } from './sanitize'
 import './sanitize-dialog.css'
 
 const FORMS = {
@@ -101,8 +101,7 @@ export function SanitizeDialog({ doc, form = 'sanitize', redacted, close }: Sani
         sanitize(doc, { ...options, mentions }, job)
       )
       close()
-      if (!removed.length) return app.toast('Nothing needed removing.')
-      app.toast(`Removed ${removed.join(', ')}. Save the file to keep the change.`, 'ok')
+      await reportCleaning(doc, removed, redacted)
     }, 'Vellumora could not clean the file.')
     setCleaning(false)
   }
@@ -138,7 +137,10 @@ export function SanitizeDialog({ doc, form = 'sanitize', redacted, close }: Sani
               value={!!mentions}
               onChange={on => setMentions(on ? redacted : undefined)}
             />
-            <small>In bookmarks, tags, tooltips, comments, link addresses and page labels.</small>
+            <small>
+              In bookmarks, tags, tooltips, comments, links, page labels, list choices, page
+              templates and background patterns.
+            </small>
           </li>
         )}
         {ROWS.map(([kind, label, note]) => (

@@ -1,4 +1,5 @@
 // Finding out what a document holds besides its pages, and removing it.
+import type { MentionPlace } from '../../../engine/sanitizing/remaining-mentions'
 import type { Cleaning, HiddenCounts } from '../../../engine/sanitizing/sanitizing'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -6,7 +7,7 @@ import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
 import { type Job, runJob } from '../../core/job'
-import { fileBytes, plural } from '../../core/util'
+import { fileBytes, plural, rangesText } from '../../core/util'
 import { renewTraces } from '../traces'
 
 export interface ExamineReport extends HiddenCounts {
@@ -40,6 +41,64 @@ export async function sanitize(doc: Doc, options: Cleaning, job: Job): Promise<s
   })
   await renewTraces(doc)
   return PHRASES.flatMap(([kind, phrase]) => (counts[kind] ? phrase(counts[kind]) : []))
+}
+
+/** How a notice speaks of where redacted text remains, in this order. */
+const PLACE_NAMES: Record<MentionPlace, string> = {
+  fieldNames: 'the name of a form field',
+  fields: 'a form field',
+  signatures: 'a signature or its certificate',
+  attachments: 'an attached file',
+  properties: 'the document properties',
+  scripts: 'a script',
+  bookmarks: 'a bookmark',
+  links: 'a link',
+  comments: 'a comment',
+  tags: 'the tags',
+  layers: 'the layer settings',
+  fonts: 'a font’s name or notice',
+  pictures: 'a picture’s data',
+  colors: 'a color’s name or profile',
+  templates: 'a page template',
+  other: 'the file’s internal data'
+}
+
+/** Phrases for the places where the file still holds what the global expression matches. */
+export async function placesOfMentions(doc: Doc, words: RegExp, job: Job): Promise<string[]> {
+  const { pages, places } = await doc.inTurn(() =>
+    engineJob(doc, job, 'remainingMentions', doc.id, words)
+  )
+  return [
+    ...(pages.length ? [`${pages.length === 1 ? 'page' : 'pages'} ${rangesText(pages)}`] : []),
+    ...Object.entries(PLACE_NAMES).flatMap(([place, name]) =>
+      places.includes(place as MentionPlace) ? name : []
+    )
+  ]
+}
+
+/** Long enough to read a list of places and to look at them. */
+const WARNING_MS = 30_000
+
+/** Says what was removed. After a redaction that is a success only if its text is nowhere in the file. */
+export async function reportCleaning(
+  doc: Doc,
+  removed: string[],
+  redacted?: RegExp
+): Promise<void> {
+  const done = removed.length
+    ? `Removed ${removed.join(', ')}. Save the file to keep the change.`
+    : ''
+  const warn = (text: string) => app.toast(`${text} ${done}`.trim(), 'error', undefined, WARNING_MS)
+  try {
+    const places = redacted
+      ? await runJob('Checking for the redacted text', job => placesOfMentions(doc, redacted, job))
+      : []
+    if (places.length) warn(`The redacted text is still in the file: ${places.join('; ')}.`)
+    else app.toast(done || 'Nothing needed removing.', done ? 'ok' : 'info')
+  } catch (failure) {
+    warn('The file was not checked for other mentions of the redacted text.')
+    app.error(failure)
+  }
 }
 
 export async function removeProperties(doc: Doc): Promise<void> {

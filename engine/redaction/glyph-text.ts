@@ -1,0 +1,136 @@
+// What a content stream says, read from its character codes and ToUnicode CMaps. PDFium's text extraction
+// sees no patterns or template pages, and misreads some fonts that other programs read.
+import { type Glyph, positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
+import { codeNumber, readToUnicode } from '../editing/to-unicode'
+import { readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import { type PdfDict, toText } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
+import { type Bounds, boundsOf, type Spot } from '../polygons'
+import type { Rect } from '../types'
+import { shownRect } from './annot-texts'
+
+export interface GlyphReading {
+  text: string
+  /** For each UTF-16 unit of the text, the glyph that it comes from; none for a gap. */
+  glyphs: (Glyph | undefined)[]
+}
+
+/** A TJ adjustment from this size on parts two words. */
+const WORD_GAP = -200
+
+/**
+ * Two readings, as a word may or may not end where a text-showing operation does. Codes that no CMap
+ * explains are taken for Latin-1; with `sureOnly`, just in the standard fonts.
+ */
+export function glyphReadings(
+  file: EditedFile,
+  texts: ShownTexts,
+  sureOnly = false
+): GlyphReading[] {
+  return ['\n', ''].map(between => {
+    const reading: GlyphReading = { text: '', glyphs: [] }
+    const add = (text: string, glyph?: Glyph) => {
+      reading.text += text
+      for (let i = 0; i < text.length; i++) reading.glyphs.push(glyph)
+    }
+    for (const items of texts.values()) {
+      for (const item of items)
+        if (typeof item !== 'number') add(textOfGlyph(file, item, sureOnly), item)
+        else if (item <= WORD_GAP) add(' ')
+      add(between)
+    }
+    return reading
+  })
+}
+
+const unicodeMaps = new WeakMap<Glyph['font'], Map<number, string>>()
+
+function textOfGlyph(file: EditedFile, { font, code }: Glyph, sureOnly: boolean): string {
+  let map = unicodeMaps.get(font)
+  if (!map) {
+    const cmap = file.stream(file.dict(font.value).get('ToUnicode'))
+    map = inByteOrder(readToUnicode(cmap ? toText(file.decoded(cmap)) : ''))
+    unicodeMaps.set(font, map)
+  }
+  const number = codeNumber(code)
+  const text = map.get(number)
+  if (text !== undefined) return text.normalize('NFKC')
+  return sureOnly && !isStandard(file, file.dict(font.value))
+    ? '\ufffd'
+    : String.fromCharCode(number)
+}
+
+const isStandard = (file: EditedFile, font: PdfDict) =>
+  font.get('Subtype') === '/Type1' &&
+  !font.has('FontDescriptor') &&
+  !file.dict(font.get('Encoding')).has('Differences') &&
+  !/Symbol|Dingbats/.test(String(font.get('BaseFont')))
+
+/** Fewer ideographs than this may all end in a zero byte by chance. */
+const FEWEST_SWAPPED = 4
+
+/** Some producers write the CMap's UTF-16 with the low byte first, which turns Latin into ideographs. */
+function inByteOrder(map: Map<number, string>): Map<number, string> {
+  const isSwapped = (text: string) => text.length === 1 && text.charCodeAt(0) % 256 === 0
+  if (map.size < FEWEST_SWAPPED || ![...map.values()].every(isSwapped)) return map
+  return new Map(
+    Array.from(map, ([code, text]) => [code, String.fromCharCode(text.charCodeAt(0) >> 8)])
+  )
+}
+
+function contentOf(host: EngineHost, id: string, page: number) {
+  const file = readableFile(host, id)
+  const dict = file.dict(pageRefs(file, pageNumbers(host, id))[page])
+  const resources = file.dict(file.inherited(dict, 'Resources'))
+  return { file, text: file.joined(dict.get('Contents')), resources }
+}
+
+/** The readings of a page's own content stream. */
+export function glyphTexts(host: EngineHost, id: string, page: number): string[] {
+  const { file, text, resources } = contentOf(host, id, page)
+  const { texts } = readTexts(file, text, resources, { settings: {} })
+  return glyphReadings(file, texts, true).map(reading => reading.text)
+}
+
+export interface GlyphRange {
+  /** Which of the page's `glyphTexts`. */
+  reading: number
+  start: number
+  end: number
+}
+
+/** For each range, the boxes of its glyphs on the page as it shows. */
+export function glyphRects(
+  host: EngineHost,
+  id: string,
+  page: number,
+  ranges: GlyphRange[]
+): Rect[][] {
+  const { file, text, resources } = contentOf(host, id, page)
+  const texts = positionedTexts(host, file, text, resources, { settings: {} })
+  const readings = glyphReadings(file, texts, true)
+  return ranges.map(({ reading, start, end }) =>
+    linesOf(readings[reading].glyphs.slice(start, end)).map(line => shownRect(host, id, page, line))
+  )
+}
+
+/** One box for each run of neighbours: a box for each glyph would give the word's shape away. */
+function linesOf(glyphs: (Glyph | undefined)[]): Bounds[] {
+  const lines: Spot[][] = []
+  for (const ink of glyphs.map(glyph => glyph?.place?.ink ?? [])) {
+    const box = boundsOf(ink)
+    const reach = Math.max(box.right - box.left, box.top - box.bottom)
+    if (!(reach > 0)) continue
+    const before = lines.at(-1)?.at(-1)
+    if (before && Math.hypot(before[0] - ink[0][0], before[1] - ink[0][1]) < NEIGHBOUR * reach)
+      lines.at(-1)!.push(...ink)
+    else lines.push([...ink])
+  }
+  return lines.map(boundsOf)
+}
+
+/** How far a glyph's neighbour may begin, in its own sizes. */
+const NEIGHBOUR = 3

@@ -1,0 +1,191 @@
+// Where a file still holds redacted words: one pass over its text, strings, names and streams, so that
+// what cleaning had to leave is never passed over in silence.
+import { ContentScanner } from '../content/content-scanner'
+import type { Content } from '../content/content-walker'
+import { readTexts } from '../content/glyph-positions'
+import { readableFile } from '../file/document-edit'
+import { decodeName, type EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
+import {
+  isStringToken,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  stringBytes,
+  textOfString,
+  toBytes,
+  tokens,
+  toText
+} from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { pageNumbers } from '../pages/page-order'
+import { pageText } from '../reading/text-reading'
+import { annotTexts } from '../redaction/annot-texts'
+import { glyphReadings } from '../redaction/glyph-text'
+import { eachContent, type Pace } from './content-mentions'
+import { NAME_TABLES } from './dictionaries'
+
+/** The place that an entry leads into. All below it belongs to that place, up to the next such entry. */
+const PLACES = {
+  fields: ['AcroForm'],
+  signatures: ['DSS', 'Perms'],
+  attachments: ['EmbeddedFiles', 'EF', 'FS', 'AF'],
+  properties: ['Info', 'Metadata', 'PieceInfo'],
+  scripts: ['JavaScript', 'JS'],
+  bookmarks: ['Outlines'],
+  links: ['Dests', 'Dest', 'URI'],
+  comments: ['Annots'],
+  tags: ['StructTreeRoot'],
+  layers: ['OCProperties'],
+  fonts: ['Font', 'FontDescriptor'],
+  pictures: ['XObject'],
+  colors: ['ColorSpace', 'OutputIntents'],
+  templates: ['Templates'],
+  other: ['Pages']
+}
+
+export type MentionPlace = keyof typeof PLACES | 'fieldNames'
+
+export interface RemainingMentions {
+  /** The pages whose text has the words. */
+  pages: number[]
+  places: MentionPlace[]
+}
+
+const PLACE_OF_KEY = new Map(
+  Object.entries(PLACES).flatMap(([place, keys]) => keys.map(key => [key, place as MentionPlace]))
+)
+
+/** Entries whose values are the format's own vocabulary, and say nothing of the document. */
+const VOCABULARY = new Set([
+  ...['Type', 'Subtype', 'S', 'Filter', 'SubFilter', 'Encoding', 'BaseEncoding', 'Differences'],
+  ...['ProcSet', 'BM', 'PageMode', 'PageLayout', 'Intent', 'Registry', 'Ordering', 'CIDToGIDMap']
+])
+
+/** `words` is a global expression. */
+export async function remainingMentions(
+  host: EngineHost,
+  id: string,
+  words: RegExp,
+  progress?: number
+): Promise<RemainingMentions> {
+  const pace = pacer(host, id, progress)
+  const file = readableFile(host, id)
+  const mentions = (text: string) => text.search(words) >= 0
+  const pages = new Set<number>()
+  const places = new Set<MentionPlace>()
+  const contents = new Set<number>()
+  await eachContent(file, pageRefs(file, pageNumbers(host, id)), pace, (content, page) => {
+    for (const { ref } of content.parts) contents.add(ref.num)
+    if (!textsOfContent(file, content).some(mentions)) return
+    if (page === undefined) places.add('other')
+    else pages.add(page)
+  })
+  // PDFium knows the encodings of fonts without a ToUnicode CMap, and where words end.
+  const { length } = host.peek(id).pages
+  for (let page = 0; page < length; page++) {
+    await pace(page, length)
+    if (!pages.has(page) && host.reading(() => extractedTexts(host, id, page)).some(mentions))
+      pages.add(page)
+  }
+  await eachText(file, contents, pace, (text, place) => {
+    if (!places.has(place) && mentions(text)) places.add(place)
+  })
+  return { pages: [...pages], places: [...places] }
+}
+
+const extractedTexts = (host: EngineHost, id: string, page: number) => [
+  pageText(host, id, page).chars.join('').normalize('NFKC'),
+  ...annotTexts(host, id, page).map(({ text }) => text)
+]
+
+/** What it shows, the strings of its property lists, and its comments. */
+function textsOfContent(file: EditedFile, { text, resources }: Content): string[] {
+  const shown = readTexts(file, text, resources, { settings: {} }).texts
+  const texts = glyphReadings(file, shown).map(reading => reading.text)
+  const scan = new ContentScanner(text)
+  let from = 0
+  while (scan.next()) {
+    if (scan.start - from > 2) texts.push(text.slice(from, scan.start))
+    if (scan.op === 'BDC' || scan.op === 'DP')
+      for (const token of tokens(scan.operand()))
+        if (token !== '<<' && isStringToken(token)) texts.push(textOfString(token))
+    from = scan.end
+  }
+  return [...texts, text.slice(from)]
+}
+
+/** Visits every string, name and stream that the trailer leads to, but for the `contents` streams' data. */
+async function eachText(
+  file: EditedFile,
+  contents: Set<number>,
+  pace: Pace,
+  visit: (text: string, place: MentionPlace) => void
+): Promise<void> {
+  const reached = new Map<number, [place: MentionPlace, key: string]>()
+  const walk = (value: PdfValue, place: MentionPlace, key: string): void => {
+    if (value instanceof Ref) {
+      if (!reached.has(value.num)) reached.set(value.num, [place, key])
+    } else if (Array.isArray(value)) for (const item of value) walk(item, place, key)
+    else if (value instanceof Map) walkDict(value, placeOf(file, value) ?? place, key)
+    else if (isStringToken(value)) {
+      visit(textOfString(value), place)
+      visit(legible(stringBytes(value)), place)
+    } else if (value[0] === '/' && !VOCABULARY.has(key)) visit(textOfName(value.slice(1)), place)
+  }
+  const walkDict = (dict: PdfDict, place: MentionPlace, ownKey: string) => {
+    const isTable = NAME_TABLES.has(ownKey) || ownKey === 'Info'
+    for (const [key, item] of dict) {
+      if (isTable) visit(textOfName(key), place)
+      if (key === 'T' && place === 'fields') walk(item, 'fieldNames', key)
+      else walk(item, (!isTable && PLACE_OF_KEY.get(key)) || place, key)
+    }
+  }
+  for (const key of ['Root', 'Info'])
+    walk(file.trailer.get(key) ?? [], PLACE_OF_KEY.get(key) ?? 'other', key)
+  let done = 0
+  // A map's iterator also visits what is added meanwhile.
+  for (const [num, [place, key]] of reached) {
+    await pace(done++, reached.size)
+    const object = file.object(num)
+    if (!object) continue
+    walk(object.value, place, key)
+    if (!object.data || contents.has(num)) continue
+    const dict = file.dict(object.value)
+    // Pixels spell nothing, but a JPEG file has comments and metadata as it is stored.
+    const data = dict.get('Subtype') === '/Image' ? object.data : file.decoded(object)
+    for (let at = 0; at < data.length; at += CHUNK) {
+      await pace(done, reached.size)
+      visit(legible(toText(data.subarray(at, at + CHUNK + OVERLAP))), placeOf(file, dict) ?? place)
+    }
+  }
+}
+
+/** Streams are searched in pieces of this many bytes, which overlap by more than a mark's text. */
+const CHUNK = 1 << 16
+const OVERLAP = 2048
+
+/** The place of a dictionary that tells what it is, however it was reached. */
+function placeOf(file: EditedFile, dict: PdfDict): MentionPlace | undefined {
+  if (dict.has('ByteRange')) return 'signatures'
+  if (dict.get('Subtype') === '/Widget' || file.inherited(dict, 'FT')) return 'fields'
+  if (dict.get('Subtype') === '/Link') return 'links'
+  if (dict.has('Rect')) return 'comments'
+  return dict.get('Type') === '/Page' ? 'other' : undefined
+}
+
+const utf8 = new TextDecoder()
+
+const textOfName = (name: string) => utf8.decode(toBytes(decodeName(name)))
+
+/** Runs of printable ASCII or UTF-8, and of Latin-1 in UTF-16. Shorter ones come about by chance. */
+const LEGIBLE = /(?:[\t\n\r -~]|[\xc2-\xf4][\x80-\xbf]{1,3}){8,}|(?:\0[ -~\xa0-\xff]){4,}/g
+
+/** The text inside bytes of any kind, such as a certificate or a font program. */
+function legible(bytes: string): string {
+  if (/^[\t\n\r -~]*$/.test(bytes)) return bytes
+  return Array.from(bytes.matchAll(LEGIBLE), ([run]) =>
+    run[0] === '\0' ? run.replaceAll('\0', '') : utf8.decode(toBytes(run))
+  ).join('\n')
+}
