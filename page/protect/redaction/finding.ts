@@ -59,9 +59,12 @@ export async function findForRedaction(
       const ranges = matchedRanges(readings, matches)
       const inGlyphs = matches.slice(-glyphTexts.length)
       const boxes = [
-        ...allBoxes
-          .filter((_, i) => matches[readings.length + i]!.length)
-          .map(({ rect, text }) => ({ rects: [rect], text })),
+        // Each mark carries what was found, because cleaning up looks for that elsewhere.
+        ...allBoxes.flatMap(({ rect }, box) => {
+          const at = readings.length + box
+          const found = new Set(matches[at]!.map(range => texts[at]!.slice(...range)))
+          return Array.from(found, text => ({ rects: [rect], text }))
+        }),
         ...(await misreadMatches(doc, page, glyphTexts, inGlyphs, readings[0]?.text ?? ''))
       ]
       const samples = [

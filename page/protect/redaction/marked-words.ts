@@ -11,7 +11,10 @@ const TELLING = new RegExp(`.{6}|${UNSPACED}{2}`, 'su')
 /** Shorter texts, such as "a" or "12", stand everywhere and give nothing away. */
 const SHORTEST_WORD = 3
 
-const LETTER = `(?!${UNSPACED})[\\p{L}\\p{Nd}]`
+const LETTER = `(?!${UNSPACED})\\p{L}`
+
+/** Not between two digits: "ann1" mentions Ann, but "51234" doesn't mention 123. */
+const NUMBER_EDGE = '(?!(?<=\\p{Nd})\\p{Nd})'
 
 const anyOf = (texts: string[]) =>
   texts.map(text => wordsPattern(text, { matchCase: false, wholeWords: false }).source).join('|')
@@ -26,7 +29,7 @@ export function markedWords(marks: { annot: { contents?: string } }[]): RegExp |
   // One pair of boundaries for all: each takes milliseconds to compile, and marks come by the thousand.
   const source = [
     anyOf(texts.filter(text => TELLING.test(text))),
-    short && `(?<!${LETTER})(?:${short})(?!${LETTER})`
+    short && `(?<!${LETTER})${NUMBER_EDGE}(?:${short})${NUMBER_EDGE}(?!${LETTER})`
   ].filter(Boolean)
   return source.length ? new RegExp(source.join('|'), 'giu') : undefined
 }

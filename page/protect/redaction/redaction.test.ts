@@ -344,11 +344,40 @@ test('a word that the engine misreads is found by its glyphs', needs('pdftotext'
   assert.equal(left.replace(/\s/g, ''), '\u6900\u6e00')
 })
 
+test('a match inside a longer answer is looked for elsewhere by itself', async () => {
+  const doc = (await openFile(
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]${widget('/FT/Tx/T(a)/V(Signed by Alice)')}>>`
+    ])
+  ))!
+  await markWords(doc, 'Alice')
+  assert.match('alice@example.com', markedWords(await redactionMarks(doc))!)
+})
+
+test('content at a wrong offset is searched and redacted', needs('pdftotext'), async () => {
+  const sound = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Contents 4 0 R${HELVETICA}>>>>`,
+    stream(showing('(Zanzibar stays) Tj'))
+  ])
+  const text = Buffer.from(sound).toString('latin1')
+  const offset = text.indexOf('4 0 obj')
+  const entry = (at: number) => String(at).padStart(10, '0')
+  const damaged = Buffer.from(text.replace(entry(offset), entry(offset - 6)), 'latin1')
+  const doc = (await openFile(new Uint8Array(damaged)))!
+  await markWords(doc, 'Zanzibar')
+  await applyChosen(doc, await redactionMarks(doc), [], null, job)
+  assert.equal(judge('pdftotext', await savedFile(doc), '-').trim(), 'stays')
+})
+
 test('what counts as a mention of the marked texts', () => {
-  const texts = ['Ann', 'Ann Lee', 'Zanzibar', '李明', 'it', 'Whole page']
+  const texts = ['Ann', 'Ann Lee', 'Zanzibar', '李明', 'it', 'Whole page', '123']
   const words = markedWords(texts.map(contents => ({ annot: { contents } })))!
-  const text = 'Ann Lee, ann, Annex, MrZanzibar, 请李明先生, it, whole page'
-  assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page')
+  const text = 'Ann Lee, ann, Annex, MrZanzibar, 请李明先生, it, whole page, ann1, 123, 51234'
+  assert.equal(text.replace(words, '*'), '*, *, Annex, Mr*, 请*先生, it, whole page, *1, *, 51234')
 })
 
 test('words that span lines are found however the page is turned', needs('pdftotext'), async () => {
