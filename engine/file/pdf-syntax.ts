@@ -82,6 +82,11 @@ export function* tokens(text: string): Generator<string> {
   }
 }
 
+const withRepeatedKey = new WeakSet<PdfDict>()
+
+/** Whether `readValue` met a key of this dictionary with two different values. It keeps the last. */
+export const hasRepeatedKey = (dict: PdfDict): boolean => withRepeatedKey.has(dict)
+
 /** Reads the value that starts here, and where it ends; null when the text breaks off before. */
 export function readValue(text: string, at: number): { value: PdfValue; end: number } | null {
   const next = (): string => {
@@ -121,7 +126,11 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
     for (let i = 0; i + 1 < items.length; i++) {
       const key = items[i]
       // A stray token must not make keys of all the values after it.
-      if (typeof key === 'string' && key[0] === '/') dict.set(key.slice(1), items[++i])
+      if (typeof key !== 'string' || key[0] !== '/') continue
+      const name = key.slice(1)
+      const earlier = dict.get(name)
+      dict.set(name, items[++i])
+      if (earlier && writeValue(earlier) !== writeValue(items[i])) withRepeatedKey.add(dict)
     }
     return dict
   }

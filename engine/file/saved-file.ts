@@ -52,7 +52,7 @@ export class SavedFile {
   readonly trailer: PdfDict
   /** The newest first. */
   private readonly subsections: Subsection[] = []
-  private readonly startxref: number
+  readonly startxref: number
   private readonly objectStreams = new Map<number, ObjectStream>()
 
   /** The first object number that isn't in use. */
@@ -214,6 +214,17 @@ export class SavedFile {
     return [...numbers]
   }
 
+  /** The rows of the cross-reference section at this byte offset. */
+  *entriesAt(offset: number): Generator<[num: number, XrefEntry]> {
+    for (const { start, first, count, entry } of this.subsections)
+      if (start === offset) for (let i = 0; i < count; i++) yield [first + i, entry(i)]
+  }
+
+  /** How often an object stream holds the object of this number. */
+  copiesIn(stream: number, num: number): number {
+    return this.objectStream(stream).copiesOf(num)
+  }
+
   /** The object of this number; null when the file has none. */
   object(num: number): SavedObject | null {
     const entry = this.entryOf(num)
@@ -327,10 +338,15 @@ export class SavedFile {
 
   /** The bytes of the object at this offset, up to but without "endobj". */
   source(at: number): Uint8Array {
-    const { data, end } = this.read(at)!
-    if (!data) return this.bytes.subarray(at, end)
-    const last = data.byteOffset - this.bytes.byteOffset + data.length
-    return this.bytes.subarray(at, last + /^\s*endstream/.exec(this.text(last, 32))![0].length)
+    return this.bytes.subarray(at, this.objectAt(at).end)
+  }
+
+  /** The object at this offset as it is stored, and where its "endobj" is due. */
+  objectAt(at: number): SavedObject & { end: number } {
+    const object = this.read(at)!
+    if (!object.data) return object
+    const last = object.data.byteOffset - this.bytes.byteOffset + object.data.length
+    return { ...object, end: last + /^\s*endstream/.exec(this.text(last, 32))![0].length }
   }
 
   private objectStream(num: number): ObjectStream {
@@ -446,6 +462,10 @@ class ObjectStream {
     private readonly first: number
   ) {
     this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
+  }
+
+  copiesOf(num: number): number {
+    return this.header.filter((value, i) => value === num && i % 2 === 0).length
   }
 
   value(index: number, num: number): PdfValue | null {

@@ -21,6 +21,7 @@ const SUB_FILTERS = [
 
 /** Line breaks may follow the last signature's range. */
 const STRAY_BYTES = 3
+const SPACE = 0x20
 
 let checks = 0
 
@@ -68,7 +69,9 @@ export async function checkSignatures(
     const verdicts: SignatureCheck[] = []
     for (const [index, { info, length }] of signatures.entries()) {
       const stray = index === signatures.length - 1 ? STRAY_BYTES : 0
-      const covers = !length ? 'unknown' : bytes.length - length <= stray ? 'all' : 'earlier'
+      const rest = bytes.subarray(length)
+      const isAll = rest.length <= stray && rest.every(byte => byte <= SPACE)
+      const covers = !length ? 'unknown' : isAll ? 'all' : 'earlier'
       const judge = async ({ data, integrity }: Read) => {
         const identity = await checkIdentity(data, parsePdfDate(info.time), store, trusted)
         const later = covers === 'all' ? undefined : changesAfter(length)
@@ -101,7 +104,7 @@ const distinct = (signatures: SignatureInfo[]) =>
     (one, i) =>
       !signatures
         .slice(0, i)
-        .some(other => detailsOf(other) === detailsOf(one) && equal(other.contents, one.contents))
+        .some(other => equal(other.contents, one.contents) && detailsOf(other) === detailsOf(one))
   )
 
 const detailsOf = (info: SignatureInfo) => JSON.stringify({ ...info, contents: null })

@@ -2,15 +2,16 @@
 import { randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
-import { Ref, toBytes, toText } from '../file/pdf-syntax'
-import { isReadable, openSaved } from '../file/saved-file'
+import { toBytes, toText } from '../file/pdf-syntax'
+import { openSaved, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { type Change, compareRevisions } from './changes'
 import { CoverCheck, looksTheSame } from './covering'
 import { permittedLevel } from './form-changes'
-import { ValueComparison } from './value-comparison'
+import { Readings } from './readings'
+import { readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
   changes: Change[]
@@ -24,8 +25,10 @@ const MAX_DRAWN = 1000
 export class Revisions {
   /** The objects of the whole file. */
   private readonly objects: EditedFile
-  /** The numbers of the objects that both parsers were found to read alike. */
-  private readonly agreed = new Set<number>()
+  private readonly readings: Readings
+  /** How much the first signature covers, and the updates after that unless they are ambiguous. */
+  private readonly firstLength: number
+  private readonly updates: Update[] | null
   private readonly covers: CoverCheck
   private readonly bytes: Uint8Array
 
@@ -33,12 +36,15 @@ export class Revisions {
   constructor(
     private readonly host: EngineHost,
     private readonly docPtr: number,
-    file: Uint8Array,
+    private readonly file: Uint8Array,
     private readonly password: string,
     byteRanges: number[][]
   ) {
-    this.bytes = withShortContents(file, password, byteRanges)
+    this.firstLength = Math.min(...byteRanges.map(([, , start, length]) => start + length))
+    this.updates = this.updatesAfter(this.firstLength)
+    this.bytes = withShortContents(file, password, byteRanges, this.updates ?? [])
     this.objects = withTempDoc(host, this.bytes, password, whole => this.objectsOf(whole))
+    this.readings = new Readings(host, file, this.bytes, password, this.objects)
     this.covers = new CoverCheck(host)
   }
 
@@ -59,8 +65,7 @@ export class Revisions {
         const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
         const { changes, doubtful, overlays } = compareRevisions(old, this.objects, later)
         const pair = { signed, whole: this.docPtr }
-        if (!this.isSoundlyUpdated(length) || !this.isUndisputed(length, old))
-          changes.add('unreadable')
+        if (!this.isUnambiguous(length, old)) changes.add('unreadable')
         const isRedrawn = (page: number) => !looksTheSame(host, pair, page, overlays.get(page))
         if (doubtful.size + overlays.size > MAX_DRAWN) changes.add('unreadable')
         else if (changes.has('pages') || [...doubtful].some(isRedrawn)) changes.add('pages')
@@ -74,47 +79,67 @@ export class Revisions {
   }
 
   /** Each reader mends a broken file in its own way, and may then show something else. */
-  private isSoundlyUpdated(from: number): boolean {
-    const end = /startxref\s+(\d+)\s+%%EOF[\s\0]*$/.exec(toText(this.bytes.subarray(-2048)))
-    const isValid = this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)
-    return isValid && !!end && Number(end[1]) >= from
-  }
-
-  /**
-   * Whether our own parser reads the signed objects that the updates list as PDFium does. PDFium passes over
-   * some entries, such as free ones, that other readers obey.
-   */
-  private isUndisputed(from: number, signed: EditedFile): boolean {
-    const { host, bytes, password, objects, agreed } = this
+  private isUnambiguous(length: number, signed: EditedFile): boolean {
     try {
-      const stored = new EditedFile(host, bytes, password)
-      for (const num of openSaved(bytes, password).numbersFrom(from)) {
-        if (agreed.has(num) || !signed.object(num) || !objects.object(num)) continue
-        const alone = new ValueComparison(stored, objects, other => other !== num)
-        if (!alone.isSame(new Ref(num), new Ref(num))) return false
-        agreed.add(num)
-      }
-      return true
+      if (!this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)) return false
+      const start = this.startOf(length)
+      const isRead = this.updates?.some(({ startxref }) => startxref === start.startxref)
+      const updates =
+        isRead || length === this.firstLength ? this.updates : this.updatesAfter(length)
+      return !!updates && this.readings.areAlike(start, signed)
     } catch {
       return false
+    }
+  }
+
+  private startOf(length: number): SavedFile {
+    return new SavedFile(this.file.subarray(0, length), this.password)
+  }
+
+  private updatesAfter(length: number): Update[] | null {
+    try {
+      return readUpdates(openSaved(this.file, this.password), this.startOf(length))
+    } catch {
+      return null
     }
   }
 }
 
 const MARK_BYTES = 16
+const SPACE = 0x20
 
 /**
- * The file with a short random string in the place of each signature's /Contents, at the same offsets.
- * Writing and parsing those again for every revision would take most of the time.
+ * The file with a short random string in the place of the /Contents of each signature in the updates, and
+ * all objects at the same offsets. Writing and parsing those again for every revision would take most of
+ * the time.
  */
-function withShortContents(file: Uint8Array, password: string, byteRanges: number[][]): Uint8Array {
-  if (byteRanges.length < 2 || !isReadable(file)) return file
-  const copy = new Uint8Array(file)
+function withShortContents(
+  file: Uint8Array,
+  password: string,
+  byteRanges: number[][],
+  updates: Update[]
+): Uint8Array {
+  const objects = updates.flatMap(update => update.objects)
+  let copy: Uint8Array | undefined
+  let marks = 0
   for (const [, start, end] of byteRanges) {
-    const mark = toBytes(`<${toHex(randomBytes(MARK_BYTES))}>`.padEnd(end - start))
-    if (mark.length === end - start) copy.set(mark, start)
+    // Bytes that also serve as a stream's data or as another object must stay as they are.
+    const holder = objects.find(it => !it.isStream && it.start < start && end <= it.end)
+    if (!holder) continue
+    const [gap, rest] = [file.subarray(start, end), file.subarray(end, holder.end)].map(toText)
+    const short = `<${toHex(randomBytes(MARK_BYTES))}>${rest} endobj`
+    const after = /^\s*endobj/.exec(toText(file.subarray(holder.end, holder.end + 32)))
+    const isAlone = byteRanges.filter(([, at]) => at > holder.start && at < holder.end).length === 1
+    if (!after || !isAlone || /\s/.test(gap) || /obj/.test(rest) || short.length > gap.length)
+      continue
+    copy ??= new Uint8Array(file)
+    // The padding follows the object, where no parser has to step over it.
+    copy.fill(SPACE, start, holder.end + after[0].length).set(toBytes(short), start)
+    marks++
   }
+  if (!copy) return file
   // A signature dictionary that was written again elsewhere would no longer match its first copy.
   const { signatures } = readSignatureFields(openSaved(copy, password))
-  return signatures.every(({ contents }) => contents.length === MARK_BYTES) ? copy : file
+  const marked = signatures.filter(({ contents }) => contents.length === MARK_BYTES)
+  return marked.length === marks ? copy : file
 }

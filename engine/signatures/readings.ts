@@ -1,0 +1,89 @@
+// Whether our own parser and PDFium read the same objects from an updated file. PDFium passes over some
+// cross-reference entries, such as free ones, that other readers obey, and ignores generation numbers.
+import { EditedFile } from '../file/edited-file'
+import { eachRef, Ref } from '../file/pdf-syntax'
+import { openSaved, type SavedFile } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import { hasAmbiguousKeys } from './updates'
+import { ValueComparison } from './value-comparison'
+
+/** Where an object's bytes are, as a text to compare. */
+function placeOf(file: SavedFile, num: number): string {
+  const entry = file.entryOf(num)
+  if (!entry) return ''
+  if ('at' in entry) return `${entry.at} ${entry.gen}`
+  return `${entry.index} in ${JSON.stringify(file.entryOf(entry.stream))}`
+}
+
+/** Objects in object streams have generation 0. */
+function generationOf(file: SavedFile, num: number): number | undefined {
+  const entry = file.entryOf(num)
+  return !entry ? undefined : 'gen' in entry ? entry.gen : 0
+}
+
+export class Readings {
+  /** The numbers of the objects that both were found to read alike. */
+  private readonly agreed = new Set<number>()
+  private readonly places: string[] = []
+  private stored?: EditedFile
+  private referenced?: Set<number>
+
+  /** `written` is what PDFium has made of `shortened`, which is `bytes` with shorter signature values. */
+  constructor(
+    private readonly host: EngineHost,
+    private readonly bytes: Uint8Array,
+    private readonly shortened: Uint8Array,
+    private readonly password: string,
+    private readonly written: EditedFile
+  ) {}
+
+  /** For all that was changed since a revision, given as our parser and as PDFium read it. */
+  areAlike(signed: SavedFile, signedWritten: EditedFile): boolean {
+    const { agreed, places, written } = this
+    const whole = openSaved(this.bytes, this.password)
+    const [root, writtenRoot] = [whole, written].map(({ trailer }) => trailer.get('Root'))
+    if (!(root instanceof Ref && writtenRoot instanceof Ref) || root.num !== writtenRoot.num)
+      return false
+    if (root.gen !== generationOf(whole, root.num)) return false
+    const size = Number(whole.trailer.get('Size'))
+    for (let num = 1; num < Math.max(whole.size, signed.size); num++) {
+      if (num >= size && written.object(num)) return false
+      places[num] ??= placeOf(whole, num)
+      if (places[num] === placeOf(signed, num)) continue
+      // The signed references still name the earlier generation.
+      const isKept = signedWritten.object(num) && written.object(num)
+      if (isKept && generationOf(whole, num) !== generationOf(signed, num)) return false
+      if (!agreed.has(num) && !this.isAlike(whole, num)) return false
+      agreed.add(num)
+    }
+    return true
+  }
+
+  private isAlike(whole: SavedFile, num: number): boolean {
+    const { host, shortened, password, written } = this
+    if (placeOf(openSaved(shortened, password), num) !== this.places[num]) return false
+    this.stored ??= new EditedFile(host, shortened, password)
+    const value = this.stored.object(num)?.value
+    if (!written.object(num)) return (value ?? 'null') === 'null' || !this.isReferenced(num)
+    const entry = whole.entryOf(num)
+    if (value === undefined || hasAmbiguousKeys(value)) return false
+    if (entry && 'stream' in entry && whole.copiesIn(entry.stream, num) !== 1) return false
+    let namesOtherGeneration = false
+    eachRef(value, ref => {
+      namesOtherGeneration ||= ref.gen !== (generationOf(whole, ref.num) ?? ref.gen)
+    })
+    const alone = new ValueComparison(this.stored, written, other => other !== num)
+    return !namesOtherGeneration && alone.isSame(new Ref(num), new Ref(num))
+  }
+
+  /** PDFium writes only the objects that the document leads to. */
+  private isReferenced(num: number): boolean {
+    if (!this.referenced) {
+      const referenced = new Set<number>()
+      for (let other = 1; other < this.written.size; other++)
+        eachRef(this.written.object(other)?.value ?? 'null', ref => referenced.add(ref.num))
+      this.referenced = referenced
+    }
+    return this.referenced.has(num)
+  }
+}

@@ -1,0 +1,232 @@
+// Updates whose file structure makes two readers, or two steps of the check, see different documents.
+import assert from 'node:assert/strict'
+import { after, describe, test } from 'node:test'
+import { startAuthority } from '../../tests/authority'
+import { needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { idOf, signBytes } from '../../tests/signing'
+import { toBytes, toText } from '../file/pdf-syntax'
+import { openHost } from '../testing'
+import { checkSignatures } from './checking'
+
+const host = await openHost()
+
+const pay = (sum: number) => stream(`BT /F1 24 Tf 72 700 Td (Pay ${sum} euros) Tj ET`)
+const [HONEST, FORGED] = [pay(100), pay(900)]
+const font = (more = '') => `<</Type/Font/Subtype/Type1/BaseFont/Helvetica${more}>>`
+const LIE = '/Encoding<</Differences[49/nine]>>'
+const page = (entries: string) =>
+  `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</Font<</F1 5 0 R>>>>${entries}>>`
+
+/** The page names object 7, which doesn't exist. Nothing names object 6. */
+const CONTRACT = fileOf([
+  '<</Type/Catalog/Pages 2 0 R>>',
+  '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+  '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources 8 0 R/Contents[4 0 R 7 0 R]>>',
+  HONEST,
+  font(),
+  FORGED,
+  'null',
+  '<</Font<</F1 5 0 R>>>>'
+])
+
+type Row = [num: number, type: number, offsetOrStream: number, genOrIndex: number]
+
+const digits = (n: number, count: number) => String(n).padStart(count, '0')
+const binary = (n: number, count: number) =>
+  Array.from({ length: count }, (_, i) => String.fromCharCode((n >>> (8 * (count - 1 - i))) & 255))
+
+/** A file that is being appended to. */
+class Tail {
+  prev: number
+
+  constructor(public text: string) {
+    this.prev = Number(/startxref\s+(\d+)\s+%%EOF\s*$/.exec(text)![1])
+  }
+
+  add(text: string): number {
+    this.text += text
+    return this.text.length - text.length
+  }
+
+  object(num: number, body: string, gen = 0): Row {
+    return [num, 1, this.add(`${num} ${gen} obj\n${body}\nendobj\n`), gen]
+  }
+
+  packed(num: number, ...members: [number, string][]): Row {
+    const head = members.map(([member], i) => `${member} ${i * 200} `).join('')
+    const bodies = members.map(([, body]) => body.padEnd(200)).join('')
+    const entries = `/Type/ObjStm/N ${members.length}/First ${head.length}`
+    return this.object(num, stream(head + bodies, entries))
+  }
+
+  trailer(more = '') {
+    return `/Size 100/Root 1 0 R/Prev ${this.prev}${more}`
+  }
+
+  table(rows: Row[], trailer = this.trailer()): void {
+    const line = ([num, type, at, gen]: Row) =>
+      `${num} 1\n${digits(at, 10)} ${digits(gen, 5)} ${type ? 'n' : 'f'} \n`
+    this.end(this.add(`xref\n${rows.map(line).join('') || '0 0\n'}trailer\n<<${trailer}>>\n`))
+  }
+
+  xrefStream(rows: Row[], trailer = this.trailer()): number {
+    const data = rows.flatMap(([, type, a, b]) => [binary(type, 1), binary(a, 4), binary(b, 1)])
+    const index = rows.map(([num]) => `${num} 1`).join(' ')
+    const entries = `/Type/XRef/W[1 4 1]/Index[${index}]${trailer}`
+    return this.object(90, stream(data.flat().join(''), entries))[2]
+  }
+
+  streamed(...rows: Row[]): void {
+    this.end(this.xrefStream(rows))
+  }
+
+  hybrid(inTable: Row[], inStream: Row[]): void {
+    this.table(inTable, this.trailer(`/XRefStm ${this.xrefStream(inStream, '/Size 100')}`))
+  }
+
+  end(at: number): void {
+    this.add(`startxref\n${at}\n%%EOF\n`)
+    this.prev = at
+  }
+
+  /** The newest definition of an object. */
+  body(num: number): string {
+    return [...this.text.matchAll(new RegExp(`\n${num} 0 obj\n([^]*?)\nendobj`, 'g'))].at(-1)![1]
+  }
+
+  /** An object written again with entries before its own. */
+  prefixed(num: number, entries: string): Row {
+    return this.object(num, this.body(num).replace('<<', `<<${entries}`))
+  }
+
+  /** A second catalog, number 50, whose page has the forged content. */
+  otherDocument(): Row[] {
+    return [
+      this.object(50, '<</Type/Catalog/Pages 51 0 R>>'),
+      this.object(51, '<</Type/Pages/Count 1/Kids[52 0 R]>>'),
+      this.object(52, page('/Contents 6 0 R'))
+    ]
+  }
+}
+
+/**
+ * The checker shortens each signature's /Contents in its working copy. Here those bytes are also a row of
+ * a cross-reference stream: "0000" leads to the forgery, and the spaces in their place to an honest copy.
+ */
+function rowInsideSignature(t: Tail): void {
+  const objectAt = (at: number, body: string) => {
+    t.add(' '.repeat(at - t.text.length))
+    t.object(4, body)
+  }
+  objectAt(0x202020, HONEST)
+  objectAt(0x303030, FORGED)
+  const form = t.body(1).replace(/\/Fields ?\[/, '$&60 0 R ')
+  const rows = [t.object(1, form), t.object(60, '<</FT/Sig/T(second)/V 61 0 R>>')]
+  const head = (start: number, end: number) =>
+    `61 0 obj<</ByteRange[0 ${digits(start, 8)} ${digits(end, 8)} 0]/Contents`.padEnd(90)
+  const gap = `<${'0'.repeat(88)}>`
+  const entries = `/Type/XRef/W[0 3 0]/Index[200 50 4 1]/Size 300/Root 1 0 R/Prev ${t.prev}`
+  const object = (start: number) => stream(`${head(start, start + 90)}${gap}>>endobj`, entries)
+  const data = t.text.length + '90 0 obj\n'.length + object(0).indexOf('61 0 obj')
+  t.end(t.object(90, object(data + 90))[2])
+  t.table([...rows, [61, 1, data, 0]], `/Size 300/Root 1 0 R/Prev ${t.prev}`)
+}
+
+type Case = [name: string, append: (t: Tail) => unknown, prepare?: (t: Tail) => unknown]
+
+const packFont = (t: Tail) => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()]))
+const NOTE = '<</Subtype/Text/Rect[300 100 320 120]>>'
+const withNote = (t: Tail, ref = '60 0 R') =>
+  t.object(3, t.body(3).replace(/\/Annots ?\[/, `$&${ref} `))
+
+// biome-ignore format: one case a row
+const HONEST_UPDATES: Case[] = [
+  ['a table', t => t.table([t.object(4, HONEST)])],
+  ['a cross-reference stream and an object stream', packFont],
+  ['a hybrid section', t => t.hybrid([t.packed(40, [60, '(unused)'])], [[60, 2, 40, 0]])],
+  ['an unused object freed, and its number used again', t => { t.table([[6, 0, 0, 1]]); t.table([withNote(t, '6 1 R'), t.object(6, NOTE, 1)]) }],
+  ['a left-over cross-reference stream beside the table', t => { const row = t.object(4, HONEST); t.table([row, [90, 1, t.xrefStream([row]), 0]]) }],
+  ['a key that is repeated with the same value', t => t.table([t.prefixed(5, '/Type/Font')])],
+  ['comments between the objects', t => { t.add('\n% updated\n'); t.table([t.object(4, HONEST)]) }]
+]
+
+// biome-ignore format: one case a row
+const FORGERIES: Case[] = [
+  ['content in a cross-reference stream', t => t.streamed(t.object(4, FORGED))],
+  ['content freed in a cross-reference stream', t => t.streamed([4, 0, 0, 0])],
+  ['an entry of an unknown type', t => t.streamed([4, 3, 0, 0])],
+  ['an entry that leads to another object', t => t.table([[4, 1, t.text.indexOf('6 0 obj'), 0]])],
+  ['two entries in one table, the forgery first', t => t.table([t.object(4, FORGED), t.object(4, HONEST)])],
+  ['two entries in one table, the forgery last', t => t.table([t.object(4, HONEST), t.object(4, FORGED)])],
+  ['two entries in one stream, the forgery first', t => t.streamed(t.object(4, FORGED), t.object(4, HONEST))],
+  ['two entries in one stream, the forgery last', t => t.streamed(t.object(4, HONEST), t.object(4, FORGED))],
+  ['a duplicate that only a rebuilding reader finds', t => { const row = t.object(4, HONEST); t.object(4, FORGED); t.table([row]) }],
+  ['an honest object inside a forged one', t => { t.object(4, stream(`4 0 obj\n${HONEST}\nendobj`)); t.table([[4, 1, t.text.lastIndexOf('4 0 obj'), 0]]) }],
+
+  ['a hybrid section with the forgery in its stream', t => t.hybrid([], [t.object(4, FORGED)])],
+  ['a hybrid section whose halves disagree', t => t.hybrid([t.object(4, HONEST)], [t.object(4, FORGED)])],
+  ['a hybrid section that frees what its stream has', t => t.hybrid([[4, 0, 0, 0]], [t.object(4, HONEST)])],
+  ['a hybrid section that supplies a missing object', t => t.hybrid([], [t.object(7, FORGED)])],
+  ['a hybrid section that exchanges an object stream', t => t.hybrid([], [t.packed(40, [5, font(LIE)])]), packFont],
+  ['a hybrid section whose stream was planted before signing', t => t.table([], t.trailer(`/XRefStm ${t.text.indexOf('90 0 obj')}`)), t => { t.xrefStream([t.object(4, FORGED)], '/Size 100'); t.table([]) }],
+
+  ['a /Prev that leads to itself', t => t.table([t.object(4, FORGED)], `/Size 100/Root 1 0 R/Prev ${t.text.length}`)],
+  ['a /Prev that leads forward', t => { const row = t.object(4, FORGED); const to = digits(t.text.length + 200, 8); t.table([], `/Size 100/Root 1 0 R/Prev ${to}`); const start = t.prev; t.add(' '.repeat(Number(to) - t.text.length)); t.table([row]); t.end(start) }],
+  ['two /Prev entries', t => { const { prev } = t; t.table([t.object(4, FORGED)]); t.table([], t.trailer(`/Prev ${prev}`)) }],
+  ['a revision that the chain passes over', t => { const { prev } = t; t.table([t.object(4, FORGED)]); t.prev = prev; t.table([]) }],
+  ['a /Size that leaves out the content', t => t.table([], `/Size 4/Root 1 0 R/Prev ${t.prev}`)],
+  ['an object beyond /Size', t => t.table([withNote(t, '160 0 R'), t.object(160, NOTE)])],
+
+  ['content freed and used again', t => { t.table([[4, 0, 0, 1]]); t.table([t.object(4, FORGED, 1)]) }],
+  ['content in a generation that the page does not name', t => t.table([t.object(4, HONEST, 1)])],
+  ['a reference to another generation', t => t.table([t.object(3, t.body(3).replace('4 0 R', '4 1 R'))])],
+  ['an object whose generation is not that of its entry', t => t.table([[4, 1, t.object(4, HONEST, 1)[2], 0]])],
+  ['a new note that a lower generation turns into a cover', t => { t.table([withNote(t), t.object(60, NOTE, 1)]); t.table([t.object(60, '<</Subtype/Square/IC[1]/Rect[0 0 612 792]>>')]) }],
+
+  ['a font in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font(LIE)]))],
+  ['an object stream exchanged', t => t.streamed(t.packed(40, [5, font(LIE)])), packFont],
+  ['an object twice in its stream, the forgery first', t => t.streamed([5, 2, 40, 1], t.packed(40, [5, font(LIE)], [5, font()]))],
+  ['an object twice in its stream, the forgery last', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font()], [5, font(LIE)]))],
+  ['an index that leads to another object', t => t.streamed([5, 2, 40, 0], t.packed(40, [61, font(LIE)], [5, font()]))],
+
+  ['a key twice', t => t.table([t.prefixed(3, '/Contents 6 0 R')])],
+  ['a key twice, once escaped', t => t.table([t.prefixed(3, '/Cont#65nts 6 0 R')])],
+  ['a key twice in an object stream', t => t.streamed([5, 2, 40, 0], t.packed(40, [5, font().replace('<<', '<</BaseFont/Symbol')]))],
+  ['another /Root', t => t.table(t.otherDocument(), t.trailer().replace('1 0 R', '50 0 R'))],
+  ['/Root twice', t => t.table(t.otherDocument(), `/Root 50 0 R${t.trailer()}`)],
+  ['/Root twice, once escaped', t => t.table(t.otherDocument(), `/R#6fot 50 0 R${t.trailer()}`)],
+  ['a second trailer', t => t.table(t.otherDocument(), `${t.trailer()}>>\ntrailer\n<</Size 100/Root 50 0 R`)],
+
+  ['a startxref that leads nowhere', t => { t.object(4, FORGED); t.end(t.text.length - 9) }],
+  ['a damaged row, and the forgery unlisted', t => { t.object(4, FORGED); t.table([[5, 1, 3, 0]]) }],
+  ['the signed startxref again', t => { t.object(4, FORGED); t.end(t.prev) }],
+  ['a last startxref inside a comment', t => { const { prev } = t; t.table([t.object(4, FORGED)]); const evil = t.prev; t.prev = prev; t.table([]); t.add(`startxref\n${evil}\n%startxref ${t.prev} %%EOF\n`) }],
+  ['an object after the end of the file', t => { t.table([]); t.object(4, FORGED) }],
+  ['three bytes after the end of the file', t => t.add('1 0')],
+  ['a whole file after the end of the file', t => t.add(toText(CONTRACT).replace('100', '900'))],
+  ['bytes before the header', t => { t.text = `junk\n${t.text}` }],
+  ['a cross-reference row inside a second signature', rowInsideSignature]
+]
+
+describe('the structure of updates after a signature', needs('openssl'), async () => {
+  const authority = await startAuthority()
+  after(authority.close)
+  const ann = idOf(authority.issue('Ann', { key: 'ec' }), authority.root)
+  const statusAfter = async ([, append, prepare]: Case) => {
+    const plain = new Tail(
+      toText(CONTRACT).replace(/\d{10} 00000 n(?= \n.{19}\ntrailer)/, '0000000000 00000 f')
+    )
+    prepare?.(plain)
+    const tail = new Tail(toText(await signBytes(host, toBytes(plain.text), ann)))
+    append(tail)
+    const trusted = [authority.root.cert.fingerprint]
+    const checks = await checkSignatures(host, toBytes(tail.text), '', trusted).catch(() => [])
+    return checks[0]?.status
+  }
+
+  for (const row of HONEST_UPDATES)
+    test(`valid: ${row[0]}`, async () => assert.equal(await statusAfter(row), 'ok'))
+  for (const row of FORGERIES)
+    test(`not valid: ${row[0]}`, async () => assert.notEqual(await statusAfter(row), 'ok'))
+})

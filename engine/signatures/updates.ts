@@ -1,0 +1,132 @@
+// Reading the incremental updates of a signed file from front to back (ISO 32000-1, 7.5.6). Readers settle
+// each in their own way what the standard leaves open, so an update that leaves anything open is refused.
+import { decodeName } from '../file/edited-file'
+import {
+  hasRepeatedKey,
+  type PdfDict,
+  type PdfValue,
+  readValue,
+  toText,
+  writeValue
+} from '../file/pdf-syntax'
+import type { SavedFile } from '../file/saved-file'
+
+/** An indirect object of an update, between these byte offsets. */
+export interface UpdateObject {
+  num: number
+  gen: number
+  start: number
+  end: number
+  isStream: boolean
+}
+
+export interface Update {
+  /** The byte offset of its cross-reference section. */
+  startxref: number
+  objects: UpdateObject[]
+}
+
+/** What stands before a "startxref". */
+interface Body {
+  objects: UpdateObject[]
+  /** Trailers and the dictionaries of cross-reference streams, by their section's offset. */
+  sections: Map<number, PdfDict>
+}
+
+const BLANK = /[\0\t\n\f\r ]*(%[^\r\n]*)?/y
+/** Some readers find these even in a comment. */
+const KEYWORD = /\bobj\b|xref|trailer/
+const OBJECT = /(\d+)\s+(\d+)\s*obj/y
+const END_OF_OBJECT = /\s*endobj/y
+const TABLE = /xref[\d\snf]*trailer/y
+const END_OF_UPDATE = /startxref\s+(\d+)\s+%%EOF/y
+
+/** The updates that follow `signed`, which is the beginning of `file`; null when any is ambiguous. */
+export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null {
+  const from = signed.bytes.length
+  const text = toText(file.bytes.subarray(from))
+  let at = from
+  const take = (pattern: RegExp) => {
+    pattern.lastIndex = at - from
+    const found = pattern.exec(text)
+    at += found?.[0].length ?? 0
+    return found
+  }
+  const updates: Update[] = []
+  let body: Body = { objects: [], sections: new Map() }
+  let { size } = signed
+  while (at < file.bytes.length) {
+    const [blank, comment = ''] = take(BLANK)!
+    if (KEYWORD.test(comment)) return null
+    if (blank) continue
+    const start = at
+    const head = take(OBJECT)
+    if (head) {
+      const { value, data, end } = file.objectAt(start)
+      at = end
+      if (!take(END_OF_OBJECT) || hasAmbiguousKeys(value)) return null
+      if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
+      const [num, gen] = head.slice(1).map(Number)
+      body.objects.push({ num, gen, start, end, isStream: !!data })
+    } else if (take(TABLE)) {
+      const trailer = readValue(text, at - from)
+      if (!(trailer?.value instanceof Map) || hasAmbiguousKeys(trailer.value)) return null
+      body.sections.set(start, trailer.value)
+      at = from + trailer.end
+    } else {
+      const startxref = Number(take(END_OF_UPDATE)?.[1])
+      const trailer = body.sections.get(startxref)
+      if (Number(trailer?.get('Prev')) !== (updates.at(-1) ?? signed).startxref) return null
+      if (!isListedOnce(file, body, startxref, size)) return null
+      size = Math.max(size, Number(trailer!.get('Size')))
+      updates.push({ startxref, objects: body.objects })
+      body = { objects: [], sections: new Map() }
+    }
+  }
+  return body.objects.length || body.sections.size ? null : updates
+}
+
+/** Whether a reader that follows the cross-reference section finds what one that rebuilds it does. */
+function isListedOnce(
+  file: SavedFile,
+  { objects, sections }: Body,
+  startxref: number,
+  sizeBefore: number
+): boolean {
+  const trailer = sections.get(startxref)!
+  const own = [startxref, Number(trailer.get('XRefStm'))]
+  // Some writers leave a cross-reference stream behind that nothing leads to, beside their table.
+  const rootOf = (dict: PdfDict) => writeValue(dict.get('Root') ?? '')
+  const isLeftOver = (dict: PdfDict) =>
+    dict.get('Type') === '/XRef' && rootOf(dict) === rootOf(trailer)
+  if (![...sections].every(([start, dict]) => own.includes(start) || isLeftOver(dict))) return false
+  const unlisted = new Map(objects.map(object => [object.num, object]))
+  const bodyStart = objects[0]?.start ?? startxref
+  const listed = new Set<number>()
+  for (const start of sections.keys())
+    for (const [num, entry] of file.entriesAt(start)) {
+      // A hybrid's table lists as free the new objects that its stream has.
+      if (!entry && (!num || num >= sizeBefore)) continue
+      if (listed.has(num)) return false
+      listed.add(num)
+      const object = unlisted.get(num)
+      if (entry && 'at' in entry && (object || entry.at >= bodyStart)) {
+        if (object?.start !== entry.at || object.gen !== entry.gen) return false
+        unlisted.delete(num)
+      }
+      const isSection = !!object && sections.has(object.start)
+      if (entry && !isSection && !(num < Number(trailer.get('Size')))) return false
+    }
+  // Not every writer lists the cross-reference stream itself.
+  return [...unlisted.values()].every(({ start }) => sections.has(start))
+}
+
+/** Of two entries with one key, some readers take the first and some the last. */
+export function hasAmbiguousKeys(value: PdfValue): boolean {
+  if (Array.isArray(value)) return value.some(hasAmbiguousKeys)
+  if (!(value instanceof Map)) return false
+  const keys = new Set([...value.keys()].map(decodeName))
+  return (
+    hasRepeatedKey(value) || keys.size < value.size || [...value.values()].some(hasAmbiguousKeys)
+  )
+}
