@@ -170,6 +170,18 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     assert.match(app.toasts.at(-1)!.text, /in one piece/)
   })
 
+  test('removing a signature promises nothing for an earlier one that is broken', async t => {
+    const doc = await open()
+    await sign(doc, ann)
+    await doc.change('Cover', () =>
+      doc.engine.call('addRect', doc.id, 0, { rect: { x: 0, y: 0, w: 99, h: 99 }, fill: '#000000' })
+    )
+    await sign(doc, eve)
+    const confirm = t.mock.method(app, 'confirm', async () => false)
+    assert.equal(await removeLastSignature(doc), false)
+    assert.doesNotMatch(String(confirm.mock.calls[0].arguments.at(1)), /stay valid/)
+  })
+
   test('the signature made last comes off, wherever its field stands', async () => {
     const doc = await open()
     announceSignatures(doc)

@@ -55,7 +55,9 @@ export async function removeLastSignature(doc: Doc): Promise<boolean> {
     : [
         `The file goes back to how it was before ${several ? 'the last' : 'this'} signature was added.`,
         last.covers === 'earlier' && 'What was saved after it goes too.',
-        several && 'The earlier signatures stay valid.',
+        several &&
+          checks.every(check => check === last || check.status !== 'bad') &&
+          'The earlier signatures stay valid.',
         'This cannot be undone, but nothing changes on disk until you save.'
       ]
         .filter(Boolean)
