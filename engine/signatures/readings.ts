@@ -65,6 +65,8 @@ export class Readings {
     this.stored ??= new EditedFile(host, shortened, password)
     const value = this.stored.object(num)?.value
     if (!written.object(num)) return (value ?? 'null') === 'null' || !this.isReferenced(num)
+    // A cross-reference stream is never encrypted, so it comes out garbled as an ordinary object.
+    if (value instanceof Map && value.get('Type') === '/XRef') return !this.isReferenced(num)
     const entry = whole.entryOf(num)
     if (value === undefined || hasAmbiguousKeys(value)) return false
     if (entry && 'stream' in entry && whole.copiesIn(entry.stream, num) !== 1) return false
@@ -76,7 +78,7 @@ export class Readings {
     return !namesOtherGeneration && alone.isSame(new Ref(num), new Ref(num))
   }
 
-  /** PDFium writes only the objects that the document leads to. */
+  /** Whether any object that PDFium has written names this one, be it there or not. */
   private isReferenced(num: number): boolean {
     if (!this.referenced) {
       const referenced = new Set<number>()

@@ -1,8 +1,9 @@
 // Updates whose file structure makes two readers, or two steps of the check, see different documents.
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { after, describe, test } from 'node:test'
 import { startAuthority } from '../../tests/authority'
-import { needs } from '../../tests/judges'
+import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { idOf, signBytes } from '../../tests/signing'
 import { toBytes, toText } from '../file/pdf-syntax'
@@ -225,6 +226,18 @@ describe('the structure of updates after a signature', needs('openssl'), async (
     return checks[0]?.status
   }
 
+  test('valid: an encrypted file with cross-reference streams', needs('qpdf'), async () => {
+    const path = authority.put('encrypted.pdf', new Uint8Array())
+    const encrypt = ['--encrypt', '', 'owner', '256', '--']
+    judge('qpdf', '--object-streams=generate', ...encrypt, CONTRACT, path)
+    const once = await signBytes(host, new Uint8Array(readFileSync(path)), ann)
+    const twice = await signBytes(host, once, ann)
+    const checks = await checkSignatures(host, twice, '', [authority.root.cert.fingerprint])
+    assert.deepEqual(
+      checks.map(({ status }) => status),
+      ['ok', 'ok']
+    )
+  })
   for (const row of HONEST_UPDATES)
     test(`valid: ${row[0]}`, async () => assert.equal(await statusAfter(row), 'ok'))
   for (const row of FORGERIES)
