@@ -18,9 +18,12 @@ export interface ScannedPage {
 const [WIDTH, HEIGHT] = [396, 612]
 const PPI = 100
 
+let started: ReturnType<typeof openHost> | undefined
+
 /** Half Letter pages, each a picture of 550 by 850 pixels. */
 export async function scannedPdf(pages: ScannedPage[]): Promise<Uint8Array> {
-  const host = await openHost()
+  started ??= openHost()
+  const host = await started
   host.open('paper', await makePdf(pages.map(({ text }) => ({ text, size: [WIDTH, HEIGHT] }))))
   const doc = await PDFDocument.create()
   for (const [page, { scanner, tilt = 0, share = 1 }] of pages.entries()) {

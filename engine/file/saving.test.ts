@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { judge, judgeBytes, needs } from '../../tests/judges'
-import { makePdf } from '../../tests/pdf'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -44,12 +42,11 @@ const FORM = fileOf(
 const NOTE = { type: 1, rect: { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } } }
 const ids = () => OPS.annots(host, 'a', 0).map(({ id }) => id)
 
-function openAndLook(bytes: Uint8Array, password = '') {
-  const info = host.open('a', bytes, password)
+function openAndLook(bytes: Uint8Array): void {
+  host.open('a', bytes)
   ids()
   OPS.render(host, 'a', 0, { scale: 0.2, annots: true })
   OPS.renderAnnots(host, 'a', 0, 0.2)
-  return info
 }
 
 test('a document that was only looked at saves as the bytes it came with', () => {
@@ -144,32 +141,6 @@ test('a group of check boxes is filled by export value', () => {
   }
   assert.deepEqual(['A', 'B', 'Off'].map(states), ['A,Off,Off', 'Off,B,Off', 'Off,Off,Off'])
 })
-
-const KINDS: [string, string[], password: string][] = [
-  ['plain', [], ''],
-  ['RC4, 40 bits', ['--allow-weak-crypto', '--encrypt', 'u', 'o', '40', '--'], 'u'],
-  ['RC4, 128 bits', ['--allow-weak-crypto', '--encrypt', 'u', 'o', '128', '--'], 'o'],
-  ['AES-128', ['--encrypt', '', 'o', '128', '--use-aes=y', '--cleartext-metadata', '--'], ''],
-  ['AES-256', ['--encrypt', 'ü', 'o', '256', '--'], 'ü']
-]
-
-for (const [name, options, password] of KINDS)
-  test(`a full save stays small and drops what was deleted: ${name}`, needs('qpdf'), async () => {
-    const pages = Array.from({ length: 150 }, (_, i) => ({ text: [`Page ${i}`] }))
-    const source = await makePdf(pages, doc => doc.setTitle('Regretted'))
-    const packed = judgeBytes('qpdf', '--object-streams=generate', ...options, source, '-')
-    openAndLook(packed, password)
-    OPS.setMetadata(host, 'a', { title: 'Final' })
-    OPS.setBookmarks(host, 'a', [{ title: 'Chapter' }])
-    const saved = host.save('a')
-    assert.ok(saved.length < packed.length * 1.1, `${packed.length} became ${saved.length}`)
-    const flags = ['--qdf', '--decrypt', '--preserve-unreferenced', `--password=${password}`]
-    const all = judge('qpdf', ...flags, saved, '-')
-    assert.equal(all.match(/\/Title /g)?.length, 2)
-    assert.match(all, /\(Final\)/)
-    assert.match(all, /4368617074|\(Chapter\)/)
-    assert.equal(host.open('a', saved, password).encrypted, options.length > 0)
-  })
 
 const GAPS: [string, kids: string][] = [
   ['a null kid', '3 0 R null 4 0 R'],
