@@ -17,7 +17,7 @@ import { embeddedProfile } from './output-intents'
 
 export type Family = 'gray' | 'rgb' | 'cmyk' | 'lab'
 
-export const DEVICE = {
+const DEVICE = {
   gray: { name: '/DeviceGray', channels: 1, operator: 'g' },
   rgb: { name: '/DeviceRGB', channels: 3, operator: 'rg' },
   cmyk: { name: '/DeviceCMYK', channels: 4, operator: 'k' }

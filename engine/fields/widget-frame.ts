@@ -66,7 +66,7 @@ function relief(w: number, h: number, { borderW: a, borderS }: WidgetLook): stri
   return `${edge(upper, [a, h - a], [b, h - b])}\n${edge(lower, [w - a, a], [w - b, b])}`
 }
 
-function circle(x: number, y: number, r: number): string {
+export function circle(x: number, y: number, r: number): string {
   const k = 0.5523 * r
   const quarters = [
     [x + r, y + k, x + k, y + r, x, y + r],

@@ -33,7 +33,8 @@ export function fullSave(
   const trailer = file.trailerToKeep()
   const isDecrypted = !!decrypt && trailer.delete('Encrypt')
   if (encryption) trailer.set('ID', fileIdentifiers(file))
-  const live = reachable(file, trailer)
+  const read = (num: number) => file.object(num) ?? file.misplaced(num)
+  const live = reachable(read, trailer)
   const out = new FileBuilder(header(file, encryption ? AES_256_VERSION : ''))
   const stored = (num: number, object: SavedObject) => {
     if (encryption) return encryptedObject(encryption.handler, num, object)
@@ -43,7 +44,7 @@ export function fullSave(
 
   // What decrypting needs can't lie in an object stream, which is encrypted itself.
   const forDecrypting = ['Encrypt', 'ID'].map(key => trailer.get(key) ?? 'null')
-  const unpackable = new Set(reachable(file, forDecrypting).keys())
+  const unpackable = new Set(reachable(read, forDecrypting).keys())
   eachRef(trailer.get('Root')!, ({ num }) => unpackable.add(num))
   let size = file.size
   if (encryption) {
@@ -107,10 +108,13 @@ function header({ bytes }: SavedFile, least: string): Uint8Array {
   return toBytes(`${version < least ? least : version}\n%\xe2\xe3\xcf\xd3`)
 }
 
-function reachable(file: SavedFile, from: PdfValue): Map<number, SavedObject> {
+export function reachable(
+  read: (num: number) => SavedObject | null | undefined,
+  from: PdfValue
+): Map<number, SavedObject> {
   const live = new Map<number, SavedObject>()
   const visit = ({ num }: Ref) => {
-    const object = !live.has(num) && (file.object(num) ?? file.misplaced(num))
+    const object = !live.has(num) && read(num)
     if (object) live.set(num, object)
   }
   eachRef(from, visit)

@@ -1,15 +1,13 @@
 // Check boxes and radio buttons drawn with paths, in place of ZapfDingbats, which can't be embedded.
+import { FIELD_FLAGS } from '../../common/forms/form-types'
+import { circle } from '../fields/widget-frame'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import { type Copy, nameOf } from './copy'
 
-/** Field flags. */
-const RADIO = 32_768
-const PUSH_BUTTON = 65_536
+const { RADIO, PUSHBUTTON } = FIELD_FLAGS
 
 const DINGBATS = /ZapfDingbats|ZaDb/i
-/** How far the control points of a quarter circle lie from its ends, for a radius of 1. */
-const KAPPA = 0.5523
 
 /** Answers how many buttons were drawn anew. */
 export function drawChecks({ file, pages }: Copy): number {
@@ -17,7 +15,7 @@ export function drawChecks({ file, pages }: Copy): number {
   for (const annot of pages.flatMap(page => file.list(file.dict(page).get('Annots')))) {
     const widget = file.dict(annot)
     const flags = Number(file.resolve(file.inherited(widget, 'Ff')) ?? 0)
-    if (nameOf(file, file.inherited(widget, 'FT')) !== 'Btn' || flags & PUSH_BUTTON) continue
+    if (nameOf(file, file.inherited(widget, 'FT')) !== 'Btn' || flags & PUSHBUTTON) continue
     const normal = file.dict(widget.get('AP')).get('N')
     const states = file.stream(normal) ? new Map() : file.dict(normal)
     if (![...states.values()].some(form => usesDingbats(file, form))) continue
@@ -75,15 +73,4 @@ const FILL_OPERATORS: Record<number, string> = { 1: 'g', 3: 'rg', 4: 'k' }
 function fillColor(components: number[]): string | undefined {
   const operator = FILL_OPERATORS[components.length]
   return operator && `${components.map(value => value.toFixed(3)).join(' ')} ${operator}`
-}
-
-function circle(x: number, y: number, r: number): string {
-  const k = KAPPA * r
-  return [
-    `${numbers(x + r, y)} m`,
-    `${numbers(x + r, y + k, x + k, y + r, x, y + r)} c`,
-    `${numbers(x - k, y + r, x - r, y + k, x - r, y)} c`,
-    `${numbers(x - r, y - k, x - k, y - r, x, y - r)} c`,
-    `${numbers(x + k, y - r, x + r, y - k, x + r, y)} c`
-  ].join(' ')
 }

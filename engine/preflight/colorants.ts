@@ -2,7 +2,7 @@
 import { readFunction } from '../colour/functions'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfValue } from '../file/pdf-syntax'
-import { type Copy, nameOf, reachable } from './copy'
+import { type Copy, liveObjects, nameOf } from './copy'
 import { isSpot } from './page-scan'
 
 const MAX_COLORANTS = 32
@@ -56,6 +56,6 @@ function allArrays(file: EditedFile): PdfValue[][] {
     if (Array.isArray(value) || value instanceof Map)
       for (const item of value.values()) gather(item)
   }
-  for (const { value } of reachable(file, file.trailer.get('Root')!).values()) gather(value)
+  for (const { value } of liveObjects(file).values()) gather(value)
   return arrays
 }

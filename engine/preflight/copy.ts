@@ -1,8 +1,8 @@
 // A copy in the making, and its report. The copy's objects belong to nobody else, so the steps change
 // them in place; writing then takes whatever the catalog still leads to.
 import { decodeName, type EditedFile } from '../file/edited-file'
+import { reachable } from '../file/full-save'
 import {
-  eachRef,
   hexString,
   isStringToken,
   mapValue,
@@ -69,17 +69,9 @@ export function textOf(file: EditedFile, value: PdfValue | undefined): string {
   return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
 }
 
-export function reachable(file: EditedFile, from: PdfValue): Map<number, SavedObject> {
-  const live = new Map<number, SavedObject>()
-  const visit = ({ num }: Ref) => {
-    const object = !live.has(num) && file.object(num)
-    if (object) live.set(num, object)
-  }
-  eachRef(from, visit)
-  // A map's iterator also visits what is added meanwhile.
-  for (const { value } of live.values()) eachRef(value, visit)
-  return live
-}
+/** The objects that the catalog leads to, by their numbers. */
+export const liveObjects = (file: EditedFile): Map<number, SavedObject> =>
+  reachable(num => file.object(num), file.trailer.get('Root')!)
 
 /** Every dictionary that the catalog leads to, those of streams and the nested ones too. */
 export function allDicts(file: EditedFile): PdfDict[] {
@@ -89,7 +81,7 @@ export function allDicts(file: EditedFile): PdfDict[] {
     if (value instanceof Map) dicts.push(value)
     for (const item of value.values()) gather(item)
   }
-  for (const { value } of reachable(file, file.trailer.get('Root')!).values()) gather(value)
+  for (const { value } of liveObjects(file).values()) gather(value)
   return dicts
 }
 
@@ -103,7 +95,7 @@ export function writeCopy({ file, report }: Copy, version: string, info: PdfDict
   const id = hexString(toText(crypto.getRandomValues(new Uint8Array(16))))
   const trailer: PdfDict = new Map([['Root', file.trailer.get('Root')!]])
   trailer.set('Info', file.add(info)).set('ID', [id, id])
-  const live = reachable(file, trailer)
+  const live = reachable(num => file.object(num), trailer)
   const refs = new Map([...live.keys()].map((num, i) => [num, new Ref(i + 1)]))
   const respelt = (value: PdfValue) =>
     mapValue(value, part => (part instanceof Ref ? (refs.get(part.num) ?? 'null') : tidy(part)))

@@ -6,7 +6,7 @@ import { decodedOrNull } from '../content/content-walker'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
-import { type Copy, nameOf, noteCount, type Pace, reachable } from './copy'
+import { type Copy, liveObjects, nameOf, noteCount, type Pace } from './copy'
 
 export const LZW_PROBLEM =
   'Part of the file is compressed the old LZW way, which archival files may not use.'
@@ -36,7 +36,7 @@ export function withFlate(file: EditedFile, stream: SavedObject): Image | null {
 
 export async function replaceLzw(copy: Copy, pace: Pace): Promise<void> {
   const { file } = copy
-  const streams = [...reachable(file, file.trailer.get('Root')!)].filter(
+  const streams = [...liveObjects(file)].filter(
     ([, { value, data }]) => data && usesLzw(file, file.dict(value))
   )
   let count = 0

@@ -7,7 +7,7 @@ import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { boxEntry } from '../pages/page-boxes'
 import { removeTags } from '../pages/page-tags'
-import { copied, paint, RGBA } from '../reading/rendering'
+import { copied, PRINTING, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import { cropBoxOf } from './boxes'
 import { type Copy, noteCount, type Pace, stage } from './copy'
@@ -15,8 +15,6 @@ import { scanPages } from './page-scan'
 
 const PIXELS_PER_POINT = 300 / 72
 const MAX_PIXELS = 60_000_000
-/** PDFium's render flag FPDF_PRINTING. */
-const PRINTING = 0x800
 
 export async function rasterizePages(
   host: EngineHost,

@@ -2,11 +2,9 @@
 import { STAMP, WIDGET } from '../../common/annot-subtypes'
 import type { Matrix } from '../../common/matrix'
 import type { EngineHost } from '../host'
-import { ANNOTATIONS, MATRIX_BYTES, RGBA } from '../reading/rendering'
+import { ANNOTATIONS, MATRIX_BYTES, PRINTING, RGBA } from '../reading/rendering'
 import type { PrintContent } from './sheet-types'
 
-/** PDFium's render flag FPDF_PRINTING. */
-const PRINTING = 0x800
 const NORMAL_APPEARANCE = 0
 /** Annotation flags (ISO 32000-1, 12.5.3). */
 const [HIDDEN, PRINT] = [2, 4]

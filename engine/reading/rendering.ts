@@ -11,6 +11,7 @@ import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '.
 /** PDFium's render flags. */
 export const ANNOTATIONS = 1
 export const RGBA = 16
+export const PRINTING = 0x800
 
 export const BGRA_FORMAT = 4
 export const MATRIX_BYTES = 24

@@ -41,11 +41,7 @@ async function writeSheet(sheet: PrintSheet, look: SheetLook, job?: Job): Promis
 }
 
 /** Draws the sheets and hands them to the printer. Fails with a sentence when they don't get there. */
-export async function sendSheets(
-  sheets: PrintSheet[],
-  output: PrintOutput,
-  job?: Job
-): Promise<void> {
+async function sendSheets(sheets: PrintSheet[], output: PrintOutput, job?: Job): Promise<void> {
   if (!sheets.length) return
   const files: string[] = []
   let printed: Printed
