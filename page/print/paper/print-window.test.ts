@@ -22,8 +22,14 @@ await page.evaluate(`window.__velmTest = {
 
 const click = (text: string) => page.locator(`.modal ::-p-text(${text})`).click()
 const choose = (label: string, value: string) => page.select(`select[aria-label="${label}"]`, value)
+// In one step: typing first empties the field behind the dialog's back, and a redraw in between
+// would put the old text back.
+const setRange = (text: string) =>
+  page.locator('input[aria-label="Which pages"]').fill(text, { typingThreshold: 0 })
 
 async function openDialog(): Promise<void> {
+  // The last job's notice would lie over the dialog until its time is up.
+  await page.evaluate('__vellumora.toasts = []')
   await page.keyboard.down('Control')
   await page.keyboard.press('p')
   await page.keyboard.up('Control')
@@ -43,9 +49,9 @@ async function printed(number: number) {
 test('the chosen pages reach the default printer, with their marks', async () => {
   await openDialog()
   await choose('Pages', 'range')
-  await page.locator('input[aria-label="Which pages"]').fill('9')
+  await setRange('9')
   await page.waitForSelector('::-p-text(Nothing to print)')
-  await page.locator('input[aria-label="Which pages"]').fill('1-4')
+  await setRange('1-4')
   await choose('Odd or even pages', 'odd')
   for (const text of ['Reverse', "Printer's marks", 'Black and white', 'Draft']) await click(text)
   await page.waitForSelector('::-p-text(2 pages on 2 sheets)')
