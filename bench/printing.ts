@@ -15,7 +15,7 @@ async function print(program: Program, count: number, sample = () => {}): Promis
   await page.evaluate(`void __vellumoraCmds.run('print')`)
   await page.waitForSelector('.print canvas:not([hidden])')
   await page.select('select[aria-label="Pages"]', 'range')
-  await page.locator('input[aria-label="Which pages"]').fill(`1-${count}`)
+  await page.locator('input[aria-label="Which pages"]').fill(`1-${count}`, { typingThreshold: 0 })
   await page.waitForSelector(`::-p-text(${count} pages on)`)
   const started = performance.now()
   await page.click('.modal .button-main')

@@ -88,10 +88,10 @@ test('own stamps are scaled down, put upright, and a broken picture gets a sente
 
 test('pages are stamped at once, but only when their list can be read', async () => {
   await page.click('.stamps-pages input')
-  await page.locator('.stamps-pages .text-field').fill('2-9')
+  await page.locator('.stamps-pages .text-field').fill('2-9', { typingThreshold: 0 })
   await press('NOT APPROVED')
   await notice('Type the pages')
-  await page.locator('.stamps-pages .text-field').fill('2-3, 2')
+  await page.locator('.stamps-pages .text-field').fill('2-3, 2', { typingThreshold: 0 })
   await press('NOT APPROVED')
   await notice('Stamped 2 pages')
   assert.deepEqual(

@@ -81,7 +81,7 @@ test('a picture is fitted into a dragged box, and its menu turns it', async () =
 
 test('a double click places one code', async () => {
   await page.evaluate(`void __vellumoraMods.run('barcode-add')`)
-  await page.locator('.modal textarea').fill('https://example.org')
+  await page.locator('.modal textarea').fill('https://example.org', { typingThreshold: 0 })
   await page.locator('.modal .button-main:enabled').click()
   await page.waitForSelector('.tool-cross')
   await page.mouse.click(...(await at(100, 200)), { count: 2 })
