@@ -6,11 +6,10 @@ import {
   signatureCertificates,
   withValidationData
 } from './signatures/security-store'
-import { addSignatureFields, prepareSignature } from './signatures/signing'
+import { prepareSignature } from './signatures/signing'
 import type { OpTable } from './table'
 
 export const engineSignatureOps = {
-  addSignatureFields,
   prepareSignature,
   checkSignatures,
   signatureCertificates,

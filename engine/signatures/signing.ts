@@ -1,9 +1,9 @@
-// Signature fields, and the incremental update that holds the place for a signature (ISO 32000-1, 12.8).
+// The incremental update that holds the place for a signature (ISO 32000-1, 12.8).
 
 import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
 import { fieldEntry, walkFields } from '../fields/field-tree'
-import { changeCatalog, changeDict, editDocument } from '../file/document-edit'
+import { changeCatalog, changeDict } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
 import { pdfDate } from '../file/pdf-dates'
@@ -12,7 +12,7 @@ import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
 
-export interface SignatureFieldSpec {
+export interface SignatureSpec {
   page: number
   /** In PDF user space; an invisible signature has none. */
   rect?: [x1: number, y1: number, x2: number, y2: number]
@@ -21,9 +21,6 @@ export interface SignatureFieldSpec {
   /** The page's rotation in degrees. */
   rot?: number
   look?: SignatureLook
-}
-
-export interface SignatureSpec extends SignatureFieldSpec {
   /** The full name of an empty signature field, to be signed in place of a new one. */
   existing?: string
   sign: {
@@ -50,15 +47,7 @@ export interface PreparedSignature {
 const SIGNATURE_SPACE = 16_384
 const BYTE_RANGE_PLACEHOLDER = '[0 0000000000 0000000000 0000000000]'
 const PRINT_AND_LOCKED = 132
-
-/** Adds empty signature fields to the document. */
-export function addSignatureFields(host: EngineHost, id: string, specs: SignatureFieldSpec[]) {
-  const add = (file: EditedFile) => {
-    for (const spec of specs) addField(host, id, file, spec)
-    markForm(file, false)
-  }
-  editDocument(host, id, add, true)
-}
+const SIGNATURES_EXIST_AND_APPEND_ONLY = 3
 
 /** The document as it would be saved, with one more update for a signature. The document stays as it is. */
 export async function prepareSignature(
@@ -98,7 +87,10 @@ function withSignature(host: EngineHost, id: string, spec: SignatureSpec, increm
   const field =
     spec.existing === undefined ? addField(host, id, file, spec) : takeField(host, file, spec)
   changeDict(file, field, [], dict => dict.set('V', signature))
-  markForm(file, true)
+  changeCatalog(file, ['AcroForm'], form => {
+    const flags = Number(file.resolve(form.get('SigFlags'))) | SIGNATURES_EXIST_AND_APPEND_ONLY
+    form.set('SigFlags', String(flags))
+  })
   if (spec.sign.certify) changeCatalog(file, ['Perms'], perms => perms.set('DocMDP', signature))
   return { file, signature }
 }
@@ -127,14 +119,14 @@ function signatureDictionary(sign: SignatureSpec['sign']): PdfDict {
   return dict.set('Prop_Build', dictionary({ App: dictionary({ Name: '/Vellumora' }) }))
 }
 
-function appearanceOf(host: EngineHost, file: EditedFile, spec: SignatureFieldSpec): PdfDict {
+function appearanceOf(host: EngineHost, file: EditedFile, spec: SignatureSpec): PdfDict {
   const { rect, look, rot = 0 } = spec
   if (!rect || !look) return new Map()
   return dictionary({ AP: dictionary({ N: signatureAppearance(host, file, look, rot) }) })
 }
 
 /** A new field that is its own widget. */
-function addField(host: EngineHost, id: string, file: EditedFile, spec: SignatureFieldSpec): Ref {
+function addField(host: EngineHost, id: string, file: EditedFile, spec: SignatureSpec): Ref {
   const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), spec.page))
   if (page.num <= 0 || !file.dict(page).size) throw new Error('That page is not in the file.')
   const entries = dictionary({
@@ -168,12 +160,4 @@ function takeField(host: EngineHost, file: EditedFile, spec: SignatureSpec): Ref
     dict.set('F', String(Number(file.resolve(dict.get('F'))) | PRINT_AND_LOCKED))
   })
   return new Ref(num)
-}
-
-/** /SigFlags: 1 says that there are signature fields, 2 that the file may only be appended to. */
-function markForm(file: EditedFile, isSigned: boolean): void {
-  changeCatalog(file, ['AcroForm'], form => {
-    const flags = Number(file.resolve(form.get('SigFlags'))) | (isSigned ? 3 : 1)
-    form.set('SigFlags', String(flags))
-  })
 }

@@ -17,6 +17,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { saveSigned } from '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
+import { createField } from '../../forms/fields/new-fields'
 import { signPdf } from './sign-pdf'
 
 const host = startPage()
@@ -107,8 +108,7 @@ describe('signing', judges, async () => {
 
   test('an empty field is signed once, and may certify', async () => {
     const doc = await open(plain)
-    const add = () => doc.engine.call('addSignatureFields', doc.id, [spec(visible())])
-    await doc.change('Add signature field', add)
+    await createField(doc, 0, 'sig', { x: 100, y: 100, w: 300, h: 80 }, { name: 'Signature1' })
     const into = (existing: string) => spec({ ...visible('Ann'), existing })
     await assert.rejects(signPdf(doc, ann, into('Other')), /could not find that signature field/)
     const file = await signed(doc, spec({ ...visible('Ann'), existing: 'Signature1' }, 2))

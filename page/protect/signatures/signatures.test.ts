@@ -16,6 +16,7 @@ import type { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
 import { saveDoc, saveSigned } from '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
+import { createField } from '../../forms/fields/new-fields'
 import { commitText } from '../../forms/fill/answers'
 import { trust, trustCertificateFile } from '../ids/id-files'
 import { addLtv, type FetchAnswer, withValidationData } from './ltv'
@@ -185,8 +186,8 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
   test('the signature made last comes off, wherever its field stands', async () => {
     const doc = await open()
     announceSignatures(doc)
-    const fields = ['First', 'Second'].map(name => ({ page: 0, name }))
-    await doc.change('Add', () => doc.engine.call('addSignatureFields', doc.id, fields))
+    for (const [row, name] of ['First', 'Second'].entries())
+      await createField(doc, 0, 'sig', { x: 72, y: 500 + 60 * row, w: 200, h: 40 }, { name })
     const files: Uint8Array[] = []
     for (const existing of ['Second', 'First']) {
       const spec = { page: 0, name: '', existing, sign: { name: 'Ann', time: new Date() } }
