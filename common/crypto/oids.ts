@@ -3,7 +3,7 @@
 export const CMS_OIDS = {
   data: '1.2.840.113549.1.7.1',
   signedData: '1.2.840.113549.1.7.2',
-  encryptedData: '1.2.840.113549.1.7.6',
+  envelopedData: '1.2.840.113549.1.7.3',
   contentType: '1.2.840.113549.1.9.3',
   messageDigest: '1.2.840.113549.1.9.4',
   signingTime: '1.2.840.113549.1.9.5',
@@ -20,6 +20,15 @@ export const CMS_OIDS = {
   rsaWithSha256: '1.2.840.113549.1.1.11',
   ecdsaWithSha256: '1.2.840.10045.4.3.2',
   ecPublicKey: '1.2.840.10045.2.1'
+}
+
+/** Block ciphers in CBC mode. */
+export const CIPHER_OIDS = {
+  rc2: '1.2.840.113549.3.2',
+  tripleDes: '1.2.840.113549.3.7',
+  aes128: '2.16.840.1.101.3.4.1.2',
+  aes192: '2.16.840.1.101.3.4.1.22',
+  aes256: '2.16.840.1.101.3.4.1.42'
 }
 
 /** Attributes of a distinguished name. */

@@ -1,4 +1,4 @@
-// Commands for passwords, encryption for certificates, redaction and hidden information.
+// Commands for passwords, encryption for certificates, redaction, hidden information and signatures.
 import './passwords/commands'
 import './recipients/commands'
 import './redaction/commands'

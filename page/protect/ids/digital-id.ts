@@ -20,7 +20,7 @@ import {
 } from '../../../common/crypto/x509'
 import type { WindowsCertificate } from '../../../host/contract'
 import { errorText } from '../../core/errors'
-import { readPkcs12, writePkcs12 } from './pkcs12'
+import { isWrongPassword, readPkcs12, writePkcs12 } from './pkcs12'
 
 export interface DigitalId extends Signer {
   name: string
@@ -58,7 +58,7 @@ async function readIdFile(bytes: Uint8Array, password: string) {
       certificates: certificates.map(parseCertificate)
     }
   } catch (failure) {
-    if ((failure as { code?: unknown }).code === 'password') throw failure
+    if (isWrongPassword(failure)) throw failure
     throw new Error(`Vellumora could not read this digital ID file. ${errorText(failure)}`)
   }
 }

@@ -12,7 +12,7 @@ import {
 } from '../../../common/crypto/bytes'
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
 import { digest } from '../../../common/crypto/keys'
-import { CMS_OIDS, DIGEST_NAMES, type HashName } from '../../../common/crypto/oids'
+import { CIPHER_OIDS, CMS_OIDS, DIGEST_NAMES, type HashName } from '../../../common/crypto/oids'
 
 export interface Pkcs12 {
   /** PKCS#8, the shrouded ones first. */
@@ -29,8 +29,7 @@ const OIDS = {
   localKeyId: '1.2.840.113549.1.9.21',
   pbes2: '1.2.840.113549.1.5.13',
   pbkdf2: '1.2.840.113549.1.5.12',
-  hmacWithSha256: '1.2.840.113549.2.9',
-  aes256: '2.16.840.1.101.3.4.1.42'
+  hmacWithSha256: '1.2.840.113549.2.9'
 }
 
 type Cipher = { name: 'AES' | '3DES' | 'RC2'; keyLength: number }
@@ -40,10 +39,10 @@ const CIPHERS: Record<string, Cipher | undefined> = {
   '1.2.840.113549.1.12.1.3': { name: '3DES', keyLength: 24 },
   '1.2.840.113549.1.12.1.5': { name: 'RC2', keyLength: 16 },
   '1.2.840.113549.1.12.1.6': { name: 'RC2', keyLength: 5 },
-  '1.2.840.113549.3.7': { name: '3DES', keyLength: 24 },
-  '2.16.840.1.101.3.4.1.2': { name: 'AES', keyLength: 16 },
-  '2.16.840.1.101.3.4.1.22': { name: 'AES', keyLength: 24 },
-  [OIDS.aes256]: { name: 'AES', keyLength: 32 }
+  [CIPHER_OIDS.tripleDes]: { name: '3DES', keyLength: 24 },
+  [CIPHER_OIDS.aes128]: { name: 'AES', keyLength: 16 },
+  [CIPHER_OIDS.aes192]: { name: 'AES', keyLength: 24 },
+  [CIPHER_OIDS.aes256]: { name: 'AES', keyLength: 32 }
 }
 
 const PRF_HASHES: Record<string, HashName | undefined> = {
@@ -62,6 +61,9 @@ const MAX_ROUNDS = 5_000_000
 
 const wrongPassword = () =>
   Object.assign(new Error('That password is not right for this digital ID.'), { code: 'password' })
+
+export const isWrongPassword = (failure: unknown): boolean =>
+  (failure as { code?: unknown }).code === 'password'
 
 function known<T>(value: T | undefined): T {
   if (!value) throw new Error('It is protected in a way that is not supported.')
@@ -243,7 +245,7 @@ export async function writePkcs12(
   )
   const pbes2 = der.sequence(
     der.algorithm(OIDS.pbkdf2, kdf),
-    der.algorithm(OIDS.aes256, der.octets(iv))
+    der.algorithm(CIPHER_OIDS.aes256, der.octets(iv))
   )
   const cipher = await aes(await pbkdf2(utf8, salt, ROUNDS, 'SHA-256', 32), iv)
   const shrouded = der.sequence(der.algorithm(OIDS.pbes2, pbes2), der.octets(cipher.encrypt(key)))

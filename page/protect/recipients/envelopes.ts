@@ -4,20 +4,16 @@ import forge from 'node-forge'
 import { concat, fromLatin1, randomBytes, toLatin1 } from '../../../common/crypto/bytes'
 import { identifies, issuerAndSerial } from '../../../common/crypto/cms'
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
-import { CMS_OIDS } from '../../../common/crypto/oids'
+import { CIPHER_OIDS, CMS_OIDS } from '../../../common/crypto/oids'
 import type { ParsedCertificate } from '../../../common/crypto/x509'
 import type { CertLock } from '../../core/document/doc'
 import { FULL_RIGHTS } from './rights'
 
-const ENVELOPED_DATA = '1.2.840.113549.1.7.3'
-const AES_256_CBC = '2.16.840.1.101.3.4.1.42'
-const RC2_CBC = '1.2.840.113549.3.2'
-
 const CIPHERS: Record<string, forge.cipher.Algorithm> = {
-  '2.16.840.1.101.3.4.1.2': 'AES-CBC',
-  '2.16.840.1.101.3.4.1.22': 'AES-CBC',
-  [AES_256_CBC]: 'AES-CBC',
-  '1.2.840.113549.3.7': '3DES-CBC'
+  [CIPHER_OIDS.aes128]: 'AES-CBC',
+  [CIPHER_OIDS.aes192]: 'AES-CBC',
+  [CIPHER_OIDS.aes256]: 'AES-CBC',
+  [CIPHER_OIDS.tripleDes]: '3DES-CBC'
 }
 
 /** The effective key bits of RC2 by its parameter version (RFC 2268, 6). */
@@ -73,11 +69,11 @@ function makeEnvelope(content: Uint8Array, certs: ParsedCertificate[]): Uint8Arr
   recipientInfos.sort((a, b) => (toLatin1(a) < toLatin1(b) ? -1 : 1))
   const encrypted = der.sequence(
     der.oid(CMS_OIDS.data),
-    der.algorithm(AES_256_CBC, der.octets(iv)),
+    der.algorithm(CIPHER_OIDS.aes256, der.octets(iv)),
     der.encode(ENCRYPTED_CONTENT, fromLatin1(cipher.output.getBytes()))
   )
   const data = der.sequence(der.integer(0), der.set(...recipientInfos), encrypted)
-  return der.sequence(der.oid(ENVELOPED_DATA), der.tagged(0, data))
+  return der.sequence(der.oid(CMS_OIDS.envelopedData), der.tagged(0, data))
 }
 
 /** The parts of an envelope that concern the holder of a certificate; null when there are none. */
@@ -116,7 +112,7 @@ export function openEnvelope(envelope: Uint8Array, cert: ParsedCertificate, key:
 
 function startDecipher(algorithm: Der, key: string) {
   const [{ oid }, parameters] = algorithm.items
-  if (oid === RC2_CBC) {
+  if (oid === CIPHER_OIDS.rc2) {
     const version = parameters.at(0).number
     const rc2 = forge.rc2.createDecryptionCipher(key, RC2_BITS[version] ?? version)
     rc2.start(toLatin1(parameters.at(1).octets))

@@ -10,6 +10,7 @@ import type { FileHooks } from '../../core/files/hooks'
 import { velm } from '../../core/velm'
 import type { DigitalId } from '../ids/digital-id'
 import { idName, unlockId } from '../ids/id-files'
+import { isWrongPassword } from '../ids/pkcs12'
 import { isRecipient, lockOf, openEnvelope } from './envelopes'
 
 export const openForMe: FileHooks['openForMe'] = (bytes, name, known) =>
@@ -76,7 +77,7 @@ export async function askForId(
       if (!entry.meta.cert) await rememberCertificate(entry, id).catch(() => {})
       return id
     } catch (failure) {
-      if ((failure as { code?: string }).code === 'password')
+      if (isWrongPassword(failure))
         app.toast('That password is not right for that digital ID.', 'error')
       else {
         app.error(failure, `Vellumora could not open “${idName(entry)}”.`)

@@ -8,6 +8,7 @@ import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { type Job, runJob } from '../../core/job'
 import { fromE, plural } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { clearSearch } from '../../viewer/search/search'
 import { renewTraces } from '../traces'
 import { markedWords } from './marked-words'
@@ -35,9 +36,6 @@ export const fillOf = ({ overlayColor }: Annot) =>
 export const piecesOf = ({ segmentRects, rect }: Annot): Rect[] =>
   (segmentRects?.length ? segmentRects : [rect]).map(fromE)
 
-/** Whether the document is an XFA form that builds its own pages. */
-export const isDynamicXfa = (doc: Doc) => doc.info!.formType === 2
-
 /** In the order of their pages. */
 export async function redactionMarks(doc: Doc): Promise<Mark[]> {
   const marks: Mark[] = []
@@ -58,7 +56,8 @@ export async function mayRedact(doc: Doc, question: string): Promise<boolean> {
     'This form builds its own pages (XFA), and would repeat what you redact. Redacting removes it with all its answers: only the pages stored in the file stay.'
   const ask = (title: string, text: string, ok: string) =>
     app.confirm(title, text, ok, 'Cancel', true)
-  if (isDynamicXfa(doc) && !(await ask('Remove the form?', formLost, 'Redact anyway'))) return false
+  if (buildsOwnPages(doc) && !(await ask('Remove the form?', formLost, 'Redact anyway')))
+    return false
   return ask('Apply redactions?', question, 'Apply')
 }
 

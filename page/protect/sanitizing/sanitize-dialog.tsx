@@ -9,7 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
 import { attempt, runJob } from '../../core/job'
 import { plural } from '../../core/util'
-import { isDynamicXfa } from '../redaction/applying'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { type ExamineReport, examine, reportCleaning, sanitize } from './sanitize'
 import './sanitize-dialog.css'
 
@@ -171,7 +171,7 @@ export function SanitizeDialog({ doc, form = 'sanitize', redacted, close }: Sani
           them stays in the file.
         </Hint>
       )}
-      {isDynamicXfa(doc) && options.forms && (
+      {buildsOwnPages(doc) && options.forms && (
         <Hint wrong>
           This form builds its own pages. Removing its fields removes those pages and their answers.
         </Hint>

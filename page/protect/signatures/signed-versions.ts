@@ -7,7 +7,7 @@ import { stripExt } from '../../core/util'
 import { verifyAll } from './verify'
 
 /** The file as far as a signature covers it. Signatures count in the order of `verifyAll`. */
-export async function signedVersion(doc: Doc, index: number): Promise<Uint8Array> {
+async function signedVersion(doc: Doc, index: number): Promise<Uint8Array> {
   const bytes = doc.sealedBytes ?? doc.bytes
   const range = (await verifyAll(doc))[index]?.byteRange
   if (!range || !bytes) throw new Error('That signature is not in the file.')

@@ -9,6 +9,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { errorText, plainError } from '../../core/errors'
 import { attempt } from '../../core/job'
+import { isWrongPassword } from '../ids/pkcs12'
 import { signaturePicture } from './box-preview'
 import { IdSelect, useIdChoice } from './id-choice'
 import { LookRows } from './look-rows'
@@ -99,7 +100,7 @@ export function SignDialog({ doc, widget, close }: SignDialogProps) {
     } catch (failure) {
       setProblem(plainError(errorText(failure)))
       setOpening(false)
-      if ((failure as { code?: unknown }).code === 'password') focusPassword()
+      if (isWrongPassword(failure)) focusPassword()
     }
   }
   const text = (key: Keys<string>, label: string, more: object) => (
