@@ -1,6 +1,8 @@
 // What really differs between two versions of a file. PDFium writes every object that it has loaded, in
 // its own spelling, and with the appearance streams that it generated just to display a page.
+
 import { unzlibSync } from 'fflate'
+import { equal } from '../../common/crypto/bytes'
 import { decodeName } from './edited-file'
 import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
@@ -106,7 +108,7 @@ class ObjectDiff {
     if (this.isTouched && old.value.get('Type') === '/Metadata') return null
     // PDFium compresses the streams that weren't.
     const wasCompressed = !old.value.has('Filter') && value.get('Filter') === '/FlateDecode'
-    if (!sameBytes(old.data, wasCompressed ? unzlibSync(data) : data)) return { value, data }
+    if (!equal(old.data, wasCompressed ? unzlibSync(data) : data)) return { value, data }
     const encoding = wasCompressed ? ['Length', 'Filter', 'DecodeParms'] : ['Length']
     const merged = this.merge(old.value, withEntriesOf(old.value, value, encoding))
     return merged === old.value ? null : { value: merged, data: old.data }
@@ -227,10 +229,4 @@ export function sameToken(a: string, b: string): boolean {
   // PDFium keeps real numbers in 32 bits.
   const isReal = a.includes('.') || b.includes('.')
   return isReal ? Math.fround(Number(a)) === Math.fround(Number(b)) : Number(a) === Number(b)
-}
-
-export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
-  if (a.length !== b.length) return false
-  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
-  return true
 }

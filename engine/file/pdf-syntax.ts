@@ -218,6 +218,10 @@ export function textOfString(token: string): string {
   })
 }
 
+/** "" for a direct value that is no string. */
+export const textIfString = (value: PdfValue | undefined): string =>
+  typeof value === 'string' && isStringToken(value) ? textOfString(value) : ''
+
 const utf8 = new TextDecoder()
 
 /** Beyond this length the decoder is quicker than passing the bytes as arguments. */

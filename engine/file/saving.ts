@@ -1,9 +1,10 @@
 // The file that saving gives: the one that was opened if nothing has changed, that one plus a single
 // incremental update, or a full save.
+import { equal } from '../../common/crypto/bytes'
 import type { EngineHost } from '../host'
 import { INCREMENTAL } from './file-writer'
 import { compacted } from './loaded-file'
-import { sameBytes, withDifferences } from './object-diff'
+import { withDifferences } from './object-diff'
 import { openSaved, SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -29,7 +30,7 @@ export function originOf(bytes: Uint8Array): Origin {
 }
 
 function startsWith(bytes: Uint8Array, { length, tail }: Origin): boolean {
-  return sameBytes(bytes.subarray(length - tail.length, length), tail)
+  return equal(bytes.subarray(length - tail.length, length), tail)
 }
 
 /** How many signatures are still there, with the bytes that they cover. */
@@ -49,7 +50,7 @@ export function savedBytes(
   if (removeSecurity || rewrite) return compacted(host, bytes, pw, removeSecurity)
   // A repair that only served to open the file is no change.
   const { repair } = origin
-  if (repair && sameBytes(bytes, repair.result)) return repair.damaged.slice()
+  if (repair && equal(bytes, repair.result)) return repair.damaged.slice()
   if (loaded.isDamaged) {
     if (loaded.isRebuilt(bytes) && origin.isUnchanged) return loaded.bytes()
     // Only PDFium can append to a file whose cross-reference sections it had to rebuild.

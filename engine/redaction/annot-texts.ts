@@ -4,7 +4,7 @@ import { visibleAppearanceOf } from '../annots/appearance-painting'
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
-import { isStringToken, type PdfDict, textOfString, toBytes, toText } from '../file/pdf-syntax'
+import { type PdfDict, textIfString, toBytes, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import type { Bounds } from '../polygons'
@@ -39,8 +39,7 @@ export function shownRect(host: EngineHost, id: string, page: number, box: Bound
 /** An appearance may be missing, or show only a part of this. */
 function statedText(file: EditedFile, annot: PdfDict): string {
   const isTextBox = annot.get('Subtype') === '/FreeText'
-  const token = file.resolve(isTextBox ? annot.get('Contents') : file.inherited(annot, 'V'))
-  return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
+  return textIfString(file.resolve(isTextBox ? annot.get('Contents') : file.inherited(annot, 'V')))
 }
 
 /** PDFium extracts text from pages only, so the appearance poses as one. */

@@ -3,7 +3,7 @@
 import { changeCatalog } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
-import { isStringToken, type PdfDict, type PdfValue, textOfString } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, textIfString } from '../file/pdf-syntax'
 import { changeEveryDict, nameIn } from './dictionaries'
 import { cutFromXfa } from './xfa-packets'
 
@@ -87,6 +87,5 @@ export function removeScripts(file: EditedFile): number {
 }
 
 function isScriptUri(file: EditedFile, action: PdfDict): boolean {
-  const uri = file.resolve(action.get('URI'))
-  return typeof uri === 'string' && isStringToken(uri) && /^\s*javascript:/i.test(textOfString(uri))
+  return /^\s*javascript:/i.test(textIfString(file.resolve(action.get('URI'))))
 }

@@ -5,15 +5,7 @@ import { type Content, ContentWalker } from '../content/content-walker'
 import { positionedTexts, readTexts, type ShownTexts } from '../content/glyph-positions'
 import type { EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
-import {
-  isStringToken,
-  mapValue,
-  Ref,
-  readValue,
-  textOfString,
-  textString,
-  writeValue
-} from '../file/pdf-syntax'
+import { mapValue, Ref, readValue, textIfString, textString, writeValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { pacer } from '../pacing'
 import { glyphReadings } from '../redaction/glyph-text'
@@ -110,7 +102,7 @@ function withoutAlternateText(scan: ContentScanner, words: RegExp): string | und
   const properties = readValue(scan.operand(), 0)?.value
   let isChanged = false
   const rest = mapValue(properties ?? [], token => {
-    const text = typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
+    const text = textIfString(token)
     if (text.search(words) < 0) return token
     isChanged = true
     return textString(text.replace(words, STAND_IN))

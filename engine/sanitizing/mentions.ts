@@ -1,15 +1,15 @@
 // Redacted words where no page shows them: in bookmarks, tags, tooltips, comments, link addresses, page
 // labels, choice options, fields that never show, and the names of layers and destinations.
+import { HIDDEN, NO_VIEW } from '../fields/widget-look'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { nameTreeEntries } from '../file/name-tree'
 import {
-  isStringToken,
   type PdfDict,
   type PdfValue,
   Ref,
   stringBytes,
-  textOfString,
+  textIfString,
   textString
 } from '../file/pdf-syntax'
 import { removeActions } from './actions'
@@ -25,10 +25,7 @@ const TEXT_KEYS = [
 
 /** Replaces what the global expression matches, and answers in how many places. */
 export function removeMentions(file: EditedFile, words: RegExp): number {
-  const textOf = (value: PdfValue | undefined) => {
-    const token = file.resolve(value)
-    return typeof token === 'string' && isStringToken(token) ? textOfString(token) : ''
-  }
+  const textOf = (value: PdfValue | undefined) => textIfString(file.resolve(value))
   const mentions = (text: string) => text.search(words) >= 0
   // Half of an address leads nowhere, or to somebody else.
   let count = removeActions(file, (_, action) => mentions(unescaped(textOf(action.get('URI')))))
@@ -68,9 +65,6 @@ export function removeMentions(file: EditedFile, words: RegExp): number {
   return count
 }
 
-/** The annotation flags Hidden and NoView. */
-const UNSEEN = 2 | 32
-
 /** An answer that shows is the user's to mark or to leave. */
 function shows(file: EditedFile, field: PdfDict): boolean {
   return [field, ...file.list(field.get('Kids')).map(kid => file.dict(kid))].some(widget =>
@@ -80,7 +74,7 @@ function shows(file: EditedFile, field: PdfDict): boolean {
 
 export function annotShows(file: EditedFile, annot: PdfDict): boolean {
   const { left, right } = file.box(annot.get('Rect'))
-  return right > left && !(Number(file.resolve(annot.get('F'))) & UNSEEN)
+  return right > left && !(Number(file.resolve(annot.get('F'))) & (HIDDEN | NO_VIEW))
 }
 
 /** Links and bookmarks that led to such a name get its explicit destination. Answers how many names go. */

@@ -1,7 +1,7 @@
 // Removing what a document says about itself: the information dictionary, XMP metadata on any object,
 // the metadata inside images, and the private data of the programs that made it.
 import type { EditedFile } from '../file/edited-file'
-import { isStringToken, type PdfValue, Ref, textOfString, toText } from '../file/pdf-syntax'
+import { Ref, textIfString, toText } from '../file/pdf-syntax'
 import { changeEveryDict } from './dictionaries'
 import { removePictureMetadata } from './picture-metadata'
 import { cutFromXfa } from './xfa-packets'
@@ -18,14 +18,11 @@ const XMP_NAMES: Record<string, string> = {
 
 const UNCOUNTED = ['CreationDate', 'ModDate', 'Trapped']
 
-const isText = (value: PdfValue | undefined) =>
-  typeof value === 'string' && isStringToken(value) && textOfString(value).trim() !== ''
-
 /** Answers how many properties there were; dates, XMP and private data alone count as one. */
 export function removeProperties(file: EditedFile): number {
   const info = file.trailer.get('Info')
   const stated = [...file.dict(info)]
-    .filter(([, value]) => isText(file.resolve(value)))
+    .filter(([, value]) => textIfString(file.resolve(value)).trim())
     .map(([key]) => key)
   const names = new Set([...stated.filter(key => !UNCOUNTED.includes(key)), ...namesInXmp(file)])
   let others = stated.length + cutFromXfa(file, 'x:xmpmeta') + removePictureMetadata(file)

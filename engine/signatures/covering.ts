@@ -1,8 +1,8 @@
 // Drawing a page as it was signed and as it is now, to find what its objects alone don't tell: whether
 // annotations hide what was signed, and whether new resources change it.
+import { equal } from '../../common/crypto/bytes'
 import { numberOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
-import { sameBytes } from '../file/object-diff'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type Bounds, boundsOf } from '../polygons'
@@ -66,7 +66,7 @@ export function looksTheSame(
 ): boolean {
   const draw = (docPtr: number, left?: Overlay[]) =>
     withPictures(host, docPtr, page, undefined, ({ without }) => without(indicesOf(left)).data)
-  return sameBytes(draw(signed, overlays?.before), draw(whole, overlays?.after))
+  return equal(draw(signed, overlays?.before), draw(whole, overlays?.after))
 }
 
 /** Checks the overlays of all signatures of one file, from the first signature to the last. */

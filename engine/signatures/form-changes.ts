@@ -3,6 +3,7 @@
 
 import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { acroForm, dictAt, textOf, walkFields } from '../fields/field-tree'
+import { HIDDEN, NO_VIEW } from '../fields/widget-look'
 import type { EditedFile } from '../file/edited-file'
 import {
   isStringToken,
@@ -16,7 +17,6 @@ import type { Change, Widgets } from './changes'
 import type { ValueComparison } from './value-comparison'
 
 const { READONLY, PUSHBUTTON, COMBO } = FIELD_FLAGS
-const [HIDDEN, NO_VIEW] = [2, 32]
 /** The annotation flags Print, ReadOnly and Locked, which signing and locking set. */
 const LOCKING_FLAGS = 4 | 64 | 128
 

@@ -1,4 +1,5 @@
 // Pictures of a page in one revision of a signed file, with only some of its annotations.
+import { HIDDEN } from '../fields/widget-look'
 import type { EngineHost } from '../host'
 import type { Bounds } from '../polygons'
 import { copied, paint, RGBA } from '../reading/rendering'
@@ -9,7 +10,6 @@ const MAX_PIXELS = 3000
 /** In points: enough around an annotation to see the colour of the paper. */
 const SURROUNDINGS = 12
 const ANNOTATIONS = 1
-const HIDDEN = 2
 const BLACK = 0xff000000
 
 /** From `left` and `top` up to but without `right` and `bottom`. */

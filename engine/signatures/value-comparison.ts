@@ -1,6 +1,7 @@
 // Whether a value means the same in two revisions of a file, with all that it leads to.
+import { equal } from '../../common/crypto/bytes'
 import type { EditedFile } from '../file/edited-file'
-import { sameBytes, sameToken } from '../file/object-diff'
+import { sameToken } from '../file/object-diff'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
 
@@ -84,10 +85,10 @@ export class ValueComparison {
     const filters = (file: EditedFile, { value }: SavedObject) =>
       file.items(file.dict(value).get('Filter')).map(filter => file.resolve(filter))
     const [oldFilters, newFilters] = [filters(this.old, a), filters(this.now, b)]
-    if (String(oldFilters) === String(newFilters) && sameBytes(a.data!, b.data!)) return true
+    if (String(oldFilters) === String(newFilters) && equal(a.data!, b.data!)) return true
     return (
       [...oldFilters, ...newFilters].every(filter => filter === '/FlateDecode') &&
-      sameBytes(this.old.decoded(a), this.now.decoded(b))
+      equal(this.old.decoded(a), this.now.decoded(b))
     )
   }
 }
