@@ -8,8 +8,7 @@ import { allows } from '../../core/document/permissions'
 import { plural } from '../../core/util'
 import { xfaOf } from '../xfa/xfa-state'
 
-export const holdsData = ({ type }: FieldAnswer) =>
-  type !== FIELD.BUTTON && type !== FIELD.SIGNATURE
+const holdsData = ({ type }: FieldAnswer) => type !== FIELD.BUTTON && type !== FIELD.SIGNATURE
 
 export const isExported = (field: FieldAnswer) =>
   holdsData(field) && !(field.flags & FIELD_FLAGS.NOEXPORT)
@@ -22,6 +21,10 @@ export async function dataFields(doc: Doc): Promise<FieldAnswer[]> {
   return (await doc.engine.call('fieldAnswers', doc.id)).filter(holdsData)
 }
 
+/** A signature locks fields by making them read-only, and a new value in one would invalidate it. */
+export const isLocked = (doc: Doc, { flags }: FieldAnswer): boolean =>
+  !!doc.info?.signatureCount && !!(flags & FIELD_FLAGS.READONLY)
+
 export function tellNoFields(doc: Doc): void {
   app.toast(
     xfaOf(doc)
@@ -33,3 +36,6 @@ export function tellNoFields(doc: Doc): void {
 /** Follows a notice of success; empty when nothing was left out. */
 export const leftOutNote = (count: number) =>
   count ? ` Left out ${plural(count, 'answer')} that the form has no choice for.` : ''
+
+export const lockedNote = (count: number) =>
+  count ? ` The form is signed, so ${plural(count, 'read-only field')} stayed unchanged.` : ''

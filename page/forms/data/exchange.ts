@@ -1,7 +1,7 @@
 // Exporting a form's answers to a data file, and filling the form from one.
 import { FIELD } from '../../../common/annot-subtypes'
 import { choicesIn } from '../../../common/forms/choices'
-import { FIELD_FLAGS, type FieldAnswer } from '../../../common/forms/form-types'
+import type { FieldAnswer } from '../../../common/forms/form-types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
@@ -11,7 +11,15 @@ import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { readLogic } from '../logic/form-logic'
 import { xfaOf } from '../xfa/xfa-state'
-import { dataFields, isExported, leftOutNote, mayTakeAnswers, tellNoFields } from './answers'
+import {
+  dataFields,
+  isExported,
+  isLocked,
+  leftOutNote,
+  lockedNote,
+  mayTakeAnswers,
+  tellNoFields
+} from './answers'
 import { parseFormData, writeFormData } from './data-files'
 
 const FORMATS = [
@@ -67,15 +75,9 @@ export async function importFormData(doc: Doc): Promise<void> {
   if (!given) return
   const fields = (await dataFields(doc)).filter(({ name }) => given.has(name))
   if (!fields.length) return app.toast('None of the names in that file match fields in this PDF.')
-  // A signature locks fields by making them read-only, and a new value in one would invalidate it.
-  const locked = fields.filter(
-    ({ flags }) => doc.info?.signatureCount && flags & FIELD_FLAGS.READONLY
-  )
-  const open = fields.filter(field => !locked.includes(field))
+  const open = fields.filter(field => !isLocked(doc, field))
   const values = new Map(open.map(({ name }) => [name, given.get(name)!]))
-  const kept = locked.length
-    ? ` The form is signed, so ${plural(locked.length, 'read-only field')} stayed unchanged.`
-    : ''
+  const kept = lockedNote(fields.length - open.length)
   if (!values.size) return app.toast(kept.trim())
   const options = { keepsTotals: true, byLabel: goesByLabel(extensionOf(path)) }
   const { filled } = await app.working('Importing form data', () =>

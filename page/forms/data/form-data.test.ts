@@ -274,6 +274,24 @@ test('an import leaves the locked fields of a signed form alone', async () => {
   assert.match(notice(), /^Filled 1 field .* 1 read-only field/)
 })
 
+for (const [signatureCount, sum] of [
+  [0, '500'],
+  [1, '5']
+] as const)
+  test(`a merge ${signatureCount ? 'spares' : 'fills'} read-only fields with ${signatureCount} signatures`, async () => {
+    const form = await formOf([
+      { name: 'sum', flags: FIELD_FLAGS.READONLY, value: '5' },
+      { name: 'note' }
+    ])
+    form.info!.signatureCount = signatureCount
+    const columns = new Map(Object.entries({ sum: 0, note: 1 }))
+    const copy = new Doc()
+    await mailMerge(form, { ...merge, columns, rows: [['500', 'Paid']] }, job, ({ bytes }) =>
+      copy.open(bytes)
+    )
+    assert.deepEqual(await storedIn(copy), [sum, 'Paid'])
+  })
+
 /** One text field, whose appearance stream says "Old". */
 async function fieldOf(entries: string, formEntries = ''): Promise<Doc> {
   const fonts = '<</Font<</Helv<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>'

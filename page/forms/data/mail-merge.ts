@@ -9,6 +9,7 @@ import { fileHooks } from '../../core/files/hooks'
 import type { Job } from '../../core/job'
 import type { Table } from '../../core/tables/csv'
 import { readLogic } from '../logic/form-logic'
+import { dataFields, isLocked } from './answers'
 
 export interface Merge {
   /** Without the row of column names. */
@@ -69,6 +70,13 @@ function storedCell(cell: string, { fmt }: FieldScripts, isWorkbook = false): st
   return 'raw' in input ? input.raw : cell
 }
 
+/** The fields that have a column but keep their values, because a signature has locked them. */
+export async function lockedFields(doc: Doc, { columns }: Merge): Promise<string[]> {
+  return (await dataFields(doc))
+    .filter(field => isLocked(doc, field) && (columns.get(field.name) ?? -1) >= 0)
+    .map(({ name }) => name)
+}
+
 /** Cancel ends it after the row at hand, without a failure. */
 async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
   const { rows, columns, nameCol, flatten, isWorkbook } = merge
@@ -77,7 +85,8 @@ async function* filledCopies(engine: Engine, doc: Doc, merge: Merge, job: Job) {
   const form = await doc.inTurn(() => doc.saveBytes())
   await engine.call('open', ID, form, doc.password)
   const blank = await engine.call('snapshot', ID)
-  const matched = [...columns].filter(([, column]) => column >= 0)
+  const locked = await lockedFields(doc, merge)
+  const matched = [...columns].filter(([name, column]) => column >= 0 && !locked.includes(name))
   const taken = new Set<string>()
   for (const [row, cells] of rows.entries()) {
     if (job.signal.aborted) return

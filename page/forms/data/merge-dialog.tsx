@@ -11,8 +11,8 @@ import { attempt, runJob } from '../../core/job'
 import type { Table } from '../../core/tables/csv'
 import { basename, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { dataFields, leftOutNote, tellNoFields } from './answers'
-import { type Merge, mailMerge, matchColumns, mergeIntoOne } from './mail-merge'
+import { dataFields, leftOutNote, lockedNote, tellNoFields } from './answers'
+import { lockedFields, type Merge, mailMerge, matchColumns, mergeIntoOne } from './mail-merge'
 import { readSheet } from './sheet'
 import './merge-dialog.css'
 
@@ -52,6 +52,7 @@ async function chooseSheet(): Promise<Sheet | null> {
 
 /** What was saved is told also when a later row fails. */
 async function saveCopies(doc: Doc, merge: Merge, folder: string): Promise<void> {
+  const kept = lockedNote((await lockedFields(doc, merge)).length)
   let saved = 0
   let unfit = 0
   try {
@@ -65,14 +66,16 @@ async function saveCopies(doc: Doc, merge: Merge, folder: string): Promise<void>
   } finally {
     const show = { label: 'Show', run: () => velm.openPath(folder) }
     const text = `Saved ${plural(saved, 'filled form')} in ${basename(folder)}.`
-    if (saved) app.toast(text + leftOutNote(unfit), unfit ? 'info' : 'ok', show)
+    const note = leftOutNote(unfit) + kept
+    if (saved) app.toast(text + note, note ? 'info' : 'ok', show)
   }
 }
 
 async function openCopies(doc: Doc, merge: Merge): Promise<void> {
+  const kept = lockedNote((await lockedFields(doc, merge)).length)
   const made = await runJob(WORKING, job => mergeIntoOne(doc, merge, job))
   if (!made || !(await openUnsaved(made.bytes, `${stripExt(doc.name)} (filled).pdf`, doc))) return
-  const note = leftOutNote(made.leftOut.length)
+  const note = leftOutNote(made.leftOut.length) + kept
   const copies = plural(made.count, 'filled copy', 'filled copies')
   app.toast(`Made one PDF with ${copies}.${note}`, note ? 'info' : 'ok')
 }
