@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { emailDoc } from '../../core/files/mail'
 import { choosePicture } from '../../core/files/pictures'
+import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
 import { askToOpen } from '../../viewer/overlay/links'
 import { readLogic } from '../logic/form-logic'
@@ -22,6 +23,8 @@ export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): 
       if (/^https?:/i.test(action.url)) await askToOpen(action.url, 'button')
       return
     case 'page':
+      // The button leaves the window with its page, and would take the focus along.
+      ctl(doc)?.el?.focus({ preventScroll: true })
       return goPage(doc, action.page)
     case 'email':
       await emailDoc(doc, { to: recipientsOf(action.to), subject: `Filled form: ${doc.name}` })

@@ -27,7 +27,8 @@ const FIELDS: Partial<NewField>[] = [
   { name: 'news', type: FIELD.CHECKBOX },
   { name: 'office', page: 2, flags: 1 },
   { name: 'last', page: 4 },
-  { name: 'send', page: 4, type: FIELD.BUTTON, action: { kind: 'email', to: 'jö@example.org' } }
+  { name: 'send', page: 4, type: FIELD.BUTTON, action: { kind: 'email', to: 'jö@example.org' } },
+  { name: 'back', page: 4, type: FIELD.BUTTON, action: { kind: 'page', page: 1 } }
 ]
 
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
@@ -123,6 +124,13 @@ test('a button mails the form to the address that its author wrote', async () =>
   await editing('last')
   for (const key of ['Tab', 'Tab', 'Enter'] as const) await keyboard.press(key)
   assert.equal(await (await page.waitForFunction('window.sentTo')).jsonValue(), 'jö@example.org')
+})
+
+test('the pages keep the keyboard when a button leads away from its own page', async () => {
+  await page.focus('.page-field[aria-label="back"]')
+  await keyboard.press('Enter')
+  await page.waitForSelector('.page-field[aria-label="back"]', { hidden: true })
+  assert.equal(await page.evaluate('document.activeElement.matches(".viewer")'), true)
 })
 
 test('a spreadsheet is read in a worker, and a broken one gets a sentence', async () => {
