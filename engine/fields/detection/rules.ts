@@ -19,7 +19,7 @@ export interface Rules {
 export const SAME_LEVEL = 1.6
 /** A rule may fall short of another by this much and still meet it. */
 export const SLACK = 2
-export const HIGHEST_CELL = 90
+const HIGHEST_CELL = 90
 /** More are graph paper or a drawing. */
 const MOST_CELLS = 400
 

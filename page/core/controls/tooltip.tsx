@@ -4,7 +4,7 @@ import './tooltip.css'
 
 const WAIT_MS = 600
 
-export interface Tip {
+interface Tip {
   x: number
   y: number
   title?: string
@@ -14,7 +14,7 @@ export interface Tip {
 }
 
 /** What the tooltip of a marked element says, and where it stands in a window of that size. */
-export function tipOf(element: HTMLElement, width: number, height: number): Tip {
+function tipOf(element: HTMLElement, width: number, height: number): Tip {
   const { tip, tipt: title, keys } = element.dataset
   const box = element.getBoundingClientRect()
   const below = box.bottom + 6

@@ -5,7 +5,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
-import { addFields, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
+import { addFields, claimName, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
 
 export interface Place extends Blank {
   page: number
@@ -48,10 +48,9 @@ function freeName(taken: Set<string>, place: Place): string {
   // A dot would make the field the kid of another.
   const label = place.name.replaceAll('.', '').replace(/\s+/g, ' ').trim().slice(0, 60)
   const telling = place.kind === 'sig' ? /sign/i : /[\p{L}\p{N}]/u
-  if (!telling.test(label)) return uniqueName(taken, SORTS[sortOf(place)].base)
-  if (taken.has(label)) return uniqueName(taken, `${label} `)
-  taken.add(label)
-  return label
+  return telling.test(label)
+    ? claimName(taken, label)
+    : uniqueName(taken, SORTS[sortOf(place)].base)
 }
 
 function tooltipOf(places: Place[]): string {

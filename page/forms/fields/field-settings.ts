@@ -9,7 +9,7 @@ export function changeFields(doc: Doc, label: string, changes: Map<string, Field
 }
 
 export function applyFieldSettings(doc: Doc, name: string, changes: FieldChanges): Promise<void> {
-  return changeFields(doc, 'Change field settings', new Map([[name, changes]]))
+  return changeFields(doc, 'Change field', new Map([[name, changes]]))
 }
 
 /** An empty text removes the tooltip. */

@@ -46,6 +46,13 @@ export function uniqueName(taken: Set<string>, base: string): string {
   return base + number
 }
 
+/** The name itself while it is free, else with a number; it is then taken. */
+export function claimName(taken: Set<string>, name: string): string {
+  if (taken.has(name)) return uniqueName(taken, `${name} `)
+  taken.add(name)
+  return name
+}
+
 export interface FieldOptions {
   name?: string
   tooltip?: string

@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { fromE } from '../../core/util'
-import { createField, takenNames, uniqueName } from '../fields/new-fields'
+import { claimName, createField, takenNames } from '../fields/new-fields'
 
 const ROW_HEIGHT = 70
 const BELOW_TEXT = 30
@@ -80,8 +80,5 @@ async function addRow(doc: Doc, signer: string, y: number, taken: Set<string>): 
 
 /** A period would make the field the child of another, and a taken name one more widget of that field. */
 function freeName(taken: Set<string>, wanted: string): string {
-  const name = wanted.replace(/[.\s]+/g, ' ').trim()
-  if (taken.has(name)) return uniqueName(taken, `${name} `)
-  taken.add(name)
-  return name
+  return claimName(taken, wanted.replace(/[.\s]+/g, ' ').trim())
 }

@@ -9,7 +9,7 @@ import { TabList } from '../../../core/controls/tab-list'
 import type { DialogProps } from '../../../core/dialogs'
 import type { Doc } from '../../../core/document/doc'
 import { FIELD_KINDS, kindOf } from '../../fields/field-kinds'
-import { changeFields } from '../../fields/field-settings'
+import { applyFieldSettings } from '../../fields/field-settings'
 import { NEW_FIELD_LOOK } from '../../fields/new-fields'
 import { ActionEditor } from './action-editor'
 import { GeneralTab, LookTab, OptionsTab } from './basic-tabs'
@@ -57,8 +57,7 @@ export function SettingsDialog({ doc, widget, close }: SettingsProps) {
     const changes = changesOf(read.draft, draft, type)
     setBusy(true)
     try {
-      if (Object.keys(changes).length)
-        await changeFields(doc, 'Change field', new Map([[name, changes]]))
+      if (Object.keys(changes).length) await applyFieldSettings(doc, name, changes)
       // Buttons and signature fields have a look of their own, which no text field should take over.
       if (type !== BUTTON && type !== FIELD.SIGNATURE) await rememberLook(draft)
       close(true)
