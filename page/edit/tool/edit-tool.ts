@@ -4,7 +4,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
-import { registerTool, setTool } from '../../viewer/tools/tools'
+import { ARROWS, registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
 import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
 import { canPaste, duplicateSel, pasteClip } from '../objects/copies'
@@ -68,13 +68,6 @@ function context({ doc, i, x, y, e }: ToolEvent): void {
   if (editState.page !== i || !editState.sels.includes(block)) selectOnly(i, block)
   redraw(doc)
   app.openMenu(e.clientX, e.clientY, blockMenu(doc, i, e.clientX, e.clientY))
-}
-
-const ARROWS: Record<string, [dx: number, dy: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1]
 }
 
 /** Keys may come faster than the page changes; each waits until there is a selection again. */

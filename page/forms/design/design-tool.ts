@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { cornersOf } from '../../edit/tool/drag-geometry'
 import type { ToolEvent } from '../../viewer/controller'
-import { registerTool, setTool } from '../../viewer/tools/tools'
+import { ARROWS, registerTool, setTool } from '../../viewer/tools/tools'
 import { resized, shifted } from './arranging'
 import { boxesOn, fieldAt, select, selectedBoxes, selectedPage, setDesigning } from './boxes'
 import { arrange, deleteSelected, fieldMenu, openSettings } from './field-menu'
@@ -14,13 +14,6 @@ import { fieldOutlines } from './field-outlines'
 const HANDLE_REACH_PX = 7
 /** A press that moves no farther only selects. */
 const CLICK_PX = 2
-
-const ARROWS: Record<string, [dx: number, dy: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1]
-}
 
 interface Drag {
   page: number

@@ -18,7 +18,7 @@ import {
 import { annotsAt, isLocked, selectedAnnots } from './comment-picking'
 import { mapAnnot } from './map-annot'
 import { miniBar } from './text-selection'
-import { registerTool, type Tool } from './tools'
+import { ARROWS, registerTool, type Tool } from './tools'
 
 /** What features add to selecting: a double click opens a comment, a right click a menu. */
 export const selectHooks: {
@@ -197,13 +197,6 @@ async function release({ doc, vc, i, x, y }: ToolEvent): Promise<void> {
     }
   }
   vc.emitPage(drag.page)
-}
-
-const ARROWS: Record<string, [dx: number, dy: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1]
 }
 
 /** Keys for the selected comments; true when one of them was pressed. */

@@ -93,3 +93,11 @@ export function lockedTool(): boolean {
 export function redrawPage(doc: Doc, _page: number): void {
   doc.touch()
 }
+
+/** The way in which each arrow key nudges a selection. */
+export const ARROWS: Record<string, [dx: number, dy: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1]
+}
