@@ -9,7 +9,7 @@ const MOST_NAMED = 8
 const savedAnyway = new WeakSet<Doc>()
 
 /** The labels of the empty required fields; none until the form has been filled in. */
-export async function emptyRequired(doc: Doc): Promise<string[]> {
+async function emptyRequired(doc: Doc): Promise<string[]> {
   if (!doc.filled.size) return []
   // Nothing that goes wrong here may keep the work from being saved.
   const fields = await doc.inTurn(() => dataFields(doc)).catch(() => [])

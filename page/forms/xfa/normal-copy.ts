@@ -52,7 +52,7 @@ function flagsOf(control: Control): number {
 }
 
 /** The widgets of the copy, and the answers by field name. */
-export function xfaFieldBoxes(form: XfaForm) {
+function xfaFieldBoxes(form: XfaForm) {
   return withPaper(form, 1, (_, boxes) => {
     const widgets: NewField[] = []
     const answers = new Map<string, FieldValue>()
