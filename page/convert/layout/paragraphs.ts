@@ -7,8 +7,8 @@ import { readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
 /** With the bullets of the Symbol and Wingdings fonts. */
-export const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*\uf0b7\uf0a7-])\s+/
-export const NUMBER_START = /^(\d{1,3}[.)])\s+/
+const BULLET_START = /^([•◦▪▫‣⁃∙●○■□–—*\uf0b7\uf0a7-])\s+/
+const NUMBER_START = /^(\d{1,3}[.)])\s+/
 /** The dots that lead to a page number in a table of contents or an index. */
 export const LEADER = /\s*(?:\. ?){5,}\s*(?=[\dixv][\divxlc, –-]*$)/
 

@@ -39,7 +39,7 @@ function edgesOf(places: number[]): number[] {
 }
 
 /** The stretch between two edges in which a place lies. */
-export function slotOf(edges: number[], place: number): number {
+function slotOf(edges: number[], place: number): number {
   return Math.max(
     0,
     edges.slice(0, -1).findLastIndex(edge => edge <= place)
