@@ -41,6 +41,11 @@ export async function attempt(work: () => unknown, prefix?: string): Promise<voi
   }
 }
 
+/** For progress that arrives as messages, where `step` would throw at nobody. */
+export const reporterOf = (job: Job | undefined) => (done: number, total: number) => {
+  if (!job?.signal.aborted) job?.step(done, total)
+}
+
 /** Runs work that happens elsewhere. The job's Cancel calls `stop`, which has to make that work end. */
 export async function calledOffBy<Result>(
   job: Job | undefined,

@@ -2,7 +2,7 @@
 // Cancel ends the work at once.
 import type { Doc } from '../core/document/doc'
 import { type Engine, withEngine } from '../core/document/engine-client'
-import type { Job } from '../core/job'
+import { type Job, reporterOf } from '../core/job'
 
 export interface Scratch {
   engine: Engine
@@ -18,26 +18,14 @@ export const currentBytes = (doc: Doc): Promise<Uint8Array> => doc.inTurn(() => 
 export function withScratch<Result>(
   bytes: Uint8Array,
   password: string | undefined,
-  { signal, step }: Job,
+  job: Job,
   work: (scratch: Scratch) => Promise<Result>
 ): Promise<Result> {
   return withEngine(async engine => {
-    signal.throwIfAborted()
-    const stop = () => engine.terminate()
-    signal.addEventListener('abort', stop)
-    try {
-      const id = 'scratch'
-      await engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, password)
-      return await work({
-        engine,
-        id,
-        report: (done, total) => signal.aborted || step(done, total)
-      })
-    } finally {
-      signal.removeEventListener('abort', stop)
-      signal.throwIfAborted()
-    }
-  })
+    const id = 'scratch'
+    await engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, password)
+    return work({ engine, id, report: reporterOf(job) })
+  }, job.signal)
 }
 
 /** A password that was set but not yet saved counts, and so does encryption for certificates. */

@@ -53,15 +53,13 @@ export async function makePortfolio(
   }
   job?.step(paths.length, paths.length + 1)
   const lists = paginate(files)
-  const making = withEngine(async engine => {
-    // Compressing large files is one long step, which only the engine's end cuts short.
-    job?.signal.addEventListener('abort', () => engine.terminate())
+  // Compressing large files is one long step, which only the engine's end cuts short.
+  return withEngine(async engine => {
     await engine.call('open', ID, await blankPdf(WIDTH, HEIGHT, lists.length), '')
     const unshown = await drawCover(engine, title, files.length, lists)
     await engine.call('bundleFiles', ID, title, files)
     return { bytes: await engine.call('save', ID), unshown }
-  })
-  return making.finally(() => job?.signal.throwIfAborted())
+  }, job?.signal)
 }
 
 /** The files of each page, each with its baseline. */

@@ -1,75 +1,28 @@
 // The differences between two documents, found with the comparison worker. Asks nothing and shows nothing.
 import type { PageInfo } from '../../../engine/types'
-import { appUrl } from '../../core/addresses'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
-import { calledOffBy, type Job } from '../../core/job'
+import type { Job } from '../../core/job'
+import { type Ask, withWorker } from '../../core/task-worker'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
-import type { TaskReply, TaskRequest, Tasks } from './tasks'
+import { PAGES_AHEAD, readPages } from '../page-loop'
 import type { PageDifference } from './visual-report'
+import type { Tasks } from './worker'
 
 /** Posters and plans get fewer dots per inch. */
 const MOST_PIXELS = 16_000_000
 const LONGEST_PX = 16_000
 const LONGEST_NAME = 90
-const PAGES_AHEAD = 3
-/** Showing progress redraws the window, which takes longer than reading a page. */
-const PROGRESS_EVERY_MS = 150
+const WORKER = { script: 'compare.js', crashed: 'The comparison stopped unexpectedly.' }
 
-/** One task at a time. */
-type Ask = <Task extends keyof Tasks>(
-  task: Task,
-  args: Parameters<Tasks[Task]>,
-  moved?: Transferable[]
-) => Promise<Awaited<ReturnType<Tasks[Task]>>>
-
-/** Cancel ends the worker in the middle of a task. */
-async function withWorker<Result>(job: Job, work: (ask: Ask) => Promise<Result>): Promise<Result> {
-  const worker = new Worker(appUrl('bundle', 'compare.js'), { type: 'module' })
-  const stopped = new Promise<never>((_, reject) => {
-    worker.onerror = () => reject(new Error('The comparison stopped unexpectedly.'))
-    job.signal.addEventListener('abort', () => reject(job.signal.reason))
-  })
-  const ask: Ask = (task, args, moved = []) =>
-    new Promise((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<TaskReply>) =>
-        'error' in data ? reject(new Error(data.error)) : resolve(data.result as never)
-      worker.postMessage({ task, args } satisfies TaskRequest, moved)
-    })
-  try {
-    return await Promise.race([work(ask), stopped])
-  } finally {
-    worker.terminate()
-  }
-}
-
-/** Runs `use` on one page after the other, while the two engines already read the next ones. */
-async function eachPage<Read>(
-  docs: Doc[],
-  job: Job,
-  read: (doc: Doc, page: number) => Promise<Read>,
-  use: (page: number, older: Read | null, newer: Read | null) => Promise<void>
-): Promise<void> {
-  const count = Math.max(...docs.map(doc => doc.count))
-  const asked: Promise<(Read | null)[]>[] = []
-  let shownAt = Number.NEGATIVE_INFINITY
-  for (let [page, next] = [0, 0]; page < count; page++) {
-    job.signal.throwIfAborted()
-    if (performance.now() - shownAt > PROGRESS_EVERY_MS) {
-      job.step(page, count)
-      shownAt = performance.now()
-    }
-    for (; next < count && asked.length < PAGES_AHEAD; next++) {
-      asked.push(Promise.all(docs.map(doc => (next < doc.count ? read(doc, next) : null))))
-      // A failure counts when the page's turn comes, and that may never be.
-      asked.at(-1)!.catch(() => {})
-    }
-    const [older = null, newer = null] = await asked.shift()!
-    await use(page, older, newer)
-  }
-  job.step(count, count)
+/** Each page of both versions; null where one has fewer. */
+function pagePairs<Read>(docs: Doc[], job: Job, read: (doc: Doc, page: number) => Promise<Read>) {
+  const pages = [...Array(Math.max(...docs.map(doc => doc.count))).keys()]
+  const both = (page: number) =>
+    Promise.all(docs.map(doc => (page < doc.count ? read(doc, page) : null)))
+  return readPages(pages, job, both, PAGES_AHEAD)
 }
 
 function mustBeComparable(doc: Doc): void {
@@ -109,10 +62,9 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
     text: await engine.call('packedPageText', id, page),
     height: pages[page]!.h
   })
-  return withWorker(job, async ask => {
-    await eachPage(docs, job, read, (page, was, is) =>
-      ask('addWords', [page, [was, is], noHeaders])
-    )
+  return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
+    for await (const [page, [was, is]] of pagePairs(docs, job, read))
+      await ask('addWords', [page, [was, is], noHeaders])
     return ask('changes', [])
   })
 }
@@ -129,11 +81,11 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
     )
   const render = ({ engine, id }: Doc, page: number) =>
     engine.call('render', id, page, { scale: scaleOf(page), annots: true })
-  const unnamed = await withWorker(job, async ask => {
-    await eachPage(docs, job, render, async (i, was, is) => {
+  const unnamed = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
+    for await (const [i, [was, is]] of pagePairs(docs, job, render)) {
       const moved = [was, is].flatMap(pixels => pixels?.data.buffer ?? [])
       pages.push({ i, changed: await ask('addPicture', [i, scaleOf(i), was, is], moved) })
-    })
+    }
     return ask('report', [])
   })
   return { pages, report: await withNames(unnamed, older.name, newer.name, job) }
@@ -148,7 +100,7 @@ function scaleFor(sizes: PageInfo[], dpi: number): number {
 /** Writes the names of the two versions on the report's summary. */
 function withNames(report: Uint8Array, older: string, newer: string, job: Job) {
   const id = 'report'
-  return withEngine(engine => {
+  return withEngine(async engine => {
     const write = (text: string, y: number) =>
       engine.call('addText', id, 0, { lines: [{ text, x: 54, y }], font: 'Helvetica', size: 10 })
     const writeName = async (label: string, name: string, y: number) => {
@@ -161,15 +113,9 @@ function withNames(report: Uint8Array, older: string, newer: string, job: Job) {
         await write(text.replace(/[^ -~]/gu, '?'), y)
       }
     }
-    return calledOffBy(
-      job,
-      () => engine.terminate(),
-      async () => {
-        await engine.callT('open', [report.buffer as ArrayBuffer], id, report, '')
-        await writeName('Older', older, 92)
-        await writeName('Newer', newer, 106)
-        return engine.call('save', id)
-      }
-    )
-  })
+    await engine.callT('open', [report.buffer as ArrayBuffer], id, report, '')
+    await writeName('Older', older, 92)
+    await writeName('Newer', newer, 106)
+    return engine.call('save', id)
+  }, job.signal)
 }

@@ -2,7 +2,7 @@
 import type { PictureFile } from '../../../engine/pictures/pictures-pdf'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
-import { calledOffBy, type Job } from '../../core/job'
+import { type Job, reporterOf } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName } from '../../core/util'
 
 export interface PictureFit {
@@ -32,11 +32,11 @@ export async function imagesToPdf(
       const isPath = typeof picture === 'string'
       files.push(isPath ? { name: basename(picture), bytes: await fileBytes(picture) } : picture)
     }
-    const report = (done: number, total: number) => job?.signal.aborted || job?.step(done, total)
-    const make = () => engine.withProgress('picturesToPdf', report, files, { ...layout, paper })
-    return calledOffBy(job, () => engine.terminate(), make).catch(failure => {
-      const isRefused = failure instanceof EngineError && failure.code === 'picture'
-      throw isRefused ? new Refusal(failure.message) : failure
-    })
-  })
+    return engine
+      .withProgress('picturesToPdf', reporterOf(job), files, { ...layout, paper })
+      .catch(failure => {
+        const isRefused = failure instanceof EngineError && failure.code === 'picture'
+        throw isRefused ? new Refusal(failure.message) : failure
+      })
+  }, job?.signal)
 }

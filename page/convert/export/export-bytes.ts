@@ -4,10 +4,12 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { type Ask, withWorker } from '../../core/task-worker'
 import { fmtBytes, stripExt } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
-import { Converter } from './converter'
+import { PAGES_AHEAD, readPages } from '../page-loop'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
+import type { Tasks } from './worker'
 import { toText } from './writers/text'
 
 export interface ExportedFile {
@@ -21,11 +23,9 @@ export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
 /** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
 const MOST_PIXELS = 100_000_000
 const LONGEST_PX = 16_000
-const PAGES_AHEAD = 3
-/** Showing progress redraws the window, which takes longer than reading a page. */
-const PROGRESS_EVERY_MS = 250
 /** Uncompressed pixels are all held in memory until they are written. */
 const MOST_TIFF_BYTES = 2 ** 30
+const WORKER = { script: 'export.js', crashed: 'The conversion stopped unexpectedly.' }
 
 export async function exportBytes(
   doc: Doc,
@@ -37,7 +37,6 @@ export async function exportBytes(
   mustAllow(doc, 'copy')
   mustHavePages(doc)
   if (!options.pages.length) throw new Error('There are no pages to export.')
-  const converter = new Converter(job.signal)
   const { title, author } = doc.info?.metadata ?? {}
   const base = stripExt(doc.name)
   const given = {
@@ -46,15 +45,13 @@ export async function exportBytes(
     author: author ?? '',
     lang: doc.info?.lang ?? ''
   }
-  const work = { doc, options: given, job, converter }
-  try {
-    if (kind === 'images') return await pictureFiles(work)
+  return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
+    const work = { doc, options: given, job, ask }
+    if (kind === 'images') return pictureFiles(work)
     const made = await convert(work, kind, savePicture)
     const data = typeof made === 'string' ? new TextEncoder().encode(made) : made
     return [{ name: `${base}.${extensionOf(kind, options)}`, data }]
-  } finally {
-    converter.close()
-  }
+  })
 }
 
 /** The file of a form that builds its own pages has only a placeholder for them. */
@@ -69,7 +66,7 @@ interface Work {
   doc: Doc
   options: ExportOptions & WriterOptions
   job: Job
-  converter: Converter
+  ask: Ask<Tasks>
 }
 
 async function eachPage<Result>(
@@ -77,16 +74,7 @@ async function eachPage<Result>(
   read: (page: number) => Promise<Result>
 ): Promise<Result[]> {
   const results: Result[] = []
-  let shownAt = Number.NEGATIVE_INFINITY
-  for (const [done, page] of options.pages.entries()) {
-    job.signal.throwIfAborted()
-    if (performance.now() - shownAt > PROGRESS_EVERY_MS) {
-      job.step(done, options.pages.length)
-      shownAt = performance.now()
-    }
-    results.push(await read(page))
-  }
-  job.step(results.length, results.length)
+  for await (const [, result] of readPages(options.pages, job, read)) results.push(result)
   return results
 }
 
@@ -95,30 +83,21 @@ async function convert(
   kind: Exclude<ExportKind, 'images'>,
   savePicture?: PictureSaver
 ): Promise<string | Uint8Array> {
-  const { doc, options, converter, job } = work
+  const { doc, options, ask, job } = work
   const { engine, id } = doc
   if (kind === 'text' && !options.layout)
     return toText(await eachPage(work, page => engine.call('textWithAnswers', id, page)))
   const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
-  // The engine reads on while a page's answer is handed to the converter.
   const read = (page: number) =>
     kind === 'ppt'
       ? slideOf(work, page)
       : engine.call('pageSource', id, page, { pictures, answers: true })
-  const waiting = [...options.pages]
-  const asked: ReturnType<typeof read>[] = []
-  await eachPage(work, async () => {
-    for (const page of waiting.splice(0, PAGES_AHEAD - asked.length)) {
-      asked.push(read(page))
-      // A failure counts when the page's turn comes, and that may never be.
-      asked.at(-1)!.catch(() => {})
-    }
-    converter.add(await asked.shift()!)
-  })
-  if (kind !== 'markdown') return converter.run(kind, options)
+  for await (const [, source] of readPages(options.pages, job, read, PAGES_AHEAD))
+    await ask('addPage', [source])
+  if (kind !== 'markdown') return ask(kind, [options])
   let text = ''
   let count = 0
-  for (const piece of await converter.run(kind, options)) {
+  for (const piece of await ask(kind, [options])) {
     job.signal.throwIfAborted()
     text +=
       typeof piece === 'string'
@@ -152,7 +131,7 @@ function scaleFor({ w, h }: PageInfo, dpi: number): number {
 }
 
 async function pictureFiles(work: Work): Promise<ExportedFile[]> {
-  const { doc, options, converter } = work
+  const { doc, options, ask } = work
   const { engine, id } = doc
   const { imgFormat, dpi, multiTiff } = options
   const base = stripExt(doc.name)
@@ -182,12 +161,9 @@ async function pictureFiles(work: Work): Promise<ExportedFile[]> {
   const files = await eachPage(work, async page => {
     const look = lookOf(page)
     const pixels = await engine.call('render', id, page, look)
-    converter.add({ ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }, [
-      pixels.data.buffer
-    ])
-    return multiTiff ? [] : [{ name: nameOf(page), data: await converter.run('tiff', options) }]
+    const image = { ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }
+    await ask('addPage', [image], [pixels.data.buffer])
+    return multiTiff ? [] : [{ name: nameOf(page), data: await ask('tiff', [options]) }]
   })
-  return multiTiff
-    ? [{ name: `${base}.tif`, data: await converter.run('tiff', options) }]
-    : files.flat()
+  return multiTiff ? [{ name: `${base}.tif`, data: await ask('tiff', [options]) }] : files.flat()
 }

@@ -1,9 +1,46 @@
 // The export worker: layout analysis and the writers run here, off the window's thread.
-import { serveTasks } from './tasks'
+import type { PackedSource, PageSource } from '../../../engine/layout/source-types'
+import { serveTasks } from '../../core/task-server'
+import { unpack } from '../layout/unpack'
+import type { WriterOptions } from './kinds'
+import { toDocx } from './writers/docx'
+import { toHtml } from './writers/html'
+import { toMarkdown } from './writers/markdown'
+import { toPptx } from './writers/pptx'
+import { toRtf } from './writers/rtf'
+import { toCsv, toXlsx } from './writers/spreadsheets'
+import { linedUpText, toText } from './writers/text'
+import { type TiffImage, tiff } from './writers/tiff'
 
-const serve = serveTasks(message => {
-  const isBytes = 'result' in message && message.result instanceof Uint8Array
-  postMessage(message, { transfer: isBytes ? [(message.result as Uint8Array).buffer] : [] })
-})
+/** What a writer is given for each page: its content, with its picture for a slide, or its pixels. */
+type Page = (PackedSource & { jpeg?: Uint8Array }) | TiffImage
 
-addEventListener('message', event => serve(event.data))
+const pages: unknown[] = []
+
+type Writer<Result> = (pages: never[], options: WriterOptions) => Result
+
+/** A task that uses up the pages that were added. */
+const writing =
+  <Result>(write: Writer<Result>) =>
+  (options: WriterOptions) =>
+    write(pages.splice(0) as never[], options)
+
+const TASKS = {
+  /** Pages come one by one, so that no message keeps the window busy. */
+  addPage(page: Page): void {
+    pages.push('texts' in page ? unpack(page) : page)
+  },
+  word: writing(toDocx),
+  rtf: writing(toRtf),
+  excel: writing(toXlsx),
+  csv: writing(toCsv),
+  ppt: writing(toPptx),
+  html: writing(toHtml),
+  markdown: writing(toMarkdown),
+  text: writing((sources: PageSource[]) => toText(sources.map(linedUpText))),
+  tiff: writing(tiff)
+}
+
+export type Tasks = typeof TASKS
+
+serveTasks(TASKS)

@@ -294,16 +294,22 @@ export function takeEngine(): Engine {
   return engine
 }
 
-/** Runs a job with an engine of its own, which ends with the job. */
+/** Runs work with an engine of its own, which ends with the work, or at once when `signal` calls it off. */
 export async function withEngine<Result>(
-  job: (engine: Engine) => Promise<Result>
+  work: (engine: Engine) => Promise<Result>,
+  signal?: AbortSignal
 ): Promise<Result> {
+  signal?.throwIfAborted()
   const engine = new Engine()
+  const stop = () => engine.terminate()
+  signal?.addEventListener('abort', stop)
   try {
     await engine.ready
-    return await job(engine)
+    return await work(engine)
   } finally {
-    engine.terminate()
+    stop()
+    signal?.removeEventListener('abort', stop)
+    signal?.throwIfAborted()
   }
 }
 

@@ -1,18 +1,14 @@
 // The worker that parses a spreadsheet: a large workbook takes seconds.
 import { decodeText } from '../../convert/create/text-decoding'
-import { parseCsv, type Table, withoutFormulaGuard } from '../../core/tables/csv'
+import { parseCsv, withoutFormulaGuard } from '../../core/tables/csv'
 import { parseXlsx } from '../../core/tables/xlsx-reader'
+import { serveTasks } from '../../core/task-server'
 
-export type SheetRequest = { bytes: Uint8Array; isWorkbook: boolean }
-export type SheetReply = { table: Table } | { error: string }
+const TASKS = {
+  workbook: (bytes: Uint8Array) => parseXlsx(bytes),
+  csv: (bytes: Uint8Array) => parseCsv(decodeText(bytes)).map(row => row.map(withoutFormulaGuard))
+}
 
-addEventListener('message', ({ data: { bytes, isWorkbook } }: MessageEvent<SheetRequest>) => {
-  try {
-    const table = isWorkbook
-      ? parseXlsx(bytes)
-      : parseCsv(decodeText(bytes)).map(row => row.map(withoutFormulaGuard))
-    postMessage({ table } satisfies SheetReply)
-  } catch (failure) {
-    postMessage({ error: (failure as Error).message } satisfies SheetReply)
-  }
-})
+export type Tasks = typeof TASKS
+
+serveTasks(TASKS)

@@ -41,7 +41,6 @@ type CombinedFile = Pick<CombineEntry, 'path' | 'name' | 'range'>
 
 export function combineToBytes(entries: CombinedFile[], options: CombineOptions, job?: Job) {
   return withEngine(async (engine): Promise<Combined> => {
-    job?.signal.addEventListener('abort', () => engine.terminate())
     const leftOut: string[] = []
     const unprotected: string[] = []
     const unread = entries.map(({ path }) => path)
@@ -73,7 +72,7 @@ export function combineToBytes(entries: CombinedFile[], options: CombineOptions,
     }
     const bytes = await engine.call('combineFinish', options.bookmarks)
     return { bytes: options.sameSize ? await sized(engine, bytes) : bytes, leftOut, unprotected }
-  })
+  }, job?.signal)
 }
 
 /** The PDF with every page fitted to the size of its first. */
