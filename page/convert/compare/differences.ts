@@ -3,6 +3,7 @@ import type { PageInfo } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
+import { scaleFor } from '../../core/document/render-scale'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
@@ -13,7 +14,6 @@ import type { Tasks } from './worker'
 
 /** Posters and plans get fewer dots per inch. */
 const MOST_PIXELS = 16_000_000
-const LONGEST_PX = 16_000
 const LONGEST_NAME = 90
 const WORKER = { script: 'compare.js', crashed: 'The comparison stopped unexpectedly.' }
 
@@ -75,7 +75,7 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
   docs.forEach(mustBeComparable)
   const pages: PageDifference[] = []
   const scaleOf = (page: number) =>
-    scaleFor(
+    commonScale(
       docs.flatMap(doc => doc.pages[page] ?? []),
       dpi
     )
@@ -91,10 +91,10 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
   return { pages, report: await withNames(unnamed, older.name, newer.name, job) }
 }
 
-function scaleFor(sizes: PageInfo[], dpi: number): number {
+function commonScale(sizes: PageInfo[], dpi: number): number {
   const w = Math.max(...sizes.map(({ w }) => w))
   const h = Math.max(...sizes.map(({ h }) => h))
-  return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
+  return scaleFor({ w, h }, dpi, MOST_PIXELS)
 }
 
 /** Writes the names of the two versions on the report's summary. */

@@ -1,7 +1,8 @@
 // A document as files of another kind, made in memory. Asks nothing and writes nothing.
-import type { PageInfo } from '../../../engine/types'
+
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
+import { scaleFor } from '../../core/document/render-scale'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
@@ -20,9 +21,6 @@ export interface ExportedFile {
 /** Saves a picture of a Markdown text, and answers the link to it. */
 export type PictureSaver = (name: string, png: Uint8Array) => Promise<string>
 
-/** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
-const MOST_PIXELS = 100_000_000
-const LONGEST_PX = 16_000
 /** Uncompressed pixels are all held in memory until they are written. */
 const MOST_TIFF_BYTES = 2 ** 30
 const WORKER = { script: 'export.js', crashed: 'The conversion stopped unexpectedly.' }
@@ -124,10 +122,6 @@ async function slideOf({ doc, options: { editable } }: Work, page: number) {
   const look = { scale: Math.min(2.5, 3000 / Math.max(w, h)), annots: true, hideText: editable }
   const { data } = await engine.call('encodePage', id, page, look, 'image/jpeg', 0.88)
   return { ...(text ?? { ...NO_CONTENT, i: page, w, h }), jpeg: data }
-}
-
-function scaleFor({ w, h }: PageInfo, dpi: number): number {
-  return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
 }
 
 async function pictureFiles(work: Work): Promise<ExportedFile[]> {

@@ -1,10 +1,11 @@
 // Pages turned into pictures, and the pictures of a document saved as files.
 import { FIELD } from '../../../common/annot-subtypes'
 import type { OcrWord } from '../../../engine/content/content-types'
-import type { EncodedPage, PageInfo } from '../../../engine/types'
+import type { EncodedPage } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
+import { scaleFor } from '../../core/document/render-scale'
 import { writeNew } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { basename, plural, stripExt } from '../../core/util'
@@ -20,14 +21,6 @@ export interface RasterizeOptions {
   /** Lay the words over the picture as invisible text. */
   keepText: boolean
   gray: boolean
-}
-
-/** What the engine's memory and a canvas hold; posters and plans get fewer dots per inch. */
-const MOST_PIXELS = 100_000_000
-const LONGEST_PX = 16_000
-
-function scaleFor({ w, h }: PageInfo, dpi: number): number {
-  return Math.min(dpi / 72, Math.sqrt(MOST_PIXELS / (w * h)), LONGEST_PX / Math.max(w, h))
 }
 
 /** A signature goes with its field when its page becomes a picture. */
