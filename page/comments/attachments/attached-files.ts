@@ -2,8 +2,8 @@
 import type { Annot, AttachmentInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { folderOf, safeName, writeNew } from '../../core/files/results'
-import { attempt, runJob } from '../../core/job'
+import { folderOf, openAction, openByDefault, safeName, writeNew } from '../../core/files/results'
+import { runJob } from '../../core/job'
 import { basename, joinPath, mimeOf, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { showPane } from '../../viewer/panes/pane-header'
@@ -73,7 +73,7 @@ export async function saveAllAttachments(doc: Doc, given?: string): Promise<numb
       if (data) await writeNew(folder, unique(diskName(file.name)), data)
     }
   })
-  const show = { label: 'Show', run: () => attempt(() => openByDefault(folder)) }
+  const show = openAction(folder, 'Show')
   const count = files.length - unreadable.length
   const saved = `Saved ${plural(count, 'file')} in ${basename(folder)}.`
   if (!unreadable.length) app.toast(saved, 'ok', show)
@@ -128,11 +128,6 @@ async function openCopy(name: string, data: Uint8Array): Promise<void> {
   const path = await velm.tempPath(name)
   await velm.writeFile(path, data)
   await openByDefault(path)
-}
-
-async function openByDefault(path: string): Promise<void> {
-  const failure = await velm.openPath(path)
-  if (failure) throw new Error(failure)
 }
 
 async function saveAs(doc: Doc, name: string, data: Uint8Array): Promise<void> {

@@ -1,9 +1,9 @@
 // Comments and measurements as tables, and their files.
 import { STAMP } from '../../../common/annot-subtypes'
 import type { Annot } from '../../../engine/types'
-import { app, type ToastAction } from '../../core/app'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { unprotectedNote, writeOut } from '../../core/files/results'
+import { openAction, unprotectedNote, writeOut } from '../../core/files/results'
 import { type Table, toCsv } from '../../core/tables/csv'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
 import { basename, fmtDate, plural, stripExt } from '../../core/util'
@@ -51,14 +51,6 @@ function asText(doc: Doc, [, ...rows]: Table): string {
   return `${[`Comments on ${doc.name}`, ...blocks].join('\n\n')}\n`.replaceAll('\n', '\r\n')
 }
 
-function opening(path: string): ToastAction {
-  const run = async () => {
-    const failure = await velm.openPath(path)
-    if (failure) app.error(failure)
-  }
-  return { label: 'Open', run }
-}
-
 export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<string | null> {
   const rows = await commentRows(doc)
   if (rows.length < 2) {
@@ -69,7 +61,7 @@ export async function exportCommentTable(doc: Doc, kind: TableKind): Promise<str
   const path = await writeOut(doc, `${stripExt(doc.name)} comments.${kind}`, data, [FILTERS[kind]])
   if (!path) return null
   const saved = `Saved ${plural(rows.length - 1, 'comment')} in ${basename(path)}.`
-  app.toast(saved + unprotectedNote(doc), 'ok', opening(path))
+  app.toast(saved + unprotectedNote(doc), 'ok', openAction(path))
   return path
 }
 
@@ -115,6 +107,6 @@ export async function exportMeasurements(doc: Doc): Promise<string | null> {
   if (!path) return null
   if (/\.xlsx$/i.test(path)) await velm.writeFile(path, writeXlsx(rows))
   const saved = `Saved ${plural(rows.length - 1, 'measurement')}.`
-  app.toast(saved + unprotectedNote(doc), 'ok', opening(path))
+  app.toast(saved + unprotectedNote(doc), 'ok', openAction(path))
   return path
 }

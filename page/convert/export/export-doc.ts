@@ -1,6 +1,6 @@
 // The export command: options, target, progress, writing and the notice.
 import { app } from '../../core/app'
-import { folderOf, safeName, unprotectedNote, writeNew } from '../../core/files/results'
+import { folderOf, openAction, safeName, unprotectedNote, writeNew } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { basename, dirname, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -40,16 +40,8 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
       return files.length
     })
     const saved = isMany ? `Saved ${count} pictures.` : `Saved ${basename(target)}.`
-    app.toast(saved + unprotectedNote(doc, count), 'ok', {
-      label: 'Open',
-      run: () => attempt(() => open(target))
-    })
+    app.toast(saved + unprotectedNote(doc, count), 'ok', openAction(target))
   }, 'Vellumora could not export.')
-}
-
-async function open(path: string): Promise<void> {
-  const failure = await velm.openPath(path)
-  if (failure) throw new Error(failure)
 }
 
 /** Keeps the pictures of "notes.md" in the folder "notes_files" beside it. */

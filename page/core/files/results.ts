@@ -1,8 +1,9 @@
 // Writing files that are made from a document. A file whose name the user didn't confirm never replaces
 // another, and names that come from a PDF are made harmless first.
 import type { FileDialogOptions } from '../../../host/contract'
-import { app } from '../app'
+import { app, type ToastAction } from '../app'
 import type { Doc } from '../document/doc'
+import { attempt } from '../job'
 import { dirname, joinPath, stripExt } from '../util'
 import { velm } from '../velm'
 
@@ -93,4 +94,15 @@ export function unprotectedNote(source: Doc, count = 1): string {
 
 function toBytes(data: Uint8Array | string): Uint8Array {
   return typeof data === 'string' ? new TextEncoder().encode(data) : data
+}
+
+/** Opens a file or folder in the program that the system has for it. */
+export async function openByDefault(path: string): Promise<void> {
+  const failure = await velm.openPath(path)
+  if (failure) throw new Error(failure)
+}
+
+/** The button of a notice that opens what was written. */
+export function openAction(path: string, label = 'Open'): ToastAction {
+  return { label, run: () => attempt(() => openByDefault(path)) }
 }

@@ -4,7 +4,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { choosePicture, type Picture, readPicture } from '../../core/files/pictures'
-import { folderOf } from '../../core/files/results'
+import { folderOf, openByDefault } from '../../core/files/results'
 import { joinPath } from '../../core/util'
 import { velm } from '../../core/velm'
 import { changeSel } from '../tool/selection'
@@ -76,8 +76,7 @@ export async function editElsewhere(doc: Doc): Promise<boolean> {
   const path = await velm.tempPath(`picture-${Date.now()}.png`)
   await velm.writeFile(path, png)
   const written = await velm.stat(path)
-  const problem = await velm.openPath(path)
-  if (problem) throw new Error(problem)
+  await openByDefault(path)
   const answer = await app.ask(
     'Editing the picture',
     'The picture is open in your picture program. Make your changes there and save them (keep the same file name), then come back and click Use the changes.',

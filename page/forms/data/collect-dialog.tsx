@@ -5,6 +5,7 @@ import { Button } from '../../core/controls'
 import { FileList, FormDialog, Hint, Row } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import { PDF_FILTER } from '../../core/files/filters'
+import { openAction } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import { toCsv } from '../../core/tables/csv'
 import { writeXlsx } from '../../core/tables/xlsx-writer'
@@ -28,7 +29,7 @@ async function saveAnswers(paths: string[], target: string): Promise<void> {
   app.toast(
     `Saved the answers from ${plural(rows.length - 1, 'form')} in ${basename(target)}.${note}`,
     'ok',
-    { label: 'Open', run: () => velm.openPath(target) }
+    openAction(target)
   )
 }
 

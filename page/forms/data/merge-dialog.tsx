@@ -6,7 +6,7 @@ import { FormDialog, Hint, Row, Select } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { endTyping } from '../../core/document/typing'
-import { openUnsaved, writeNew } from '../../core/files/results'
+import { openAction, openUnsaved, writeNew } from '../../core/files/results'
 import { attempt, runJob } from '../../core/job'
 import type { Table } from '../../core/tables/csv'
 import { basename, plural, stripExt } from '../../core/util'
@@ -64,7 +64,7 @@ async function saveCopies(doc: Doc, merge: Merge, folder: string): Promise<void>
       })
     )
   } finally {
-    const show = { label: 'Show', run: () => velm.openPath(folder) }
+    const show = openAction(folder, 'Show')
     const text = `Saved ${plural(saved, 'filled form')} in ${basename(folder)}.`
     const note = leftOutNote(unfit) + kept
     if (saved) app.toast(text + note, note ? 'info' : 'ok', show)

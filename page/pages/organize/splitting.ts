@@ -3,7 +3,7 @@ import type { BookmarkNode } from '../../../engine/types'
 import { app, type ToastAction } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
-import { safeName, unprotectedNote } from '../../core/files/results'
+import { openAction, safeName, unprotectedNote } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
 import { parseRanges, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -46,11 +46,7 @@ export async function splitDocument(doc: Doc, rule: SplitRule): Promise<boolean>
 }
 
 export function showFolder(folder: string): ToastAction {
-  const run = async () => {
-    const failure = await velm.openPath(folder)
-    if (failure) app.error(new Error(failure))
-  }
-  return { label: 'Show', run }
+  return openAction(folder, 'Show')
 }
 
 /** Writes each part as a PDF of its name, or a free one like it. */
