@@ -105,19 +105,28 @@ function View(props: { doc: Doc; active: boolean }) {
     vc.el = el
     const measure = () => {
       const { clientWidth: width, clientHeight: height } = el
-      if (!width || (width === vc.vw && height === vc.vh)) return
+      if (!width || (width === vc.vw && height === vc.vh)) return false
       if (vc.vw) vc.setAnchor()
       vc.vw = width
       vc.vh = height
       vc.redraw()
+      return true
     }
     measure()
-    const sizes = new ResizeObserver(measure)
+    let frame = 0
+    const sizes = new ResizeObserver(() => {
+      if (!measure()) return
+      // The new layout can bring or remove a scroll bar. Seeing that within this frame would be an
+      // error ("ResizeObserver loop").
+      sizes.unobserve(el)
+      frame = requestAnimationFrame(() => sizes.observe(el))
+    })
     sizes.observe(el)
     const stopListening = listenToPointer(vc, () => latest.current.active, setPointer)
     return () => {
       stopListening()
       sizes.disconnect()
+      cancelAnimationFrame(frame)
       clearTimeout(vc.showNum)
       clearTimeout(vc.restTimer)
       doc.listeners.delete(vc.redraw)

@@ -1,11 +1,11 @@
 // Making a document smaller, grey or flat.
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
+import { type Scratch, withScratch } from '../../core/document/scratch'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { bwToG4 } from '../../pages/scans/clean-up'
-import { type Scratch, withScratch } from '../../print/scratch'
 
 /** `ppi` is the highest resolution that pictures keep, `quality` that of their JPEGs. */
 export const SIZE_LEVELS = {

@@ -2,8 +2,8 @@
 import type { ColorReport } from '../../../engine/colour/conversion'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { type Scratch, withScratch } from '../../core/document/scratch'
 import { attempt, type Job, runJob } from '../../core/job'
-import { type Scratch, withScratch } from '../scratch'
 import { type ColorSettings, colorOptions, colorSettings, rememberColors } from './profiles'
 
 export type Direction = 'cmyk' | 'rgb'

@@ -5,13 +5,13 @@ import type { InstalledFaces } from '../../../engine/preflight/font-embedding'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { securityHooks } from '../../core/document/permissions'
+import { currentBytes, isProtected, type Scratch, withScratch } from '../../core/document/scratch'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { stripExt } from '../../core/util'
 import { registerFace, systemFonts } from '../../edit/fonts/fonts'
 import { matchPdfFont } from '../../edit/fonts/matching'
 import { type ColorSettings, colorOptions } from '../colour/profiles'
-import { currentBytes, isProtected, type Scratch, withScratch } from '../scratch'
 
 export interface PdfxOptions extends Pick<ColorSettings, 'profilePath' | 'intent' | 'keepBlack'> {
   std: PdfxStandard

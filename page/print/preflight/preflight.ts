@@ -4,9 +4,9 @@ import type { PreflightIssue } from '../../../engine/preflight/check'
 import type { Doc } from '../../core/document/doc'
 import { EngineError } from '../../core/document/engine-client'
 import { engineJob } from '../../core/document/engine-job'
+import { currentBytes, isProtected, withScratch } from '../../core/document/scratch'
 import type { Job } from '../../core/job'
 import { colorOptions } from '../colour/profiles'
-import { currentBytes, isProtected, withScratch } from '../scratch'
 
 export interface PreflightOptions {
   /** For the ink check: null for the built-in profile, absent for the remembered one. */

@@ -1,8 +1,9 @@
 // Work on a file in an engine of its own. The open document stays as it is and can be drawn meanwhile, and
 // Cancel ends the work at once.
-import type { Doc } from '../core/document/doc'
-import { type Engine, withEngine } from '../core/document/engine-client'
-import { type Job, reporterOf } from '../core/job'
+
+import { type Job, reporterOf } from '../job'
+import type { Doc } from './doc'
+import { type Engine, withEngine } from './engine-client'
 
 export interface Scratch {
   engine: Engine
