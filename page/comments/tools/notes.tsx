@@ -36,11 +36,14 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
 
   /** What was typed and is not in the document yet. */
   const draft = useRef<string | null>(null)
+  /** How many texts are on their way into the document. */
+  const storing = useRef(0)
   const newest = useRef(annot)
   newest.current = annot
 
   const showStored = () => {
-    if (text.current && draft.current === null) text.current.value = editableText(newest.current)
+    if (text.current && draft.current === null && !storing.current)
+      text.current.value = editableText(newest.current)
   }
   const save = () => {
     const [before, contents] = [newest.current, draft.current]
@@ -48,18 +51,22 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
     draft.current = null
     typingEnded()
     if (contents === editableText(before) || doc.closed) return
-    storeText(doc, before, contents).catch(error => {
-      showStored()
-      app.error(error)
-    })
+    storing.current++
+    storeText(doc, before, contents)
+      .finally(() => storing.current--)
+      .catch(error => {
+        showStored()
+        app.error(error)
+      })
   }
   const close = () => {
     save()
     openNotes.delete(`${doc.id}:${annot.id}`)
     doc.touch()
   }
-  // The pane, the properties and Undo change the text too.
-  useLayoutEffect(showStored, [annot.contents])
+  // The pane, the properties and Undo change the text too. After a quick Undo the contents are those
+  // that were last drawn, so every new reading of the comment counts.
+  useLayoutEffect(showStored, [annot])
   useEffect(() => {
     if (!annot.contents) text.current?.focus()
     // A page that is scrolled away takes its popups along without their losing the focus first.

@@ -150,6 +150,20 @@ test('an open note follows Undo, and leaving it stores nothing', async () => {
   await lastStep('Add note')
 })
 
+test('an open note follows an Undo that comes before its text was drawn', async () => {
+  await run('tool-note')
+  await clickPage('note', 100, 150)
+  await page.waitForSelector('.note-popup textarea:focus')
+  await page.keyboard.type('Gone at once')
+  // The next task finds the text on its way, and Undo takes its turn right behind it.
+  await page.evaluate(`document.activeElement.blur();
+    new Promise(next => setTimeout(next)).then(() => __vellumoraMods.run('undo'))`)
+  await lastStep('Add note')
+  await page.waitForFunction(`document.querySelector('.note-popup textarea').value === ''`)
+  await page.locator('.note-popup button').click()
+  await page.waitForSelector('.note-popup', { hidden: true })
+})
+
 test('a pen shows its stroke at once, without a tool being chosen', async () => {
   const { x, y } = (await (await page.$('.page'))!.boundingBox())!
   const session = await page.createCDPSession()
