@@ -288,6 +288,7 @@ export class AppStore {
     name: string,
     props: Record<string, unknown> = {}
   ): Promise<Result | null> {
+    if (this.cli) return Promise.reject(unanswered(props))
     return new Promise(resolve => {
       const answer = (result: unknown) => resolve((result ?? null) as Result | null)
       this.dialogs = [...this.dialogs, { name, props, resolve: answer }]
@@ -380,6 +381,12 @@ export class AppStore {
     const { author, nameSet } = this.settings
     if (name && !nameSet && author === derived) await this.saveSettings({ author: name })
   }
+}
+
+/** A command-line job has nobody to ask, so its questions become its failure. */
+function unanswered({ title, text, label }: Record<string, unknown>): Error {
+  const question = [title, text ?? label].filter(Boolean).join(' ')
+  return new Refusal(question || 'This needs an answer, and nobody is there to give it.')
 }
 
 /** "jane.doe" is Jane Doe. */

@@ -10,7 +10,7 @@ import type {
   Rect,
   SearchHit
 } from '../../../engine/types'
-import { cancelled } from '../errors'
+import { cancelled, Refusal } from '../errors'
 import { basename, clamp, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
 import { RenderQueue, takeEngine } from './engine-client'
@@ -167,6 +167,8 @@ export class Doc extends DocChanges {
   closed = false
   /** Why the document is read-only, or "". */
   locked = ''
+  /** Nobody watches the work on it (recipes, command-line jobs): what would be asked fails instead. */
+  unattended = false
 
   // What other parts keep with the document.
   /** Set on the second view of a split window only; other views go by the document's id. */
@@ -414,6 +416,7 @@ export class Doc extends DocChanges {
   /** Whether the document may be changed now; asks when it is read-only. */
   async guard(): Promise<boolean> {
     if (!this.locked) return true
+    if (this.unattended) throw new Refusal(`${this.name} is read-only.`)
     if (Doc.guardHook && !(await Doc.guardHook(this))) return false
     this.locked = ''
     return true

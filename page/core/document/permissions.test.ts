@@ -106,3 +106,11 @@ for (const [what, page, isDamaged, asks] of LOSSES)
     await doc.change('Delete', remove, 'structure', 'assemble').catch(() => {})
     assert.deepEqual([doc.count, doc.dirty, doc.info!.signatureCount], [asks ? 2 : 1, !asks, 1])
   })
+
+test('a change that would ask fails with the question when nobody watches', async () => {
+  const doc = await opened(await certified(2))
+  doc.unattended = true
+  const changed = doc.change('Change', async () => {}, 'all', 'modify')
+  await assert.rejects(changed, /is certified, and its author allows/)
+  assert.equal(doc.dirty, false)
+})

@@ -73,15 +73,8 @@ export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<bool
   const levels = (await doc.engine.call('signatures', doc.id)).map(({ docMDP }) => docMDP)
   const level = Math.min(...levels.filter(level => level > 0))
   if (level >= LEVEL_NEEDED[act]) return true
-  const agreed = await app.confirm(
-    'Break the certification?',
-    `${doc.name} is certified, and its author allows ${CERTIFIED_FOR[level - 1]}. After this change the certification will no longer be valid.`,
-    'Continue',
-    'Cancel',
-    true
-  )
-  if (agreed) givenUp.add(doc)
-  return agreed
+  const text = `${doc.name} is certified, and its author allows ${CERTIFIED_FOR[level - 1]}. After this change the certification will no longer be valid.`
+  return mayGiveUp(doc, 'Break the certification?', text)
 }
 
 /**
@@ -92,7 +85,7 @@ export async function mayLoseSignatures(doc: Doc): Promise<boolean> {
   const had = doc.info?.signatureCount
   if (!had || !doc.incremental || givenUp.has(doc)) return true
   if ((await doc.engine.call('keptSignatures', doc.id)) >= had) return true
-  return mayGiveUp(doc, 'After this change, not all of them will be valid any more.')
+  return mayBreakSignatures(doc, 'After this change, not all of them will be valid any more.')
 }
 
 /** Asks before a change that writes the whole file anew. False: the user declined. */
@@ -101,12 +94,14 @@ export async function mayBreakSignatures(
   consequence = 'This change rewrites the file, so the signatures will no longer be valid.',
   ok?: string
 ): Promise<boolean> {
-  return !doc.info?.signatureCount || mayGiveUp(doc, consequence, ok)
+  if (!doc.info?.signatureCount) return true
+  const text = `This PDF has certificate signatures. ${consequence}`
+  return mayGiveUp(doc, 'Break signatures?', text, ok)
 }
 
-async function mayGiveUp(doc: Doc, consequence: string, ok = 'Continue'): Promise<boolean> {
-  const text = `This PDF has certificate signatures. ${consequence}`
-  const agreed = await app.confirm('Break signatures?', text, ok, 'Cancel', true)
+async function mayGiveUp(doc: Doc, title: string, text: string, ok = 'Continue'): Promise<boolean> {
+  if (doc.unattended) throw new Refusal(text)
+  const agreed = await app.confirm(title, text, ok, 'Cancel', true)
   if (agreed) givenUp.add(doc)
   return agreed
 }

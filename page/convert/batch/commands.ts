@@ -1,0 +1,22 @@
+// Commands for many files at once.
+import { later } from '../../core/commands'
+
+later([
+  {
+    id: 'batch',
+    label: 'Many files',
+    icon: 'files',
+    tab: 'Convert',
+    tip: 'Do one thing to many PDFs at once: shrink, OCR, protect, watermark, number, convert and more.',
+    kw: 'batch bulk folder',
+    needsDoc: false
+  },
+  {
+    id: 'collect-data',
+    label: 'Collect data from files',
+    icon: 'table-properties',
+    tab: 'Convert',
+    tip: 'Draw boxes where the values are on one page (an invoice number, a date, a total), and get the same places from many like files as a spreadsheet.',
+    kw: 'extract fields invoices forms many files csv excel'
+  }
+])

@@ -1,0 +1,37 @@
+// Commands of tags and the accessibility check.
+import { later } from '../../core/commands'
+
+later([
+  {
+    id: 'pane-tags',
+    label: 'Reading structure',
+    icon: 'list-tree',
+    tab: 'View',
+    tip: 'Show the tags (headings, paragraphs, pictures) screen readers follow on this page.',
+    kw: 'tags structure tree accessibility'
+  },
+  {
+    id: 'a11y-autotag',
+    label: 'Add tags automatically',
+    icon: 'tags',
+    tab: 'Protect',
+    tip: 'Make the reading structure screen readers follow: headings, paragraphs, lists and pictures, in reading order. Page headers, footers and decoration are left out.',
+    kw: 'accessibility tag structure screen reader autotag'
+  },
+  {
+    id: 'a11y-order',
+    label: 'Reading order',
+    icon: 'list-ordered',
+    tab: 'Protect',
+    tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
+    kw: 'accessibility tags order alt text figure heading'
+  },
+  {
+    id: 'a11y-check',
+    label: 'Accessibility check',
+    icon: 'accessibility',
+    tab: 'Protect',
+    tip: 'Check whether people using screen readers can read this PDF, and fix what can be fixed.',
+    kw: 'accessible screen reader 508 wcag ada tags alt text'
+  }
+])

@@ -1,0 +1,45 @@
+// Commands of page labels, the opening view, bookmarks from headings and the e-book.
+import { later } from '../../core/commands'
+
+later([
+  {
+    id: 'bookmarks-auto',
+    label: 'Bookmarks from headings',
+    icon: 'bookmark-plus',
+    tab: 'Edit',
+    tip: 'Make a bookmark for every heading, nested by heading size.',
+    kw: 'outline table of contents toc'
+  },
+  {
+    id: 'page-labels',
+    label: 'Page numbering',
+    icon: 'list-ordered',
+    tab: 'Pages',
+    tip: 'Number pages the way a book does: i, ii, iii for the front, then 1, 2, 3; or add prefixes like A-1.',
+    kw: 'page labels roman'
+  },
+  {
+    id: 'initial-view',
+    label: 'Opening view',
+    icon: 'app-window',
+    tab: 'Edit',
+    tip: 'Choose how the PDF opens for everyone: which page, zoom, side pane and layout.',
+    kw: 'initial view open action page mode'
+  },
+  {
+    id: 'find-replace',
+    label: 'Find & replace',
+    icon: 'replace-all',
+    tab: 'Edit',
+    tip: 'Replace words in the page text everywhere they appear.',
+    kw: 'replace text substitute'
+  },
+  {
+    id: 'export-epub',
+    label: 'To e-book',
+    icon: 'book-open',
+    tab: 'Convert',
+    tip: 'Save as an EPUB e-book that reflows on phones and readers.',
+    kw: 'epub ebook kindle'
+  }
+])

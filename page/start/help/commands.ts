@@ -1,0 +1,72 @@
+// Commands of help and the problem report.
+import { later } from '../../core/commands'
+
+later([
+  {
+    id: 'help',
+    label: 'Help',
+    icon: 'circle-question-mark',
+    tab: 'Help',
+    tip: 'How to do things in Vellumora.',
+    keys: 'F1',
+    needsDoc: false
+  },
+  {
+    id: 'shortcuts',
+    label: 'Keyboard shortcuts',
+    icon: 'keyboard',
+    tab: 'Help',
+    needsDoc: false
+  },
+  {
+    id: 'about',
+    label: 'About Vellumora',
+    icon: 'info',
+    tab: 'Help',
+    needsDoc: false
+  },
+  {
+    id: 'window-picture',
+    label: 'Save a picture of the window',
+    icon: 'camera',
+    tab: 'Help',
+    tip: 'Saves what Vellumora shows right now as a PNG picture, for a guide or a support question.',
+    kw: 'screenshot screen shot capture picture image window png',
+    needsDoc: false
+  },
+  {
+    id: 'problem-log',
+    label: 'Problem report',
+    icon: 'bug',
+    tab: 'Help',
+    tip: 'See the problems Vellumora noted on this computer, and copy the details to send to someone who can help. Nothing is sent by itself.',
+    kw: 'log error crash diagnostics support bug report',
+    needsDoc: false
+  },
+  {
+    id: 'welcome',
+    label: 'Welcome tour',
+    icon: 'sparkles',
+    tab: 'Help',
+    tip: 'A short tour of Vellumora, and a sample PDF to try things on.',
+    kw: 'tour getting started tutorial sample first',
+    needsDoc: false
+  },
+  {
+    id: 'check-updates',
+    label: 'Check for updates',
+    icon: 'refresh-cw',
+    tab: 'Help',
+    tip: 'See whether a newer Vellumora is out. This reads one small file from the Vellumora website.',
+    kw: 'update upgrade new version',
+    needsDoc: false
+  },
+  {
+    id: 'set-default',
+    label: 'Default PDF app',
+    icon: 'star',
+    tab: 'Help',
+    tip: 'Open Windows settings to make Vellumora open PDFs when you double-click them.',
+    needsDoc: false
+  }
+])

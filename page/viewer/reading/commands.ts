@@ -1,0 +1,45 @@
+// Commands of the reading view, the magnifier and other helps for reading.
+import { later } from '../../core/commands'
+
+later([
+  {
+    id: 'reflow',
+    label: 'Reading view',
+    icon: 'book-open-text',
+    tab: 'View',
+    tip: 'Read the text as one easy column, at any size, without scrolling side to side. Good for small windows and long reads.',
+    kw: 'reflow liquid mode immersive reader'
+  },
+  {
+    id: 'loupe',
+    label: 'Magnifier',
+    icon: 'search',
+    tab: 'View',
+    tip: 'A magnifying glass that follows the pointer. The mouse wheel with Ctrl changes how much it magnifies.',
+    kw: 'loupe lens magnify'
+  },
+  {
+    id: 'pan-zoom',
+    label: 'Pan and zoom window',
+    icon: 'scan',
+    tab: 'View',
+    tip: 'A small picture of the page with a box for the part on screen. Drag the box to move around the page.',
+    kw: 'pan zoom overview navigator thumbnail window'
+  },
+  {
+    id: 'auto-scroll',
+    label: 'Scroll by itself',
+    icon: 'chevrons-down',
+    tab: 'View',
+    tip: 'Scroll down slowly while you read. Up and Down arrows change the speed, Space pauses, Esc stops.',
+    kw: 'auto scroll teleprompter'
+  },
+  {
+    id: 'word-count',
+    label: 'Word count',
+    icon: 'case-sensitive',
+    tab: 'View',
+    tip: 'Count the pages, words and characters in this PDF.',
+    kw: 'statistics characters'
+  }
+])
