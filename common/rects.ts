@@ -57,6 +57,14 @@ export function intersection(a: Rect, b: Rect): Rect | null {
   return w > 0 && h > 0 ? { x, y, w, h } : null
 }
 
+/** Where a rectangle lies after its sheet was turned clockwise by quarter turns. */
+export function turnRect(rect: Rect, sheet: { w: number; h: number }, turns: number): Rect {
+  if (turns % 4 === 0) return rect
+  const { x, y, w, h } = rect
+  const turned = { x: sheet.h - y - h, y: x, w: h, h: w }
+  return turnRect(turned, { w: sheet.h, h: sheet.w }, (turns % 4) - 1)
+}
+
 export interface Cluster<Member> {
   box: Rect
   members: Member[]

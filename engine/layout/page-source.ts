@@ -1,12 +1,12 @@
 // Everything that the layout analysis needs of a page, in one reading.
-import { overlaps } from '../../common/rects'
+import { overlaps, turnRect } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
-import type { PageGeometry, PagePixels, Rect, WebLink } from '../types'
+import type { PageGeometry, PagePixels, WebLink } from '../types'
 import { answerPhrases, readAnswers, turnedAnswers, withoutBlanks } from './answers'
 import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
@@ -50,7 +50,7 @@ export async function pageSource(
     const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
     const labels = new Set(figures.flatMap(figure => figure.labels))
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
-    const source = { i: page, w, h, phrases, rules, fills }
+    const source = { i: page, w, h, turns, phrases, rules, fills }
     return { source, drawn: { figures, geo, turns, placed } }
   })
   const found: SourcePicture[] = []
@@ -125,12 +125,7 @@ function drawFigure(
   geo: PageGeometry,
   turns: number
 ): PagePixels {
-  let rect: Rect = figure
-  let { w, h } = geo
-  for (let i = 0; i < turns; i++) {
-    rect = { x: rect.y, y: w - rect.x - rect.w, w: rect.h, h: rect.w }
-    ;[w, h] = [h, w]
-  }
+  const rect = turnRect(figure, geo, 4 - turns)
   const scale = Math.min(figure.scale, LONGEST_PICTURE_PX / Math.max(rect.w, rect.h))
   let pixels = render(host, id, page, { rect, scale, forms: false, hideText: figure.behind })
   for (let i = 0; i < turns; i++) pixels = turnedClockwise(pixels)

@@ -61,6 +61,8 @@ export interface PageSource {
   i: number
   w: number
   h: number
+  /** Clockwise quarter turns from the page as it shows to this one, whose text is level. */
+  turns?: number
   phrases: Phrase[]
   /** Horizontal and vertical lines, whose height or width is 0. */
   rules: Rect[]

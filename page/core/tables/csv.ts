@@ -9,7 +9,7 @@ const FORMULA = /^(\s*[=+\-@]|[\t\r])/
 const AMOUNT = /^[+-][\d.,' ]*%?$/
 
 /** The text with an apostrophe in front when a spreadsheet program would run it. */
-function neutralised(cell: string): string {
+export function neutralised(cell: string): string {
   return FORMULA.test(cell) && !AMOUNT.test(cell) ? `'${cell}` : cell
 }
 
