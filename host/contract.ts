@@ -318,8 +318,11 @@ export interface HostRequests extends LaterRequests {
   saveDialog(options: FileDialogOptions): string | null
   readFile(path: string): Uint8Array
   writeFile(path: string, bytes: Uint8Array): true
-  /** Writes many files, each made of ranges of the bytes. A name that is taken gets a number: "a (2).pdf". */
-  writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): true
+  /** Replaces no file: a name that is taken gets a number, "a (2).pdf". Answers the file's path. */
+  writeNewFile(folder: string, name: string, bytes: Uint8Array): string
+  /** The same for many files, each made of ranges of the bytes. */
+  writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): string[]
+  isSameFile(one: string, other: string): boolean
   stat(path: string): FileStat | null
   exists(path: string): boolean
   mkdir(path: string): true

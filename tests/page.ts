@@ -1,4 +1,5 @@
 // A page without a browser: the real engine runs in process, and the host keeps its files in memory.
+import { parse } from 'node:path'
 import { after } from 'node:test'
 import { OPS } from '../engine/ops'
 import { openHost } from '../engine/testing'
@@ -104,13 +105,19 @@ export function startPage(): TestHost {
       files.set(path, bytes.slice())
       return true
     },
-    writeNewFiles: (folder, parts, bytes) => {
-      for (const { name, ranges } of parts) {
-        const pieces = ranges.map(range => bytes.subarray(...range))
-        files.set(`${folder}/${name}`, new Uint8Array(Buffer.concat(pieces)))
-      }
-      return true
+    writeNewFile: (folder, name, bytes) => {
+      const { name: stem, ext } = parse(name)
+      let path = `${folder}/${name}`
+      for (let n = 2; files.has(path); n++) path = `${folder}/${stem} (${n})${ext}`
+      files.set(path, bytes.slice())
+      return path
     },
+    writeNewFiles: (folder, parts, bytes) =>
+      parts.map(({ name, ranges }) => {
+        const pieces = ranges.map(range => bytes.subarray(...range))
+        return requests.writeNewFile!(folder, name, new Uint8Array(Buffer.concat(pieces)))
+      }),
+    isSameFile: (one, other) => one === other && files.has(one),
     deleteFile: path => {
       files.delete(path)
       return true

@@ -1,12 +1,12 @@
 // The pages' way to the user's files: every path is checked, and documents are written whole.
 import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { isAbsolute, join, parse, win32 } from 'node:path'
+import { basename, isAbsolute, join, win32 } from 'node:path'
 import type { FileStat, NewFile } from '../contract'
 import type { Handlers } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
 import { userFolder, userPath } from '../this-run'
-import { type Bytes, saveFile } from './save-file'
+import { type Bytes, saveFile, saveNewFile, saveNewFiles } from './save-file'
 
 /** The path itself when a page may use it; otherwise it fails. */
 export function realPath(path: unknown, platform = process.platform): string {
@@ -97,35 +97,20 @@ async function tempFile(name: string, bytes: Bytes): Promise<string> {
   }
 }
 
-async function writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array): Promise<true> {
-  const writes = await Promise.allSettled(
-    files.map(({ name, ranges }) => {
-      const pieces = ranges.map(([start, end]) => bytes.subarray(start, end))
-      return writeUnderFreeName(folder, name, pieces)
-    })
-  )
-  for (const write of writes) if (write.status === 'rejected') throw write.reason
-  return true
+async function writeNewFiles(folder: string, files: NewFile[], bytes: Uint8Array) {
+  const named = files.map(({ name, ranges }) => {
+    const pieces = ranges.map(([start, end]) => bytes.subarray(start, end))
+    return { name: newName(folder, name), fill: (path: string) => writePieces(path, pieces) }
+  })
+  return saveNewFiles(folder, named)
 }
 
-/** Nothing is replaced, so the file needs no detour over a sibling. */
-async function writeUnderFreeName(folder: string, wanted: string, pieces: Uint8Array[]) {
-  // Only the last part of a name counts.
-  const { name, ext } = parse(wanted)
-  for (let n = 1; ; n++) {
-    const path = realPath(join(realPath(folder), n === 1 ? name + ext : `${name} (${n})${ext}`))
-    try {
-      return await writeNewFile(path, pieces)
-    } catch (error) {
-      const { code, syscall } = error as NodeJS.ErrnoException
-      if (code === 'EEXIST') continue
-      if (syscall !== 'open') await rm(path, { force: true })
-      throw error
-    }
-  }
+/** Only the last part of a name counts. */
+function newName(folder: string, name: string): string {
+  return basename(realPath(join(realPath(folder), basename(name))))
 }
 
-async function writeNewFile(path: string, pieces: Uint8Array[]): Promise<void> {
+async function writePieces(path: string, pieces: Uint8Array[]): Promise<void> {
   const file = await open(path, 'wx')
   try {
     const { bytesWritten } = await file.writev(pieces)
@@ -135,6 +120,13 @@ async function writeNewFile(path: string, pieces: Uint8Array[]): Promise<void> {
   } finally {
     await file.close()
   }
+}
+
+/** Whether both paths lead to one file, whatever links and capitals they go by. */
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const facts = (path: string) => stat(realPath(path), { bigint: true }).catch(() => null)
+  const [a, b] = await Promise.all([facts(one), facts(other)])
+  return !!a && a.ino === b?.ino && a.dev === b.dev
 }
 
 async function renameFile(from: string, to: string): Promise<true> {
@@ -153,7 +145,10 @@ export const fileHandlers = {
     await saveFile(realPath(path), bytes)
     return true
   },
+  writeNewFile: (folder: string, name: string, bytes: Bytes) =>
+    saveNewFile(folder, newName(folder, name), bytes),
   writeNewFiles,
+  isSameFile,
   stat: fileStat,
   exists: async path => Boolean(await fileStat(path)),
   async mkdir(path): Promise<true> {

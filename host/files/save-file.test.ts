@@ -16,7 +16,7 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { testFolder } from '../testing'
-import { mendSaves, saveFile } from './save-file'
+import { mendSaves, saveFile, saveNewFile } from './save-file'
 
 const [, , role, childTarget] = process.argv
 
@@ -28,6 +28,7 @@ async function* endless() {
 }
 
 if (role === 'save') await saveFile(childTarget, endless())
+else if (role === 'new') await saveNewFile(dirname(childTarget), 'b.pdf', endless())
 else tests()
 
 function tests() {
@@ -42,15 +43,32 @@ function tests() {
     return path
   }
 
-  test('a save that is killed midway leaves the old file whole, and the next start tidies up', async () => {
-    const path = oldFile('killed')
-    const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'save', path])
-    await once(child.stdout, 'data')
-    child.kill('SIGKILL')
-    await once(child, 'exit')
-    assert.equal(readFileSync(path, 'utf8'), 'old')
-    await mendSaves()
-    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  for (const role of ['save', 'new'])
+    test(`killed midway ("${role}"), a save leaves whole files only, and the next start tidies up`, async () => {
+      const path = oldFile(`killed-${role}`)
+      const child = spawn(process.execPath, [fileURLToPath(import.meta.url), role, path])
+      await once(child.stdout, 'data')
+      child.kill('SIGKILL')
+      await once(child, 'exit')
+      assert.equal(readFileSync(path, 'utf8'), 'old')
+      assert.ok(!readdirSync(dirname(path)).includes('b.pdf'))
+      await mendSaves()
+      assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+    })
+
+  test('new files of one name that are written at once are several files', async () => {
+    const path = oldFile('new')
+    const texts = ['1', '2', '3']
+    const paths = await Promise.all(
+      texts.map(text => saveNewFile(dirname(path), 'a.pdf', Buffer.from(text)))
+    )
+    assert.deepEqual(
+      [path, ...paths].map(path => readFileSync(path, 'utf8')),
+      ['old', ...texts]
+    )
+    assert.deepEqual(readdirSync(dirname(path)).sort(), [
+      ...['a (2).pdf', 'a (3).pdf', 'a (4).pdf', 'a.pdf']
+    ])
   })
 
   test('a save whose bytes stop coming leaves the old file and nothing else', async () => {

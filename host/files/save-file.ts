@@ -6,6 +6,7 @@ import {
   access,
   constants,
   type FileHandle,
+  link,
   open,
   readdir,
   readFile,
@@ -16,7 +17,7 @@ import {
   stat,
   writeFile
 } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, parse, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isRunning } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
@@ -34,10 +35,8 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
   // Moving a file over a write-protected one would succeed.
   if (old) await access(target, constants.W_OK)
 
-  // A name that is nearly as long as names may be leaves no room for an ending.
-  const name = Buffer.byteLength(basename(target)) > 230 ? 'saving' : basename(target)
-  const sibling = join(dirname(target), `${name}.vellumora-${randomBytes(4).toString('hex')}`)
-  const forget = await note(sibling)
+  const sibling = siblingOf(target)
+  const forget = await note([sibling])
   try {
     const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
     await fill(file, bytes, old)
@@ -53,16 +52,81 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
   }
 }
 
+/** A new file, and how its bytes come into the sibling that becomes it. */
+interface NewFile {
+  name: string
+  fill: (sibling: string) => Promise<void>
+}
+
+/** Writes files under these names, or free ones like them: "a (2).pdf". Answers their paths. */
+export async function saveNewFiles(folder: string, files: NewFile[]): Promise<string[]> {
+  const siblings = files.map(({ name }) => siblingOf(join(folder, name)))
+  const forget = await note(siblings)
+  const saves = await Promise.allSettled(
+    files.map(async ({ name, fill }, i) => {
+      const sibling = siblings[i]!
+      try {
+        await fill(sibling)
+        return await moveToFreeName(sibling, folder, name)
+      } finally {
+        await rm(sibling, { force: true })
+      }
+    })
+  )
+  await forget()
+  return saves.map(save => {
+    if (save.status === 'rejected') throw save.reason
+    return save.value
+  })
+}
+
+export async function saveNewFile(folder: string, name: string, bytes: Bytes): Promise<string> {
+  const write = async (sibling: string) => fill(await open(sibling, 'wx'), bytes)
+  const [path] = await saveNewFiles(folder, [{ name, fill: write }])
+  return path!
+}
+
+async function moveToFreeName(from: string, folder: string, wanted: string): Promise<string> {
+  const { name, ext } = parse(wanted)
+  for (let n = 1; ; n++) {
+    const path = join(folder, n === 1 ? name + ext : `${name} (${n})${ext}`)
+    try {
+      // Unlike a move, a link never replaces a file that another program has just made.
+      await link(from, path)
+      return path
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (code === 'EEXIST') continue
+      if (code === 'ENOENT' || code === 'ENOSPC') throw error
+    }
+    // Sticks and some network drives know no links: there an empty file holds the name.
+    try {
+      await (await open(path, 'wx')).close()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue
+      throw error
+    }
+    await rename(from, path)
+    return path
+  }
+}
+
+function siblingOf(target: string): string {
+  // A name that is nearly as long as names may be leaves no room for an ending.
+  const name = Buffer.byteLength(basename(target)) > 230 ? 'saving' : basename(target)
+  return join(dirname(target), `${name}.vellumora-${randomBytes(4).toString('hex')}`)
+}
+
 // What a save needs after a kill lies in the user-data folder: SAVES/<process>-<random>/…
 const SAVES = 'saves'
 
 const saveFolder = () => userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
 
-/** Notes a file that the next start removes if this run is killed. A save goes on without its note. */
-async function note(sibling: string): Promise<() => Promise<void>> {
+/** Notes files that the next start removes if this run is killed. A save goes on without its note. */
+async function note(siblings: string[]): Promise<() => Promise<void>> {
   try {
     const save = saveFolder()
-    await writeFile(join(save, 'sibling'), sibling)
+    await writeFile(join(save, 'siblings'), siblings.join('\0'))
     return () => rm(save, { recursive: true, force: true }).catch(() => {})
   } catch {
     return async () => {}
@@ -143,8 +207,9 @@ export async function mendSaves(): Promise<void> {
   for (const name of await readdir(userPath(SAVES)).catch(() => [])) {
     if (isRunning(Number.parseInt(name, 10))) continue
     const save = userPath(SAVES, name)
-    const sibling = await readFile(join(save, 'sibling'), 'utf8').catch(() => '')
-    if (sibling) await rm(sibling, { force: true }).catch(() => {})
+    const siblings = await readFile(join(save, 'siblings'), 'utf8').catch(() => '')
+    for (const path of siblings.split('\0'))
+      if (path) await rm(path, { force: true }).catch(() => {})
     const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')
     // Whatever else the file holds by now, somebody has written it since.
     if (target && (await isBeginning(target, join(save, 'new'))))

@@ -22,7 +22,7 @@ interface Question {
 }
 
 /** Requests that write bytes as they arrive; a large file is never held in memory. */
-const STREAMED = new Set(['writeFile', 'tempFile'])
+const STREAMED = new Set(['writeFile', 'writeNewFile', 'tempFile'])
 const LONGEST_MESSAGE = 2 ** 29
 
 // As an ES module, the package for WebSockets takes ten times as long to load.

@@ -48,14 +48,8 @@ export async function freePath(folder: string, name: string): Promise<string> {
 }
 
 /** Writes a file into the folder under this name, or a free one like it. Answers its path. */
-export async function writeNew(
-  folder: string,
-  name: string,
-  data: Uint8Array | string
-): Promise<string> {
-  const path = await freePath(folder, name)
-  await velm.writeFile(path, toBytes(data))
-  return path
+export function writeNew(folder: string, name: string, data: Uint8Array | string): Promise<string> {
+  return velm.writeNewFile(folder, safeName(name), toBytes(data))
 }
 
 /** Writes a file made from the document, beside it. Null when the user cancelled. */
