@@ -1,5 +1,6 @@
 // The bridge's whole list of operations, and the router that every request of a page passes through.
 import { addressHandlers } from './addresses'
+import { aiHandlers } from './ai/handlers'
 import type { LaterRequests } from './contract'
 import { fileHandlers } from './files/files'
 import { storeHandlers } from './files/stores'
@@ -22,22 +23,14 @@ import { downloadHandlers } from './web/downloads'
 import { windowHandlers } from './window-handlers'
 import { windows } from './windows'
 
-function later(): never {
-  throw new Error("This version of Vellumora can't do that yet.")
-}
-
 // Lists and look-ups never fail: there is simply nothing to be found yet.
 const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
-  shellPreviews: () => ({ available: false, on: false }),
-  aiKeySet: later,
-  aiKeyState: later,
-  aiModels: later,
-  aiChat: later,
-  aiCancel: later
+  shellPreviews: () => ({ available: false, on: false })
 }
 
 const HANDLERS: Handlers = {
   ...addressHandlers,
+  ...aiHandlers,
   ...certificateHandlers,
   ...clipboardHandlers,
   ...dialogHandlers,

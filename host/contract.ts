@@ -300,16 +300,59 @@ export interface SystemFontFace {
   embed: boolean
 }
 
+/** The interface that an AI service speaks. Many services speak OpenAI's. */
+export type AiProvider = 'anthropic' | 'openai' | 'gemini'
+
+export interface AiServer {
+  provider: AiProvider
+  /** Its address; empty for the provider's own service. */
+  base: string
+}
+
+export interface AiMessage {
+  role: 'user' | 'assistant'
+  content: string
+}
+
+export interface AiChatRequest extends AiServer {
+  model: string
+  /** The instructions. */
+  system: string
+  /** The document's text. */
+  doc?: string
+  /** The oldest first, the new question last. */
+  messages: AiMessage[]
+  /** The longest answer; 4096 unless given. */
+  maxTokens?: number
+}
+
+export interface AiAnswer {
+  text: string
+  /**
+   * Why the answer isn't whole: it reached the longest length, the service ended it early, or the
+   * connection broke.
+   */
+  cut?: 'length' | 'service' | 'connection'
+}
+
+export interface AiKeyState {
+  saved: boolean
+  /** It lies encrypted in the user-data folder; any other key is forgotten when the program ends. */
+  encrypted: boolean
+  /** The system offers encryption for this user. */
+  canEncrypt: boolean
+}
+
+export interface AiModelInfo {
+  id: string
+  name: string
+}
+
 export type StoredSettings = Record<string, unknown>
 
 /** Requests whose work isn't built yet: they fail with one plain sentence. */
 export interface LaterRequests {
   shellPreviews(on?: boolean): ShellPreviewState
-  aiKeySet(provider: string, base: string, key: string): unknown
-  aiKeyState(provider: string, base: string): unknown
-  aiModels(request: unknown): { id: string; name: string }[]
-  aiChat(id: string, request: unknown): string
-  aiCancel(id: string): boolean
 }
 
 export interface HostRequests extends LaterRequests {
@@ -405,6 +448,14 @@ export interface HostRequests extends LaterRequests {
   /** An OCSP response, or without a body a revocation list. Null for any failure. */
   ltvFetch(url: string, body?: Uint8Array, type?: string): Uint8Array | null
   findFiles(folder: string, endings: string[], deep?: boolean): string[]
+  /** Keeps the key for this server only; an empty one forgets it. Pages never get a key. */
+  aiKeySet(provider: AiProvider, base: string, key: string): AiKeyState
+  aiKeyState(provider: AiProvider, base: string): AiKeyState
+  aiModels(server: AiServer): AiModelInfo[]
+  /** Its pieces arrive as `onAiChunk` under this id. A cancelled answer is what came so far. */
+  aiChat(id: string, request: AiChatRequest): AiAnswer
+  /** Whether such an answer was on its way. */
+  aiCancel(id: string): boolean
   log(kind: string, text: string): true
   cliJob(): CliJob | null
   cliDone(code: number, message: string): true

@@ -28,10 +28,10 @@ export function readJSON<Value>(path: string, empty: Value): Value {
 }
 
 /** Replaces a store in one step. A job's process may write the same store, so each has its own ".tmp". */
-export function writeJSON(path: string, value: unknown): void {
+export function writeJSON(path: string, value: unknown, indent = 2): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const whole = `${path}.${process.pid}.tmp`
-  writeFileSync(whole, JSON.stringify(value, null, 2), { mode: 0o600, flush: true })
+  writeFileSync(whole, JSON.stringify(value, null, indent), { mode: 0o600, flush: true })
   renameSync(whole, path)
 }
 

@@ -87,12 +87,15 @@ export function startTool(command: string, args: string[], verbatim = false): Pr
 export async function ps(
   script: string,
   timeoutMs = 3 * 60_000,
-  signal?: AbortSignal
+  signal?: AbortSignal,
+  input?: string
 ): Promise<string> {
   const utf8 = '[Console]::OutputEncoding = [Text.Encoding]::UTF8\n'
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command']
   try {
-    return String(await runTool('powershell.exe', [...args, utf8 + script], { timeoutMs, signal }))
+    return String(
+      await runTool('powershell.exe', [...args, utf8 + script], { timeoutMs, signal, input })
+    )
   } catch (error) {
     const { stderr, message } = error as ToolError
     const lines = String(stderr ?? '')

@@ -8,16 +8,24 @@ export interface WebRequest {
   headers?: Record<string, string>
   /** For the whole request, redirects and body included. */
   timeoutMs: number
+  /** A connection that stays silent this long is dead, however much time is left; a minute unless given. */
+  silenceMs?: number
   maxBytes: number
   /** Narrows the addresses that may be asked, which are otherwise all of http and https. */
   allowed?(url: URL): boolean
+  /** Fail instead of following a redirect: no other server may get the headers. */
+  noRedirects?: boolean
+  /** Gets a successful answer's body as it arrives, in place of `data`. */
+  receive?(piece: Uint8Array): void
+  /** Read the body of an unsuccessful answer too. */
+  readFailure?: boolean
   /** `total` is 0 when the server announced no size. */
   progress?(got: number, total: number): void
   signal?: AbortSignal
 }
 
 export interface WebAnswer {
-  /** Whether the status is a success. The body of any other answer isn't read. */
+  /** Whether the status is a success. The body of any other answer is read only on request. */
   ok: boolean
   status: number
   /** The address after all redirects. */
@@ -26,7 +34,7 @@ export interface WebAnswer {
   data: Uint8Array
 }
 
-/** A request that broke one of its own limits. Failures of the network are plain errors. */
+/** A request that broke one of its own limits. */
 export class WebLimit extends Error {
   constructor(
     readonly code: 'address' | 'size' | 'time',
@@ -36,10 +44,12 @@ export class WebLimit extends Error {
   }
 }
 
+/** The server couldn't be reached, or the connection to it broke. */
+export class ConnectionFailure extends Error {}
+
 const USER_AGENT = `Vellumora/${version} (Tindlecraft; ${homepage})`
 const MOST_REDIRECTS = 10
 const REDIRECTS = [301, 302, 303, 307, 308]
-/** A connection that stays silent this long is dead, however much time the whole request has. */
 const SILENCE_MS = 60_000
 
 export function mustBeWebAddress(address: string): void {
@@ -54,11 +64,12 @@ export async function webRequest(address: string, request: WebRequest): Promise<
   request.signal?.throwIfAborted()
   request.signal?.addEventListener('abort', callOff)
   const whole = setTimeout(giveUp, request.timeoutMs)
-  const silence = setTimeout(giveUp, SILENCE_MS)
+  const silence = setTimeout(giveUp, request.silenceMs ?? SILENCE_MS)
   try {
     const response = await follow(address, request, control.signal)
     const { ok, status, url, headers } = response
-    const data = ok ? await readBody(response, request, silence) : new Uint8Array()
+    const isRead = ok || request.readFailure
+    const data = isRead ? await readBody(response, request, silence) : new Uint8Array()
     return { ok, status, url, headers, data }
   } catch (failure) {
     throw control.signal.aborted ? control.signal.reason : withCause(failure)
@@ -86,6 +97,8 @@ async function follow(address: string, request: WebRequest, signal: AbortSignal)
     const location = response.headers.get('location')
     if (!location || !REDIRECTS.includes(response.status)) return response
     await response.body?.cancel()
+    if (request.noRedirects)
+      throw new WebLimit('address', 'That address leads to another one, which was not followed.')
     const next = checked(location, request, url)
     if (next.origin !== url.origin) headers.delete('authorization')
     // RFC 9110, 15.4.4: "See Other" names where to GET the result.
@@ -107,6 +120,7 @@ function checked(address: string, { allowed }: WebRequest, base?: URL): URL {
 
 async function readBody(response: Response, request: WebRequest, silence: NodeJS.Timeout) {
   const { maxBytes, progress } = request
+  const receive = response.ok && request.receive
   const tooLarge = () =>
     new WebLimit('size', `That file is larger than ${Math.round(maxBytes / 2 ** 20)} MB.`)
   const announced = Number(response.headers.get('content-length')) || 0
@@ -119,7 +133,8 @@ async function readBody(response: Response, request: WebRequest, silence: NodeJS
     silence.refresh()
     got += piece.length
     if (got > maxBytes) throw tooLarge()
-    pieces.push(piece)
+    if (receive) receive(piece)
+    else pieces.push(piece)
     progress?.(got, total)
   }
   return Buffer.concat(pieces)
@@ -131,5 +146,5 @@ function withCause(failure: unknown): unknown {
   if (!cause) return failure
   if (/CERT|SSL|TLS|SIGNATURE/.test(cause.code ?? ''))
     return new Error(`That server's identity could not be confirmed (${cause.message}).`)
-  return new Error(`Failed to fetch: ${cause.message || cause.code}`)
+  return new ConnectionFailure(`Failed to fetch: ${cause.message || cause.code}`)
 }

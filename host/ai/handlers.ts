@@ -1,0 +1,20 @@
+// What a page may ask of the AI connector.
+import { cur, type Handlers } from '../handlers'
+import { isOpen, send } from '../windows'
+import { cancel, chat, listModels } from './connector'
+import { keyState, setKey } from './keys'
+
+export const aiHandlers = {
+  aiKeySet: setKey,
+  aiKeyState: keyState,
+  aiModels: listModels,
+  aiChat(id, request) {
+    const window = cur()
+    return chat(id, request, piece => {
+      if (window && isOpen(window)) send(window, 'onAiChunk', { id, piece })
+      // Nobody is left to read it, and the service charges by the word.
+      else cancel(id)
+    })
+  },
+  aiCancel: cancel
+} satisfies Partial<Handlers>
