@@ -12,11 +12,18 @@ import { setBookmarks } from './document/bookmark-writing'
 import { bookmarks } from './document/bookmarks'
 import { extras, setExtras } from './document/extras'
 import { setMetadata } from './document/metadata'
-import { namedDests } from './document/named-destinations'
+import {
+  addNamedDest,
+  namedDests,
+  removeNamedDest,
+  renameNamedDest
+} from './document/named-destinations'
+import { openingView, setOpeningView } from './document/opening-view'
 import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'
 import { structTree } from './document/structure'
 import { keptSignatures } from './file/saving'
+import { pageLabels, setPageLabels } from './pages/page-labels'
 import type { OpTable } from './table'
 
 export const engineDocOps = {
@@ -36,5 +43,12 @@ export const engineDocOps = {
   removeLinks,
   javascript,
   structTree,
-  namedDests
+  namedDests,
+  addNamedDest,
+  renameNamedDest,
+  removeNamedDest,
+  pageLabels,
+  setPageLabels,
+  openingView,
+  setOpeningView
 } satisfies OpTable

@@ -128,7 +128,9 @@ const READING: (keyof typeof ALL)[] = [
   'prepareSignature',
   'javascript',
   'structTree',
-  'namedDests'
+  'namedDests',
+  'pageLabels',
+  'openingView'
 ]
 
 type Op = (host: EngineHost, ...args: unknown[]) => unknown

@@ -162,7 +162,8 @@ export interface SignatureInfo {
 export interface NamedDest {
   name: string
   page: number
-  /** Its top in PDF space, if it gives one. */
+  /** Its left edge and its top in PDF space, where it gives them. */
+  x: number | null
   y: number | null
 }
 

@@ -292,8 +292,8 @@ test('scripts, named destinations and the structure tree are read', async () => 
   host.open('a', file)
   assert.deepEqual(OPS.javascript(host, 'a'), [{ name: 'start', script: 'app.alert(1)' }])
   assert.deepEqual(OPS.namedDests(host, 'a'), [
-    { name: 'a', page: 0, y: null },
-    { name: 'b', page: 1, y: 700 }
+    { name: 'a', page: 0, x: null, y: null },
+    { name: 'b', page: 1, x: 0, y: 700 }
   ])
   const [figure, ...others] = OPS.structTree(host, 'a', 0)
   assert.equal(others.length, 0)

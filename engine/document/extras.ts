@@ -3,7 +3,7 @@
 
 import { customInfoKey, STANDARD_INFO_KEYS } from '../../common/info-keys'
 import { changeCatalog, changeDict, editDocument, readableFile } from '../file/document-edit'
-import { decodeName, type EditedFile } from '../file/edited-file'
+import { type EditedFile, textOfName } from '../file/edited-file'
 import {
   encodeName,
   hexString,
@@ -11,7 +11,6 @@ import {
   type PdfValue,
   textOfString,
   textString,
-  toBytes,
   utf16Bytes
 } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -70,7 +69,7 @@ function setCustom(file: EditedFile, typed: Map<string, string>): void {
   changeDict(file, file.trailer.get('Info'), [], info => {
     const keys = new Map<string, string>()
     for (const key of [...info.keys()]) {
-      const name = nameOf(key)
+      const name = textOfName(key)
       keys.set(name, key)
       if (before.has(name) && !wanted.has(name)) info.delete(key)
     }
@@ -86,18 +85,11 @@ function setCustom(file: EditedFile, typed: Map<string, string>): void {
 function customTexts(file: EditedFile): Map<string, string> {
   const texts = new Map<string, string>()
   for (const [key, value] of file.dict(file.trailer.get('Info'))) {
-    const name = nameOf(key)
+    const name = textOfName(key)
     const text = textOf(file, value)
     if (text !== null && !STANDARD_INFO_KEYS.has(name)) texts.set(name, text)
   }
   return texts
-}
-
-/** Names are meant to be UTF-8; older programs wrote Latin-1. */
-function nameOf(key: string): string {
-  const bytes = decodeName(key)
-  const utf8 = new TextDecoder().decode(toBytes(bytes))
-  return utf8.includes('\ufffd') ? bytes : utf8
 }
 
 function textOf(file: EditedFile, value: PdfValue | undefined): string | null {

@@ -1,40 +1,162 @@
-// Named destinations (ISO 32000-1, 12.3.2.3).
+// Named destinations (ISO 32000-1, 12.3.2.3): listing them, and changing one without touching the others.
+
+import { changeCatalog, changeDict, editDocument, readableFile } from '../file/document-edit'
+import { type EditedFile, textOfName } from '../file/edited-file'
+import { nameTreeEntries, setNameTreeEntry } from '../file/name-tree'
+import {
+  decimal,
+  isStringToken,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  stringBytes,
+  textOfString,
+  textString
+} from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { pageNumbers } from '../pages/page-order'
 import type { NamedDest } from '../types'
+import { outlineItems } from './bookmark-writing'
 
-const MAX_DESTINATIONS = 10_000
-const MAX_NAME_BYTES = 4096
+const TREE = ['Names', 'Dests']
 
-/** By PDFium's fit type (FitH, FitR, FitBH): the index of the top among its parameters. */
-const TOPS: Record<number, number> = { 3: 0, 5: 3, 7: 0 }
-
-export function namedDests(host: EngineHost, id: string): NamedDest[] {
-  const { m, mem } = host
-  const docPtr = host.docPtr(id)
-  const count = Math.min(MAX_DESTINATIONS, m.FPDF_CountNamedDests(docPtr))
-  const destinations: NamedDest[] = []
-  mem.with(MAX_NAME_BYTES + 4, ptr => {
-    const sizePtr = ptr + MAX_NAME_BYTES
-    for (let index = 0; index < count; index++) {
-      m.pdfium.HEAP32[sizePtr >> 2] = MAX_NAME_BYTES
-      const dest = m.FPDF_GetNamedDest(docPtr, index, ptr, sizePtr)
-      const name = dest && mem.i32(sizePtr) > 2 ? m.pdfium.UTF16ToString(ptr) : ''
-      const page = name ? m.FPDFDest_GetDestPageIndex(docPtr, dest) : -1
-      // A destination's page may have been deleted.
-      if (page >= 0) destinations.push({ name, page, y: topOf(host, dest) })
-    }
-  })
-  const { compare } = new Intl.Collator()
-  return destinations.sort((a, b) => compare(a.name, b.name))
+/** Where the left edge and the top stand among the numbers of a destination. */
+const PLACES: Record<string, [left: number | null, top: number | null]> = {
+  '/XYZ': [0, 1],
+  '/FitH': [null, 0],
+  '/FitBH': [null, 0],
+  '/FitV': [0, null],
+  '/FitBV': [0, null],
+  '/FitR': [0, 3]
 }
 
-function topOf({ m, mem }: EngineHost, dest: number): number | null {
-  return mem.with(40, ptr => {
-    const [hasX, hasY, hasZoom, x, y, zoom] = [0, 4, 8, 12, 16, 20].map(offset => ptr + offset)
-    if (m.FPDFDest_GetLocationInPage(dest, hasX, hasY, hasZoom, x, y, zoom))
-      return mem.i32(hasY) ? mem.f32(y) : null
-    // The count of numbers, then room for four.
-    const top = TOPS[m.FPDFDest_GetView(dest, ptr, ptr + 4)]
-    return top !== undefined && mem.u32(ptr) > top ? mem.f32(ptr + 4, top) : null
+/** In the order that people expect, whatever order the file keeps them in. */
+export function namedDests(host: EngineHost, id: string): NamedDest[] {
+  const file = readableFile(host, id)
+  const pages = new Map(pageNumbers(host, id).map((num, page) => [num, page]))
+  const found = new Map<string, NamedDest>()
+  for (const { name, value } of entries(file)) {
+    const [target, kind, ...numbers] = explicit(file, value)
+    const page = target instanceof Ref ? pages.get(target.num) : undefined
+    // A destination's page may have been deleted.
+    if (page === undefined || !name) continue
+    const [left = null, top = null] = PLACES[String(file.resolve(kind))] ?? []
+    const numberAt = (at: number | null) => {
+      const number = at === null ? Number.NaN : Number.parseFloat(String(file.resolve(numbers[at])))
+      return Number.isNaN(number) ? null : number
+    }
+    found.set(name, { name, page, x: numberAt(left), y: numberAt(top) })
+  }
+  const { compare } = new Intl.Collator(undefined, { numeric: true })
+  return [...found.values()].sort((a, b) => compare(a.name, b.name))
+}
+
+interface Entry {
+  name: string
+  /** Its key in the name tree, or in the dictionary of PDF 1.1, whose keys are names. */
+  key: string
+  value: PdfValue
+}
+
+function entries(file: EditedFile): Entry[] {
+  const old = [...file.dict(file.catalog.get('Dests'))].map(([key, value]): Entry => {
+    return { name: textOfName(key), key: `/${key}`, value }
   })
+  const tree = file.dict(file.catalog.get('Names')).get('Dests')
+  const named = nameTreeEntries(file, tree).map(([name, value]): Entry => {
+    const key = String(file.resolve(name))
+    return { name: isStringToken(key) ? textOfString(key) : '', key, value }
+  })
+  return [...old, ...named]
+}
+
+/** The array of an explicit destination; empty when it is something else. */
+function explicit(file: EditedFile, value: PdfValue | undefined): PdfValue[] {
+  const dest = file.resolve(value)
+  return file.list(dest instanceof Map ? dest.get('D') : dest)
+}
+
+/** The array of a destination that is given itself or by its name. */
+export function findDestination(file: EditedFile, value: PdfValue | undefined): PdfValue[] {
+  const dest = file.resolve(value)
+  if (typeof dest !== 'string') return explicit(file, dest)
+  return explicit(file, entries(file).findLast(({ key }) => isSameKey(key, dest))?.value)
+}
+
+const isSameKey = (a: string, b: string) =>
+  isStringToken(a) && isStringToken(b) ? stringBytes(a) === stringBytes(b) : a === b
+
+/** Where a new destination leads: only one of its numbers is given, so that the reader keeps the rest. */
+export interface Spot {
+  page: number
+  x: number | null
+  y: number | null
+}
+
+export function addNamedDest(host: EngineHost, id: string, name: string, spot: Spot): void {
+  const num = pageNumbers(host, id)[spot.page]
+  editDocument(
+    host,
+    id,
+    file => {
+      mustBeFree(file, name)
+      const numbers = [spot.x, spot.y, null].map(number =>
+        number === null ? 'null' : decimal(number)
+      )
+      const value = [new Ref(num, file.object(num)?.gen), '/XYZ', ...numbers]
+      setNameTreeEntry(file, TREE, textString(name), value)
+    },
+    true
+  )
+}
+
+export function removeNamedDest(host: EngineHost, id: string, name: string): void {
+  editDocument(host, id, file => void remove(file, name), true)
+}
+
+/** Gives a destination another name, in the links and bookmarks that use it too. */
+export function renameNamedDest(host: EngineHost, id: string, name: string, newName: string): void {
+  const pages = pageNumbers(host, id)
+  const write = (file: EditedFile) => {
+    mustBeFree(file, newName)
+    const { key, value } = remove(file, name)
+    setNameTreeEntry(file, TREE, textString(newName), value)
+    const renamed = (dest: PdfValue | undefined) => {
+      const token = file.resolve(dest)
+      return typeof token === 'string' && isSameKey(token, key) ? textString(newName) : undefined
+    }
+    const isGoTo = (action: PdfDict) => file.resolve(action.get('S')) === '/GoTo'
+    const follow = (owner: PdfValue) => {
+      const dest = renamed(file.dict(owner).get('Dest'))
+      if (dest) changeDict(file, owner, [], dict => dict.set('Dest', dest))
+      const action = file.dict(file.dict(owner).get('A'))
+      // The name in a link to another file means a place there.
+      const goTo = isGoTo(action) && renamed(action.get('D'))
+      if (goTo) changeDict(file, owner, ['A'], dict => dict.set('D', goTo))
+    }
+    for (const page of pages) {
+      const annots = file.dict(new Ref(page)).get('Annots')
+      for (const annot of file.list(annots)) if (annot instanceof Ref) follow(annot)
+    }
+    for (const item of outlineItems(file)) follow(item)
+    const opening = file.dict(file.catalog.get('OpenAction'))
+    const goTo = isGoTo(opening) && renamed(opening.get('D'))
+    if (goTo) changeCatalog(file, ['OpenAction'], dict => dict.set('D', goTo))
+  }
+  editDocument(host, id, write, true)
+}
+
+function mustBeFree(file: EditedFile, name: string): void {
+  if (entries(file).some(entry => entry.name === name))
+    throw new Error(`There is already a named place called ${name}.`)
+}
+
+/** Takes a destination out, and answers what it was. */
+function remove(file: EditedFile, name: string): Entry {
+  const entry = entries(file).findLast(entry => entry.name === name)
+  if (!entry) throw new Error(`There is no named place called ${name} any more.`)
+  const { key } = entry
+  if (key.startsWith('/')) changeCatalog(file, ['Dests'], dests => dests.delete(key.slice(1)))
+  else setNameTreeEntry(file, TREE, key)
+  return entry
 }

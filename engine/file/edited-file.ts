@@ -287,6 +287,13 @@ export function decodeName(name: string): string {
   return name.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
 }
 
+/** What a name says. Names are meant to be UTF-8; older programs wrote Latin-1. */
+export function textOfName(name: string): string {
+  const bytes = decodeName(name)
+  const utf8 = new TextDecoder().decode(toBytes(bytes))
+  return utf8.includes('\ufffd') ? bytes : utf8
+}
+
 export function dictionary(entries: Record<string, PdfValue>): PdfDict {
   return new Map(Object.entries(entries))
 }

@@ -1,6 +1,59 @@
-// Keeps the page label ranges ("i, ii, 1, 2") right as pages come and go (ISO 32000-1, 12.4.2).
+// The ranges of page labels ("i, ii, 1, 2"): reading them, writing them, and keeping them right as pages
+// come and go (ISO 32000-1, 12.4.2).
+import { changeCatalog, editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { type PdfValue, Ref } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+
+/** Decimal, Roman, letters ("a" to "z", then "aa"), or nothing but the prefix. */
+export type LabelStyle = 'D' | 'r' | 'R' | 'a' | 'A' | ''
+
+export interface LabelRange {
+  /** The index of its first page. */
+  start: number
+  style: LabelStyle
+  prefix: string
+  /** The number of its first page. */
+  first: number
+}
+
+/** None for a document whose pages are simply counted. */
+export function pageLabels(host: EngineHost, id: string): LabelRange[] {
+  const file = readableFile(host, id)
+  const tree = file.catalog.get('PageLabels')
+  return tree ? labelRanges(file, tree).map(range => rangeOf(file, range)) : []
+}
+
+function rangeOf(file: EditedFile, { start, label }: { start: number; label: PdfValue }) {
+  const dict = file.dict(label)
+  const [style] = /^[DrRaA]$/.exec(String(file.resolve(dict.get('S'))).slice(1)) ?? ['']
+  const first = Math.floor(Number(file.resolve(dict.get('St'))))
+  return {
+    start,
+    style: style as LabelStyle,
+    prefix: textIfString(file.resolve(dict.get('P'))),
+    first: Math.max(first || 1, 1)
+  }
+}
+
+/** Puts these ranges in the place of all labels; without any, the pages are simply counted. */
+export function setPageLabels(host: EngineHost, id: string, ranges: LabelRange[]): void {
+  const Nums = ranges
+    .toSorted((a, b) => a.start - b.start)
+    .flatMap(({ start, style, prefix, first }) => {
+      const label: PdfDict = new Map()
+      if (style) label.set('S', `/${style}`)
+      if (prefix) label.set('P', textString(prefix))
+      if (first > 1) label.set('St', String(first))
+      return [String(start), label]
+    })
+  editDocument(host, id, file =>
+    changeCatalog(file, [], catalog => {
+      if (ranges.length) catalog.set('PageLabels', dictionary({ Nums }))
+      else catalog.delete('PageLabels')
+    })
+  )
+}
 
 /** Keeps each range starting at its first page. After a reordering, labels stay by position. */
 export function moveLabelRanges(file: EditedFile, before: Ref[], after: Ref[]): void {

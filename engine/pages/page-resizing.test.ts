@@ -70,7 +70,7 @@ test('links, bookmarks and named destinations lead to the same spot', async () =
   OPS.createAnnot(host, 'a', 0, { rect, type: LINK, target: destination(400) } as NewAnnot)
   OPS.resizePages(host, 'a', [0], 300, 400)
   assert.deepEqual(OPS.bookmarks(host, 'a')[0].target, destination(300))
-  assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, y: 300 }])
+  assert.deepEqual(OPS.namedDests(host, 'a'), [{ name: 'n', page: 0, x: null, y: 300 }])
   const { target } = OPS.annots(host, 'a', 0)[0]
   assert.equal(target?.type === 'destination' && target.destination.view[1], 200)
 })

@@ -149,7 +149,7 @@ function textMenu(doc: Doc): MenuItem[] {
     item('Mark for redaction', 'ban', () => selectHooks.redactText?.(doc)),
     item('Add link', 'link-2', () => selectHooks.linkText?.(doc)),
     item('Add bookmark here', 'bookmark-plus', async () =>
-      (await import('../pages/tools/bookmark-tools')).addBookmarkFromSelection(doc)
+      (await import('../viewer/panes/new-bookmark')).addBookmarkFromSelection(doc)
     ),
     SEPARATOR,
     ...(assistant.length

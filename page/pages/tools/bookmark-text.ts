@@ -1,6 +1,7 @@
 // The bookmark tree as a flat list and as indented text, and such text as a tree again.
-import type { BookmarkNode, LinkTarget, Point } from '../../../engine/types'
+import type { BookmarkNode, Point } from '../../../engine/types'
 import { clamp } from '../../core/util'
+import { targetAt } from '../../viewer/panes/bookmark-tree'
 
 export interface FlatBookmark {
   title: string
@@ -34,12 +35,6 @@ export function bookmarksToText(tree: BookmarkNode[], indent = ''): string {
     return `${indent}${title}${page === null ? '' : `\t${page + 1}`}\n${children}`
   })
   return lines.join('')
-}
-
-/** An /XYZ destination at a point of PDF user space that keeps the reader's zoom. */
-export function targetAt(page: number, { x, y }: Point): LinkTarget {
-  const zoom = { mode: 1, params: { x, y, zoom: 0 } }
-  return { type: 'destination', destination: { pageIndex: page, zoom, view: [x, y, 0] } }
 }
 
 /** A number at the end of a line, behind white space or a leader of dots. */

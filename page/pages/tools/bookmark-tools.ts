@@ -1,14 +1,13 @@
-// Bookmarks saved as a text file, made from one, made for every few pages or for the selected text.
+// Bookmarks saved as a text file, made from one, or made for every few pages.
 import type { BookmarkNode, Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { box } from '../../core/document/text-geometry'
 import { unprotectedNote } from '../../core/files/results'
 import { basename, fileBytes, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
+import { targetAt } from '../../viewer/panes/bookmark-tree'
 import { showPane } from '../../viewer/panes/pane-header'
-import { selectedText } from '../../viewer/tools/text-selection'
-import { bookmarksToText, targetAt, textToBookmarks } from './bookmark-text'
+import { bookmarksToText, textToBookmarks } from './bookmark-text'
 
 const bookmarksOf = (doc: Doc) => doc.engine.call('bookmarks', doc.id)
 
@@ -26,24 +25,6 @@ async function setBookmarks(doc: Doc, label: string, tree: BookmarkNode[], added
   await doc.change(label, () => doc.engine.call('setBookmarks', doc.id, tree), [], 'assemble')
   await showPane('bookmarks')
   app.toast(`Added ${plural(added, 'bookmark')}.`, 'ok')
-}
-
-const LONGEST_TITLE = 120
-
-export async function addBookmarkFromSelection(doc: Doc): Promise<void> {
-  const sel = doc.sel?.kind === 'text' ? doc.sel : null
-  const page = sel?.page ?? doc.view.page
-  const words = (await selectedText(doc)).replace(/\s+/g, ' ').trim()
-  const title = [...words].slice(0, LONGEST_TITLE).join('') || `Page ${page + 1}`
-  // The end of a selection over several pages counts on another page.
-  const first = sel && ((sel.page2 ?? page) === page ? Math.min(sel.start, sel.end) : sel.start)
-  const top = first === null ? 0 : box(await doc.text(page), first).y || 0
-  const [x, y] = await doc.engine.call('toPdf', doc.id, page, 0, top)
-  const added = { title, target: targetAt(page, { x, y }), children: [] }
-  const append = async () =>
-    doc.engine.call('setBookmarks', doc.id, [...(await bookmarksOf(doc)), added])
-  await doc.change('Add bookmark', append, [], 'assemble')
-  await showPane('bookmarks')
 }
 
 export async function saveBookmarksAsText(doc: Doc): Promise<void> {

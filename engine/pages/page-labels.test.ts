@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { judge, needs } from '../../tests/judges'
+import { fileOf } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import type { LabelRange } from './page-labels'
+
+const host = await openHost()
+const COUNT = 7
+
+test('page labels are written, read again and shown, also by others', needs('qpdf'), () => {
+  const kids = Array.from({ length: COUNT }, (_, i) => `${i + 3} 0 R`)
+  host.open(
+    'a',
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      `<</Type/Pages/Count ${COUNT}/Kids[${kids.join(' ')}]/MediaBox[0 0 200 300]>>`,
+      ...kids.map(() => '<</Type/Page/Parent 2 0 R>>')
+    ])
+  )
+  const ranges: LabelRange[] = [
+    { start: 0, style: 'r', prefix: '', first: 1 },
+    { start: 2, style: 'D', prefix: 'Ä-', first: 9 },
+    { start: 4, style: '', prefix: 'Map', first: 1 },
+    { start: 5, style: 'A', prefix: '', first: 26 }
+  ]
+  OPS.setPageLabels(host, 'a', ranges.toReversed())
+  assert.deepEqual(OPS.pageLabels(host, 'a'), ranges)
+  const labels = () => host.info('a').pages.map(({ label }) => label)
+  assert.deepEqual(labels(), ['i', 'ii', 'Ä-9', 'Ä-10', 'Map', 'Z', 'AA'])
+  const told = JSON.parse(judge('qpdf', '--json=2', '--json-key=pagelabels', OPS.save(host, 'a')))
+  assert.equal(told.pagelabels[1].label['/P'], 'u:Ä-')
+
+  OPS.setPageLabels(host, 'a', [])
+  assert.deepEqual([OPS.pageLabels(host, 'a'), labels().at(-1)], [[], String(COUNT)])
+})

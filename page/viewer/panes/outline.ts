@@ -1,0 +1,79 @@
+// A document's bookmarks while its pane shows them: read from the engine, changed here at once, and written
+// behind as undo steps.
+import type { BookmarkNode } from '../../../engine/types'
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { errorText, plainError } from '../../core/errors'
+import { findAgain, shownRows } from './bookmark-tree'
+
+export class Outline {
+  /** Null until they are read; no change is made before. */
+  tree: BookmarkNode[] | null = null
+  /** Why they can't be read. */
+  failure = ''
+  /** The unfolded ones. */
+  open = new Set<BookmarkNode>()
+  selected: BookmarkNode | null = null
+  scrollTop = 0
+  redraw: () => void = () => {}
+  #saving = 0
+  #read: unknown
+
+  constructor(private readonly doc: Doc) {}
+
+  get rows() {
+    return shownRows(this.tree ?? [], this.open)
+  }
+
+  /** Reads the bookmarks again if the document has changed since. */
+  async refresh(): Promise<void> {
+    const { doc } = this
+    const state = doc.undoStack.at(-1) ?? doc.engine
+    // What is being written is newer than what the document has.
+    if (this.#saving || this.#read === state) return
+    this.#read = state
+    try {
+      const tree = await doc.engine.call('bookmarks', doc.id)
+      if (this.#saving || this.#read !== state) return
+      const before = this.tree ?? []
+      this.open = findAgain(before, tree, this.open)
+      const [selected = null] = findAgain(before, tree, new Set([this.selected!]))
+      this.selected = selected
+      this.tree = tree
+      this.failure = ''
+    } catch (failure) {
+      this.tree = null
+      this.failure = plainError(errorText(failure))
+    }
+    this.redraw()
+  }
+
+  /** Changes the tree in place and writes it. The next click already meets the changed one. */
+  async change(label: string, edit: (tree: BookmarkNode[]) => unknown): Promise<boolean> {
+    const { doc, tree } = this
+    if (!tree || edit(tree) === false) return false
+    const wanted = structuredClone(tree)
+    this.#saving++
+    this.redraw()
+    try {
+      const write = () => doc.engine.call('setBookmarks', doc.id, wanted)
+      await doc.change(label, write, [], 'assemble')
+      return true
+    } catch (failure) {
+      app.error(failure)
+      return false
+    } finally {
+      this.#saving--
+      this.#read = undefined
+      await this.refresh()
+    }
+  }
+}
+
+const outlines = new WeakMap<Doc, Outline>()
+
+export function outlineOf(doc: Doc): Outline {
+  const outline = outlines.get(doc) ?? new Outline(doc)
+  outlines.set(doc, outline)
+  return outline
+}
