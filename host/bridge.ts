@@ -18,6 +18,7 @@ import { htmlHandlers } from './system/html-to-pdf'
 import { mailHandlers } from './system/mail'
 import { officeHandlers } from './system/office'
 import { screenHandlers } from './system/screen'
+import { speechHandlers } from './system/speech'
 import { systemHandlers } from './system/system'
 import { downloadHandlers } from './web/downloads'
 import { windowHandlers } from './window-handlers'
@@ -47,6 +48,7 @@ const HANDLERS: Handlers = {
   ...printHandlers,
   ...scanHandlers,
   ...screenHandlers,
+  ...speechHandlers,
   ...storeHandlers,
   ...systemHandlers,
   ...windowHandlers,

@@ -204,6 +204,15 @@ export interface Scanned {
   problem?: string
 }
 
+/** A voice of the host's own; browsers have theirs. */
+export interface SpeechVoice {
+  name: string
+  /** Such as "en-gb". */
+  lang: string
+  /** What `speak` knows it by. */
+  file: string
+}
+
 export interface EmailRequest {
   /** Addresses, separated by commas. */
   to?: string
@@ -417,6 +426,9 @@ export interface HostRequests extends LaterRequests {
   scanWith(options: ScanOptions): Scanned
   /** A PNG of the screen without the asking window. */
   screenCapture(): Uint8Array | null
+  speechVoices(): SpeechVoice[]
+  /** A text as WAV bytes, at a multiple of the usual speed. */
+  speak(text: string, voice: string, rate: number): Uint8Array
   email(request: EmailRequest): { via: 'outlook' | 'mailto' }
   /** Into the user-data folder, from a few known hosts. With `sha256` (hexadecimal), only that file is kept. */
   download(url: string, rel: string, sha256?: string): { path: string; size: number }

@@ -28,6 +28,7 @@ import './base.css'
 import './window.css'
 
 const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
+const ReadBar = lazy(async () => (await import('../viewer/speech/read-bar')).ReadBar)
 const XfaView = lazy(async () => (await import('../forms/xfa/xfa-view')).XfaView)
 const OrganizeView = lazy(
   async () => (await import('../pages/organize/organize-view')).OrganizeView
@@ -56,6 +57,7 @@ export function AppWindow() {
             {!doc && !app.starting && <StartPage />}
             {organizing && <OrganizeView doc={doc} />}
           </div>
+          {app.reading && <ReadBar reading={app.reading} />}
         </main>
         {!ui.readMode && <StatusBar />}
         <KeyTipLayer />

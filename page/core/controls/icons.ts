@@ -1,5 +1,7 @@
 // The icons in use, by name. Add a line for each one you use; the build leaves the others out.
 import {
+  AArrowDown,
+  AArrowUp,
   Accessibility,
   AlignHorizontalJustifyCenter,
   AppWindow,
@@ -34,6 +36,8 @@ import {
   ChevronLeft,
   ChevronRight,
   ChevronsDown,
+  ChevronsLeftRight,
+  ChevronsRightLeft,
   ChevronUp,
   Circle,
   CircleAlert,
@@ -145,6 +149,7 @@ import {
   Palette,
   PanelLeft,
   Paperclip,
+  Pause,
   Pencil,
   PencilRuler,
   PenLine,
@@ -189,6 +194,8 @@ import {
   ShieldCheck,
   Shrink,
   Signature,
+  SkipBack,
+  SkipForward,
   SlidersHorizontal,
   Sparkles,
   SpellCheck,
@@ -238,6 +245,8 @@ import {
 } from 'lucide'
 
 export const ICONS = {
+  'a-arrow-down': AArrowDown,
+  'a-arrow-up': AArrowUp,
   accessibility: Accessibility,
   'align-horizontal-justify-center': AlignHorizontalJustifyCenter,
   'app-window': AppWindow,
@@ -273,6 +282,8 @@ export const ICONS = {
   'chevron-right': ChevronRight,
   'chevron-up': ChevronUp,
   'chevrons-down': ChevronsDown,
+  'chevrons-left-right': ChevronsLeftRight,
+  'chevrons-right-left': ChevronsRightLeft,
   circle: Circle,
   'circle-alert': CircleAlert,
   'circle-check': CircleCheck,
@@ -383,6 +394,7 @@ export const ICONS = {
   palette: Palette,
   'panel-left': PanelLeft,
   paperclip: Paperclip,
+  pause: Pause,
   'pen-line': PenLine,
   'pen-tool': PenTool,
   pencil: Pencil,
@@ -427,6 +439,8 @@ export const ICONS = {
   'shield-check': ShieldCheck,
   shrink: Shrink,
   signature: Signature,
+  'skip-back': SkipBack,
+  'skip-forward': SkipForward,
   'sliders-horizontal': SlidersHorizontal,
   sparkles: Sparkles,
   'spell-check': SpellCheck,

@@ -1,14 +1,18 @@
 // Commands of reading aloud.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 
-later([
+const reader = () => import('./reading')
+
+defs([
   {
     id: 'read-page',
     label: 'Read this page aloud',
     icon: 'volume-2',
     tab: 'View',
     kw: 'speech tts voice',
-    keys: 'Ctrl+Shift+V'
+    keys: 'Ctrl+Shift+V',
+    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page)
   },
   {
     id: 'read-doc',
@@ -16,13 +20,16 @@ later([
     icon: 'volume-2',
     tab: 'View',
     kw: 'speech tts voice',
-    keys: 'Ctrl+Shift+B'
+    keys: 'Ctrl+Shift+B',
+    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page, true)
   },
   {
     id: 'read-stop',
     label: 'Stop reading',
     icon: 'circle-x',
     tab: 'View',
-    keys: 'Ctrl+Shift+E'
+    keys: 'Ctrl+Shift+E',
+    run: async () => (await reader()).stopReading(),
+    enabled: () => !!app.reading
   }
 ])
