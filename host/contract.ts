@@ -71,11 +71,19 @@ export interface UiAction {
 
 /** A document handed to a new window. */
 export interface MovedDocument {
+  /** A temporary copy, or the document's own file when that has everything. */
   file: string
   path: string | null
   name: string
   dirty: boolean
   page: number
+  view?: object
+  /** What opened it: the new window needn't ask again. This never reaches the disk. */
+  password?: string
+  lock?: { seed: Uint8Array; envelopes: Uint8Array[]; perms: number; isOwn?: boolean }
+  /** What its own file was like when it was opened or saved. */
+  known?: FileStat | null
+  hasSecretsOnDisk?: boolean
 }
 
 export type WindowItem = string | MovedDocument

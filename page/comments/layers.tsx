@@ -17,7 +17,7 @@ registerLayer({
 
 registerLayer({
   id: 'text-box-editor',
-  shows: ({ doc, page }) => ftEdit?.doc === doc.id && ftEdit.page === page,
+  shows: ({ doc, page, front }) => front && ftEdit?.doc === doc.id && ftEdit.page === page,
   Show: ({ doc, ppp }) =>
     ftEdit && <FreeTextEditor key={ftEdit.a.id} doc={doc} annot={ftEdit.a} ppp={ppp} />
 })
@@ -25,7 +25,7 @@ registerLayer({
 registerLayer({
   id: 'notes',
   top: true,
-  shows: () => openNotes.size > 0,
+  shows: ({ front }) => front && openNotes.size > 0,
   Show: ({ doc, page, ppp, annots }) => (
     <>
       {annots

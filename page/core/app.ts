@@ -2,7 +2,7 @@
 // tasks. Components read it and are drawn again after `notify`.
 import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls'
-import type { Doc } from './document/doc'
+import type { CertLock, Doc } from './document/doc'
 import { errorText, isQuiet, plainError, Refusal } from './errors'
 import { defaultSettings, type Settings } from './settings'
 import { applyTheme } from './theme'
@@ -10,6 +10,9 @@ import { clamp } from './util'
 import { velm } from './velm'
 
 export type { Settings } from './settings'
+
+/** Left and right, or top and bottom. */
+export type SplitDirection = 'lr' | 'tb'
 
 export interface UiState {
   /** Ribbon tab. */
@@ -30,7 +33,7 @@ export interface UiState {
   /** The magnifier is on. */
   loupe: boolean
   /** The document shown in two halves. */
-  split: { id: string; dir: 'h' | 'v' } | null
+  split: { id: string; dir: SplitDirection } | null
   aiPane: boolean
   aiWidth: number
   /** Text of the status bar. */
@@ -157,7 +160,9 @@ export class AppStore {
     bytes: Uint8Array,
     name: string,
     path?: string | null,
-    password?: string
+    password?: string,
+    /** The envelope that another window has opened already. */
+    lock?: CertLock
   ) => Promise<Doc | null>
   applyDefaultView!: (doc: Doc) => void
   rememberView!: (doc: Doc) => void

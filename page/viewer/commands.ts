@@ -1,5 +1,6 @@
 // The viewer's commands, subject by subject.
-import { later } from '../core/commands'
+import { app } from '../core/app'
+import { defs } from '../core/commands'
 import './folder-search/commands'
 import './guides/commands'
 import './presenting/commands'
@@ -7,15 +8,17 @@ import './reading/commands'
 import './side-by-side'
 import './speech/commands'
 import './split/commands'
+import { fitContent, zoomToSelection } from './zooming'
 
-later([
+defs([
   {
     id: 'zoom-content',
     label: 'Fit content',
     icon: 'scan-line',
     tab: 'View',
     tip: 'Zoom so the words and pictures fill the window, leaving out the empty margins.',
-    kw: 'fit visible margins crop zoom'
+    kw: 'fit visible margins crop zoom',
+    run: () => fitContent(app.doc!)
   },
   {
     id: 'zoom-selection',
@@ -23,7 +26,9 @@ later([
     icon: 'zoom-in',
     tab: 'View',
     tip: 'Zoom in on what is selected.',
-    kw: 'fit selected'
+    kw: 'fit selected',
+    run: () => zoomToSelection(app.doc!),
+    enabled: () => !!app.doc?.sel
   },
   {
     id: 'view-rtl',
@@ -31,6 +36,12 @@ later([
     icon: 'arrow-left-right',
     tab: 'View',
     tip: 'In two-page views, put the first page of each spread on the right, as in Arabic, Hebrew and Japanese books.',
-    kw: 'rtl book manga arabic hebrew japanese reading direction'
+    kw: 'rtl book manga arabic hebrew japanese reading direction',
+    run: () => {
+      const doc = app.doc!
+      doc.view.rtl = !doc.view.rtl
+      doc.touch()
+    },
+    checked: () => !!app.doc?.view.rtl
   }
 ])

@@ -2,7 +2,7 @@
 // something in it.
 import type { Annot, Point, Rect } from '../../engine/types'
 import { app } from '../core/app'
-import type { Doc } from '../core/document/doc'
+import type { Doc, DocView } from '../core/document/doc'
 import { wantsCalm } from '../core/theme'
 import { clamp, fromE, normRect, PX, UNIT_PT } from '../core/util'
 import {
@@ -52,6 +52,8 @@ export interface PageHit extends Point {
   inside: boolean
 }
 
+export type ShownView = Pick<DocView, 'view' | 'bitmaps' | 'scrollTo'>
+
 /** Called to redraw a page's overlay; `scrolled` when only the scroll position changed. */
 export type PageListener = (scrolled: boolean) => void
 
@@ -67,6 +69,8 @@ const LONGEST_WAIT_MS = 600
 
 export class ViewerCtl {
   doc: Doc
+  /** The half of the document's view that this one shows. */
+  readonly own: ShownView
   /** The scrolling element. */
   el: HTMLElement | null = null
   /** The last layout. */
@@ -96,8 +100,9 @@ export class ViewerCtl {
   /** Frees pictures once nothing has been drawn for a while. */
   restTimer: ReturnType<typeof setTimeout> | undefined
 
-  constructor(doc: Doc) {
+  constructor(doc: Doc, own: ShownView = doc) {
     this.doc = doc
+    this.own = own
   }
 
   box(page: number): LayoutBox | undefined {
@@ -197,10 +202,20 @@ export class ViewerCtl {
     this.anchor = this.lastAnchor = same && off < 2 ? last : anchor
   }
 
+  /** Brings the anchor's page point to its place in the view. */
+  scrollToAnchor({ i, px, py, sx, sy }: ViewAnchor): void {
+    const box = this.box(i)
+    const page = this.doc.pages[i]
+    if (!box || !page) return
+    const { ppp, rot } = this.lay
+    const shown = toShown(page, rot, px, py)
+    this.scrollTo(box.y + shown.y * ppp - sy, box.x + shown.x * ppp - sx)
+  }
+
   /** Keeps the place that is being read, and its page the current one. */
   anchorCurrent(): void {
     if (!this.isShown) {
-      this.doc.scrollTo = { page: this.doc.view.page }
+      this.own.scrollTo = { page: this.own.view.page }
       return
     }
     const kept = this.restsAt()?.anchor
@@ -209,7 +224,7 @@ export class ViewerCtl {
       this.anchor = kept
       return
     }
-    const { page } = this.doc.view
+    const { page } = this.own.view
     const corner = this.el?.getBoundingClientRect()
     const box = this.box(page)
     if (!this.el || !corner || !box) return
@@ -221,7 +236,7 @@ export class ViewerCtl {
   }
 
   zoomBy(factor: number, clientX: number, clientY: number): void {
-    const { view } = this.doc
+    const { view } = this.own
     this.setAnchor(clientX, clientY)
     view.fit = null
     view.zoom = clamp(view.zoom * factor, MIN_ZOOM, MAX_ZOOM)
@@ -230,22 +245,22 @@ export class ViewerCtl {
 
   /** Brings a page, or a point of it, into view. */
   scrollToPage(wanted: number, y = 0, smooth = false, x?: number): void {
-    const { doc, el } = this
-    const { view } = doc
+    const { doc, own, el } = this
+    const { view } = own
     const page = clamp(wanted, 0, Math.max(0, doc.count - 1))
     const box = this.box(page)
     if (!isContinuous(view.mode)) {
       view.page = page
       if (!box) {
         // The next drawing lays out that page's row and comes back here.
-        doc.scrollTo = { page, y, x }
+        own.scrollTo = { page, y, x }
         doc.touch()
         return
       }
     }
     // A document that isn't on screen has no height to scroll; its next drawing comes back here.
     if (!box || !el?.clientHeight) {
-      doc.scrollTo = { page, y, x }
+      own.scrollTo = { page, y, x }
       return
     }
     const { ppp, rot } = this.lay
@@ -291,12 +306,12 @@ export class ViewerCtl {
 
   /** The page that counts as current at the scroll position. */
   currentPage(): number {
-    if (!this.el) return this.doc.view.page
+    if (!this.el) return this.own.view.page
     // Small pages and the last ones can't come to the line below.
     const arrived = this.restsAt()
     if (arrived && this.visibleRect(arrived.page)) return arrived.page
     const probe = this.top + CURRENT_AT * this.vh
-    return nearestBox(this.lay, null, probe)?.box.i ?? this.doc.view.page
+    return nearestBox(this.lay, null, probe)?.box.i ?? this.own.view.page
   }
 
   /** The part of a page that is in view, in page points. */
@@ -358,13 +373,9 @@ export const controllers = new Map<string, ViewerCtl>()
 /** Called on every scroll of every view. */
 export const scrollHooks = new Set<(doc: Doc, el: HTMLElement) => void>()
 
-/** The second half of a split view has a key of its own. */
-export function viewKey(doc: Doc): string {
-  return doc.viewKey ?? doc.id
-}
-
+/** The controller of the view, or of the half of it, that the user works in. */
 export function ctl(doc: Doc | null | undefined): ViewerCtl | undefined {
-  return doc ? controllers.get(viewKey(doc)) : undefined
+  return doc ? controllers.get(doc.viewKey) : undefined
 }
 
 export function annotRect(annot: Annot): Rect {

@@ -20,7 +20,7 @@ for (const [from, out, into] of ZOOMS)
 /** A document of 100 pages, 1000 pixels each, in a view that scrolls without a layout. */
 function openView() {
   const doc = {
-    id: `${Math.random()}`,
+    viewKey: `${Math.random()}`,
     count: 100,
     view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
     scrollTo: null,
@@ -34,7 +34,7 @@ function openView() {
     setAnchor() {},
     scrollToPage: (page: number) => scroll(page * 1000)
   })
-  controllers.set(doc.id, vc as never)
+  controllers.set(doc.viewKey, vc as never)
   return { doc, vc, scroll }
 }
 

@@ -176,13 +176,13 @@ export function listenToPointer(
       e.preventDefault()
       const strength = e.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 0.0022 : 0.05
       vc.zoomBy(Math.exp(-strength * e.deltaY), e.clientX, e.clientY)
-    } else if (!isContinuous(vc.doc.view.mode) && e.deltaY && turnsPage(e)) e.preventDefault()
+    } else if (!isContinuous(vc.own.view.mode) && e.deltaY && turnsPage(e)) e.preventDefault()
   }
 
   /** In the one-page modes the wheel turns pages at the page's ends. */
   const turnsPage = (e: WheelEvent): boolean => {
-    const { doc } = vc
-    const { view } = doc
+    const { doc, own } = vc
+    const { view } = own
     const step = view.mode === 'two' ? 2 : 1
     const down = e.deltaY > 0
     const target = clamp(view.page + (down ? step : -step), 0, doc.count - 1)
@@ -198,7 +198,7 @@ export function listenToPointer(
     if (Math.abs(turned) < NOTCH_PX) return true
     turned = 0
     view.page = target
-    if (down) doc.scrollTo = { page: view.page }
+    if (down) own.scrollTo = { page: view.page }
     doc.touch()
     if (down) el.scrollTop = 0
     else

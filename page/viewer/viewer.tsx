@@ -3,11 +3,11 @@ import './viewer.css'
 import type { VNode } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../core/app'
-import type { Doc } from '../core/document/doc'
-import { controllers, scrollHooks, ViewerCtl, viewKey } from './controller'
+import type { Doc, DocView } from '../core/document/doc'
+import { controllers, scrollHooks, ViewerCtl } from './controller'
 import { PageView } from './drawing/page-view'
 import { drawAhead, trimBitmaps } from './drawing/pictures'
-import { computeLayout, isContinuous, pagesBetween, toShown } from './layout'
+import { computeLayout, isContinuous, pagesBetween } from './layout'
 import { listenToPointer, type PointerState } from './pointer'
 import { currentTool } from './tools/tools'
 import './tools/select-tool'
@@ -19,14 +19,21 @@ const NUMBER_MS = 900
 /** A document that has been out of sight for so long keeps only the pictures that it shows next. */
 const BACKGROUND_MS = 10_000
 
-/** `active`: the document is the window's active one, so that the Space bar pans it. */
-export function Viewer({ doc, active }: { doc: Doc; active: boolean }) {
-  return <View key={viewKey(doc)} doc={doc} active={active} />
+interface ViewerProps {
+  doc: Doc
+  /** The user works in this view, so that the Space bar pans it. */
+  active: boolean
+  /** The half of a split view that it shows. */
+  own?: DocView
 }
 
-function View(props: { doc: Doc; active: boolean }) {
-  const { doc } = props
-  const [vc] = useState(() => new ViewerCtl(doc))
+export function Viewer({ doc, active, own = doc.mainView }: ViewerProps) {
+  return <View key={own.viewKey} doc={doc} active={active} own={own} />
+}
+
+function View(props: Required<ViewerProps>) {
+  const { doc, own } = props
+  const [vc] = useState(() => new ViewerCtl(doc, own))
   vc.doc = doc
   const scroller = useRef<HTMLDivElement>(null)
   const [, setDrawing] = useState(0)
@@ -45,10 +52,10 @@ function View(props: { doc: Doc; active: boolean }) {
   const draw = () => setDrawing(count => count + 1)
 
   const measured = vc.vw > 0
-  const lay = computeLayout(doc, vc.vw || 800, vc.vh || 600)
+  const lay = computeLayout({ pages: doc.pages, view: own.view }, vc.vw || 800, vc.vh || 600)
   const before = vc.lay
   // Whatever changes the layout, the reader stays at the same place of the page.
-  if (lay !== before && vc.visible.length && !vc.anchor && !doc.scrollTo) vc.anchorCurrent()
+  if (lay !== before && vc.visible.length && !vc.anchor && !own.scrollTo) vc.anchorCurrent()
   vc.lay = lay
 
   const fresh = pages.current.touched || pages.current.props !== props
@@ -71,7 +78,7 @@ function View(props: { doc: Doc; active: boolean }) {
       vc.visible = visible
       draw()
     }
-    const { view } = vc.doc
+    const { view } = vc.own
     if (!isContinuous(view.mode)) return
     const page = vc.currentPage()
     if (page === view.page) return
@@ -94,7 +101,7 @@ function View(props: { doc: Doc; active: boolean }) {
   }
 
   useLayoutEffect(() => {
-    const key = viewKey(doc)
+    const key = own.viewKey
     controllers.set(key, vc)
     vc.redraw = () => {
       pages.current.touched = true
@@ -138,26 +145,21 @@ function View(props: { doc: Doc; active: boolean }) {
   useLayoutEffect(() => {
     if (!measured || !vc.isShown) return
     const { anchor } = vc
-    const request = doc.scrollTo
+    const request = own.scrollTo
     if (request) {
-      doc.scrollTo = null
+      own.scrollTo = null
       vc.scrollToPage(request.page, request.y, request.smooth, request.x)
     } else if (anchor && lay !== before) {
-      const box = vc.box(anchor.i)
-      const page = doc.pages[anchor.i]
-      if (box && page) {
-        const shown = toShown(page, lay.rot, anchor.px, anchor.py)
-        vc.scrollTo(box.y + shown.y * lay.ppp - anchor.sy, box.x + shown.x * lay.ppp - anchor.sx)
-        // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
-        if (anchor.keepsPage) vc.arrived = { page: doc.view.page, top: vc.top, anchor }
-      }
+      vc.scrollToAnchor(anchor)
+      // A zoom that fits one page must not bring up the next one, whose zoom would bring it back.
+      if (anchor.keepsPage) vc.arrived = { page: own.view.page, top: vc.top, anchor }
     } else if (!vc.visible.length && lay.boxes[0]) {
       // A document opens where its pages are: the first may be narrower than others.
       vc.scrollTo(vc.top, vc.leftFor(lay.boxes[0]))
     }
     vc.anchor = null
     // A fitted zoom is known only now; the status bar shows it.
-    if (lay !== before && doc.view.fit) app.notify()
+    if (lay !== before && own.view.fit) app.notify()
     followScroll()
     // By now the pages in view have asked for their pictures, so these come after them.
     if (scroll.current.drawnAhead !== vc.visible && nodes.size) {
@@ -172,13 +174,13 @@ function View(props: { doc: Doc; active: boolean }) {
       drawAhead(vc, true)
       return
     }
-    const timer = setTimeout(trimBitmaps, BACKGROUND_MS, doc, vc, 0)
+    const timer = setTimeout(trimBitmaps, BACKGROUND_MS, vc, 0)
     return () => clearTimeout(timer)
   }, [props.active])
 
   const tool = currentTool()
   const classes = ['viewer', pointer.space ? 'tool-hand' : tool?.cls, pointer.panning && 'panning']
-  const page = doc.pages[doc.view.page]
+  const page = doc.pages[own.view.page]
   return (
     <div class="view">
       <div
@@ -200,7 +202,7 @@ function View(props: { doc: Doc; active: boolean }) {
         </div>
       </div>
       <div class="viewer-number" data-shown={scrolling} aria-hidden="true">
-        {page && `${page.label || doc.view.page + 1} / ${doc.count}`}
+        {page && `${page.label || own.view.page + 1} / ${doc.count}`}
       </div>
     </div>
   )

@@ -5,7 +5,8 @@ import type { WindowItem } from '../../host/contract'
 import { app } from '../core/app'
 import { bindKeys, enrichCommands, run } from '../core/commands'
 import { errorText, isQuiet } from '../core/errors'
-import { closeWindow, openMovedDoc } from '../core/files/files'
+import { closeWindow } from '../core/files/files'
+import { openMovedDoc } from '../core/files/moving'
 import { keepWork, offerRecovery, startAutosave } from '../core/files/recovery'
 import { applyTheme } from '../core/theme'
 import { basename } from '../core/util'
@@ -50,7 +51,9 @@ export async function startApp(): Promise<void> {
     action === 'combine' ? app.dialog('combine', { doc: app.doc, files }) : run(action)
   )
   await opened
-  if (!items.length && app.settings.reopen) await reopenSession()
+  // In a further window they would be open twice.
+  if (!items.length && app.settings.reopen && (await velm.windowCount()) === 1)
+    await reopenSession()
   if (!app.info.test) {
     if (!items.length && !app.settings.welcomed)
       setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)

@@ -12,8 +12,8 @@ import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes/panes'
 import { sideDoc, workIn } from '../viewer/side-by-side'
+import { DocViews } from '../viewer/split/doc-views'
 import { currentTool } from '../viewer/tools/tools'
-import { Viewer } from '../viewer/viewer'
 import { DocTabs } from './bars/doc-tabs'
 import { FindBar } from './bars/find-bar'
 import { MessageBar } from './bars/message-bar'
@@ -97,7 +97,7 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
         {shownXfa(doc) ? (
           <XfaView doc={doc} active={active} />
         ) : (
-          <Viewer doc={doc} active={active} />
+          <DocViews doc={doc} active={active} />
         )}
         {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
         {active && <ToolHint />}

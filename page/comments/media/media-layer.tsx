@@ -13,8 +13,8 @@ import { MediaBox } from './media-box'
 
 const SMALLEST_PLAY_PX = 26
 
-export function MediaLayer({ doc, page, ppp, annots, pointing }: LayerProps) {
-  const clip = playing?.doc === doc.id && playing.page === page ? playing : null
+export function MediaLayer({ doc, page, ppp, annots, pointing, front }: LayerProps) {
+  const clip = front && playing?.doc === doc.id && playing.page === page ? playing : null
   const waiting = annots.filter(a => MEDIA_TYPES.has(a.type) && a.id !== clip?.id && isShown(a))
   const played = annots.find(a => a.id === clip?.id)
   return (

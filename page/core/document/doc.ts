@@ -41,6 +41,22 @@ export interface ViewState {
   rtl?: boolean
 }
 
+/** One view of a document and what was drawn for it. A window may show a document in two halves. */
+export interface DocView {
+  /** The document's id; the second half has a key of its own. */
+  readonly viewKey: string
+  view: ViewState
+  readonly bitmaps: Map<number, CachedBitmap<PageCanvas>>
+  scrollTo: ScrollRequest | null
+}
+
+export const newView = (viewKey: string, view: ViewState): DocView => ({
+  viewKey,
+  view,
+  bitmaps: new Map(),
+  scrollTo: null
+})
+
 /** Text from the anchor `start` to the moving end, which lies on `page2` when that is there. */
 export interface TextSelection {
   kind: 'text'
@@ -154,12 +170,21 @@ export class Doc extends DocChanges {
   pageVer: number[] = []
   /** Version of each page's annotations. */
   annVer: number[] = []
-  view: ViewState = { zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot: 0, page: 0 }
+  readonly mainView = newView(this.id, {
+    zoom: 1,
+    fit: 'width',
+    mode: 'continuous',
+    cover: false,
+    rot: 0,
+    page: 0
+  })
+  /** The second half of a split view. */
+  twinOwn?: DocView
+  /** The half that the user works in: commands zoom and move this one. */
+  frontView: DocView = this.mainView
   sel: Selection | null = null
-  readonly bitmaps = new Map<number, CachedBitmap<PageCanvas>>()
   readonly thumbs = new Map<number, CachedBitmap>()
   search: SearchState | null = null
-  scrollTo: ScrollRequest | null = null
   /** Saves are appended to the file, so that its signatures stay valid. */
   incremental = false
   readonly listeners = new Set<() => void>()
@@ -171,10 +196,6 @@ export class Doc extends DocChanges {
   unattended = false
 
   // What other parts keep with the document.
-  /** Set on the second view of a split window only; other views go by the document's id. */
-  viewKey?: string
-  /** The second view of a split window. */
-  twinOwn?: { bitmaps: Map<number, CachedBitmap<PageCanvas>> }
   guides?: { x: number[]; y: number[] }
   hideAnnots?: boolean
   presentSaved?: ViewState
@@ -198,6 +219,29 @@ export class Doc extends DocChanges {
   #dirty = false
   /** The page list that holds guesses. */
   #guessed: PageInfo[] | null = null
+
+  get view(): ViewState {
+    return this.frontView.view
+  }
+  set view(view: ViewState) {
+    this.frontView.view = view
+  }
+  get bitmaps(): DocView['bitmaps'] {
+    return this.frontView.bitmaps
+  }
+  get scrollTo(): ScrollRequest | null {
+    return this.frontView.scrollTo
+  }
+  set scrollTo(request: ScrollRequest | null) {
+    this.frontView.scrollTo = request
+  }
+  get viewKey(): string {
+    return this.frontView.viewKey
+  }
+  /** One, or both halves. */
+  get views(): DocView[] {
+    return this.twinOwn ? [this.mainView, this.twinOwn] : [this.mainView]
+  }
 
   get pages(): PageInfo[] {
     return this.info?.pages ?? []
@@ -309,7 +353,7 @@ export class Doc extends DocChanges {
     this.#dropPictures()
     for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
     this.queue.cancel(() => true)
-    this.view.page = clamp(this.view.page, 0, Math.max(this.count - 1, 0))
+    for (const { view } of this.views) view.page = clamp(view.page, 0, Math.max(this.count - 1, 0))
     this.invalidate('all')
   }
 
@@ -435,9 +479,9 @@ export class Doc extends DocChanges {
   }
 
   #dropPictures(): void {
-    for (const pictures of [this.bitmaps, this.thumbs, this.twinOwn?.bitmaps]) {
-      for (const { bmp } of pictures?.values() ?? []) bmp.close()
-      pictures?.clear()
+    for (const pictures of [this.thumbs, ...this.views.map(({ bitmaps }) => bitmaps)]) {
+      for (const { bmp } of pictures.values()) bmp.close()
+      pictures.clear()
     }
   }
 }

@@ -8,7 +8,8 @@ import { makePdf } from '../../../tests/pdf'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { basename } from '../util'
-import { closeWindow, openMovedDoc, saveDoc } from './files'
+import { closeWindow, saveDoc } from './files'
+import { openMovedDoc } from './moving'
 import { autosave, offerRecovery } from './recovery'
 
 const host = startPage()

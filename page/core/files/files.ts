@@ -1,8 +1,7 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
-import type { MovedDocument } from '../../../host/contract'
 import { type AppStore, app } from '../app'
-import { Doc } from '../document/doc'
+import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { endTyping } from '../document/typing'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
@@ -10,7 +9,7 @@ import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import { fileHooks, openHooks, sealed } from './hooks'
-import { clearRecovery, saveRecoveryCopy } from './recovery'
+import { clearRecovery } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
 declare global {
@@ -79,12 +78,12 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
     return doc
   })
 
-const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '') => {
+const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '', lock) => {
   const doc = new Doc()
   doc.name = name
   const file = path ? factsOf(path) : null
   try {
-    const opened = await openHere(doc, bytes, password)
+    const opened = await openHere(doc, bytes, password, lock)
     if (!opened) {
       doc.dispose()
       return null
@@ -136,9 +135,12 @@ async function openHere(
   doc: Doc,
   bytes: Uint8Array,
   password: string,
+  known?: CertLock,
   isSealed = fileHooks.isCertLocked(bytes)
 ): Promise<boolean> {
-  const plain = isSealed ? await fileHooks.openForMe(bytes, doc.name) : { bytes, lock: undefined }
+  const plain = isSealed
+    ? await fileHooks.openForMe(bytes, doc.name, known)
+    : { bytes, lock: undefined }
   if (!plain) return false
   doc.certLock = plain.lock
   for (let typed: string | null = password; typed !== null; ) {
@@ -153,7 +155,7 @@ async function openHere(
     } catch (failure) {
       const code = failure instanceof EngineError && failure.code
       // The quick look misses an encryption dictionary in the middle of a large file.
-      if (code === 'security' && !isSealed) return openHere(doc, bytes, password, true)
+      if (code === 'security' && !isSealed) return openHere(doc, bytes, password, known, true)
       if (code !== 'password') throw failure
       typed = await app.dialog<string>('password', { name: doc.name, wrong: tried !== '' })
     }
@@ -328,6 +330,7 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
     if (app.ui.side === doc.id) app.ui.side = null
     if (app.ui.reflow === doc.id) app.ui.reflow = null
+    if (app.ui.split?.id === doc.id) app.ui.split = null
     // With a dead engine the recovery copy is all that is left of the changes.
     const isLastCopy = doc.engine.dead
     const index = app.docs.indexOf(doc)
@@ -366,21 +369,6 @@ export function closeWindow(): Promise<boolean> {
     await velm.closeNow()
     return true
   })
-}
-
-/** Opens a document that another window handed over. */
-export async function openMovedDoc(moved: MovedDocument): Promise<void> {
-  const doc = await app.openBytes(await fileBytes(moved.file), moved.name, moved.path)
-  if (!doc) return
-  if (moved.dirty) doc.dirty = true
-  if (moved.page) {
-    doc.view.page = moved.page
-    doc.scrollTo = { page: moved.page }
-  }
-  doc.touch()
-  // The handed-over file is the only copy of its changes until there is another.
-  if (moved.dirty) await saveRecoveryCopy(doc)
-  await velm.deleteFile(moved.file).catch(() => {})
 }
 
 Object.assign(app, {

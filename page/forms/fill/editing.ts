@@ -9,7 +9,6 @@ import type { Doc } from '../../core/document/doc'
 import { setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
 import { attempt } from '../../core/job'
-import { viewKey } from '../../viewer/controller'
 import { pictureVersion } from '../../viewer/drawing/pictures'
 import { readLogic } from '../logic/form-logic'
 import { fillFields } from '../logic/values'
@@ -48,7 +47,7 @@ function changed(): void {
 }
 
 export const isShownIn = (edit: FieldEdit, doc: Doc, page: number): boolean =>
-  viewKey(edit.doc) === viewKey(doc) && edit.widget.pageIndex === page
+  edit.doc === doc && edit.widget.pageIndex === page
 
 /** What a click on a widget does. */
 export async function activateField(doc: Doc, widget: FieldWidget): Promise<void> {

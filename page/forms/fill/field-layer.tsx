@@ -13,7 +13,14 @@ import { place } from '../../viewer/overlay/place'
 import { rectsPath } from '../../viewer/tools/comment-handles'
 import { isShown } from '../../viewer/tools/comment-picking'
 import { cachedLogic, readLogic } from '../logic/form-logic'
-import { activateField, commitEdit, formEdit, isShownIn, openEditor } from './editing'
+import {
+  activateField,
+  commitEdit,
+  type FieldEdit,
+  formEdit,
+  isShownIn,
+  openEditor
+} from './editing'
 import { FieldEditor } from './field-editor'
 import { crossPages, takeCrossing } from './page-crossing'
 import { hasEditor, isFillable, labelOf, styleOf, tabOrder } from './widgets'
@@ -21,16 +28,19 @@ import './field-layer.css'
 
 const ROLES = { [FIELD.CHECKBOX]: 'checkbox', [FIELD.RADIO]: 'radio' } as const
 
-export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
+export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const redraw = useRedraw()
   const layer = useRef<HTMLDivElement>(null)
   const isReturning = useRef(false)
+  const isFront = useRef(front)
+  isFront.current = front
   useLayoutEffect(() => {
     formEdit.listeners.add(redraw)
     return () => {
       formEdit.listeners.delete(redraw)
       // The page has left the view, or another tool has come.
-      if (formEdit.cur && isShownIn(formEdit.cur, doc, page) && !commitEdit()) openEditor(null)
+      const isHere = formEdit.cur && isFront.current && isShownIn(formEdit.cur, doc, page)
+      if (isHere && !commitEdit()) openEditor(null)
     }
   }, [])
   // Read ahead, so that the first click finds it.
@@ -41,8 +51,10 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
       'field' in annot && isShown(annot) && isFillable(annot as FieldWidget)
   )
   const widgets = tabOrder(fillable, cachedLogic(doc)?.tabs.get(page))
-  const edits = [...formEdit.settling, formEdit.cur].filter(one => one && isShownIn(one, doc, page))
-  const editOf = new Map(edits.map(edit => [edit!.widget.id, edit!]))
+  const edits = [...formEdit.settling, front && formEdit.cur].filter(
+    one => one && isShownIn(one, doc, page)
+  )
+  const editOf = new Map(edits.map(edit => [(edit as FieldEdit).widget.id, edit as FieldEdit]))
   const shaded = widgets.filter(
     ({ id, field }) =>
       id !== formEdit.cur?.widget.id && !cachedLogic(doc)?.fields.get(field.name)?.signed
@@ -79,7 +91,7 @@ export function FieldLayer({ doc, page, ppp, annots }: LayerProps) {
     if (leavesPage && crossPages(doc, page, step)) event.preventDefault()
   }
   useEffect(() => {
-    const step = widgets.length && takeCrossing(doc, page)
+    const step = front && widgets.length && takeCrossing(doc, page)
     if (!step) return
     const index = step > 0 ? 0 : widgets.length - 1
     focusOn(index)

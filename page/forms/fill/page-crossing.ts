@@ -1,7 +1,7 @@
 // Tab beyond a page's last field. Only the pages in sight have their fields in the window, so the
 // browser's own Tab would leave the form.
 import type { Doc } from '../../core/document/doc'
-import { ctl, viewKey } from '../../viewer/controller'
+import { ctl } from '../../viewer/controller'
 import { cachedLogic } from '../logic/form-logic'
 import { formEdit } from './editing'
 
@@ -16,7 +16,7 @@ export function crossPages(doc: Doc, from: number, step: number): boolean {
     .map(widget => widget.page)
     .sort((a, b) => (a - b) * step)
   if (page === undefined) return false
-  crossing = { view: viewKey(doc), page, step }
+  crossing = { view: doc.viewKey, page, step }
   // Whoever clicks meanwhile has chosen another place.
   addEventListener(
     'pointerdown',
@@ -32,7 +32,7 @@ export function crossPages(doc: Doc, from: number, step: number): boolean {
 
 /** The direction in which the keyboard arrives on this page, told once; else 0. */
 export function takeCrossing(doc: Doc, page: number): number {
-  if (crossing?.view !== viewKey(doc) || crossing.page !== page) return 0
+  if (crossing?.view !== doc.viewKey || crossing.page !== page) return 0
   const { step } = crossing
   crossing = null
   return step

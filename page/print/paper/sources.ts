@@ -9,7 +9,7 @@ import { mustAllow, mustAllowFile } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
-import { controllers } from '../../viewer/controller'
+import { ctl } from '../../viewer/controller'
 import type { PrintSource } from './layouts'
 import type { PrintLayout } from './options'
 
@@ -58,7 +58,7 @@ export async function summarySrc(doc: Doc, engine: Engine, job?: Job): Promise<P
 /** The part of the current page that shows in the window. */
 export function visibleRegion(doc: Doc): PrintLayout['view'] {
   const { page } = doc.view
-  const viewer = controllers.get(doc.id)
+  const viewer = ctl(doc)
   const rect = viewer?.visibleRect(page)
   if (!viewer || !rect || Math.min(rect.w, rect.h) * viewer.lay.ppp < LEAST_VISIBLE_PX) return null
   return { page, rect }

@@ -24,6 +24,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const page = box.i
   const info = doc.pages[page]!
   const { rot } = vc.lay
+  const { bitmaps } = vc.own
   const holder = useRef<HTMLDivElement>(null)
   const painted = useRef<unknown>(null)
   const wasBlank = useRef(true)
@@ -32,7 +33,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
 
   /** Shows the newest picture, when that is another one than before. */
   const paint = () => {
-    const picture = doc.bitmaps.get(page)
+    const picture = bitmaps.get(page)
     // A thumbnail is better than an empty page.
     const thumb = picture ? undefined : doc.thumbs.get(page)
     const newest = picture?.bmp ?? thumb?.bmp
@@ -50,9 +51,9 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     paint()
     const zooms = drawnAt.current !== null && drawnAt.current !== scale
     drawnAt.current = scale
-    if (hasFreshPicture(doc, page, ppp)) return
+    if (hasFreshPicture(doc, page, ppp, vc.own)) return
     // Edits show at once, and so does a page that has just come into view.
-    if (!zooms || !doc.bitmaps.has(page)) {
+    if (!zooms || !bitmaps.has(page)) {
       requestPicture(vc, page)
       return
     }
@@ -64,14 +65,14 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
       vc.onPage(page, scrolled => {
         if (scrolled) return
         paint()
-        if (wasBlank.current && doc.bitmaps.has(page)) setDrawing(count => count + 1)
+        if (wasBlank.current && bitmaps.has(page)) setDrawing(count => count + 1)
       }),
     []
   )
 
   const { left, top, width, height } = snapBox({ x: box.x, y: box.y - vc.shift }, info, ppp)
   const turned = rot % 2 === 1
-  const blank = !doc.bitmaps.has(page) && !doc.thumbs.has(page)
+  const blank = !bitmaps.has(page) && !doc.thumbs.has(page)
   wasBlank.current = blank
   return (
     <div

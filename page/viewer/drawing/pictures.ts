@@ -1,6 +1,6 @@
 // The pictures of whole pages: when one is fresh, how a new one is asked for, and which are kept.
 import type { Point } from '../../../engine/types'
-import type { Doc } from '../../core/document/doc'
+import type { Doc, DocView } from '../../core/document/doc'
 import { ctl, type ViewerCtl } from '../controller'
 import { PAGE_GAP, pagesBetween } from '../layout'
 import { pageCanvas, withPixels } from './canvases'
@@ -42,9 +42,10 @@ export function hasFreshPicture(
   doc: Doc,
   page: number,
   ppp: number,
+  { bitmaps }: Pick<DocView, 'bitmaps'> = doc,
   scale = baseScale(doc, page, ppp)
 ): boolean {
-  const cached = doc.bitmaps.get(page)
+  const cached = bitmaps.get(page)
   return (
     !!cached &&
     cached.ver === pictureVersion(doc, page) &&
@@ -56,22 +57,22 @@ export function hasFreshPicture(
 
 /** Queues the picture of a page: empty ones in view first, then the nearest to the current page. */
 export function requestPicture(vc: ViewerCtl, page: number): void {
-  const { doc } = vc
-  const turn = !vc.visibleRect(page) ? 2 : doc.bitmaps.has(page) ? 1 : 0
+  const { doc, own } = vc
+  const turn = !vc.visibleRect(page) ? 2 : own.bitmaps.has(page) ? 1 : 0
   doc.queue.add({
-    key: keyPrefix(doc) + page,
-    prio: turn * 100 + Math.abs(page - doc.view.page),
+    key: keyPrefix(vc) + page,
+    prio: turn * 100 + Math.abs(page - own.view.page),
     run: () => drawPicture(vc, page)
   })
 }
 
 /** The two halves of a split view have pictures of their own. */
-function keyPrefix(doc: Doc): string {
-  return doc.viewKey ? 'wb' : 'b'
+function keyPrefix({ doc, own }: ViewerCtl): string {
+  return own === doc.twinOwn ? 'wb' : 'b'
 }
 
 async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
-  const { doc } = vc
+  const { doc, own } = vc
   const info = doc.pages[page]
   if (doc.closed || !info) return
   // The zoom may have changed since the job was queued: what counts is the one on screen now.
@@ -79,27 +80,27 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
   const full = baseScale(doc, page, ppp)
   const fliesPast = vc.outruns((vc.box(page)?.h ?? 0) + PAGE_GAP)
   const isPreview =
-    fliesPast || (needsPreview(vc) && !doc.bitmaps.has(page) && vc.visibleRect(page))
+    fliesPast || (needsPreview(vc) && !own.bitmaps.has(page) && vc.visibleRect(page))
   const scale = isPreview ? Math.min(full, PREVIEW_SIDE / Math.max(info.w, info.h)) : full
   const drawAgain = () => {
     if (vc.visible.includes(page) && !doc.closed) requestPicture(vc, page)
   }
   if (fliesPast) vc.whenStill(drawAgain)
-  if (hasFreshPicture(doc, page, ppp, scale)) return
+  if (hasFreshPicture(doc, page, ppp, own, scale)) return
   const ver = pictureVersion(doc, page)
   const hide = !!doc.hideAnnots
   const asked = performance.now()
   await withPixels(doc, page, { scale, annots: !hide, forms: true }, pixels => {
     if (scale === full) vc.drawMs = (vc.drawMs + performance.now() - asked) / 2
-    const old = doc.bitmaps.get(page)
+    const old = own.bitmaps.get(page)
     // A late picture still beats an older one of the same page, but not an empty place: that may
     // belong to another page by now.
     const late = ver !== pictureVersion(doc, page) && !(old && old.ver < ver)
     if (doc.closed || late) return
     // First, so that the new picture finds a canvas to take over.
     if (old) old.bmp.close()
-    else trimBitmaps(doc, vc, KEPT - 1)
-    doc.bitmaps.set(page, { ...picture(pixels), scale, ver, hide })
+    else trimBitmaps(vc, KEPT - 1)
+    own.bitmaps.set(page, { ...picture(pixels), scale, ver, hide })
     trimAtRest(vc)
     vc.emitPage(page)
     if (isPreview && !fliesPast) drawAgain()
@@ -108,7 +109,7 @@ async function drawPicture(vc: ViewerCtl, page: number): Promise<void> {
 
 function trimAtRest(vc: ViewerCtl): void {
   clearTimeout(vc.restTimer)
-  if (vc.drawMs < HARD_MS) vc.restTimer = setTimeout(trimBitmaps, REST_MS, vc.doc, vc, KEPT_AT_REST)
+  if (vc.drawMs < HARD_MS) vc.restTimer = setTimeout(trimBitmaps, REST_MS, vc, KEPT_AT_REST)
 }
 
 function picture(pixels: ImageData) {
@@ -138,16 +139,17 @@ export async function drawEarly(doc: Doc): Promise<void> {
 }
 
 /** Frees pictures of pages out of view, farthest from the current page first, until `kept` remain. */
-export function trimBitmaps(doc: Doc, vc: ViewerCtl, kept: number): void {
-  const { page } = doc.view
+export function trimBitmaps(vc: ViewerCtl, kept: number): void {
+  const { bitmaps, view } = vc.own
+  const { page } = view
   const shown = new Set(vc.visible)
-  const far = [...doc.bitmaps.keys()]
+  const far = [...bitmaps.keys()]
     .filter(i => !shown.has(i))
     .sort((a, b) => Math.abs(b - page) - Math.abs(a - page))
   for (const i of far) {
-    if (doc.bitmaps.size <= kept) break
-    doc.bitmaps.get(i)?.bmp.close()
-    doc.bitmaps.delete(i)
+    if (bitmaps.size <= kept) break
+    bitmaps.get(i)?.bmp.close()
+    bitmaps.delete(i)
   }
 }
 
@@ -166,10 +168,11 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   if (!down) next.reverse()
   next.length = Math.min(next.length, AHEAD)
 
-  const prefix = keyPrefix(doc)
+  const prefix = keyPrefix(vc)
   const wanted = new Set([...visible, ...next].map(page => prefix + page))
   doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
-  for (const page of next) if (!hasFreshPicture(doc, page, lay.ppp)) requestPicture(vc, page)
+  for (const page of next)
+    if (!hasFreshPicture(doc, page, lay.ppp, vc.own)) requestPicture(vc, page)
 }
 
 /** As the engine rounds the size of a picture. */

@@ -1,7 +1,9 @@
 // Commands of rulers, guides and the grid.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { clearGuides, hasGuides } from './guides'
 
-later([
+defs([
   {
     id: 'view-rulers',
     label: 'Rulers',
@@ -9,7 +11,9 @@ later([
     tab: 'View',
     tip: 'Show rulers along the top and left, in the units set in Options.',
     keys: 'Ctrl+R',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.saveSettings({ showRulers: !app.settings.showRulers }),
+    checked: () => app.settings.showRulers
   },
   {
     id: 'view-grid',
@@ -18,7 +22,9 @@ later([
     tab: 'View',
     tip: 'Show a grid over the pages to line things up. It is not printed or saved.',
     keys: 'Ctrl+U',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.saveSettings({ showGrid: !app.settings.showGrid }),
+    checked: () => app.settings.showGrid
   },
   {
     id: 'clear-guides',
@@ -26,6 +32,8 @@ later([
     icon: 'eraser',
     tab: 'View',
     tip: 'Take away the guides dragged out of the rulers.',
-    kw: 'guides lines rulers remove'
+    kw: 'guides lines rulers remove',
+    run: () => clearGuides(app.doc!),
+    enabled: () => !!app.doc && hasGuides(app.doc)
   }
 ])

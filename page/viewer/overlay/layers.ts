@@ -11,6 +11,8 @@ export interface LayerProps {
   annots: Annot[]
   /** The select or the hand tool is current, so things on the page take clicks. */
   pointing: boolean
+  /** False in the half of a split view that the user doesn't work in: editors open in the other. */
+  front: boolean
 }
 
 export interface Layer {

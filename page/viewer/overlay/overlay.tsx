@@ -37,7 +37,8 @@ export function PageLayers({ doc, i, ppp, vc }: LayersProps) {
     sel?.kind === 'annots' && sel.page === i
       ? sel.ids.flatMap(id => annots.find(annot => annot.id === id) ?? [])
       : []
-  const props = { doc, page: i, ppp, annots, pointing }
+  const front = vc.own === doc.frontView
+  const props = { doc, page: i, ppp, annots, pointing, front }
   const layers = (top: boolean) =>
     LAYERS.filter(layer => !!layer.top === top && layer.shows(props)).map(({ id, Show }) => (
       <Show key={id} {...props} />
@@ -55,9 +56,9 @@ export function PageLayers({ doc, i, ppp, vc }: LayersProps) {
         {pointing && getTool('pencil')?.overlay?.(doc, i, ppp)}
         <Guides doc={doc} page={i} ppp={ppp} />
       </svg>
-      {tool?.html?.(doc, i, ppp)}
+      {front && tool?.html?.(doc, i, ppp)}
       {layers(true)}
-      <SelectionMiniBar doc={doc} page={i} ppp={ppp} />
+      {front && <SelectionMiniBar doc={doc} page={i} ppp={ppp} />}
     </div>
   )
 }

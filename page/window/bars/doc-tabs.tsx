@@ -1,9 +1,11 @@
 // One tab for each open document, with its menu.
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { can, run } from '../../core/commands'
+import { run } from '../../core/commands'
 import { Icon, IconButton, type MenuItem, StripEnds, scrollAcross } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { moveToNewWindow } from '../../core/files/moving'
+import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import { setSide, workIn } from '../../viewer/side-by-side'
 import './doc-tabs.css'
@@ -59,7 +61,11 @@ export function DocTabs() {
                 moveTab(dragged, at)
                 setDragged(null)
               }}
-              onDragEnd={() => setDragged(null)}
+              onDragEnd={event => {
+                setDragged(null)
+                const at = { x: event.screenX, y: event.screenY }
+                if (isOutside(at)) void attempt(() => moveToNewWindow(doc, at))
+              }}
             >
               <button
                 type="button"
@@ -98,6 +104,12 @@ export function DocTabs() {
       />
     </div>
   )
+}
+
+/** Whether a screen point lies beside the window. A drag that was called off reports the corner. */
+function isOutside({ x, y }: { x: number; y: number }): boolean {
+  if (!x && !y) return false
+  return x < screenX || y < screenY || x >= screenX + outerWidth || y >= screenY + outerHeight
 }
 
 function pressTab(event: MouseEvent, doc: Doc) {
@@ -188,26 +200,22 @@ export function tabItems(doc: Doc): MenuItem[] {
       disabled: doc === app.doc,
       run: () => setSide(doc)
     },
-    { label: 'Move to a new window', icon: 'external-link', disabled: !can('move-to-window') },
+    {
+      label: 'Move to a new window',
+      icon: 'external-link',
+      run: () => attempt(() => moveToNewWindow(doc))
+    },
     {
       label: 'Copy the file location',
       icon: 'copy',
       disabled: !path,
-      run: () => path && attempt(velm.writeClipboard({ text: path }))
+      run: () => attempt(() => velm.writeClipboard({ text: path! }))
     },
     {
       label: 'Show in folder',
       icon: 'folder',
       disabled: !path,
-      run: () => path && attempt(velm.showInFolder(path))
+      run: () => attempt(() => velm.showInFolder(path!))
     }
   ]
-}
-
-async function attempt(request: Promise<unknown>) {
-  try {
-    await request
-  } catch (error) {
-    app.error(error)
-  }
 }

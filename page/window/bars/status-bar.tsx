@@ -7,6 +7,7 @@ import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { clamp, fmtLen, paperName } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
+import { PointerPosition } from '../../viewer/guides/pointer-position'
 import { findPage, goPage, setZoom } from '../../viewer/navigate'
 import './status-bar.css'
 
@@ -25,6 +26,7 @@ function DocStatus({ doc }: { doc: Doc }) {
         <PageControls doc={doc} />
       )}
       <span class="status-size">{sizeText(doc)}</span>
+      {app.settings.showRulers && <PointerPosition />}
       <span class="status-message" role="status">
         {message(doc)}
       </span>

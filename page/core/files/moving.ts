@@ -1,0 +1,115 @@
+// Moving a document to another window: the one it leaves hands it over, the new one opens it. Until it has
+// opened there, it stays where it was.
+import type { MovedDocument } from '../../../host/contract'
+import { app } from '../app'
+import type { CertLock, Doc } from '../document/doc'
+import { currentBytes } from '../document/scratch'
+import { endTyping } from '../document/typing'
+import { calledOffBy, type Job, runJob } from '../job'
+import { fileBytes } from '../util'
+import { velm } from '../velm'
+import { knownFiles } from './file-facts'
+import { sealed } from './hooks'
+import { saveRecoveryCopy } from './recovery'
+
+/** How the new window tells the old one that it has the document, or couldn't open it. */
+interface Arrival {
+  file: string
+  hasOpened: boolean
+}
+
+const openChannel = () => new BroadcastChannel('moved documents')
+
+/** `at` is the screen point where the document's tab was dropped. */
+export async function moveToNewWindow(doc: Doc, at?: { x: number; y: number }): Promise<void> {
+  await endTyping()
+  // Nobody changes the document meanwhile: the busy box covers the window.
+  const hasMoved = await runJob(`Moving ${doc.name} to a new window`, async job => {
+    const moved = await packed(doc)
+    return arrivalOf(moved.file, job, () => velm.newWindow([moved], at))
+  })
+  if (!hasMoved) return
+  const { closedPaths } = app
+  await app.closeDoc(doc, false)
+  // It isn't closed, only elsewhere.
+  app.closedPaths = closedPaths
+}
+
+async function packed(doc: Doc): Promise<MovedDocument> {
+  const { path, name, view, password, certLock } = doc
+  const isSaved = path !== null && !doc.dirty
+  const copy = async () => velm.tempFile(name, await sealed(doc, await currentBytes(doc)))
+  return {
+    file: isSaved ? path : await copy(),
+    path,
+    name,
+    dirty: !isSaved,
+    page: view.page,
+    view: { ...view },
+    password,
+    lock: certLock && lockOf(certLock),
+    known: knownFiles.get(doc),
+    hasSecretsOnDisk: doc.hasSecretsOnDisk
+  }
+}
+
+/** Without the signed file, which the new window finds in the copy. */
+const lockOf = ({ seed, envelopes, perms, isOwn }: CertLock) => ({ seed, envelopes, perms, isOwn })
+
+/** Whether the document has opened in the window that `send` makes. */
+async function arrivalOf(file: string, job: Job, send: () => Promise<unknown>): Promise<boolean> {
+  const channel = openChannel()
+  let stop = () => {}
+  const arrived = new Promise<boolean>((resolve, reject) => {
+    stop = () => reject(job.signal.reason)
+    channel.onmessage = ({ data }: MessageEvent<Arrival>) => {
+      if (data.file === file) resolve(data.hasOpened)
+    }
+  })
+  try {
+    return await calledOffBy(
+      job,
+      () => stop(),
+      async () => {
+        await Promise.race([send(), arrived])
+        return arrived
+      }
+    )
+  } finally {
+    channel.close()
+  }
+}
+
+/** Opens a document that another window handed over. */
+export async function openMovedDoc(moved: MovedDocument): Promise<void> {
+  let hasOpened = false
+  try {
+    hasOpened = await open(moved)
+  } finally {
+    const channel = openChannel()
+    channel.postMessage({ file: moved.file, hasOpened } satisfies Arrival)
+    channel.close()
+  }
+}
+
+async function open({ file, path, name, dirty, page, ...more }: MovedDocument): Promise<boolean> {
+  const doc = await app.openBytes(await fileBytes(file), name, path, more.password, more.lock)
+  if (!doc) return false
+  Object.assign(doc.view, more.view)
+  if (page) {
+    doc.view.page = page
+    doc.scrollTo = { page }
+  }
+  if (dirty) {
+    doc.dirty = true
+    doc.hasSecretsOnDisk = more.hasSecretsOnDisk
+    // Another program may have changed the file since it was opened over there.
+    if (more.known) knownFiles.set(doc, more.known)
+  }
+  doc.touch()
+  if (file === path) return true
+  // The handed-over file is the only copy of its changes until there is another.
+  if (dirty) await saveRecoveryCopy(doc)
+  await velm.deleteFile(file).catch(() => {})
+  return true
+}
