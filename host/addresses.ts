@@ -5,12 +5,12 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Handlers } from './handlers'
-import { userFolder, userPath } from './this-run'
+import { tempFolder, userPath } from './this-run'
 
 const FOLDERS: Record<string, () => string> = {
   bundle: () => join(dirname(fileURLToPath(import.meta.url)), '..', 'bundle'),
   data: () => userPath(),
-  temp: () => userFolder('temp')
+  temp: tempFolder
 }
 
 /** Windows' fonts that can stand in for a downloaded one, best first. */
@@ -33,7 +33,7 @@ export function safeJoin(folder: string, path: string): string | null {
   return !file.includes('\0') && isInside(folder, file) ? file : null
 }
 
-export const isTemp = (path: string): boolean => isInside(userPath('temp'), path)
+export const isTemp = (path: string): boolean => isInside(tempFolder(), path)
 
 /** The file behind an address, or null when there is none. */
 export function addressedFile(host: string, path: string): string | null {

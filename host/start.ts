@@ -3,10 +3,10 @@ import { readdir, rm } from 'node:fs/promises'
 import type { CliJob } from './contract'
 import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
-import { beginJob } from './job'
+import { beginJob, jobHandlers } from './job'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
-import { thisRun, userFolder, userPath } from './this-run'
+import { keepTempApart, thisRun, userFolder, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'
 
 const operations = () => import('./bridge')
@@ -36,6 +36,8 @@ async function emptyTemp(names: string[]): Promise<void> {
 /** Without a profile, the window's own storage is never shared with a copy that runs beside the job. */
 export async function startJob(job: CliJob): Promise<void> {
   beginJob(job)
+  if (job.kind === 'bad') return void jobHandlers.cliDone(1, job.message ?? '')
+  keepTempApart()
   const first = { window: 1, place: { width: 1000, height: 800 } }
   await startRuntime({ hidden: true, test: thisRun().test, answer, first })
   await createJobWindow()

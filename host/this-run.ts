@@ -1,6 +1,6 @@
 // What this run of the program is: automated or not, and where the user's data lives. Read once.
-import { mkdirSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
 export interface ThisRun {
@@ -48,6 +48,17 @@ export function userFolder(...parts: string[]): string {
     throw new Error(`Vellumora could not make its folder ${folder}.`, { cause })
   }
   return folder
+}
+
+let ownTemp = ''
+
+/** The folder for temporary files. */
+export const tempFolder = (): string => ownTemp || userFolder('temp')
+
+/** Until this run ends, its temporary files lie apart: every start with a window empties the common folder. */
+export function keepTempApart(): void {
+  ownTemp = mkdtempSync(join(tmpdir(), 'vellumora-job-'))
+  process.on('exit', () => rmSync(ownTemp, { recursive: true, force: true, maxRetries: 3 }))
 }
 
 export function isFolder(path: string): boolean {

@@ -5,7 +5,7 @@ import { basename, isAbsolute, join, win32 } from 'node:path'
 import type { FileStat, NewFile } from '../contract'
 import type { Handlers } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
-import { userFolder, userPath } from '../this-run'
+import { tempFolder, userPath } from '../this-run'
 import { type Bytes, saveFile, saveNewFile, saveNewFiles } from './save-file'
 
 /** The path itself when a page may use it; otherwise it fails. */
@@ -83,7 +83,7 @@ function safeName(name: string): string {
 }
 
 async function tempFile(name: string, bytes: Bytes): Promise<string> {
-  const folder = userFolder('temp')
+  const folder = tempFolder()
   const safe = name.replace(/[^\w. -]+/g, '_').slice(0, 80)
   for (let time = Date.now(); ; time++) {
     const path = join(folder, `${time.toString(36)}-${safe}`)
@@ -159,7 +159,7 @@ export const fileHandlers = {
   findFiles,
   tempPath(name) {
     const random = randomBytes(3).toString('hex')
-    return join(userFolder('temp'), `${Date.now()}-${random}-${safeName(name)}`)
+    return join(tempFolder(), `${Date.now()}-${random}-${safeName(name)}`)
   },
   tempFile,
   userPath,

@@ -7,7 +7,7 @@ import type { Printed, PrintJob, TrayPrintJob } from '../contract'
 import { fileHandlers } from '../files/files'
 import type { Handlers } from '../handlers'
 import { startTool } from '../system/tools'
-import { thisRun, userFolder } from '../this-run'
+import { tempFolder, thisRun } from '../this-run'
 import * as cups from './cups'
 import type { PrintRoute, SpoolJob } from './spool-job'
 import * as windows from './windows-printing'
@@ -31,7 +31,7 @@ async function send(asked: SpoolJob): Promise<Printed> {
     duplex: asked.duplex === 'longEdge' || asked.duplex === 'shortEdge' ? asked.duplex : 'simplex',
     dpi: Math.round(Number(asked.dpi)) || undefined
   }
-  const folder = await mkdtemp(join(userFolder('temp'), 'print-'))
+  const folder = await mkdtemp(join(tempFolder(), 'print-'))
   try {
     const ok = await route().spool(job, folder)
     return { ok, reason: ok ? '' : 'cancelled' }

@@ -4,13 +4,13 @@ import { mkdtemp, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Scanned, ScannerInfo, ScanOptions } from '../contract'
 import { type Handlers, stoppable } from '../handlers'
-import { userFolder } from '../this-run'
+import { tempFolder } from '../this-run'
 import { FEEDER_EMPTY, readScanOptions } from './options'
 import * as sane from './sane'
 import * as wia from './wia'
 
 const route = () => (process.platform === 'win32' ? wia : sane)
-const newFolder = () => mkdtemp(join(userFolder('temp'), 'scan-'))
+const newFolder = () => mkdtemp(join(tempFolder(), 'scan-'))
 
 async function scanDevices(): Promise<ScannerInfo[]> {
   const listing = await route()

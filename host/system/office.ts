@@ -5,7 +5,7 @@ import { delimiter, extname, isAbsolute, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
 import { type Handlers, stoppable } from '../handlers'
-import { userFolder } from '../this-run'
+import { tempFolder } from '../this-run'
 import { ps, psq, runTool, type ToolError } from './tools'
 
 const SOFFICE_LIMIT_MS = 4 * 60_000
@@ -88,7 +88,7 @@ let lastRun: Promise<unknown> = Promise.resolve()
  * process's own, and runs take turns with it: making one takes longer than most conversions.
  */
 function runSoffice(soffice: string, source: string, folder: string, signal: AbortSignal) {
-  const profile = pathToFileURL(join(userFolder('temp'), `office-profile-${process.pid}`))
+  const profile = pathToFileURL(join(tempFolder(), `office-profile-${process.pid}`))
   const args = [`-env:UserInstallation=${profile}`, '--headless', '--convert-to', 'pdf']
   const run = lastRun.then(() =>
     runTool(soffice, [...args, '--outdir', folder, source], { timeoutMs: SOFFICE_LIMIT_MS, signal })
@@ -102,7 +102,7 @@ function runSoffice(soffice: string, source: string, folder: string, signal: Abo
 }
 
 async function convert(source: string, signal: AbortSignal): Promise<OfficeConversion | null> {
-  const folder = await mkdtemp(join(userFolder('temp'), 'office-'))
+  const folder = await mkdtemp(join(tempFolder(), 'office-'))
   const path = `${folder}.pdf`
   try {
     const hasOffice = await tryMicrosoftOffice(source, path, signal)

@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import zlib from 'node:zlib'
 import { writePng } from '../../common/png'
 import { cur, type Handlers } from '../handlers'
-import { userFolder } from '../this-run'
+import { tempFolder } from '../this-run'
 import { viewOf } from '../windows'
 import { ps, psq, runTool } from './tools'
 
@@ -36,7 +36,7 @@ const TOOLS = {
 async function capture(): Promise<Uint8Array> {
   const { platform, env } = process
   if (platform === 'linux' && !env.WAYLAND_DISPLAY) return captureX11()
-  const file = join(userFolder('temp'), `screen-${Date.now()}.png`)
+  const file = join(tempFolder(), `screen-${Date.now()}.png`)
   if (platform === 'win32') await ps(windowsScript(file), CAPTURE_LIMIT_MS)
   else
     for (const [command, ...args] of platform === 'darwin' ? TOOLS.darwin : TOOLS.wayland)

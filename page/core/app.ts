@@ -229,6 +229,11 @@ export class AppStore {
 
   toast(text: string, kind: Toast['kind'] = 'info', action?: ToastAction, timeMs = 5000): void {
     const toast: Toast = { id: ++this.#toastSeq, text, kind, action }
+    // A job says at its end what it would have shown.
+    if (this.cli) {
+      this.toasts.push(toast)
+      return
+    }
     this.toasts = [...this.toasts.slice(1 - MAX_TOASTS), toast]
     this.notify()
     const shownMs = kind === 'error' ? Math.max(timeMs, ERROR_TOAST_MS) : timeMs
@@ -293,7 +298,7 @@ export class AppStore {
     name: string,
     props: Record<string, unknown> = {}
   ): Promise<Result | null> {
-    if (this.cli) return Promise.reject(unanswered(props))
+    if (this.cli) return Promise.reject(unanswered(name, props))
     return new Promise(resolve => {
       const answer = (result: unknown) => resolve((result ?? null) as Result | null)
       this.dialogs = [...this.dialogs, { name, props, resolve: answer }]
@@ -389,7 +394,8 @@ export class AppStore {
 }
 
 /** A command-line job has nobody to ask, so its questions become its failure. */
-function unanswered({ title, text, label }: Record<string, unknown>): Error {
+function unanswered(dialog: string, { name, title, text, label }: Record<string, unknown>): Error {
+  if (dialog === 'password') return new Refusal(`${name} is protected by a password.`)
   const question = [title, text ?? label].filter(Boolean).join(' ')
   return new Refusal(question || 'This needs an answer, and nobody is there to give it.')
 }

@@ -33,9 +33,7 @@ export async function startApp(): Promise<void> {
   const [items, job] = await waiting
   if (job) {
     await automated
-    app.cli = true
-    await velm.cliDone(1, 'Vellumora cannot do command-line jobs yet.')
-    return
+    return (await import('./jobs')).runCliJob(job)
   }
   // Opening may wait for a password while other files come in.
   startAutosave()

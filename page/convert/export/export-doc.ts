@@ -45,7 +45,7 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
 }
 
 /** Keeps the pictures of "notes.md" in the folder "notes_files" beside it. */
-function pictureSaver(target: string): PictureSaver {
+export function pictureSaver(target: string): PictureSaver {
   const folderName = `${stripExt(basename(target))}_files`
   const folder = joinPath(dirname(target), folderName)
   // A bracket would end the link.

@@ -29,7 +29,6 @@ export async function withPassword<Result>(
       return await use(password)
     } catch (failure) {
       if (!(failure instanceof EngineError) || failure.code !== 'password') throw failure
-      if (app.cli) throw new Refusal(`${name} is protected by a password.`)
       password = await app.dialog<string>('password', { name, wrong: password !== '' })
     }
   }

@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import type { Engine } from '../../core/document/engine-client'
 import { mustAllow, mustAllowFile } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
+import { looksLikePdf } from '../../core/files/files'
 import type { Job } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
 import { ctl } from '../../viewer/controller'
@@ -32,10 +33,18 @@ export function docSrc(doc: Doc): PrintSource {
 const openIn = (engine: Engine, id: string, bytes: Uint8Array) =>
   engine.callT('open', [bytes.buffer as ArrayBuffer], id, bytes, '')
 
+/** The file's bytes, or those of the PDF that is made from it. */
+async function pdfBytes(path: string): Promise<Uint8Array> {
+  const bytes = await fileBytes(path)
+  if (/\.pdf$/i.test(path) || looksLikePdf(bytes)) return bytes
+  const { convertFile } = await import('../../convert/create/convert-file')
+  return convertFile(path, { bytes })
+}
+
 /** Opens a file in an engine that the caller ends. */
 export async function fileSrc(engine: Engine, path: string): Promise<PrintSource> {
   const name = basename(path)
-  const info = await openIn(engine, 'file', await fileBytes(path))
+  const info = await openIn(engine, 'file', await pdfBytes(path))
   mustAllowFile(info, name, 'print')
   const src = { engine, id: 'file', pages: info.pages, name, mostDpi: mostDpiOf(info) }
   if (info.formType !== 2) return src

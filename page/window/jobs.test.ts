@@ -1,0 +1,108 @@
+// Command-line jobs as a terminal runs them: the built program without a screen, beside an open window.
+import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { testFolder } from '../../host/testing'
+import { judge, needs } from '../../tests/judges'
+import { makePdf } from '../../tests/pdf'
+import { openProgram } from '../../tests/window'
+
+const folder = testFolder()
+const at = (name: string) => join(folder, name)
+const printed = at('printed')
+
+interface Ended {
+  code: number
+  out: string
+  err: string
+}
+
+/** Runs the program in the folder of the files. */
+function run(...args: string[]): Promise<Ended> {
+  const env = { ...process.env, DISPLAY: '', VELLUMORA_PRINT_TO: printed }
+  return new Promise(resolve => {
+    const program = [join(process.cwd(), 'dist/host/main.js'), ...args]
+    const child = execFile(process.execPath, program, { cwd: folder, env }, (_, out, err) =>
+      resolve({ code: child.exitCode ?? -1, out, err })
+    )
+  })
+}
+
+const three = await makePdf(['One', 'Two', 'Three'].map(text => ({ text: [text] })))
+writeFileSync(at('three.pdf'), three)
+writeFileSync(at('note.txt'), 'Milk and bread')
+writeFileSync(at('odd.xyz'), 'nobody knows')
+writeFileSync(at('locked.pdf'), await makePdf([{}], doc => doc.encrypt({ userPassword: 'x' })))
+const noPrinting = { ownerPassword: 'owner', permissions: {} }
+writeFileSync(at('banned.pdf'), await makePdf([{}], doc => doc.encrypt(noPrinting)))
+
+test('jobs run side by side while the program is open', needs('pdftotext'), async () => {
+  await openProgram([at('three.pdf')], { userData: process.env.VELLUMORA_USERDATA })
+  const ended = await Promise.all([
+    run('--convert', 'note.txt', 'note.PDF'),
+    run('--convert', 'three.pdf', 'three.md'),
+    run('--merge', 'all.pdf', 'three.pdf', 'note.txt')
+  ])
+  assert.deepEqual(ended, [
+    { code: 0, out: `Saved ${at('note.PDF')}\n`, err: '' },
+    { code: 0, out: `Saved ${at('three.md')}\n`, err: '' },
+    { code: 0, out: `Combined 2 files into ${at('all.pdf')}\n`, err: '' }
+  ])
+  assert.match(judge('pdftotext', at('note.PDF'), '-'), /Milk and bread/)
+  assert.match(readFileSync(at('three.md'), 'utf8'), /One[\s-]+Two[\s-]+Three/)
+  assert.match(judge('pdftotext', at('all.pdf'), '-'), /One\s+Two\s+Three\s+Milk and bread/)
+})
+
+test('the pictures of pages replace no others', async () => {
+  writeFileSync(at('p-2.png'), 'mine')
+  const { code, out } = await run('--convert', 'three.pdf', 'p.png')
+  assert.equal(code, 0)
+  assert.match(out, /now: p-2 \(2\)\.png\nSaved 3 files beside .*p\.png\n$/)
+  const pictures = readdirSync(folder).filter(name => name.startsWith('p-'))
+  assert.deepEqual(pictures.toSorted(), ['p-1.png', 'p-2 (2).png', 'p-2.png', 'p-3.png'])
+  assert.equal(readFileSync(at('p-2.png'), 'utf8'), 'mine')
+})
+
+const FAILURES: [line: string, says: RegExp][] = [
+  ['--convert three.pdf', /^Not enough file names for --convert\.$/],
+  ['--convert three.pdf new.doc', /^Vellumora cannot make \.doc files\. Use \.pdf, /],
+  ['--convert gone.pdf new.txt', /^Vellumora could not open gone\.pdf\. The file could not be/],
+  ['--convert locked.pdf new.txt', /^locked\.pdf is protected by a password\.$/],
+  ['--convert odd.xyz new.pdf', /^Vellumora cannot turn odd\.xyz into a PDF\.$/],
+  ['--merge new.pdf three.pdf locked.pdf', /^locked\.pdf is protected by a password\.$/],
+  // The first name is the result's: three files to combine would become two.
+  ['--merge note.txt three.pdf', /^The combined file is a PDF, so it cannot be note\.txt\./],
+  ['--print banned.pdf three.pdf', /^banned\.pdf: .* do not allow printing\.$/]
+]
+for (const [line, says] of FAILURES)
+  test(`"${line}" fails with a sentence`, async () => {
+    const { code, out, err } = await run(...line.split(' '))
+    assert.deepEqual([code, out], [1, ''])
+    assert.match(err.trimEnd(), says)
+    assert.deepEqual(
+      readdirSync(folder).filter(name => name.startsWith('new')),
+      []
+    )
+    assert.equal(existsSync(printed), false)
+  })
+
+test('a merge that had to leave a file out says so and ends with 1', async () => {
+  const { code, err } = await run('--merge', 'rest.pdf', 'odd.xyz', 'three.pdf')
+  assert.equal(code, 1)
+  assert.match(err, /cannot turn odd\.xyz.*\nCombined 1 file into .*rest\.pdf, without odd\.xyz\n$/)
+})
+
+test('files of every kind are printed, and nothing stays in the temporary folder', async () => {
+  assert.deepEqual(await run('--print', 'three.pdf', 'note.txt', '--printer', 'Office'), {
+    code: 0,
+    out: 'Sent 2 files to Office.\n',
+    err: ''
+  })
+  const sheets = readdirSync(printed).filter(name => name.endsWith('.png'))
+  assert.equal(sheets.length, 4)
+  const { options } = JSON.parse(readFileSync(join(printed, 'job2.json'), 'utf8'))
+  assert.equal(options.deviceName, 'Office')
+  assert.deepEqual(readdirSync(join(process.env.VELLUMORA_USERDATA!, 'temp')), [])
+})

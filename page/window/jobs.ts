@@ -1,0 +1,143 @@
+// Jobs from the command line: the page of a hidden window converts, combines or prints, and tells the host
+// how it went. Nobody can be asked, so every question fails.
+import type { CliJob } from '../../host/contract'
+import { exportBytes } from '../convert/export/export-bytes'
+import { pictureSaver } from '../convert/export/export-doc'
+import { EXPORT_DEFAULTS, type ExportKind, type ExportOptions } from '../convert/export/kinds'
+import { app } from '../core/app'
+import type { Doc } from '../core/document/doc'
+import { currentBytes } from '../core/document/scratch'
+import { cancelled, Refusal } from '../core/errors'
+import { CONVERTIBLE_EXTENSIONS } from '../core/files/filters'
+import { sealed } from '../core/files/hooks'
+import { unprotectedNote, writeNew } from '../core/files/results'
+import { runJob } from '../core/job'
+import { basename, dirname, plural, stripExt } from '../core/util'
+import { velm } from '../core/velm'
+import { combineToBytes } from '../pages/combine/combine'
+import { PRINT_DEFAULTS } from '../print/paper/options'
+import { printFiles } from '../print/paper/printing'
+
+const EXPORT_BY_EXTENSION: Record<string, ExportKind | undefined> = {
+  docx: 'word',
+  xlsx: 'excel',
+  pptx: 'ppt',
+  txt: 'text',
+  html: 'html',
+  htm: 'html',
+  md: 'markdown',
+  rtf: 'rtf',
+  csv: 'csv',
+  png: 'images',
+  jpg: 'images',
+  jpeg: 'images',
+  tif: 'images',
+  tiff: 'images'
+}
+
+/** Does the job and tells the host its exit code, with all that a window would have shown. */
+export async function runCliJob(job: CliJob): Promise<void> {
+  app.cli = true
+  let code = 0
+  try {
+    app.toast(await JOBS[job.kind as Kind](job))
+  } catch (failure) {
+    code = 1
+    app.error(failure)
+  }
+  await velm.cliDone(code, app.toasts.map(({ text }) => text).join('\n'))
+}
+
+/** The host itself answers a command line that asks for nothing sensible. */
+type Kind = Exclude<CliJob['kind'], 'bad'>
+
+/** Each answers what it has done. */
+const JOBS: Record<Kind, (job: CliJob) => Promise<string>> = { convert, merge, print }
+
+const extensionOf = (path: string) => /(?<=\.)[^.]+$/.exec(basename(path))?.[0].toLowerCase() ?? ''
+
+async function convert({ inputs: [input], output }: CliJob): Promise<string> {
+  const extension = extensionOf(output!)
+  const kind = EXPORT_BY_EXTENSION[extension]
+  if (!kind && extension !== 'pdf')
+    throw new Refusal(
+      `Vellumora cannot make ${extension ? `.${extension} files` : 'files without an ending'}. Use .pdf, .docx, .xlsx, .pptx, .rtf, .txt, .csv, .html, .md, .png or .jpg.`
+    )
+  const doc = await open(input!)
+  if (kind) return exportTo(output!, doc, kind, extension)
+  await velm.writeFile(output!, await sealed(doc, await currentBytes(doc)))
+  return `Saved ${output}`
+}
+
+async function open(path: string): Promise<Doc> {
+  const prefix = `Vellumora could not open ${basename(path)}.`
+  const doc = await app.openPath(path).catch(failure => app.error(failure, prefix))
+  if (doc) return doc
+  // The reason is among the notices already.
+  throw app.toasts.some(({ kind }) => kind === 'error') ? cancelled() : new Refusal(prefix)
+}
+
+async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: string) {
+  const options: ExportOptions = {
+    ...EXPORT_DEFAULTS,
+    layout: true,
+    imgFormat: extension === 'png' ? 'png' : extension.startsWith('tif') ? 'tiff' : 'jpeg',
+    pages: doc.pages.map((_, page) => page)
+  }
+  const files = await runJob(`Saving ${basename(output)}`, job =>
+    exportBytes(doc, kind, options, job, pictureSaver(output))
+  )
+  const note = unprotectedNote(doc, files.length).trim()
+  if (note) app.toast(note)
+  if (files.length === 1) {
+    await velm.writeFile(output, files[0]!.data)
+    return `Saved ${output}`
+  }
+  const names = files.map((_, i) => `${stripExt(basename(output))}-${i + 1}.${extension}`)
+  const written: string[] = []
+  for (const [i, { data }] of files.entries())
+    written.push(basename(await writeNew(dirname(output), names[i]!, data)))
+  // Whoever goes on with the usual names would take older pictures for these.
+  const others = written.filter((name, i) => name !== names[i])
+  if (others.length) app.toast(`Some names were taken, so there are now: ${others.join(', ')}`)
+  return `Saved ${files.length} files beside ${output}`
+}
+
+async function merge({ inputs, output }: CliJob): Promise<string> {
+  // Without the result's name in front, the first of the files to combine would be lost.
+  if (CONVERTIBLE_EXTENSIONS.includes(extensionOf(output!)))
+    throw new Refusal(
+      `The combined file is a PDF, so it cannot be ${basename(output!)}. Put its name before the files: --merge all.pdf first.pdf second.docx`
+    )
+  const entries = inputs.map(path => ({ path, name: basename(path), range: 'all' }))
+  const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
+    combineToBytes(entries, { bookmarks: true, sameSize: false }, job)
+  )
+  await velm.writeFile(output!, bytes)
+  if (unprotected.length)
+    app.toast(`${basename(output!)} is not protected like ${unprotected.join(', ')}.`)
+  const done = `Combined ${plural(inputs.length - leftOut.length, 'file')} into ${output}`
+  if (leftOut.length) throw new Refusal(`${done}, without ${leftOut.join(', ')}`)
+  return done
+}
+
+async function print({ inputs, printer = '' }: CliJob): Promise<string> {
+  const options = {
+    ...PRINT_DEFAULTS,
+    printer,
+    copies: 1,
+    collate: true,
+    color: true,
+    duplex: 'simplex' as const,
+    dpi: 300,
+    dialog: false
+  }
+  const to = printer || 'the default printer'
+  for (const [sent, path] of inputs.entries()) {
+    const { failed } = await printFiles([path], options)
+    if (!failed.length) continue
+    if (sent) app.toast(`Sent ${plural(sent, 'file')} to ${to}.`)
+    throw new Refusal(`${basename(path)}: ${failed[0]!.reason}`)
+  }
+  return `Sent ${plural(inputs.length, 'file')} to ${to}.`
+}
