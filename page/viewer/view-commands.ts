@@ -1,6 +1,6 @@
 // Commands that move through a document and change how it is shown.
 import { app } from '../core/app'
-import { type CommandDef, defs, later } from '../core/commands'
+import { type CommandDef, defs } from '../core/commands'
 import type { IconName } from '../core/controls/icons'
 import type { Doc, PageFit, PageMode } from '../core/document/doc'
 import { velm } from '../core/velm'
@@ -269,6 +269,10 @@ defs([
   paneCommand('attachments', 'Attachments', 'paperclip'),
   paneCommand('signatures', 'Signatures', 'badge-check'),
   {
+    ...paneCommand('dests', 'Named places', 'map-pin'),
+    tip: 'List the places in this PDF that have a name for links to lead to.'
+  },
+  {
     id: 'pane-search',
     label: 'Search pane',
     icon: 'text-search',
@@ -425,16 +429,5 @@ defs([
     keys: 'Shift+F3',
     run: onDoc(doc => nextHit(doc, -1)),
     enabled: ofDoc(doc => !!doc.search?.total)
-  }
-])
-
-// Panes that aren't built yet; each becomes a `paneCommand`.
-later([
-  {
-    id: 'pane-dests',
-    label: 'Named places',
-    icon: 'map-pin',
-    tab: 'View',
-    tip: 'List the places in this PDF that have a name for links to lead to.'
   }
 ])

@@ -53,7 +53,11 @@ export async function saveXmp(doc: Doc): Promise<void> {
 }
 
 /** One undo step that no page shows. */
-async function changeInfo(doc: Doc, label: string, write: () => Promise<unknown>): Promise<void> {
+export async function changeInfo(
+  doc: Doc,
+  label: string,
+  write: () => Promise<unknown>
+): Promise<void> {
   await doc.change(label, write, [])
   await doc.refreshInfo()
   doc.touch()

@@ -45,6 +45,10 @@ registerPane(
   lazy(async () => (await import('./bookmarks-pane')).BookmarksPane)
 )
 registerPane(
+  'dests',
+  lazy(async () => (await import('./dests-pane')).DestsPane)
+)
+registerPane(
   'search',
   lazy(async () => (await import('../search/search-pane')).SearchPane)
 )
