@@ -17,6 +17,7 @@ import { FONT_FILES } from './font-files.mjs'
 import { notices } from './notices.mjs'
 import { ROOT } from './root.mjs'
 import { startChunk } from './start-chunk.mjs'
+import { gatherWords } from './words.mjs'
 
 const OUT = join(ROOT, 'dist')
 const BUNDLE = join(OUT, 'bundle')
@@ -70,7 +71,7 @@ export async function buildAll() {
   mkdirSync(BUNDLE, { recursive: true })
   for (const [from, to] of COPIES) cpSync(join(ROOT, from), join(BUNDLE, to), { recursive: true })
   writeFileSync(join(BUNDLE, 'xfa/layer.css'), xfaStyles())
-  const [page, engine] = await Promise.all([
+  const [page, engine, words] = await Promise.all([
     build({
       ...browser,
       splitting: true,
@@ -92,6 +93,7 @@ export async function buildAll() {
       },
       outdir: BUNDLE
     }),
+    gatherWords(),
     // A classic worker, because Tesseract's core is a classic script.
     build({
       ...browser,
@@ -111,6 +113,7 @@ export async function buildAll() {
       chunkNames: 'host/[name]-[hash]'
     })
   ])
+  writeFileSync(join(BUNDLE, 'words.json'), JSON.stringify(words))
   mkdirSync(join(BUNDLE, 'chunks'), { recursive: true })
   // page.css holds every style; the copies beside the chunks are never loaded.
   for (const { path, contents } of page.outputFiles)

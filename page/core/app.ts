@@ -143,6 +143,9 @@ export class AppStore {
   /** Puts the focus into the command search box; the window frame sets it. */
   focusTellMe: (() => void) | null = null
 
+  /** Told of every change of the settings, with the changed keys. */
+  readonly settingsHooks = new Set<(patch: Partial<Settings>) => void>()
+
   readonly #redraws = new Set<() => void>()
   #frameAsked = false
   #tasks: BusyState[] = []
@@ -214,6 +217,7 @@ export class AppStore {
     Object.assign(this.settings, patch)
     await velm.setSettings(patch)
     applyTheme(this.settings)
+    for (const hook of this.settingsHooks) hook(patch)
     this.notify()
   }
 

@@ -28,11 +28,17 @@ function RecentFile({ file }: { file: RecentEntry }) {
   const { path, name, folder, pages, thumb, opened } = file
   const count = pages ? `${pages} page${pages === 1 ? '' : 's'} · ` : ''
   return (
-    <button type="button" class="recent-file" title={path} onClick={() => open(path)}>
+    <button
+      type="button"
+      class="recent-file"
+      translate={false}
+      title={path}
+      onClick={() => open(path)}
+    >
       <span class="recent-picture">
         {thumb ? <img src={thumb} alt="" /> : <Icon name="file-text" size={20} />}
       </span>
-      <span class="recent-words">
+      <span class="recent-words" translate={false}>
         <b>{name}</b>
         <span>{folder}</span>
         <span>

@@ -11,6 +11,7 @@ import { keepWork, offerRecovery, startAutosave } from '../core/files/recovery'
 import { applyTheme } from '../core/theme'
 import { basename } from '../core/util'
 import { velm } from '../core/velm'
+import { showLanguage } from '../start/translation/language'
 import { installBars } from './bars/bars'
 import { installKeys } from './keys'
 import { AppWindow } from './window'
@@ -29,6 +30,7 @@ export async function startApp(): Promise<void> {
     applyTheme(app.settings)
   )
   enrichCommands()
+  void showLanguage(app.settings)
   bindKeys()
   const [items, job] = await waiting
   if (job) {

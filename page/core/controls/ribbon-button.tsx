@@ -8,6 +8,9 @@ import type { MenuItem } from './menu'
 import { closedByClick } from './press-outside'
 import './ribbon-button.css'
 
+/** Says that a button opens a menu or a group. The label stays a text of its own, for translation. */
+const ARROW = '\u00a0▾'
+
 export interface RibbonButtonProps extends Marked {
   icon: IconName
   label: string
@@ -60,7 +63,10 @@ export function BigButton(props: RibbonButtonProps) {
       {...marks(label, props)}
     >
       <Icon name={icon} large />
-      <span>{opensMenu || expanded !== undefined ? `${label}\u00a0▾` : label}</span>
+      <span>
+        {label}
+        {(opensMenu || expanded !== undefined) && ARROW}
+      </span>
     </button>
   )
 }
@@ -107,7 +113,8 @@ export function SplitButton(props: SplitButtonProps) {
         disabled={disabled}
         onClick={event => openMenuBelow(event.currentTarget, menu())}
       >
-        {`${label}\u00a0▾`}
+        {label}
+        {ARROW}
       </button>
     </div>
   )

@@ -70,6 +70,7 @@ export function DocTabs() {
               <button
                 type="button"
                 class="doc-tab-name"
+                translate={false}
                 role="tab"
                 title={doc.path ?? doc.name}
                 aria-selected={at === app.active}

@@ -25,7 +25,9 @@ function DocStatus({ doc }: { doc: Doc }) {
       ) : (
         <PageControls doc={doc} />
       )}
-      <span class="status-size">{sizeText(doc)}</span>
+      <span class="status-size" translate={false}>
+        {sizeText(doc)}
+      </span>
       {app.settings.showRulers && <PointerPosition />}
       <span class="status-message" role="status">
         {message(doc)}

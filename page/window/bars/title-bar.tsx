@@ -55,7 +55,7 @@ function WindowTitle() {
   const { doc } = app
   if (!doc) return <div class="window-title">Vellumora</div>
   return (
-    <div class="window-title" title={doc.path ?? doc.name}>
+    <div class="window-title" translate={false} title={doc.path ?? doc.name}>
       <span class="window-title-name">{doc.name}</span>
       {doc.dirty && <i> •</i>}
       <span class="window-title-program"> - Vellumora</span>

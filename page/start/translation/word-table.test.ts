@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { translator } from './word-table'
+
+const TABLE = {
+  Open: 'Öffnen',
+  Save: '',
+  Close: 'Close',
+  'Saved {}.': '{} gespeichert.',
+  '(page {} of {})': '({2}: {1})',
+  'Moved {} to {}': '{0} = {2}{3}',
+  Yes: 'No',
+  No: 'Yes'
+}
+
+const CASES: [english: string, shown: string | undefined][] = [
+  ['Open', 'Öffnen'],
+  ['  Open\n', '  Öffnen\n'],
+  ['open', undefined],
+  ['Save', undefined],
+  ['Close', undefined],
+  ['Saved report.pdf.', 'report.pdf gespeichert.'],
+  ['Saved a. b.pdf.', 'a. b.pdf gespeichert.'],
+  ['Saved report.pdf', undefined],
+  ['(page 3 of 10)', '(10: 3)'],
+  ['(page 3  of\n10)', '(10: 3)'],
+  ['Moved a to b to c', 'Moved a to b to c = b to c'],
+  ['Yes', 'No'],
+  ['', undefined]
+]
+for (const [english, shown] of CASES)
+  test(`${JSON.stringify(english)} reads ${JSON.stringify(shown)}`, () =>
+    assert.equal(translator(TABLE)!(english), shown))
+
+test('a table that translates nothing is none', () =>
+  assert.equal(translator({ Open: ' ', Save: 'Save', Close: 3 }), null))
