@@ -11,6 +11,7 @@ import {
 import { setBookmarks } from './document/bookmark-writing'
 import { bookmarks } from './document/bookmarks'
 import { extras, setExtras } from './document/extras'
+import { changeLayer, layers, mergeLayers, setLayers } from './document/layers'
 import { setMetadata } from './document/metadata'
 import {
   addNamedDest,
@@ -37,6 +38,10 @@ export const engineDocOps = {
   setMetadata,
   extras,
   setExtras,
+  layers,
+  setLayers,
+  changeLayer,
+  mergeLayers,
   signatures,
   keptSignatures,
   removeAllComments,

@@ -115,6 +115,7 @@ const READING: (keyof typeof ALL)[] = [
   'unboundXfaAnswers',
   'extras',
   'bookmarks',
+  'layers',
   'attachments',
   'attachmentData',
   'redactionPages',

@@ -26,7 +26,7 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
 }
 
 /** Their second argument is a key of the annotation's dictionary, and there are few different ones. */
-const BY_KEY = new Set(['FPDFAnnot_GetStringValue', 'FPDFAnnot_GetLinkedAnnot'])
+const BY_KEY = new Set(['FPDFAnnot_GetStringValue', 'FPDFAnnot_GetLinkedAnnot', 'FPDFAnnot_HasKey'])
 
 /** Hands numbers straight to PDFium; most calls with strings keep the library's wrapper. */
 function quickWrapper(pdfium: WrappedPdfiumModule['pdfium']): Wrapper {
@@ -44,7 +44,9 @@ function quickWrapper(pdfium: WrappedPdfiumModule['pdfium']): Wrapper {
   const wrap = (name: string, result: 'boolean' | 'number' | null, args: string[]) => {
     const call = exports[name]
     if (call && BY_KEY.has(name))
-      return (annot: number, key: string, ...rest: number[]) => call(annot, keyPtr(key), ...rest)
+      return result === 'boolean'
+        ? (annot: number, key: string) => call(annot, keyPtr(key)) !== 0
+        : (annot: number, key: string, ...rest: number[]) => call(annot, keyPtr(key), ...rest)
     if (!call || args.includes('string')) return cwrap(name, result, args as 'number'[])
     if (result !== 'boolean') return call
     return (...numbers: unknown[]) => call(...numbers) !== 0

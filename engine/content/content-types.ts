@@ -225,6 +225,8 @@ export interface OverlaySpec extends Placement {
   /** "stretch", "actual", or fitted in. */
   fit?: string
   opacity?: number
+  /** The name of a new layer to put them on. */
+  layer?: string
 }
 
 export interface ImagePixels {

@@ -4,6 +4,7 @@ import { type Matrix, multiply } from '../../common/matrix'
 import type { OverlaySpec } from '../content/content-types'
 import { transform } from '../content/graphics-state'
 import { frameMatrix } from '../content/placing'
+import { addLayer } from '../document/layers'
 import { putChanges, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { inheritance } from '../file/page-tree'
@@ -35,6 +36,7 @@ export async function overlayPdf(
   const name = freeName(file, refs)
   const alpha = decimal(spec.opacity ?? 1)
   const state = file.add(dictionary({ ca: alpha, CA: alpha }))
+  const layer = spec.layer ? addLayer(file, spec.layer) : null
 
   const importPage = (from: number) => {
     const page = source.file.dict(source.pages[from])
@@ -46,10 +48,9 @@ export async function overlayPdf(
       file.set(form.num, group, file.stream(form)!.data)
     }
     const entry = (resource: PdfValue) => new Map([[name, resource]])
-    return resourceChanger(
-      file,
-      new Map().set('XObject', entry(form)).set('ExtGState', entry(state))
-    )
+    const added = new Map().set('XObject', entry(form)).set('ExtGState', entry(state))
+    if (layer) added.set('Properties', entry(layer))
+    return resourceChanger(file, added)
   }
 
   const imported: ReturnType<typeof importPage>[] = []
@@ -61,7 +62,8 @@ export async function overlayPdf(
     const from = spec.pick === 'first' ? 0 : i % length
     imported[from] ??= importPage(from)
     const matrix = placement(host.geo(id, page), source.geo[from], spec.fit)
-    const paint = `q /${name} gs ${transform(matrix)} /${name} Do Q`
+    const drawn = `q /${name} gs ${transform(matrix)} /${name} Do Q`
+    const paint = layer ? `/OC /${name} BDC ${drawn} EMC` : drawn
     const stream = file.addShared(
       spec.mark ? `${beginArtifact(spec.mark)}\n${paint}\nEMC\n` : `${paint}\n`
     )
@@ -87,11 +89,11 @@ function readSource(host: EngineHost, { data, password = '' }: OverlaySpec) {
   }
 }
 
-/** A name that none of these pages has for an XObject or a graphics state. */
+/** A name that none of these pages has for one of its resources. */
 function freeName(file: EditedFile, pages: Ref[]): string {
   const taken = pages.flatMap(page => {
     const resources = file.dict(file.inherited(file.dict(page), 'Resources'))
-    return ['XObject', 'ExtGState'].map(kind => file.dict(resources.get(kind)))
+    return ['XObject', 'ExtGState', 'Properties'].map(kind => file.dict(resources.get(kind)))
   })
   for (let number = 0; ; number++) {
     const name = `VelmOverlay${number}`

@@ -1,6 +1,7 @@
 // One page drawn as it prints: annotations and layers follow their print states, not those for the screen.
 import { STAMP, WIDGET } from '../../common/annot-subtypes'
 import type { Matrix } from '../../common/matrix'
+import { withLayers } from '../annots/layered-annots'
 import type { EngineHost } from '../host'
 import { ANNOTATIONS, MATRIX_BYTES, PRINTING, RGBA } from '../reading/rendering'
 import type { PrintContent } from './sheet-types'
@@ -28,12 +29,28 @@ export function drawPrintedPage(
   id: string,
   page: number,
   what: PrintContent,
-  { bitmap, w, h, matrix }: PageTarget
+  target: PageTarget
 ): void {
-  const { m, mem } = host
+  const { m } = host
   // A page of its own, so that a long job doesn't fill the viewer's cache.
   const pagePtr = m.FPDF_LoadPage(host.docPtr(id), page)
   if (!pagePtr) throw new Error(`Page ${page + 1} is damaged and cannot be drawn.`)
+  try {
+    const draw = () => drawLoadedPage(host, id, pagePtr, what, target)
+    withLayers(host, id, { index: page, ptr: pagePtr }, 'Print', draw)
+  } finally {
+    m.FPDF_ClosePage(pagePtr)
+  }
+}
+
+function drawLoadedPage(
+  host: EngineHost,
+  id: string,
+  pagePtr: number,
+  what: PrintContent,
+  { bitmap, w, h, matrix }: PageTarget
+): void {
+  const { m, mem } = host
   const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(pagePtr) }, (_, i) =>
     m.FPDFPage_GetAnnot(pagePtr, i)
   ).filter(Boolean)
@@ -62,7 +79,6 @@ export function drawPrintedPage(
     })
   } finally {
     for (const annot of annots) m.FPDFPage_CloseAnnot(annot)
-    m.FPDF_ClosePage(pagePtr)
   }
 }
 

@@ -1,6 +1,7 @@
 // Rendering pages: to RGBA pixels, to ImageBitmaps, or to image files.
 
 import { WIDGET } from '../../common/annot-subtypes'
+import { withLayers } from '../annots/layered-annots'
 import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
@@ -65,8 +66,11 @@ function drawPage<T>(
     const h = Math.max(1, Math.round(pageH * sy))
     host.withForm(id, ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
   }
+  const drawShown: Draw = (...target) =>
+    withLayers(host, id, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
+  const drawsAnnots = options.annots || options.forms !== false
   try {
-    return paint(host, { area, scale, transparent }, drawOn, take)
+    return paint(host, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, take)
   } finally {
     ctx.release()
   }

@@ -3,6 +3,7 @@
 import { removeFromPages } from '../annots/annot-removal'
 import { flattenFields } from '../annots/flattening'
 import { bookmarks } from '../document/bookmarks'
+import { hiddenByLayers } from '../document/layer-visibility'
 import { changeCatalog, editDocument, putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
@@ -17,7 +18,7 @@ import { removeScripts } from './actions'
 import { removeContentMentions } from './content-mentions'
 import { removeEmbeddedFiles } from './embedded-files'
 import { removeMentions } from './mentions'
-import { countLayers, hiddenOnScreen, removeLayers } from './optional-content'
+import { countLayers, removeLayers } from './optional-content'
 import { removeProperties } from './properties'
 import { UnseenContent } from './unseen-content'
 
@@ -104,7 +105,7 @@ export async function sanitize(
 
   const file = readableFile(host, id)
   const pages = pageRefs(file, pageNumbers(host, id))
-  const isHidden = chosen.layers && file.catalog.has('OCProperties') && hiddenOnScreen(file)
+  const isHidden = chosen.layers && file.catalog.has('OCProperties') && hiddenByLayers(file)
   if (chosen.hiddenText || isHidden) {
     const unseen = { text: !!chosen.hiddenText, isHidden: isHidden || undefined }
     const content = new UnseenContent(host, file, unseen)
@@ -149,12 +150,12 @@ function removeAnnotations(
   chosen: Partial<SanitizeOptions>,
   counts: HiddenCounts
 ): void {
-  let isHidden: ReturnType<typeof hiddenOnScreen> | undefined
+  let isHidden: ReturnType<typeof hiddenByLayers> | undefined
   removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) =>
     annots.filter(value => {
       const annot = file.dict(value)
       const kind = kindOf(annot)
-      isHidden ??= hiddenOnScreen(file)
+      isHidden ??= hiddenByLayers(file)
       // A file that is pinned to a page is a comment too.
       const isChosen = chosen[kind] || (kind === 'attachments' && chosen.comments)
       if (!isChosen || kind === 'forms') return chosen.layers && isHidden(annot.get('OC'))

@@ -1,9 +1,9 @@
 // Finds the operations of a content stream that paint nothing a reader sees: invisible text, and what
 // lies in hidden layers.
 import { ContentScanner } from '../content/content-scanner'
+import type { HiddenTest } from '../document/layer-visibility'
 import { type EditedFile, named } from '../file/edited-file'
 import { type PdfDict, type PdfValue, readValue } from '../file/pdf-syntax'
-import type { HiddenTest } from './optional-content'
 
 export interface Unseen {
   /** Whether invisible text is looked for. */
