@@ -1,6 +1,7 @@
 // How the window looks, from the settings: marks on the page's root that the style sheets read, and
 // what the host does for it.
 import type { WindowCommands } from '../../host/contract'
+import { isDark, pageFilter } from './page-filter'
 import type { Settings } from './settings'
 import { velm } from './velm'
 
@@ -29,8 +30,14 @@ export function applyTheme(settings: Settings): void {
     touch === 'on' || (touch === 'auto' && matchMedia('(pointer: coarse)').matches)
   )
   root.style.setProperty('--ui-scale', String(uiScale))
-  root.style.setProperty('--page-paper', pageColors?.paper ?? '#000000')
-  root.style.setProperty('--page-ink', pageColors?.ink ?? '#ffffff')
+  const { paper, ink } = pageColors ?? { paper: '#000000', ink: '#ffffff' }
+  const { pageTheme } = settings
+  root.toggleAttribute(
+    'data-dark-paper',
+    pageTheme === 'dark' || (pageTheme === 'custom' && isDark(paper))
+  )
+  root.style.setProperty('--page-paper', paper)
+  root.style.setProperty('--page-filter', pageFilter(paper, ink))
 
   tellHost('zoom', uiScale)
   tellHost('spell', settings.spelling)

@@ -5,6 +5,7 @@ import { can, cmd, commandForKey, handleKey, isTextField, keyName, run } from '.
 import type { Doc } from '../core/document/doc'
 import { velm } from '../core/velm'
 import { ctl } from '../viewer/controller'
+import { stopPresenting } from '../viewer/presenting/presenting'
 import { currentTool, setTool } from '../viewer/tools/tools'
 import { hideKeyTips, keyTipKey, keyTipsOn, showKeyTips } from './ribbon/key-tips'
 import { shownTab, TABS, toggleRibbon } from './ribbon/ribbon'
@@ -72,6 +73,7 @@ function windowKey(event: KeyboardEvent): boolean {
   const { key, ctrlKey, altKey, shiftKey } = event
   if (key === 'F1' && !ctrlKey) showHelp()
   else if (key === 'F6' && !ctrlKey && !altKey) focusRegion(shiftKey ? -1 : 1)
+  else if (key === 'Escape' && stopPresenting()) return true
   else if (key === 'Escape' && app.ui.readMode) void run('read-mode')
   else if (key === 'Escape' && app.ui.backstage) {
     app.ui.backstage = null
@@ -116,7 +118,7 @@ function focusRegion(step: 1 | -1): void {
 function documentKey(event: KeyboardEvent): boolean {
   const { doc } = app
   if (!doc || isTextField(event.target)) return false
-  if (currentTool()?.key?.(event, doc)) return true
+  if (!app.ui.presenting && currentTool()?.key?.(event, doc)) return true
   if (event.key === 'Escape' && app.ui.tool !== 'select') {
     setTool('select')
     return true
@@ -140,6 +142,10 @@ function inViewer(target: EventTarget | null): boolean {
 /** The command that a key turns the page with; the pages that scroll on leave most keys to scrolling. */
 function pageCommand({ key, shiftKey }: KeyboardEvent, doc: Doc): string | null {
   const { mode } = doc.view
+  if (app.ui.presenting) {
+    if (/^( |ArrowRight|ArrowDown|PageDown)$/.test(key)) return shiftKey ? 'page-prev' : 'page-next'
+    return /^(ArrowLeft|ArrowUp|PageUp)$/.test(key) ? 'page-prev' : null
+  }
   if (mode !== 'single' && mode !== 'two')
     return key === 'Home' ? 'page-first' : key === 'End' ? 'page-last' : null
   const el = ctl(doc)?.el

@@ -12,6 +12,7 @@ import { applyTheme } from '../core/theme'
 import { basename } from '../core/util'
 import { velm } from '../core/velm'
 import { showLanguage } from '../start/translation/language'
+import { stopPresenting } from '../viewer/presenting/presenting'
 import { installBars } from './bars/bars'
 import { installKeys } from './keys'
 import { AppWindow } from './window'
@@ -67,6 +68,7 @@ function listenToHost(): void {
   velm.onOpenFiles(openItems)
   velm.onFullscreen(on => {
     app.ui.fullscreen = on
+    if (!on) stopPresenting()
     app.notify()
   })
   velm.onEnding(() => keepWork().finally(() => velm.readyToEnd()))

@@ -29,6 +29,9 @@ import './window.css'
 
 const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
 const ReadBar = lazy(async () => (await import('../viewer/speech/read-bar')).ReadBar)
+const PresentExtras = lazy(
+  async () => (await import('../viewer/presenting/present-extras')).PresentExtras
+)
 const XfaView = lazy(async () => (await import('../forms/xfa/xfa-view')).XfaView)
 const OrganizeView = lazy(
   async () => (await import('../pages/organize/organize-view')).OrganizeView
@@ -40,16 +43,17 @@ export function AppWindow() {
   const { doc, ui } = app
   // What lies under a dialog or a long task takes neither the pointer nor the keyboard.
   const covered = app.dialogs.length > 0 || !!app.busy
-  const organizing = doc && ui.organize
+  const organizing = doc && ui.organize && !ui.presenting
+  const onlyPages = ui.readMode || ui.presenting
   return (
     <>
       <div class="window" inert={covered}>
-        <TitleBar />
-        {!ui.readMode && <Ribbon />}
-        {!ui.readMode && <DocTabs />}
+        {!ui.presenting && <TitleBar />}
+        {!onlyPages && <Ribbon />}
+        {!onlyPages && <DocTabs />}
         <main class="work-area">
-          {doc && !ui.readMode && <PaneRail doc={doc} />}
-          {doc && !ui.readMode && ui.leftPane && !organizing && <LeftPane doc={doc} />}
+          {doc && !onlyPages && <PaneRail doc={doc} />}
+          {doc && !onlyPages && ui.leftPane && !organizing && <LeftPane doc={doc} />}
           <div class="columns">
             {app.docs.map(shown => (
               <DocColumn key={shown.id} doc={shown} active={shown === doc} />
@@ -59,7 +63,8 @@ export function AppWindow() {
           </div>
           {app.reading && <ReadBar reading={app.reading} />}
         </main>
-        {!ui.readMode && <StatusBar />}
+        {!onlyPages && <StatusBar />}
+        {ui.presenting && <PresentExtras />}
         <KeyTipLayer />
         {ui.backstage && <Backstage />}
       </div>
@@ -76,8 +81,10 @@ export function AppWindow() {
 
 /** A document's messages, its pages and what floats over them. Each stays where it was left. */
 function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
-  const side = sideDoc()
+  const { presenting } = app.ui
+  const side = presenting ? undefined : sideDoc()
   const isShown = active || doc === side
+  const hasBars = active && !presenting
   return (
     <section
       class="doc-column"
@@ -91,16 +98,16 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
           {active ? doc.name : `${doc.name} (click to work in it)`}
         </div>
       )}
-      {active && <MessageBar doc={doc} />}
-      {active && currentTool()?.bar && <EditBar doc={doc} />}
+      {hasBars && <MessageBar doc={doc} />}
+      {hasBars && currentTool()?.bar && <EditBar doc={doc} />}
       <div class="viewer-box">
         {shownXfa(doc) ? (
           <XfaView doc={doc} active={active} />
         ) : (
           <DocViews doc={doc} active={active} />
         )}
-        {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
-        {active && <ToolHint />}
+        {hasBars && app.ui.find && <FindBar key={doc.id} doc={doc} />}
+        {hasBars && <ToolHint />}
       </div>
     </section>
   )

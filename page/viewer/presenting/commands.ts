@@ -1,14 +1,29 @@
 // Commands of presenting and of colours for easier reading.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { registerDialog } from '../../core/dialogs'
+import { lazy } from '../../core/lazy'
+import { startPresenting } from './presenting'
+import './page-themes.css'
 
-later([
+registerDialog(
+  'page-colors',
+  lazy(async () => (await import('./page-colors-dialog')).PageColorsDialog)
+)
+registerDialog(
+  'present-options',
+  lazy(async () => (await import('./present-options-dialog')).PresentOptionsDialog)
+)
+
+defs([
   {
     id: 'present',
     label: 'Present',
     icon: 'presentation',
     tab: 'View',
     tip: 'Show one page at a time, full screen. Arrow keys or clicks move between pages; Esc stops.',
-    keys: 'F5'
+    keys: 'F5',
+    run: startPresenting
   },
   {
     id: 'present-options',
@@ -16,7 +31,9 @@ later([
     icon: 'settings-2',
     tab: 'View',
     tip: 'How pages change while presenting, the pointer dot and the timer.',
-    kw: 'transition slideshow timer laser pointer'
+    kw: 'transition slideshow timer laser pointer',
+    needsDoc: false,
+    run: () => app.dialog('present-options')
   },
   {
     id: 'page-colors',
@@ -25,6 +42,7 @@ later([
     tab: 'View',
     tip: 'Show pages in colors that are easier for you to read, such as white or yellow on black.',
     kw: 'high contrast accessibility invert dark replace document colors',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('page-colors')
   }
 ])

@@ -1,0 +1,78 @@
+// Presenting: one page at a time fills the screen. What floats over it is in present-extras.tsx.
+import { app } from '../../core/app'
+import { run } from '../../core/commands'
+import type { Doc } from '../../core/document/doc'
+import { velm } from '../../core/velm'
+
+export interface PresentOptions {
+  /** How pages come in. */
+  transition: 'none' | 'fade' | 'slide'
+  /** The pointer is a red dot. */
+  pointer: boolean
+  timer: boolean
+}
+
+export function presentOpts(): PresentOptions {
+  return app.toolProps<PresentOptions>('present', {
+    transition: 'fade',
+    pointer: true,
+    timer: true
+  })
+}
+
+export function startPresenting(): void {
+  const { doc, ui } = app
+  if (!doc || ui.presenting) return
+  ui.presenting = true
+  ui.backstage = null
+  doc.presentSaved = { ...doc.view }
+  showFrom(doc, { mode: 'single', fit: 'page' })
+  window.addEventListener('click', turnPage, true)
+  for (const name of COVERED) window.addEventListener(name, keepFromPages, true)
+  setFullScreen(true)
+}
+
+/** Whether a presentation was running. */
+export function stopPresenting(): boolean {
+  if (!app.ui.presenting) return false
+  app.ui.presenting = false
+  window.removeEventListener('click', turnPage, true)
+  for (const name of COVERED) window.removeEventListener(name, keepFromPages, true)
+  for (const doc of app.docs) {
+    if (!doc.presentSaved) continue
+    showFrom(doc, doc.presentSaved)
+    doc.presentSaved = undefined
+  }
+  setFullScreen(false)
+  return true
+}
+
+/** Changes how a document is shown, but not which page. */
+function showFrom(doc: Doc, view: Partial<Doc['view']>): void {
+  const { page } = doc.view
+  Object.assign(doc.view, view, { page })
+  doc.scrollTo = { page }
+  doc.touch()
+}
+
+function setFullScreen(on: boolean): void {
+  app.notify()
+  // Without it, the page still fills the window.
+  velm.win('fullscreen', on).catch(() => {})
+}
+
+function turnPage(event: MouseEvent): void {
+  if (app.dialogs.length) return
+  event.stopPropagation()
+  event.preventDefault()
+  void run('page-next')
+}
+
+/** What would select text, follow a link or open a menu. */
+const COVERED = ['pointerdown', 'dblclick', 'contextmenu'] as const
+
+function keepFromPages(event: Event): void {
+  if (app.dialogs.length) return
+  event.stopPropagation()
+  event.preventDefault()
+}
