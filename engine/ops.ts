@@ -14,6 +14,7 @@ import { enginePrintingOps } from './printing-ops'
 import { engineProtectionOps } from './protection-ops'
 import { engineScanOps } from './scan-ops'
 import { engineSignatureOps } from './signature-ops'
+import { engineStructureOps } from './structure-ops'
 import type { PageCalls } from './table'
 
 const ALL = {
@@ -30,6 +31,7 @@ const ALL = {
   ...engineContentOps,
   ...engineFormOps,
   ...engineSignatureOps,
+  ...engineStructureOps,
   ...engineDocOps
 }
 

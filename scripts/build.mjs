@@ -89,7 +89,8 @@ export async function buildAll() {
         engine: 'engine/worker.ts',
         export: 'page/convert/export/worker.ts',
         sheet: 'page/forms/data/sheet-worker.ts',
-        compare: 'page/convert/compare/worker.ts'
+        compare: 'page/convert/compare/worker.ts',
+        tagging: 'page/pages/accessibility/tagging-worker.ts'
       },
       outdir: BUNDLE
     }),

@@ -57,8 +57,11 @@ export async function pageSource(
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
     const behind = figure.behind || drawn.placed.some(({ box }) => overlaps(box, figure))
-    const pixels = host.reading(() => drawFigure(host, id, page, figure, drawn.geo, drawn.turns))
-    const png = await host.encodePicture(pixels, 'image/png', 1)
+    const draw = () => drawFigure(host, id, page, figure, drawn.geo, drawn.turns)
+    const png =
+      pictures === 'places'
+        ? new Uint8Array()
+        : await host.encodePicture(host.reading(draw), 'image/png', 1)
     found.push({ x, y, w, h, png, behind, labels: labels.map(textOf).join(' ') })
   }
   return pack({ ...source, pictures: found })

@@ -80,7 +80,8 @@ export interface PackedSource extends Omit<PageSource, 'phrases'> {
 }
 
 export interface SourceOptions {
-  pictures?: boolean
+  /** "places" leaves their pixels out, which take longest. */
+  pictures?: boolean | 'places'
   /** With the values of fields and the text of free-text annotations. */
   answers?: boolean
   /** A page whose text lies on its side is turned for reading, unless this is set. */

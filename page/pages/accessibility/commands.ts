@@ -1,5 +1,19 @@
 // Commands of tags and the accessibility check.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs, later } from '../../core/commands'
+
+defs([
+  {
+    id: 'a11y-autotag',
+    label: 'Add tags automatically',
+    icon: 'tags',
+    tab: 'Protect',
+    tip: 'Make the reading structure screen readers follow: headings, paragraphs, lists and pictures, in reading order. Page headers, footers and decoration are left out.',
+    kw: 'accessibility tag structure screen reader autotag',
+    act: 'modify',
+    run: async () => (await import('./auto-tag')).addTags(app.doc!)
+  }
+])
 
 later([
   {
@@ -9,14 +23,6 @@ later([
     tab: 'View',
     tip: 'Show the tags (headings, paragraphs, pictures) screen readers follow on this page.',
     kw: 'tags structure tree accessibility'
-  },
-  {
-    id: 'a11y-autotag',
-    label: 'Add tags automatically',
-    icon: 'tags',
-    tab: 'Protect',
-    tip: 'Make the reading structure screen readers follow: headings, paragraphs, lists and pictures, in reading order. Page headers, footers and decoration are left out.',
-    kw: 'accessibility tag structure screen reader autotag'
   },
   {
     id: 'a11y-order',
