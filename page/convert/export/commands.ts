@@ -1,4 +1,5 @@
 // Commands that turn a PDF into other files.
+import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
@@ -101,5 +102,15 @@ defs([
     kw: 'csv spreadsheet table comma',
     act: 'copy',
     run: exporting('csv')
+  },
+  {
+    id: 'export-epub',
+    label: 'To e-book',
+    icon: 'book-open',
+    tab: 'Convert',
+    tip: 'Save as an EPUB e-book that reflows on phones and readers.',
+    kw: 'epub ebook kindle',
+    act: 'copy',
+    run: async () => (await import('./export-epub')).exportEpub(app.doc!)
   }
 ])

@@ -11,6 +11,7 @@ import { shownXfa } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
 import type { Tasks } from './worker'
+import type { Heading } from './writers/headings'
 import { toText } from './writers/text'
 
 export interface ExportedFile {
@@ -52,6 +53,16 @@ export async function exportBytes(
   })
 }
 
+/** The headings of all pages, in reading order. */
+export function readHeadings({ engine, id, pages }: Doc, job: Job): Promise<Heading[]> {
+  return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
+    const read = (page: number) => engine.call('pageSource', id, page, { pictures: false })
+    for await (const [, source] of readPages([...pages.keys()], job, read, PAGES_AHEAD))
+      await ask('addPage', [source])
+    return ask('headings', [])
+  })
+}
+
 /** The file of a form that builds its own pages has only a placeholder for them. */
 export function mustHavePages(doc: Doc): void {
   if (shownXfa(doc))
@@ -85,7 +96,7 @@ async function convert(
   const { engine, id } = doc
   if (kind === 'text' && !options.layout)
     return toText(await eachPage(work, page => engine.call('textWithAnswers', id, page)))
-  const pictures = options.images && ['word', 'html', 'markdown'].includes(kind)
+  const pictures = options.images && ['word', 'html', 'markdown', 'epub'].includes(kind)
   const read = (page: number) =>
     kind === 'ppt'
       ? slideOf(work, page)

@@ -28,6 +28,7 @@ export const EXPORTS = {
   html: { label: 'Web page', extension: 'html', filter: 'Web page', icon: 'code' },
   markdown: { label: 'Markdown', extension: 'md', filter: 'Markdown', icon: 'hash' },
   rtf: { label: 'Rich text (RTF)', extension: 'rtf', filter: 'Rich text', icon: 'file-text' },
+  epub: { label: 'E-book', extension: 'epub', filter: 'EPUB e-book', icon: 'book-open' },
   csv: { label: 'Tables as CSV', extension: 'csv', filter: 'CSV (comma separated)', icon: 'sheet' }
 } satisfies Record<string, ExportFormat>
 

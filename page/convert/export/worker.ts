@@ -4,6 +4,8 @@ import { serveTasks } from '../../core/task-server'
 import { unpack } from '../layout/unpack'
 import type { WriterOptions } from './kinds'
 import { toDocx } from './writers/docx'
+import { toEpub } from './writers/epub'
+import { headingsOf } from './writers/headings'
 import { toHtml } from './writers/html'
 import { toMarkdown } from './writers/markdown'
 import { toPptx } from './writers/pptx'
@@ -36,6 +38,8 @@ const TASKS = {
   csv: writing(toCsv),
   ppt: writing(toPptx),
   html: writing(toHtml),
+  epub: writing(toEpub),
+  headings: () => headingsOf(pages.splice(0) as PageSource[]),
   markdown: writing(toMarkdown),
   text: writing((sources: PageSource[]) => toText(sources.map(linedUpText))),
   tiff: writing(tiff)

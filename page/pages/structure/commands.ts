@@ -1,4 +1,4 @@
-// Commands of page labels, the opening view, bookmarks from headings and the e-book.
+// Commands of page labels, the opening view, bookmarks from headings, and replacing text.
 import { app } from '../../core/app'
 import { defs, later } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
@@ -33,18 +33,20 @@ defs([
     kw: 'initial view open action page mode',
     act: 'modify',
     run: () => app.dialog('initial-view', { doc: app.doc })
-  }
-])
-
-later([
+  },
   {
     id: 'bookmarks-auto',
     label: 'Bookmarks from headings',
     icon: 'bookmark-plus',
     tab: 'Edit',
     tip: 'Make a bookmark for every heading, nested by heading size.',
-    kw: 'outline table of contents toc'
-  },
+    kw: 'outline table of contents toc',
+    act: 'assemble',
+    run: async () => (await import('./heading-bookmarks')).askForAutoBookmarks(app.doc!)
+  }
+])
+
+later([
   {
     id: 'find-replace',
     label: 'Find & replace',
@@ -52,13 +54,5 @@ later([
     tab: 'Edit',
     tip: 'Replace words in the page text everywhere they appear.',
     kw: 'replace text substitute'
-  },
-  {
-    id: 'export-epub',
-    label: 'To e-book',
-    icon: 'book-open',
-    tab: 'Convert',
-    tip: 'Save as an EPUB e-book that reflows on phones and readers.',
-    kw: 'epub ebook kindle'
   }
 ])

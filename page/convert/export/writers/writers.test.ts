@@ -204,7 +204,7 @@ test('a web page', async () => {
     '<section class="page" id="page-1">',
     '<h1>No. #1</h1>',
     '<p>naïve &lt;text&gt; <b>bold</b></p>',
-    '<p><a href="https://example.org/a b?c&amp;d">site</a></p>',
+    '<p><a href="https://example.org/a%20b?c&amp;d">site</a></p>',
     '<p>script</p>',
     '<ul><li>dot</li></ul>',
     '<ol><li value="4">four</li><li value="5">five</li></ol>',

@@ -1,0 +1,24 @@
+// The headings of a document, for an outline.
+import type { PageSource } from '../../../../engine/layout/source-types'
+import { isText } from '../../layout/model'
+import { richModel } from '../../layout/repeated-lines'
+
+export interface Heading {
+  title: string
+  /** 1 to 3. */
+  level: number
+  page: number
+  /** Its upper edge, from the top of the page as it shows. */
+  top: number
+}
+
+/** Running heads and page numbers aren't among them. */
+export function headingsOf(sources: PageSource[]): Heading[] {
+  return richModel(sources).pages.flatMap(({ blocks }) =>
+    blocks.filter(isText).flatMap(({ kind, text, page, bb }): Heading[] => {
+      const title = text.replace(/\s+/g, ' ').trim()
+      if (!/^h\d$/.test(kind) || /^(.|\d*)$/su.test(title)) return []
+      return [{ title, level: Number(kind[1]), page, top: bb.y }]
+    })
+  )
+}
