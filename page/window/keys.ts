@@ -99,6 +99,7 @@ const REGIONS: [region: string, target: string][] = [
   ['.ribbon', '.ribbon-tab[aria-selected="true"], .ribbon-tab'],
   ['.left-pane', 'input, button, select, textarea, [tabindex]'],
   ['.doc-column:not([hidden]) .viewer', ''],
+  ['.ai-pane', 'textarea, select, input'],
   ['.status-bar', 'button:enabled, input:enabled']
 ]
 

@@ -27,6 +27,7 @@ import './tokens.css'
 import './base.css'
 import './window.css'
 
+const AiPane = lazy(async () => (await import('../ai/pane/ai-pane')).AiPane)
 const EditBar = lazy(async () => (await import('../edit/bar/edit-bar')).EditBar)
 const ReadBar = lazy(async () => (await import('../viewer/speech/read-bar')).ReadBar)
 const PresentExtras = lazy(
@@ -61,6 +62,7 @@ export function AppWindow() {
             {!doc && !app.starting && <StartPage />}
             {organizing && <OrganizeView doc={doc} />}
           </div>
+          {doc && !onlyPages && ui.aiPane && <AiPane doc={doc} />}
           {app.reading && <ReadBar reading={app.reading} />}
         </main>
         {!onlyPages && <StatusBar />}

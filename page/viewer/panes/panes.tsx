@@ -6,10 +6,11 @@ import { can } from '../../core/commands'
 import { IconButton } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
+import { attempt } from '../../core/job'
 import { lazy } from '../../core/lazy'
-import { clamp } from '../../core/util'
 import { togglePane } from '../navigate'
 import { PaneHeader } from './pane-header'
+import { PaneResizer } from './pane-resizer'
 import './panes.css'
 
 export { PaneHeader } from './pane-header'
@@ -96,49 +97,17 @@ export function LeftPane({ doc }: { doc: Doc }) {
     <aside class="left-pane" style={{ width: `${width}px` }} aria-label={pane?.title}>
       {pane?.show && <pane.show key={`${doc.id} ${pane.id}`} doc={doc} />}
       {pane && !pane.show && <LaterPane title={pane.title} />}
-      <Resizer width={width} />
+      <PaneResizer
+        width={width}
+        min={MIN_WIDTH}
+        max={MAX_WIDTH}
+        edge="right"
+        onResize={wanted => {
+          app.ui.leftWidth = wanted
+          app.notify()
+        }}
+        onEnd={() => attempt(() => app.saveSettings({ leftWidth: app.ui.leftWidth }))}
+      />
     </aside>
-  )
-}
-
-function Resizer({ width }: { width: number }) {
-  const setWidth = (wanted: number) => {
-    app.ui.leftWidth = clamp(wanted, MIN_WIDTH, MAX_WIDTH)
-    app.notify()
-  }
-  const store = () => app.saveSettings({ leftWidth: app.ui.leftWidth }).catch(e => app.error(e))
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a line can't be dragged
-    <div
-      class="left-pane-resizer"
-      role="separator"
-      tabIndex={0}
-      aria-label="Width of the side pane"
-      aria-orientation="vertical"
-      aria-valuenow={width}
-      aria-valuemin={MIN_WIDTH}
-      aria-valuemax={MAX_WIDTH}
-      onKeyDown={event => {
-        const step = event.key === 'ArrowRight' ? 20 : event.key === 'ArrowLeft' ? -20 : 0
-        if (!step) return
-        event.preventDefault()
-        event.stopPropagation()
-        setWidth(width + step)
-        store()
-      }}
-      onPointerDown={event => {
-        const bar = event.currentTarget
-        const start = event.clientX
-        event.preventDefault()
-        bar.setPointerCapture(event.pointerId)
-        const move = (to: PointerEvent) => setWidth(width + to.clientX - start)
-        bar.addEventListener('pointermove', move)
-        const end = () => {
-          bar.removeEventListener('pointermove', move)
-          store()
-        }
-        bar.addEventListener('lostpointercapture', end, { once: true })
-      }}
-    />
   )
 }

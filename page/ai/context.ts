@@ -1,0 +1,138 @@
+// The document's text as it goes to an AI service: whole, or the pages that matter most to the question.
+import type { Doc } from '../core/document/doc'
+import { clamp, rangesText, stripExt } from '../core/util'
+import { aiSettings } from './services'
+
+export interface DocContext {
+  text: string
+  /** Those included, ascending. */
+  pages: number[]
+  /** Some pages were left out. */
+  partial: boolean
+  /** Every included page is blank. */
+  empty: boolean
+}
+
+const PAGES_AT_ONCE = 20
+const LEAST_BUDGET = 4000
+
+const CURRENT_PAGE = 1000
+const NEXT_TO_IT = 5
+const FIRST_PAGES = 50
+
+/** The texts of documents, until a page's content changes. */
+const known = new WeakMap<Doc, { ver: string; texts: string[] }>()
+
+/** Each page's text. `step` hears how many pages are done, and may end the reading by failing. */
+export async function pageTexts(doc: Doc, step?: (done: number) => void): Promise<string[]> {
+  const ver = `${doc.pageVer.join()}|${doc.count}`
+  const before = known.get(doc)
+  if (before?.ver === ver) return before.texts
+  const texts: string[] = []
+  while (texts.length < doc.count) {
+    step?.(texts.length)
+    const length = clamp(doc.count - texts.length, 0, PAGES_AT_ONCE)
+    const pages = Array.from({ length }, (_, i) => texts.length + i)
+    texts.push(...(await doc.engine.call('extractText', doc.id, pages)).map(tidy))
+  }
+  known.set(doc, { ver, texts })
+  return texts
+}
+
+const tidy = (text: string) =>
+  text
+    .replace(/\r\n?/g, '\n')
+    // Half a character is no valid JSON for some services.
+    .replace(/[\p{Cs}\0]/gu, '')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+
+export async function docContext(
+  doc: Doc,
+  question: string,
+  only?: number[],
+  step?: (done: number) => void
+): Promise<DocContext> {
+  const texts = await pageTexts(doc, step)
+  const candidates = only ?? texts.map((_, page) => page)
+  const blocks = new Map(candidates.map(page => [page, pageBlock(doc, page, texts[page]!)]))
+  const budget = Math.max(LEAST_BUDGET, aiSettings().maxChars ?? 0)
+  const length = candidates.reduce((sum, page) => sum + blocks.get(page)!.length, 0)
+  const partial = length > budget
+  const pages = partial
+    ? fitting(ranked(doc, question, candidates, texts), blocks, budget)
+    : candidates
+  const title = doc.info?.metadata.title?.trim() || stripExt(doc.name)
+  const note = `\nOnly some pages are included here, because the document is long: ${numbers(pages)}.`
+  return {
+    text: `<document>\nTitle: ${title}\nPages: ${doc.count}${partial ? note : ''}\n\n${pages
+      .map(page => blocks.get(page))
+      .join('\n')}</document>`,
+    pages,
+    partial,
+    empty: pages.every(page => !texts[page])
+  }
+}
+
+const numbers = (pages: number[]) => pages.map(page => page + 1).join(', ')
+
+const MOST_NUMBERS = 20
+
+/** Pages for people: "1, 2, 7", and many as ranges. */
+export const pageList = (pages: number[]): string =>
+  pages.length > MOST_NUMBERS ? rangesText(pages) : numbers(pages)
+
+function pageBlock(doc: Doc, page: number, text: string): string {
+  const number = String(page + 1)
+  const label = doc.pages[page]?.label
+  const labelled = label && label !== number ? ` (labelled ${label})` : ''
+  return `--- Page ${number}${labelled} ---\n${text || '(no text on this page)'}\n`
+}
+
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]{3,}/gu) ?? []
+
+/** The pages, best first: those with the question's rarest words, and those around the current one. */
+function ranked(doc: Doc, question: string, pages: number[], texts: string[]): number[] {
+  const wanted = new Set(wordsOf(question))
+  const found = new Map(
+    pages.map(page => [page, wanted.size ? countWords(texts[page]!, wanted) : new Map()])
+  )
+  const weights = new Map(
+    [...wanted].map(word => {
+      const frequency = pages.filter(page => found.get(page)!.has(word)).length
+      return [word, Math.log(1 + pages.length / frequency)]
+    })
+  )
+  const scores = new Map(
+    pages.map(page => {
+      const away = Math.abs(page - doc.view.page)
+      let score = away === 0 ? CURRENT_PAGE : away === 1 ? NEXT_TO_IT : 0
+      if (!wanted.size) score += Math.max(0, FIRST_PAGES - page)
+      for (const [word, count] of found.get(page)!) score += count * weights.get(word)!
+      return [page, score]
+    })
+  )
+  return pages.toSorted((a, b) => scores.get(b)! - scores.get(a)! || a - b)
+}
+
+function countWords(text: string, wanted: Set<string>): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const word of wordsOf(text))
+    if (wanted.has(word)) counts.set(word, (counts.get(word) ?? 0) + 1)
+  return counts
+}
+
+/** The best pages that fit together, in page order; the very best one even when it is too long. */
+function fitting(best: number[], blocks: Map<number, string>, budget: number): number[] {
+  const taken: number[] = []
+  let used = 0
+  for (const page of best) {
+    const { length } = blocks.get(page)!
+    if (taken.length && used + length > budget) continue
+    taken.push(page)
+    used += length
+    if (used >= budget) break
+  }
+  return taken.sort((a, b) => a - b)
+}

@@ -1,0 +1,102 @@
+// A translated copy of a document: the text of each page, translated by the AI service, as a new PDF.
+import { htmlPage, printToPdf } from '../convert/create/markup'
+import { app } from '../core/app'
+import type { Doc } from '../core/document/doc'
+import { openUnsaved, pdfFileName } from '../core/files/results'
+import { calledOffBy, runJob } from '../core/job'
+import { escapeHtml, plural, stripExt, uid } from '../core/util'
+import { consent, isReady, mayRead, send, stop } from './chat'
+import { pageTexts } from './context'
+import { WRITING_INSTRUCTIONS } from './texts'
+
+const LONGEST_ANSWER = 8000
+
+interface Translated {
+  page: number
+  /** Empty for a page without text. */
+  text: string
+  /** The service stopped before the end of the page. */
+  isCut?: boolean
+}
+
+/** The new document, or null when it wasn't made. */
+export async function translateDocument(
+  doc: Doc,
+  language: string,
+  pages: number[]
+): Promise<Doc | null> {
+  if (!(await isReady()) || !mayRead(doc)) return null
+  const which = pages.length === doc.count ? 'every page' : plural(pages.length, 'page')
+  if (!(await consent(`the text of ${which} of this PDF, one page at a time`, doc))) return null
+
+  const translated = await runJob(`Translating into ${language}`, async job => {
+    const texts = await pageTexts(doc, () => job.signal.throwIfAborted())
+    const done: Translated[] = []
+    for (const page of pages) {
+      job.step(done.length, pages.length)
+      const id = uid()
+      const ask = () => translatePage(id, texts[page]!, language)
+      const answer = await calledOffBy(job, () => stop(id), ask).catch(failure => {
+        if (job.signal.aborted) throw failure
+        throw new Error(`Page ${page + 1} could not be translated. ${failure.message}`)
+      })
+      done.push({ page, ...answer })
+    }
+    return done
+  })
+  if (!translated.length) return null
+
+  const name = `${stripExt(doc.name)} (${language})`
+  const html = htmlPage(name, translated.map(part => section(part, language)).join(''), STYLE)
+  const bytes = await runJob('Making the translated PDF', job => printToPdf({ html }, job))
+  const copy = await openUnsaved(bytes, pdfFileName(name), doc)
+  if (copy) report(translated)
+  return copy
+}
+
+async function translatePage(id: string, text: string, language: string) {
+  if (!text) return { text }
+  const request = `Translate this page of a document into ${language}. Keep the paragraphs and line breaks where they are. Keep names, numbers and codes as they are.\n\n${text}`
+  const answer = await send(id, {
+    system: WRITING_INSTRUCTIONS,
+    messages: [{ role: 'user', content: request }],
+    maxTokens: LONGEST_ANSWER
+  })
+  const translation = answer.text.trim()
+  if (!translation) throw new Error('The AI service sent back an empty answer.')
+  return { text: translation, isCut: !!answer.cut }
+}
+
+const STYLE = `
+  body { margin: 0; font: 11.5pt/1.5 "Segoe UI", "Noto Sans", Arial, sans-serif; color: #1a1a1a; overflow-wrap: break-word }
+  section:not(:last-child) { break-after: page }
+  h2 { margin: 0 0 12pt; color: #666; font-size: 8.5pt; font-weight: normal }
+  p { margin: 0 0 9pt }
+  .cut { color: #b00020 }`
+
+function section({ page, text, isCut }: Translated, language: string): string {
+  const paragraphs = text
+    .split(/\n\s*\n/)
+    .map(part => `<p dir="auto">${escapeHtml(part.trim()).replaceAll('\n', '<br>')}</p>`)
+  const body = text ? paragraphs.join('') : '<p><i>(This page has no text.)</i></p>'
+  const rest = isCut ? '<p class="cut">(The translation of this page is not complete.)</p>' : ''
+  const title = `Page ${page + 1} of the original · translated by an AI into ${escapeHtml(language)}`
+  return `<section><h2>${title}</h2>${body}${rest}</section>`
+}
+
+const NOTICE_MS = 7000
+
+function report(translated: Translated[]): void {
+  app.toast(
+    'The translation is open in a new tab. An AI translated it: check it before relying on it.',
+    'ok',
+    undefined,
+    NOTICE_MS
+  )
+  const cut = translated.filter(({ isCut }) => isCut).map(({ page }) => page + 1)
+  if (cut.length)
+    app.toast(
+      `The AI service stopped before the end of ${cut.length === 1 ? 'page' : 'pages'} ${cut.join(', ')}, so the translation lacks text there.`,
+      'error'
+    )
+}
