@@ -8,6 +8,7 @@ import type { AppInfo } from '../contract'
 import type { Handlers } from '../handlers'
 import { webEngineVersion } from '../runtime'
 import { thisRun } from '../this-run'
+import { becomeDefault } from './default-app'
 import { ps, psq, runTool, startTool } from './tools'
 import { userFolders } from './user-folders'
 
@@ -110,5 +111,5 @@ export const systemHandlers = {
   openExternal,
   showInFolder,
   openPath,
-  defaultApps: async () => platform === 'win32' && openByDefault('ms-settings:defaultapps')
+  defaultApps: becomeDefault
 } satisfies Partial<Handlers>

@@ -1,31 +1,39 @@
 // The File view: what is done with whole files, over the documents.
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../core/app'
-import { can, run } from '../core/commands'
+import { can } from '../core/commands'
 import { Icon, keepFocusInside, onEscape, useFocusReturn } from '../core/controls'
 import type { IconName } from '../core/controls/icons'
-import { OptionsPage } from './options-page'
-import { RecentFiles } from './recent-files'
+import { lazy } from '../core/lazy'
+import { closeBackstage, runClosed, showBackstage } from './backstage-state'
 import './backstage.css'
 
-/** A row shows its page, or closes the view and runs its command. */
-const ROWS: { label: string; icon: IconName; page?: string; command?: string }[] = [
-  { label: 'Home', icon: 'app-window', page: 'home' },
-  { label: 'Open', icon: 'folder-open', command: 'open' },
-  { label: 'Save', icon: 'save', command: 'save' },
-  { label: 'Save As', icon: 'file-down', command: 'save-as' },
-  { label: 'Print', icon: 'printer', command: 'print' },
-  { label: 'Email', icon: 'mail', command: 'email' },
-  { label: 'Close', icon: 'x', command: 'close' },
-  { label: 'Options', icon: 'settings', page: 'options' }
+/** A row without a command shows its own page. */
+const BACKSTAGE_PAGES: { id: string; label: string; icon: IconName; command?: string }[] = [
+  { id: 'home', label: 'Home', icon: 'app-window' },
+  { id: 'new', label: 'New', icon: 'file-plus' },
+  { id: 'open', label: 'Open', icon: 'folder-open' },
+  { id: 'info', label: 'Info', icon: 'info' },
+  { id: 'save', label: 'Save', icon: 'save', command: 'save' },
+  { id: 'saveas', label: 'Save As', icon: 'file-down', command: 'save-as' },
+  { id: 'export', label: 'Export', icon: 'file-output' },
+  { id: 'print', label: 'Print', icon: 'printer', command: 'print' },
+  { id: 'email', label: 'Email', icon: 'mail', command: 'email' },
+  { id: 'close', label: 'Close', icon: 'x', command: 'close' },
+  { id: 'options', label: 'Options', icon: 'settings' },
+  { id: 'about', label: 'About', icon: 'circle-question-mark' }
 ]
+/** They describe the open document. */
+const DOCUMENT_PAGES = ['info', 'export']
+
+const BackstagePage = lazy(async () => (await import('./backstage-pages')).BackstagePage)
 
 export function Backstage() {
   const view = useRef<HTMLDivElement>(null)
   useFocusReturn()
   useLayoutEffect(() => {
     view.current?.querySelector<HTMLElement>('.backstage-nav .on')?.focus()
-    return onEscape(close)
+    return onEscape(closeBackstage)
   }, [])
   const shown = app.ui.backstage
   return (
@@ -38,36 +46,28 @@ export function Backstage() {
       onKeyDown={keepFocusInside}
     >
       <nav class="backstage-nav" aria-label="File">
-        <button type="button" aria-label="Back" onClick={close}>
+        <button type="button" aria-label="Back" onClick={closeBackstage}>
           <Icon name="arrow-left" />
         </button>
-        {ROWS.map(({ label, icon, page, command }) => (
+        <p class="backstage-name" translate={false}>
+          Vellumora <small>Tindlecraft</small>
+        </p>
+        {BACKSTAGE_PAGES.map(({ id, label, icon, command }) => (
           <button
-            key={label}
+            key={id}
             type="button"
-            class={page === shown ? 'on' : ''}
-            aria-current={page === shown ? 'page' : undefined}
-            disabled={command ? !can(command) : false}
-            onClick={() => {
-              app.ui.backstage = page ?? null
-              app.notify()
-              if (command) void run(command)
-            }}
+            class={id === shown ? 'on' : ''}
+            data-page={id}
+            aria-current={id === shown ? 'page' : undefined}
+            disabled={command ? !can(command) : DOCUMENT_PAGES.includes(id) && !app.doc}
+            onClick={() => (command ? runClosed(command) : showBackstage(id))}
           >
             <Icon name={icon} />
             {label}
           </button>
         ))}
       </nav>
-      <div class="backstage-page">
-        <h1>{shown === 'options' ? 'Options' : 'Home'}</h1>
-        {shown === 'options' ? <OptionsPage /> : <RecentFiles />}
-      </div>
+      <div class="backstage-page">{shown && <BackstagePage key={shown} page={shown} />}</div>
     </div>
   )
-}
-
-function close() {
-  app.ui.backstage = null
-  app.notify()
 }

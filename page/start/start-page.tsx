@@ -1,8 +1,7 @@
 // What the window shows while no document is open.
 import { app } from '../core/app'
-import { run } from '../core/commands'
-import { Button } from '../core/controls'
-import { RecentFiles } from './recent-files'
+import { RecentList } from './recent-list'
+import { START_TILES, TaskTiles } from './tiles'
 import './start-page.css'
 
 export function StartPage() {
@@ -14,16 +13,16 @@ export function StartPage() {
           Open a PDF to read, comment on, fill in, sign, edit or convert it. You can also drop files
           on this window.
         </p>
-        <Button label="Open a file" kind="main" icon="folder-open" onClick={() => run('open')} />
-        <RecentFiles />
+        <TaskTiles tasks={START_TILES} />
+        <RecentList />
       </div>
     </div>
   )
 }
 
 function greeting(hour: number): string {
-  const part = hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening'
   const { nameSet, author } = app.settings
   const name = nameSet && author ? `, ${author.split(' ')[0]}` : ''
-  return `Good ${part}${name}`
+  if (hour < 12) return `Good morning${name}`
+  return hour < 18 ? `Good afternoon${name}` : `Good evening${name}`
 }

@@ -1,5 +1,46 @@
 // Commands of help and the problem report.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs, later } from '../../core/commands'
+import { velm } from '../../core/velm'
+import { showBackstage } from '../backstage-state'
+
+/** Windows opens its own settings, which say the rest. */
+async function makeDefault(): Promise<void> {
+  const isDone = await velm.defaultApps()
+  if (!isDone) throw new Error('This system does not let Vellumora change the default program.')
+  if (app.info.platform !== 'win32') app.toast('PDF files now open in Vellumora.', 'ok')
+}
+
+defs([
+  {
+    id: 'about',
+    label: 'About Vellumora',
+    icon: 'info',
+    tab: 'Help',
+    needsDoc: false,
+    run: () => showBackstage('about')
+  },
+  {
+    id: 'check-updates',
+    label: 'Check for updates',
+    icon: 'refresh-cw',
+    tab: 'Help',
+    tip: 'See whether a newer Vellumora is out. This reads one small file from the Vellumora website.',
+    kw: 'update upgrade new version',
+    needsDoc: false,
+    enabled: () => !app.info.store,
+    run: async () => (await import('../updates')).checkUpdates()
+  },
+  {
+    id: 'set-default',
+    label: 'Default PDF app',
+    icon: 'star',
+    tab: 'Help',
+    tip: 'Make Vellumora open PDFs when you double-click them.',
+    needsDoc: false,
+    run: makeDefault
+  }
+])
 
 later([
   {
@@ -15,13 +56,6 @@ later([
     id: 'shortcuts',
     label: 'Keyboard shortcuts',
     icon: 'keyboard',
-    tab: 'Help',
-    needsDoc: false
-  },
-  {
-    id: 'about',
-    label: 'About Vellumora',
-    icon: 'info',
     tab: 'Help',
     needsDoc: false
   },
@@ -50,23 +84,6 @@ later([
     tab: 'Help',
     tip: 'A short tour of Vellumora, and a sample PDF to try things on.',
     kw: 'tour getting started tutorial sample first',
-    needsDoc: false
-  },
-  {
-    id: 'check-updates',
-    label: 'Check for updates',
-    icon: 'refresh-cw',
-    tab: 'Help',
-    tip: 'See whether a newer Vellumora is out. This reads one small file from the Vellumora website.',
-    kw: 'update upgrade new version',
-    needsDoc: false
-  },
-  {
-    id: 'set-default',
-    label: 'Default PDF app',
-    icon: 'star',
-    tab: 'Help',
-    tip: 'Open Windows settings to make Vellumora open PDFs when you double-click them.',
     needsDoc: false
   }
 ])

@@ -1,0 +1,12 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { judge, needs } from '../../tests/judges'
+import { testFolder } from '../testing'
+import { becomeDefault } from './default-app'
+
+test('the system then opens PDF files with Vellumora', needs('xdg-mime'), async () => {
+  const folder = testFolder()
+  Object.assign(process.env, { XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, HOME: folder })
+  assert.equal(await becomeDefault(), true)
+  assert.equal(judge('xdg-mime', 'query', 'default', 'application/pdf'), 'vellumora-pdf.desktop\n')
+})

@@ -1,0 +1,44 @@
+// Making Vellumora the program that opens PDF files.
+import { mkdir, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { runTool, startTool } from './tools'
+
+const LAUNCHER = 'vellumora-pdf.desktop'
+const PDF_TYPE = 'application/pdf'
+
+/** Windows lets only the user choose, in its own settings. False where the system can't be told. */
+export function becomeDefault(): Promise<boolean> {
+  if (process.platform === 'win32')
+    return startTool('rundll32.exe', ['url.dll,FileProtocolHandler', 'ms-settings:defaultapps'])
+  return process.platform === 'linux' ? setXdgDefault() : Promise.resolve(false)
+}
+
+async function setXdgDefault(): Promise<boolean> {
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+  const folder = join(data, 'applications')
+  const program = resolve(process.argv[1])
+  await mkdir(folder, { recursive: true })
+  await writeFile(
+    join(folder, LAUNCHER),
+    [
+      '[Desktop Entry]',
+      'Type=Application',
+      'Name=Vellumora',
+      `Exec=${[process.execPath, program].map(quoted).join(' ')} %F`,
+      `Icon=${join(dirname(program), '..', 'bundle', 'img', 'icon.svg')}`,
+      `MimeType=${PDF_TYPE};`,
+      // The menu has a launcher already.
+      'NoDisplay=true',
+      ''
+    ].join('\n')
+  )
+  return runTool('xdg-mime', ['default', LAUNCHER, PDF_TYPE], { timeoutMs: 10_000 }).then(
+    () => true,
+    () => false
+  )
+}
+
+/** An argument of Exec: quoted for it, then escaped as every text of a desktop entry. */
+const quoted = (argument: string) =>
+  `"${argument.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')

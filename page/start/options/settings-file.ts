@@ -1,0 +1,162 @@
+// Moving the settings to another computer, and putting them back to how they were at first.
+import { app, type Settings } from '../../core/app'
+import { attempt } from '../../core/job'
+import { defaultSettings } from '../../core/settings'
+import { plural } from '../../core/util'
+import { velm } from '../../core/velm'
+
+const FILTERS = [{ name: 'Settings', extensions: ['json'] }]
+
+/** They are about this computer's files, or private: what was typed into forms. */
+const STAYS_HERE = new Set<keyof Settings>(['views', 'session', 'answers'])
+
+export const exportSettings = () =>
+  attempt(async () => {
+    const path = await velm.saveDialog({
+      title: 'Export settings',
+      defaultPath: 'Vellumora settings.json',
+      filters: FILTERS
+    })
+    if (!path) return
+    const kept = Object.entries(app.settings).filter(([key]) => !STAYS_HERE.has(key as never))
+    const file = {
+      vellumoraSettings: 1,
+      saved: new Date().toISOString(),
+      settings: Object.fromEntries(kept)
+    }
+    await velm.writeFile(path, new TextEncoder().encode(JSON.stringify(file, null, 1)))
+    app.toast('Settings exported.', 'ok')
+  }, 'Vellumora could not export the settings.')
+
+export const importSettings = () =>
+  attempt(async () => {
+    const [path] = await velm.openDialog({ title: 'Import settings', filters: FILTERS })
+    if (!path) return
+    const settings = readSettings(new TextDecoder().decode(await velm.readFile(path)))
+    const text = [
+      'Your options, stamps, saved signatures, recipes and toolbar are replaced with the ones in the file. Recent files and digital IDs stay.',
+      ...warnings(settings)
+    ]
+    if (!(await app.confirm('Import settings?', text.join('\n\n'), 'Import'))) return
+    await app.saveSettings(settings)
+    app.toast('Settings imported.', 'ok')
+  }, 'Vellumora could not import the settings.')
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isText = (value: unknown) => typeof value === 'string'
+const isOneOf =
+  (...choices: string[]) =>
+  (value: unknown) =>
+    choices.includes(value as string)
+const isListOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
+  Array.isArray(value) && value.every(isItem)
+const isRecordOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
+  isRecord(value) && Object.values(value).every(isItem)
+/** Stamps and signatures are pictures; anything else under their address could be fetched from outside. */
+const isPicture = (value: unknown) =>
+  isRecord(value) &&
+  isText(value.id) &&
+  /^data:image\//.test(String(value.data)) &&
+  [value.w, value.h].every(Number.isFinite)
+
+/** For settings whose default doesn't tell all: a value of another kind would break what reads it. */
+const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
+  nameSet: value => typeof value === 'boolean',
+  theme: isOneOf('light', 'dark', 'contrast', 'system'),
+  pageTheme: isOneOf('normal', 'dark', 'sepia', 'custom'),
+  pageColors: isRecordOf(isText),
+  defaultMode: isOneOf('continuous', 'single', 'two-continuous', 'two'),
+  units: isOneOf('in', 'mm', 'cm', 'pt'),
+  tools: isRecordOf(isRecord),
+  stamps: isListOf(isPicture),
+  signatures: isListOf(isPicture),
+  ocrLangs: isListOf(isText),
+  quickAccess: isListOf(isText),
+  leftPane: value => value === null || isText(value),
+  trusted: isListOf(isText),
+  trustedCertificates: isListOf(isText),
+  dontAsk: isRecordOf(value => typeof value === 'boolean'),
+  simple: value => typeof value === 'boolean',
+  uiScale: value => typeof value === 'number' && value >= 0.5 && value <= 3,
+  uiLang: isText,
+  calm: value => typeof value === 'boolean',
+  touch: isOneOf('auto', 'on', 'off'),
+  snap: value => typeof value === 'boolean',
+  penDraws: value => typeof value === 'boolean',
+  rememberAnswers: value => typeof value === 'boolean',
+  keys: isRecordOf(isText),
+  welcomed: value => typeof value === 'boolean',
+  scanPresets: isRecordOf(isRecord),
+  scanPreset: isText,
+  scanLast: isRecord,
+  recipes: isListOf(value => isRecord(value) && isText(value.name) && Array.isArray(value.steps)),
+  shapeText: value => typeof value === 'boolean'
+}
+
+/** The settings in a file's text, without any that this program doesn't know or couldn't use. */
+export function readSettings(text: string): Partial<Settings> {
+  const file: unknown = JSON.parse(text)
+  if (!isRecord(file) || file.vellumoraSettings !== 1 || !isRecord(file.settings))
+    throw new Error('That file is not a Vellumora settings file.')
+  const usable = Object.entries(file.settings).filter(([name, value]) => {
+    const key = name as keyof Settings
+    if (STAYS_HERE.has(key)) return false
+    if (Object.hasOwn(CHECKS, key)) return CHECKS[key]!(value)
+    if (!Object.hasOwn(defaultSettings, key)) return false
+    const usual = defaultSettings[key]
+    return isRecord(usual) ? isRecord(value) : typeof value === typeof usual
+  })
+  return Object.fromEntries(usable)
+}
+
+/** What the user would trust from then on, and where their text would go. */
+export function warnings({ trusted, trustedCertificates, ai }: Partial<Settings>): string[] {
+  const { settings } = app
+  const found: string[] = []
+  const isNew = (list: string[] = [], known: string[]) => list.filter(it => !known.includes(it))
+  const signers = new Set([
+    ...isNew(trusted, settings.trusted),
+    ...isNew(trustedCertificates, settings.trustedCertificates)
+  ])
+  if (signers.size)
+    found.push(`Signatures will count as trusted for ${plural(signers.size, 'more certificate')}.`)
+  if (!ai) return found
+  const service = (of: Settings['ai']) => of.base || of.provider
+  if (service(ai) !== service(settings.ai))
+    found.push(`The AI helper will send what you ask to: ${service(ai)}.`)
+  if (ai.ask === false && settings.ai.ask !== false)
+    found.push('The AI helper will no longer ask before it sends text.')
+  return found
+}
+
+const RESET = [
+  ...([
+    'tools',
+    'theme',
+    'pageTheme',
+    'defaultZoom',
+    'defaultMode',
+    'units',
+    'quickAccess'
+  ] as const),
+  ...([
+    'ribbonCollapsed',
+    'views',
+    'dontAsk',
+    'messageBar',
+    'pdfaReadOnly',
+    'backupOnSave'
+  ] as const)
+]
+
+export async function resetOptions(): Promise<void> {
+  const text =
+    'Put every option back the way it was when Vellumora was installed? Recent files, saved signatures and digital IDs are kept.'
+  if (!(await app.confirm('Reset options?', text, 'Reset'))) return
+  // Copies: settings are changed in place.
+  const usual = structuredClone(defaultSettings)
+  await app.saveSettings(Object.fromEntries(RESET.map(key => [key, usual[key]])))
+  app.ui.collapsed = false
+  app.notify()
+}
