@@ -10,12 +10,14 @@ export interface Job {
 
 /**
  * Runs the work behind the busy box, with a Cancel button. Cancelling fails the work with a quiet error,
- * so a `change` inside it leaves the document as it was.
+ * so a `change` inside it leaves the document as it was. Work that is part of another job goes on in that.
  */
 export function runJob<Result>(
   label: string,
-  work: (job: Job) => Promise<Result>
+  work: (job: Job) => Promise<Result>,
+  outer?: Job
 ): Promise<Result> {
+  if (outer) return work(outer)
   const control = new AbortController()
   const { signal } = control
   return app.working(

@@ -4,7 +4,7 @@ import { STAMP } from '../../../common/annot-subtypes'
 import type { Annot, PageInfo, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { runJob } from '../../core/job'
+import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { annotBase, selectComment } from '../records'
 
@@ -62,26 +62,31 @@ export function stampEach(
   label: string,
   pages: number[],
   stamp: PendingStamp,
-  placeOn: (page: PageInfo) => Point
+  placeOn: (page: PageInfo) => Point,
+  outer?: Job
 ): Promise<void> {
-  const stampAll = () =>
-    runJob('Stamping pages…', async job => {
-      for (const [done, page] of pages.entries()) {
-        job.step(done, pages.length)
-        const record = stampRecord({ ...placeOn(doc.pages[page]!), w: stamp.w, h: stamp.h }, stamp)
-        await doc.engine.call('createAnnot', doc.id, page, record, pictureOf(stamp))
-      }
-    })
-  return doc.change(label, stampAll, pages, 'annotate')
+  const stampAll = async (job: Job) => {
+    for (const [done, page] of pages.entries()) {
+      job.step(done, pages.length)
+      const record = stampRecord({ ...placeOn(doc.pages[page]!), w: stamp.w, h: stamp.h }, stamp)
+      await doc.engine.call('createAnnot', doc.id, page, record, pictureOf(stamp))
+    }
+  }
+  return doc.change(label, () => runJob('Stamping pages…', stampAll, outer), pages, 'annotate')
 }
 
 /** Stamps the top right corner of each page. */
-export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp): Promise<void> {
-  const pages = [...new Set(listed)]
-  await stampEach(doc, 'Stamp pages', pages, stamp, ({ w }) => ({
+export function stampCorners(doc: Doc, pages: number[], stamp: PendingStamp, outer?: Job) {
+  const inCorner = ({ w }: PageInfo) => ({
     x: Math.max(0, w - stamp.w - CORNER_MARGIN),
     y: CORNER_MARGIN
-  }))
+  })
+  return stampEach(doc, 'Stamp pages', pages, stamp, inCorner, outer)
+}
+
+export async function stampPages(doc: Doc, listed: number[], stamp: PendingStamp): Promise<void> {
+  const pages = [...new Set(listed)]
+  await stampCorners(doc, pages, stamp)
   const count = plural(pages.length, 'page')
   app.toast(`Stamped ${count}. Drag a stamp to move it; each page's stamp moves on its own.`, 'ok')
 }

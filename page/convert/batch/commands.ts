@@ -1,7 +1,15 @@
 // Commands for many files at once.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs, later } from '../../core/commands'
+import { registerDialog } from '../../core/dialogs'
+import { lazy } from '../../core/lazy'
 
-later([
+registerDialog(
+  'batch',
+  lazy(async () => (await import('./batch-dialog')).BatchDialog)
+)
+
+defs([
   {
     id: 'batch',
     label: 'Many files',
@@ -9,8 +17,12 @@ later([
     tab: 'Convert',
     tip: 'Do one thing to many PDFs at once: shrink, OCR, protect, watermark, number, convert and more.',
     kw: 'batch bulk folder',
-    needsDoc: false
-  },
+    needsDoc: false,
+    run: () => app.dialog('batch')
+  }
+])
+
+later([
   {
     id: 'collect-data',
     label: 'Collect data from files',

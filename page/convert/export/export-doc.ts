@@ -48,11 +48,16 @@ export async function exportDoc(kind: ExportKind): Promise<void> {
 export function pictureSaver(target: string): PictureSaver {
   const folderName = `${stripExt(basename(target))}_files`
   const folder = joinPath(dirname(target), folderName)
-  // A bracket would end the link.
-  const encoded = (name: string) =>
-    encodeURIComponent(name).replaceAll('(', '%28').replaceAll(')', '%29')
   return async (name, png) => {
     await velm.mkdir(folder)
-    return `${encoded(folderName)}/${encoded(basename(await writeNew(folder, name, png)))}`
+    return linkTo(folderName, basename(await writeNew(folder, name, png)))
   }
+}
+
+/** The address of a file in a folder beside the one that links to it, as Markdown takes it. */
+export function linkTo(folder: string, name: string): string {
+  // A bracket would end the link.
+  const encode = (part: string) =>
+    encodeURIComponent(part).replaceAll('(', '%28').replaceAll(')', '%29')
+  return `${encode(folder)}/${encode(name)}`
 }

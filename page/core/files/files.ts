@@ -8,7 +8,7 @@ import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
-import { fileHooks, openHooks, sealed } from './hooks'
+import { fileHooks, keepSignedFile, openHooks, sealed } from './hooks'
 import { clearRecovery } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
@@ -147,10 +147,7 @@ async function openHere(
     const tried: string = typed
     try {
       await app.working(`Opening ${doc.name}`, () => doc.open(plain.bytes, tried, FIRST_PAGES))
-      if (plain.lock && doc.incremental) {
-        doc.sealedBytes = bytes.slice()
-        doc.certLock = { ...plain.lock, signedFile: doc.sealedBytes }
-      }
+      keepSignedFile(doc, bytes)
       return true
     } catch (failure) {
       const code = failure instanceof EngineError && failure.code
@@ -268,7 +265,7 @@ export async function dropOldSecrets(doc: Doc): Promise<void> {
  * Fails for the file of another document that is open: its tab would show what is no longer there, and
  * saving it would take away what was written.
  */
-async function mustBeFree(path: string, doc?: Doc): Promise<void> {
+export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
   const open = await findOpen(path)
   if (open && open !== doc)
     throw new Error(`${basename(path)} is open. Close it first, or choose another name.`)

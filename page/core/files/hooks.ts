@@ -7,12 +7,14 @@ export interface FileHooks {
   isCertLocked(bytes: Uint8Array): boolean
   /**
    * The plain PDF, and its lock if it really has one; null when it can't be opened, after telling the user
-   * why. A file under the `known` lock opens without a question.
+   * why. A file under the `known` lock opens without a question; with `asks` false, one that needs a
+   * question fails.
    */
   openForMe(
     bytes: Uint8Array,
     name: string,
-    known?: CertLock
+    known?: CertLock,
+    asks?: boolean
   ): Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
   lockForCerts(bytes: Uint8Array, lock: CertLock, incremental: boolean): Promise<Uint8Array>
   /** Asks for the first page's picture before the document's view exists. */
@@ -26,6 +28,13 @@ export async function sealed(doc: Doc, bytes: Uint8Array): Promise<Uint8Array> {
   if (!doc.certLock) return bytes
   const appends = doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
   return fileHooks.lockForCerts(bytes, doc.certLock, appends)
+}
+
+/** Changes of a file that is signed and only for some people are appended to it as it was. */
+export function keepSignedFile(doc: Doc, file: Uint8Array): void {
+  if (!doc.certLock || !doc.incremental) return
+  doc.sealedBytes = file.slice()
+  doc.certLock = { ...doc.certLock, signedFile: doc.sealedBytes }
 }
 
 /** Called for each document that has opened, before it shows: the place for its messages. */

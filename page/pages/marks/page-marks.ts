@@ -32,7 +32,8 @@ export async function applyTextStamp(
   doc: Doc,
   spec: StampSpec,
   label: string,
-  replaces: string[] = []
+  replaces: string[] = [],
+  outer?: Job
 ): Promise<number> {
   const pages = chosenPages(doc, spec.pages)
   const work = async (job: Job) => {
@@ -41,7 +42,8 @@ export async function applyTextStamp(
     const { font, color } = spec
     await write(doc, job, { pages: stampItems(doc, pages, spec), font, color })
   }
-  await doc.change(label, () => runJob('Marking the pages', work), replaces.length ? 'all' : pages)
+  const mark = () => runJob('Marking the pages', work, outer)
+  await doc.change(label, mark, replaces.length ? 'all' : pages)
   return pages.length
 }
 
@@ -68,7 +70,7 @@ function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<number, Mar
 }
 
 /** Writes a watermark or a background; answers the number of pages. */
-export async function applyMark(doc: Doc, spec: MarkSpec): Promise<number> {
+export async function applyMark(doc: Doc, spec: MarkSpec, outer?: Job): Promise<number> {
   const pages = chosenPages(doc, spec.pages)
   const work = async (job: Job) => {
     const itemsFor = await markItems(doc, spec)
@@ -89,7 +91,7 @@ export async function applyMark(doc: Doc, spec: MarkSpec): Promise<number> {
       angle
     })
   }
-  await doc.change(`Add ${spec.kind}`, () => runJob('Marking the pages', work), pages)
+  await doc.change(`Add ${spec.kind}`, () => runJob('Marking the pages', work, outer), pages)
   return pages.length
 }
 

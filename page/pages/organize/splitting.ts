@@ -49,8 +49,20 @@ export function showFolder(folder: string): ToastAction {
   return openAction(folder, 'Show')
 }
 
-/** Writes each part as a PDF of its name, or a free one like it. */
-export async function writeParts(doc: Doc, parts: Required<Part>[], folder: string, job: Job) {
+/** The parts of so many pages each. */
+export const partsOfPages = (count: number, every: number): number[][] =>
+  span(0, Math.ceil(count / every)).map(part =>
+    span(part * every, Math.min(count, (part + 1) * every))
+  )
+
+/** Writes each part as a PDF of its name, or a free one like it. Their paths are added to `written`. */
+export async function writeParts(
+  doc: Doc,
+  parts: Required<Part>[],
+  folder: string,
+  job: Job,
+  written: string[] = []
+): Promise<void> {
   let next = 0
   let done = 0
   const writeBatches = async () => {
@@ -64,7 +76,7 @@ export async function writeParts(doc: Doc, parts: Required<Part>[], folder: stri
       const lists = batch.map(({ pages }) => pages)
       const { files, bytes } = await doc.engine.call('extractParts', doc.id, lists)
       const named = batch.map(({ name }, i) => ({ name: safeName(name), ranges: files[i]! }))
-      await velm.writeNewFiles(folder, named, bytes)
+      written.push(...(await velm.writeNewFiles(folder, named, bytes)))
       done += batch.length
     }
   }
@@ -82,9 +94,7 @@ async function partsOf(doc: Doc, rule: SplitRule, job: Job): Promise<Part[]> {
   const { count } = doc
   switch (rule.by) {
     case 'count':
-      return span(0, Math.ceil(count / rule.pages)).map(part => ({
-        pages: span(part * rule.pages, Math.min(count, (part + 1) * rule.pages))
-      }))
+      return partsOfPages(count, rule.pages).map(pages => ({ pages }))
     case 'ranges':
       return (partsOfRanges(rule.text, count) ?? []).map(pages => ({ pages }))
     case 'bookmarks':

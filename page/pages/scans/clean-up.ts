@@ -6,7 +6,7 @@ import type { CrookedPage } from '../../../engine/scans/straightening'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allPages, selectedPages } from '../../core/document/page-selection'
-import { runJob } from '../../core/job'
+import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import type { Progress } from '../tools/page-sets'
 
@@ -27,36 +27,44 @@ export async function askToStraighten(doc: Doc): Promise<void> {
   await straighten(doc, pages)
 }
 
+export async function crookedPages(doc: Doc, pages: number[], job: Job): Promise<CrookedPage[]> {
+  const crooked: CrookedPage[] = []
+  for (const [i, page] of pages.entries()) {
+    job.step(i, pages.length)
+    const { angle, sure } = await doc.engine.call('pageSkew', doc.id, page)
+    if (sure && Math.abs(angle) >= LEAST_SKEW) crooked.push({ page, angle })
+  }
+  job.signal.throwIfAborted()
+  return crooked
+}
+
+/** Answers those that were turned. */
+export async function level(doc: Doc, crooked: CrookedPage[], job: Job): Promise<CrookedPage[]> {
+  const turned: CrookedPage[] = []
+  const turn = async () => {
+    for (const [i, page] of crooked.entries()) {
+      job.step(i, crooked.length)
+      if (await doc.engine.call('levelContent', doc.id, page)) turned.push(page)
+    }
+    await doc.engine.call('levelAnnots', doc.id, turned)
+    job.signal.throwIfAborted()
+  }
+  const scope = crooked.map(({ page }) => page)
+  await doc.change('Straighten pages', turn, scope)
+  return turned
+}
+
 /** Answers how many pages were turned. */
 export async function straighten(doc: Doc, pages: number[]): Promise<number> {
-  const { engine, id } = doc
-  const crooked: CrookedPage[] = []
-  await runJob('Checking how straight the pages are', async job => {
-    for (const [i, page] of pages.entries()) {
-      job.step(i, pages.length)
-      const { angle, sure } = await engine.call('pageSkew', id, page)
-      if (sure && Math.abs(angle) >= LEAST_SKEW) crooked.push({ page, angle })
-    }
-    job.signal.throwIfAborted()
-  })
+  const crooked = await runJob('Checking how straight the pages are', job =>
+    crookedPages(doc, pages, job)
+  )
   if (!crooked.length) {
     const one = pages.length === 1
     app.toast(one ? 'This page already looks straight.' : 'These pages already look straight.')
     return 0
   }
-  const turned: CrookedPage[] = []
-  await runJob('Straightening the pages', job => {
-    const turn = async () => {
-      for (const [i, page] of crooked.entries()) {
-        job.step(i, crooked.length)
-        if (await engine.call('levelContent', id, page)) turned.push(page)
-      }
-      await engine.call('levelAnnots', id, turned)
-      job.signal.throwIfAborted()
-    }
-    const scope = crooked.map(({ page }) => page)
-    return doc.change('Straighten pages', turn, scope)
-  })
+  const turned = await runJob('Straightening the pages', job => level(doc, crooked, job))
   const named = crooked
     .slice(0, PAGES_NAMED)
     .map(({ page, angle }) => `page ${page + 1}: ${Math.abs(angle).toFixed(1)}°`)
@@ -66,35 +74,52 @@ export async function straighten(doc: Doc, pages: number[]): Promise<number> {
 }
 
 /** Answers how many pictures were cleaned. */
-export function cleanScans(doc: Doc, pages: number[], options: CleanScanOptions): Promise<number> {
-  const { engine, id } = doc
-  return runJob('Cleaning up the scans', async job => {
-    await doc.mustEdit('modify')
-    // Cleaned before the change begins, so that pages without scans leave no undo step.
-    const scans = await engine.call('findScans', id, pages)
-    const cleaned: CleanedScan[] = []
-    for (const [i, scan] of scans.entries()) {
-      job.step(i, scans.length)
-      const result = await engine.call('cleanScan', id, scan, options)
-      if (result) cleaned.push(result)
-    }
-    job.signal.throwIfAborted()
-    if (!cleaned.length) {
-      app.toast('No scanned pictures were found on those pages.')
-      return 0
-    }
-    const put = () => engine.call('putScans', id, cleaned)
-    const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)
-    await doc.compact()
+export async function cleanScans(
+  doc: Doc,
+  pages: number[],
+  options: CleanScanOptions
+): Promise<number> {
+  const { count, holes, cropped } = await runJob('Cleaning up the scans', job =>
+    cleanPictures(doc, pages, options, job)
+  )
+  if (!count) {
+    app.toast('No scanned pictures were found on those pages.')
+    return 0
+  }
+  const done = [`Cleaned ${plural(count, 'scanned picture')}`]
+  if (holes) done.push(`took out ${plural(holes, 'punch hole')}`)
+  if (cropped) done.push(`cropped ${plural(cropped, 'page')} to the paper`)
+  app.toast(`${done.join(', ')}.`, 'ok')
+  return count
+}
 
-    const count = cleaned.flatMap(({ places }) => places).length
-    const holes = cleaned.reduce((sum, scan) => sum + scan.holes * scan.places.length, 0)
-    const done = [`Cleaned ${plural(count, 'scanned picture')}`]
-    if (holes) done.push(`took out ${plural(holes, 'punch hole')}`)
-    if (cropped) done.push(`cropped ${plural(cropped, 'page')} to the paper`)
-    app.toast(`${done.join(', ')}.`, 'ok')
-    return count
-  })
+/** Answers how many pictures were cleaned, holes filled and pages cropped. */
+export async function cleanPictures(
+  doc: Doc,
+  pages: number[],
+  options: CleanScanOptions,
+  job: Job
+) {
+  const { engine, id } = doc
+  await doc.mustEdit('modify')
+  // Cleaned before the change begins, so that pages without scans leave no undo step.
+  const scans = await engine.call('findScans', id, pages)
+  const cleaned: CleanedScan[] = []
+  for (const [i, scan] of scans.entries()) {
+    job.step(i, scans.length)
+    const result = await engine.call('cleanScan', id, scan, options)
+    if (result) cleaned.push(result)
+  }
+  job.signal.throwIfAborted()
+  if (!cleaned.length) return { count: 0, holes: 0, cropped: 0 }
+  const put = () => engine.call('putScans', id, cleaned)
+  const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)
+  await doc.compact()
+  return {
+    count: cleaned.flatMap(({ places }) => places).length,
+    holes: cleaned.reduce((sum, scan) => sum + scan.holes * scan.places.length, 0),
+    cropped
+  }
 }
 
 /**

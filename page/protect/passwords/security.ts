@@ -51,19 +51,27 @@ export async function setPassword(doc: Doc, { user, owner, perms }: SecurityChoi
 export async function removeSecurity(doc: Doc): Promise<void> {
   if (doc.certLock) return stopEncrypting(doc)
   if (!doc.info!.encrypted) return app.toast('This PDF has no password or restrictions.')
-  if (!(await becomeOwner(doc, 'Removing security')) || !(await mayBreakSignatures(doc))) return
+  if (await takeOffPassword(doc))
+    app.toast('Security will be removed when you save.', 'ok', saveAction(doc))
+}
+
+/** As one undo step. False: the user lacks the permissions password, or kept the signatures. */
+export async function takeOffPassword(doc: Doc): Promise<boolean> {
+  if (!(await becomeOwner(doc, 'Removing security')) || !(await mayBreakSignatures(doc)))
+    return false
   await doc.change('Remove security', async () => {
     await doc.engine.call('decrypt', doc.id)
     // An incremental update would stay encrypted like the rest of the file.
     doc.incremental = false
     doc.securityPending = doc.securityPending === 'encrypt' ? undefined : 'decrypt'
   })
-  app.toast('Security will be removed when you save.', 'ok', saveAction(doc))
+  return true
 }
 
 /** Asks for the permissions password, if it is needed, until the engine takes it. False: given up. */
-async function becomeOwner(doc: Doc, purpose: string): Promise<boolean> {
+export async function becomeOwner(doc: Doc, purpose: string): Promise<boolean> {
   if (!doc.info!.encrypted || doc.info!.ownerUnlocked) return true
+  if (doc.unattended) throw new Refusal(`${purpose} ${OWNER_NEEDED}`)
   for (let wrong = ''; ; wrong = 'That is not the permissions password. ') {
     const question = `${wrong}${purpose} ${OWNER_NEEDED}`
     const password = await app.prompt('Permissions password', question, '', { type: 'password' })

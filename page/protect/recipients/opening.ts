@@ -13,25 +13,29 @@ import { idName, unlockId } from '../ids/id-files'
 import { isWrongPassword } from '../ids/pkcs12'
 import { isRecipient, lockOf, openEnvelope } from './envelopes'
 
-export const openForMe: FileHooks['openForMe'] = (bytes, name, known) =>
+export const openForMe: FileHooks['openForMe'] = (bytes, name, known, asks = !app.cli) =>
   withEngine(async engine => {
     const envelopes = await engine.call('envelopesOf', bytes)
     if (!envelopes) return { bytes }
     const isKnown = known && String(known.envelopes) === String(envelopes)
-    const lock = isKnown ? known : await findLock(envelopes, name)
+    const lock = isKnown ? known : await findLock(envelopes, name, asks)
     if (!lock) return null
     const decrypt = () => engine.call('decryptForRecipient', bytes, lock.seed)
-    return { bytes: await app.working(`Opening ${name}`, decrypt), lock }
+    return { bytes: asks ? await app.working(`Opening ${name}`, decrypt) : await decrypt(), lock }
   })
 
 /** Null when the user has cancelled, or has been told that no ID fits. */
-async function findLock(envelopes: Uint8Array[], name: string): Promise<CertLock | null> {
+async function findLock(
+  envelopes: Uint8Array[],
+  name: string,
+  asks: boolean
+): Promise<CertLock | null> {
   for (const envelope of app.info.platform === 'win32' ? envelopes : []) {
     // A failure of Windows is no answer: an ID file may still fit.
     const content = await velm.winUnwrap(toBase64(envelope)).catch(() => '')
     if (content) return lockOf(fromBase64(content), envelopes)
   }
-  if (app.cli) throw new Refusal(`${name} is encrypted for certain people.`)
+  if (!asks) throw new Refusal(`${name} is encrypted for certain people.`)
   for (const entry of await candidates(envelopes)) {
     const question = `${name} is encrypted for certain people. Type the password for your digital ID “${idName(entry)}” to open it, or leave it empty to skip this ID.`
     const id = await askForId(entry, 'Open the encrypted file', question)

@@ -64,7 +64,7 @@ const PLACE_NAMES: Record<MentionPlace, string> = {
 }
 
 /** Phrases for the places where the file still holds what the global expression matches. */
-async function placesOfMentions(doc: Doc, words: RegExp, job: Job): Promise<string[]> {
+export async function placesOfMentions(doc: Doc, words: RegExp, job: Job): Promise<string[]> {
   const { pages, places } = await doc.inTurn(() =>
     engineJob(doc, job, 'remainingMentions', doc.id, words)
   )

@@ -1,0 +1,173 @@
+// Recipes over files in memory, with the real engine in process.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { makePdf, type TestPage } from '../../../tests/pdf'
+import { fileOf } from '../../../tests/raw-pdf'
+import { app } from '../../core/app'
+import { Doc } from '../../core/document/doc'
+import { cancelled } from '../../core/errors'
+import type { Job } from '../../core/job'
+import { host } from '../../protect/testing'
+import { nameFrom, today } from './names'
+import { type RecipeJob, replacedFiles, reportCsv, runRecipe } from './recipe'
+
+const NAMES: [pattern: string, name: string, number: number, part?: number][] = [
+  ['{name}-done', 'report-done', 1],
+  ['', 'report', 1],
+  ['{name}', 'report part 2', 1, 2],
+  ['{name} {part}', 'report 2', 1, 2],
+  ['{name} {part}', 'report', 1],
+  ['a:b', 'a_b', 1],
+  ['...', 'report', 1],
+  ['{n} {date}', `012 ${today()}`, 12]
+]
+for (const [pattern, name, number, part] of NAMES)
+  test(`"${pattern}" names ${part ? `part ${part}` : `file ${number}`} "${name}"`, () =>
+    assert.equal(nameFrom(pattern, 'report.pdf', number, part), name))
+
+const job: Job = { step() {}, signal: new AbortController().signal }
+const step = (action: string, o: Record<string, unknown> = {}) => ({ action, o })
+const pages = (...texts: string[]): TestPage[] => texts.map(text => ({ text: [text] }))
+
+/** Nobody may be asked anything. */
+app.dialog = async name => assert.fail(`The dialog "${name}" opened.`)
+
+async function run(files: Record<string, Uint8Array>, recipe: Partial<RecipeJob>, ofJob = job) {
+  host.files.clear()
+  for (const [name, bytes] of Object.entries(files)) host.files.set(`/in/${name}`, bytes)
+  const paths = [...host.files.keys()]
+  const whole = { files: paths, steps: [], outDir: '/out', ...recipe }
+  const results = await runRecipe(whole, ofJob)
+  for (const [name, bytes] of Object.entries(files))
+    if (!recipe.replaces) assert.deepEqual(host.files.get(`/in/${name}`), bytes)
+  return results
+}
+
+async function opened(path: string, password = ''): Promise<Doc> {
+  const doc = new Doc()
+  await doc.open(host.files.get(path)!, password)
+  return doc
+}
+
+test('Bates numbers go on from file to file, but not from one that failed', async () => {
+  const [four, two] = [await makePdf(pages('1', '2', '3', '4')), await makePdf(pages('1', '2'))]
+  const bates = step('bates', { prefix: 'ABC', start: 1, digits: 6 })
+  const results = await run(
+    { 'a.pdf': four, 'b.pdf': two, 'c.pdf': four },
+    { steps: [bates, step('keep-pages', { range: '3-4' })] }
+  )
+  assert.deepEqual(
+    results.map(({ ok, note }) => [ok, note.split(';')[0]]),
+    [
+      [true, 'Add Bates numbers: ABC000001 to ABC000004'],
+      [false, 'No pages 3-4 in this file'],
+      [true, 'Add Bates numbers: ABC000005 to ABC000008']
+    ]
+  )
+  const doc = await opened('/out/c.pdf')
+  assert.match((await doc.text(0)).chars.join(''), /ABC000007/)
+})
+
+test('a file is split into parts, and results never take the place of other files', async () => {
+  const seven = await makePdf(pages(...'1234567'))
+  const [result] = await run(
+    { 'a.pdf': seven, 'a part 1.pdf': new Uint8Array([1]) },
+    { files: ['/in/a.pdf'], outDir: undefined, steps: [step('split', { every: 3 })] }
+  )
+  const parts = ['/in/a part 1 (2).pdf', '/in/a part 2.pdf', '/in/a part 3.pdf']
+  assert.deepEqual(result?.outputs, [...parts, '/in/a (2).pdf'])
+  const counts = await Promise.all(parts.map(async path => (await opened(path)).count))
+  assert.deepEqual(counts, [3, 3, 1])
+})
+
+test('an original is replaced only where that was agreed to, and then not under an open tab', async () => {
+  const two = await makePdf(pages('1', '2'))
+  const recipe = { steps: [step('keep-pages', { range: '2' })], outDir: '/in', replaces: true }
+  await run({ 'a.pdf': two }, recipe)
+  assert.deepEqual(await replacedFiles({ ...recipe, files: ['/in/a.pdf'] }), ['/in/a.pdf'])
+  assert.deepEqual([...host.files.keys()], ['/in/a.pdf'])
+  assert.equal((await opened('/in/a.pdf')).count, 1)
+
+  host.files.set('/in/a.pdf', two)
+  const doc = await app.openPath('/in/a.pdf')
+  const [result] = await run({ 'a.pdf': two }, recipe)
+  assert.match(result!.note, /a\.pdf is open/)
+  assert.deepEqual(host.files.get('/in/a.pdf'), two)
+  await app.closeDoc(doc!, false)
+})
+
+test('a password is set, needed, and taken off again', async () => {
+  const plain = await makePdf(pages('Secret'))
+  await run({ 'a.pdf': plain }, { steps: [step('password', { password: 'pw' })] })
+  const locked = host.files.get('/out/a.pdf')!
+  const decrypt = { steps: [step('decrypt')] }
+  const [refused] = await run({ 'a.pdf': locked }, decrypt)
+  assert.deepEqual([refused?.ok, refused?.note, refused?.outputs], [false, 'needs a password', []])
+  await run({ 'a.pdf': locked }, { ...decrypt, password: 'pw' })
+  assert.equal((await opened('/out/a.pdf')).info?.encrypted, false)
+})
+
+test('redacted text is gone from the whole file, or the file fails', async () => {
+  const pdf = await makePdf(pages('Call 555-123-4567 now'), doc => doc.setTitle('555-123-4567'))
+  const redact = step('redact', { pattern: 'phone' })
+  const [left] = await run({ 'a.pdf': pdf }, { steps: [redact] })
+  assert.match(left!.note, /still be in the file: the document properties/)
+  assert.deepEqual(left?.outputs, [])
+  const [done] = await run({ 'a.pdf': pdf }, { steps: [redact, step('sanitize')] })
+  assert.match(done!.note, /1 redacted/)
+  const doc = await opened('/out/a.pdf')
+  assert.equal((await doc.text(0)).chars.join('').trim(), 'Call now')
+  const [none] = await run({ 'a.pdf': pdf }, { steps: [step('redact', { pattern: 'words' })] })
+  assert.match(none!.note, /nothing found/)
+})
+
+test('a scan without text is no proof that there is nothing to redact', async () => {
+  const scan = await makePdf([{}], doc => {
+    doc.getPage(0).drawRectangle({ x: 10, y: 10, width: 90, height: 90 })
+  })
+  const [result] = await run({ 'a.pdf': scan }, { steps: [step('redact')] })
+  assert.deepEqual(result?.ok, false)
+  assert.match(result!.note, /no text to search on page 1/)
+})
+
+const SIGNED = fileOf([
+  '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/SigFlags 3>>>>',
+  '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+  '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>',
+  '<</FT/Sig/T(s)/V<</Type/Sig/Contents<00>/ByteRange[0 1 2 3]>>>>'
+])
+for (const action of ['compress', 'sanitize', 'password'])
+  test(`"${action}" leaves a signed file alone`, async () => {
+    const [result] = await run({ 'a.pdf': SIGNED }, { steps: [step(action, { password: 'pw' })] })
+    assert.match(result!.note, /certificate signatures/)
+    assert.deepEqual(result?.outputs, [])
+  })
+
+test('Cancel ends the file under way, and the next ones are left out', async () => {
+  const pdf = await makePdf(pages('1', '2'))
+  const control = new AbortController()
+  const stopping = {
+    signal: control.signal,
+    step(done: number) {
+      if (done > 1) control.abort(cancelled())
+    }
+  }
+  const files = { 'a.pdf': pdf, 'b.pdf': pdf, 'c.pdf': pdf }
+  const results = await run(files, { steps: [step('rotate'), step('rotate')] }, stopping)
+  assert.deepEqual(
+    results.map(({ ok, note }) => [ok, ok || note]),
+    [
+      [true, true],
+      [false, 'stopped']
+    ]
+  )
+  assert.equal(host.files.has('/out/b.pdf'), false)
+})
+
+test('a report is a table that runs no formulas', () => {
+  const results = [{ file: '=1+1.pdf', ok: true, note: 'a, b', outputs: ['/a', '/b'] }]
+  assert.equal(
+    reportCsv(results),
+    `\ufeffFile,Result,Details,Saved as\r\n'=1+1.pdf,done,"a, b",/a; /b\r\n`
+  )
+})

@@ -1,0 +1,201 @@
+// Running a recipe over many files. Each is opened as a document that never shows, and whatever happens to
+// one, the next has its turn.
+import { app } from '../../core/app'
+import type { Doc } from '../../core/document/doc'
+import { warmEngine } from '../../core/document/engine-client'
+import { Refusal } from '../../core/errors'
+import { backUp } from '../../core/files/backup'
+import { mustBeFree, renewThumbnail } from '../../core/files/files'
+import { sealed } from '../../core/files/hooks'
+import { pdfFileName, writeNew } from '../../core/files/results'
+import { openUnattended, reasonOf } from '../../core/files/unattended'
+import type { Job } from '../../core/job'
+import { toCsv } from '../../core/tables/csv'
+import { basename, dirname, freeBytes, joinPath } from '../../core/util'
+import { velm } from '../../core/velm'
+import { placesOfMentions } from '../../protect/sanitizing/sanitize'
+import { nameFrom } from './names'
+import { kindOf, type RecipeStep, type StepChoices } from './step-kinds'
+import { runStep, type StepContext } from './steps'
+
+/** As it is kept in the settings, without the passwords of its steps. */
+export interface Recipe {
+  name: string
+  steps: RecipeStep[]
+  /** For the names of the results; "{name}" unless given. */
+  pattern?: string
+  /** Save the changed PDF; unless it is false. */
+  savePdf?: boolean
+}
+
+export interface RecipeJob extends Omit<Recipe, 'name'> {
+  files: string[]
+  /** For the results; each file's own folder unless given. */
+  outDir?: string
+  /** Opens the files that need one. */
+  password?: string
+  /** The user has agreed that results take the places of their originals. */
+  replaces?: boolean
+  /** Goes on with the numbers of an earlier run. */
+  tally?: Tally
+}
+
+export interface Tally {
+  /** So many had their turn. */
+  files: number
+  /** The next Bates number. */
+  bates: number
+}
+
+export interface RecipeResult {
+  file: string
+  ok: boolean
+  /** What the steps did, or why the file failed. */
+  note: string
+  /** The paths that were written, before a failure too. */
+  outputs: string[]
+}
+
+/** Compressing can sit in one picture for as long as it likes, and nobody watches who would cancel it. */
+const MOST_SECONDS_WITHOUT_PROGRESS = 300
+
+const targetOf = ({ outDir, pattern = '' }: RecipeJob, path: string, n: number) =>
+  joinPath(outDir ?? dirname(path), pdfFileName(nameFrom(pattern, basename(path), n)))
+
+/** The files in whose place their results would go, whichever way the folders are spelt. */
+export async function replacedFiles(run: RecipeJob): Promise<string[]> {
+  if (run.savePdf === false) return []
+  const replaced = await Promise.all(
+    run.files.map((path, i) => velm.isSameFile(path, targetOf(run, path, i + 1)))
+  )
+  return run.files.filter((_, i) => replaced[i])
+}
+
+export function newTally({ steps }: Pick<Recipe, 'steps'>): Tally {
+  const bates = steps.find(({ action }) => action === 'bates')?.o as Partial<StepChoices['bates']>
+  return { files: 0, bates: bates?.start ?? 1 }
+}
+
+/** `onFile` hears of each file, by its index, before its turn. */
+export async function runRecipe(
+  run: RecipeJob,
+  job: Job,
+  onFile?: (index: number, path: string) => void
+): Promise<RecipeResult[]> {
+  const { files, tally = newTally(run) } = run
+  const results: RecipeResult[] = []
+  for (const [i, path] of files.entries()) {
+    if (job.signal.aborted) break
+    onFile?.(i, path)
+    const context: StepContext = {
+      name: basename(path),
+      n: ++tally.files,
+      outDir: run.outDir ?? dirname(path),
+      pattern: run.pattern ?? '',
+      written: [],
+      nextBates: tally.bates
+    }
+    const result = await resultOf(run, path, context, {
+      signal: job.signal,
+      step: (done, total) => job.step(i + done / Math.max(total, 1), files.length)
+    })
+    results.push(result)
+    // Numbers that nobody got to see are given to the next file.
+    if (result.ok || context.written.length || context.printed) tally.bates = context.nextBates
+  }
+  return results
+}
+
+async function resultOf(run: RecipeJob, path: string, context: StepContext, job: Job) {
+  const control = new AbortController()
+  const signal = AbortSignal.any([job.signal, control.signal])
+  let quietSeconds = 0
+  const watch = setInterval(() => {
+    if (++quietSeconds < MOST_SECONDS_WITHOUT_PROGRESS) return
+    control.abort(new Refusal('It took too long, and was given up.'))
+  }, 1000)
+  const ofFile: Job = {
+    signal,
+    step(done, total) {
+      signal.throwIfAborted()
+      quietSeconds = 0
+      job.step(done, total)
+    }
+  }
+  const result = { file: context.name, outputs: context.written }
+  try {
+    const notes = await workOn(run, path, context, ofFile)
+    return { ...result, ok: true, note: notes.join('; ') }
+  } catch (failure) {
+    const reason = control.signal.aborted ? control.signal.reason : failure
+    return { ...result, ok: false, note: job.signal.aborted ? 'stopped' : reasonOf(reason) }
+  } finally {
+    clearInterval(watch)
+  }
+}
+
+/** Answers what each step did. */
+async function workOn(run: RecipeJob, path: string, context: StepContext, job: Job) {
+  const doc = await openUnattended(path, run.password)
+  const { bytes } = doc
+  // Starting an engine for the next file takes longer than most steps.
+  if (path !== run.files.at(-1)) warmEngine()
+  const stop = () => doc.dispose()
+  job.signal.addEventListener('abort', stop)
+  try {
+    const notes: string[] = []
+    for (const [i, step] of run.steps.entries()) {
+      job.step(i, run.steps.length)
+      const note = await runStep(doc, step, context, {
+        signal: job.signal,
+        step: (done, total) => job.step(i + done / Math.max(total, 1), run.steps.length)
+      })
+      notes.push(`${kindOf(step.action)?.label ?? step.action}: ${note}`)
+    }
+    job.step(run.steps.length, run.steps.length)
+    await mustBeRedacted(doc, context, job)
+    if (run.savePdf !== false) context.written.push(await save(doc, run, path, context, job))
+    return notes
+  } finally {
+    job.signal.removeEventListener('abort', stop)
+    doc.dispose()
+    if (bytes) freeBytes(bytes)
+  }
+}
+
+/** Later steps may have removed what redacting left in the document's properties, say. */
+async function mustBeRedacted(doc: Doc, { redacted }: StepContext, job: Job): Promise<void> {
+  const places = redacted ? await placesOfMentions(doc, redacted, job) : []
+  if (places.length)
+    throw new Refusal(
+      `The redacted text would still be in the file: ${places.join('; ')}. The step “Remove hidden information” may help.`
+    )
+}
+
+/** Answers the path of the changed PDF. */
+async function save(doc: Doc, run: RecipeJob, path: string, { n, outDir }: StepContext, job: Job) {
+  const bytes = await sealed(doc, await doc.inTurn(() => doc.saveBytes()))
+  job.signal.throwIfAborted()
+  const target = targetOf(run, path, n)
+  try {
+    if (!run.replaces || !(await velm.isSameFile(path, target)))
+      return await writeNew(outDir, basename(target), bytes)
+    await mustBeFree(path)
+    await backUp(path)
+    await velm.writeFile(path, bytes)
+    doc.path = path
+    // Its picture in the recent list must not show what has been removed.
+    if (doc.hasSecretsOnDisk && app.recent.some(entry => entry.path === path))
+      await renewThumbnail(doc)
+    return path
+  } finally {
+    freeBytes(bytes)
+  }
+}
+
+export function reportCsv(results: RecipeResult[]): string {
+  const rows = results.map(({ file, ok, note, outputs }) => {
+    return [file, ok ? 'done' : 'failed', note, outputs.join('; ')]
+  })
+  return toCsv([['File', 'Result', 'Details', 'Saved as'], ...rows])
+}

@@ -1,0 +1,45 @@
+// Documents that no window shows, for work that nobody watches: what would be asked about them fails
+// with its sentence.
+import { Doc } from '../document/doc'
+import { EngineError } from '../document/engine-client'
+import { errorText, plainError, Refusal } from '../errors'
+import { basename, fileBytes } from '../util'
+import { fileHooks, keepSignedFile } from './hooks'
+
+/** Whoever opens one ends it with `dispose`. */
+export async function openUnattended(path: string, password = ''): Promise<Doc> {
+  const bytes = await fileBytes(path)
+  const doc = new Doc()
+  doc.name = basename(path)
+  doc.unattended = true
+  try {
+    await openQuietly(doc, bytes, password, fileHooks.isCertLocked(bytes))
+    return doc
+  } catch (failure) {
+    doc.dispose()
+    throw failure
+  }
+}
+
+async function openQuietly(doc: Doc, bytes: Uint8Array, password: string, isSealed: boolean) {
+  const plain = isSealed ? await fileHooks.openForMe(bytes, doc.name, undefined, false) : { bytes }
+  doc.certLock = plain?.lock
+  try {
+    await doc.open(plain?.bytes ?? bytes, password)
+    keepSignedFile(doc, bytes)
+  } catch (failure) {
+    // The quick look misses an encryption dictionary in the middle of a large file.
+    if (!isSealed && failure instanceof EngineError && failure.code === 'security')
+      return openQuietly(doc, bytes, password, true)
+    throw failure
+  }
+}
+
+/** Why the work on a file failed, for a list of results. */
+export function reasonOf(failure: unknown): string {
+  if (failure instanceof Refusal) return failure.message
+  const code = failure instanceof EngineError && failure.code
+  if (code === 'password') return 'needs a password'
+  if (code === 'crash') return 'The file is damaged, and the PDF engine stopped on it.'
+  return plainError(errorText(failure))
+}
