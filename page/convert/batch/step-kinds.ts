@@ -1,4 +1,5 @@
 // The kinds of steps that a recipe can have, with their choices.
+import type { OpeningView } from '../../../engine/document/opening-view'
 import type { Slot } from '../../pages/marks/mark-specs'
 import type { ExportKind } from '../export/kinds'
 import type { SIZE_LEVELS } from '../reduce/reduce'
@@ -31,6 +32,7 @@ export interface StepChoices {
   flatten: object
   'remove-comments': object
   properties: Record<'title' | 'author' | 'subject' | 'keywords', string>
+  'open-view': Pick<OpeningView, 'pane' | 'fit'>
   redact: { pattern: keyof typeof PATTERNS | 'words'; words: string }
   sanitize: object
   password: { password: string }
@@ -126,6 +128,12 @@ export const STEP_KINDS: StepKind[] = [
     label: 'Set document properties',
     group: 'Change',
     defaults: { title: '{name}', author: '', subject: '', keywords: '' }
+  },
+  {
+    id: 'open-view',
+    label: 'Set how the file opens',
+    group: 'Change',
+    defaults: { pane: 'none', fit: 'page' }
   },
   {
     id: 'redact',

@@ -47,6 +47,17 @@ const PROPERTIES = [
   ['subject', 'Subject'],
   ['keywords', 'Keywords']
 ] as const
+const PANES = [
+  ['none', 'Pages only'],
+  ['bookmarks', 'With bookmarks'],
+  ['thumbs', 'With page pictures']
+] as const
+const ZOOMS = [
+  ['default', "Reader's own zoom"],
+  ['page', 'Whole page'],
+  ['width', 'Page width'],
+  ['actual', 'Actual size']
+] as const
 const SOUGHT = [...Object.entries(PATTERNS), ['words', 'These words…']] as [
   StepChoices['redact']['pattern'],
   string
@@ -227,6 +238,17 @@ const EDITORS: {
         ))}
       </div>
       <Hint>{'Empty boxes leave a property as it is. {name} and {date} work here too.'}</Hint>
+    </>
+  ),
+  'open-view': ({ choices, set }) => (
+    <>
+      <Select
+        label="Side pane"
+        options={PANES}
+        value={choices.pane}
+        onChange={pane => set({ pane })}
+      />
+      <Select label="Zoom" options={ZOOMS} value={choices.fit} onChange={fit => set({ fit })} />
     </>
   ),
   redact: ({ choices, set }) => (

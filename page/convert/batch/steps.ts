@@ -20,6 +20,7 @@ import { removePages, rotate } from '../../pages/organize/page-ops'
 import { partsOfPages, writeParts } from '../../pages/organize/splitting'
 import { writeDescription } from '../../pages/properties/extras'
 import { cleanPictures, crookedPages, level } from '../../pages/scans/clean-up'
+import { setInitialView } from '../../pages/structure/opening-view'
 import { blankOf, pageStats } from '../../pages/tools/page-sets'
 import { lastPrinter, printerDefaults } from '../../print/paper/options'
 import { printDoc } from '../../print/paper/printing'
@@ -77,7 +78,7 @@ export async function runStep(
 }
 
 /** These don't mind that the pages of some forms are only placeholders. */
-const ON_ANY_FORM: ReadonlySet<StepId> = new Set(['properties', 'password', 'decrypt'])
+const ON_ANY_FORM: ReadonlySet<StepId> = new Set(['properties', 'open-view', 'password', 'decrypt'])
 
 const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> } = {
   async rotate({ doc, choices: { quarter } }) {
@@ -210,6 +211,12 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       .map(([key, text]) => [key, text.replace(/\{(name|date)\}/g, token => values[token]!)])
     await writeDescription(doc, Object.fromEntries(filled))
     return 'properties set'
+  },
+
+  async 'open-view'({ doc, choices: { pane, fit } }) {
+    const window = { fullScreen: false, hideToolbar: false, hideMenubar: false, center: false }
+    await setInitialView(doc, { pane, fit, layout: 'default', page: 0, title: true, ...window })
+    return 'opening view set'
   },
 
   async redact({ doc, choices: { pattern, words }, context, job }) {
