@@ -131,6 +131,8 @@ const READING: (keyof typeof ALL)[] = [
   'prepareSignature',
   'javascript',
   'structTree',
+  'pageParts',
+  'figures',
   'namedDests',
   'pageLabels',
   'openingView'

@@ -1,8 +1,31 @@
 // Commands of tags and the accessibility check.
 import { app } from '../../core/app'
 import { defs, later } from '../../core/commands'
+import { registerDialog } from '../../core/dialogs'
+import { lazy } from '../../core/lazy'
+import { togglePane } from '../../viewer/navigate'
+import { registerPane } from '../../viewer/panes/panes'
+
+registerPane(
+  'tags',
+  lazy(async () => (await import('./tags-pane')).TagsPane)
+)
+registerDialog(
+  'reading-order',
+  lazy(async () => (await import('./reading-order-dialog')).ReadingOrderDialog)
+)
 
 defs([
+  {
+    id: 'pane-tags',
+    label: 'Reading structure',
+    icon: 'list-tree',
+    tab: 'View',
+    tip: 'Show the tags (headings, paragraphs, pictures) screen readers follow on this page.',
+    kw: 'tags structure tree accessibility',
+    run: () => togglePane('tags'),
+    checked: () => app.ui.leftPane === 'tags'
+  },
   {
     id: 'a11y-autotag',
     label: 'Add tags automatically',
@@ -12,17 +35,6 @@ defs([
     kw: 'accessibility tag structure screen reader autotag',
     act: 'modify',
     run: async () => (await import('./auto-tag')).addTags(app.doc!)
-  }
-])
-
-later([
-  {
-    id: 'pane-tags',
-    label: 'Reading structure',
-    icon: 'list-tree',
-    tab: 'View',
-    tip: 'Show the tags (headings, paragraphs, pictures) screen readers follow on this page.',
-    kw: 'tags structure tree accessibility'
   },
   {
     id: 'a11y-order',
@@ -30,8 +42,13 @@ later([
     icon: 'list-ordered',
     tab: 'Protect',
     tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
-    kw: 'accessibility tags order alt text figure heading'
-  },
+    kw: 'accessibility tags order alt text figure heading',
+    act: 'modify',
+    run: () => app.dialog('reading-order', { doc: app.doc })
+  }
+])
+
+later([
   {
     id: 'a11y-check',
     label: 'Accessibility check',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { StructNode } from '../../../engine/types'
-import { flattenTags } from './structure'
+import { flattenTags } from './tag-names'
 
 const tag = (type: string, ...children: StructNode[]): StructNode => {
   return { type, alt: '', actual: '', title: '', lang: '', mcid: -1, children }

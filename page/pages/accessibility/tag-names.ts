@@ -47,3 +47,21 @@ export function flattenTags(nodes: StructNode[]): StructNode[] {
     return node.type === 'NonStruct' || node.type === 'Private' ? children : { ...node, children }
   })
 }
+
+/** The kinds that a part of a page can be made, with their names. */
+export const ORDER_KINDS: readonly (readonly [type: string, name: string])[] = [
+  ['P', 'Paragraph'],
+  ['H1', 'Heading 1'],
+  ['H2', 'Heading 2'],
+  ['H3', 'Heading 3'],
+  ['H4', 'Heading 4'],
+  ['Figure', 'Picture'],
+  ['Caption', 'Caption'],
+  ['LBody', 'List item'],
+  ['Quote', 'Quote'],
+  ['Note', 'Note'],
+  ['Table', 'Table'],
+  ['TH', 'Table heading'],
+  ['TD', 'Table cell'],
+  ['Span', 'Part of a line']
+]
