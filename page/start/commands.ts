@@ -3,6 +3,17 @@ import { app } from '../core/app'
 import { defs } from '../core/commands'
 import './help/commands'
 
+async function toggleSimple(): Promise<void> {
+  const simple = !app.settings.simple
+  await app.saveSettings({ simple })
+  app.toast(
+    simple
+      ? 'Simple mode: only the everyday buttons are shown. Every command still works from Tell me (Alt+Q).'
+      : 'Every button is shown again.',
+    'ok'
+  )
+}
+
 defs([
   {
     id: 'options',
@@ -22,7 +33,7 @@ defs([
     tip: 'Show only the everyday buttons, all big and labelled; or show every button again. Every command still works from Tell me (Alt+Q) and the keyboard.',
     kw: 'simple easy basic fewer buttons beginner all buttons full ribbon',
     needsDoc: false,
-    run: () => app.saveSettings({ simple: !app.settings.simple }),
+    run: toggleSimple,
     checked: () => app.settings.simple
   }
 ])

@@ -1,8 +1,31 @@
 // Commands of help and the problem report.
 import { app } from '../../core/app'
-import { defs, later } from '../../core/commands'
+import { defs } from '../../core/commands'
+import { registerDialog } from '../../core/dialogs'
+import { lazy } from '../../core/lazy'
 import { velm } from '../../core/velm'
 import { showBackstage } from '../backstage-state'
+
+registerDialog(
+  'help',
+  lazy(async () => (await import('./help-dialog')).HelpDialog)
+)
+registerDialog(
+  'shortcuts',
+  lazy(async () => (await import('./shortcuts-dialogs')).ShortcutsDialog)
+)
+registerDialog(
+  'shortcut-editor',
+  lazy(async () => (await import('./shortcuts-dialogs')).ShortcutEditor)
+)
+registerDialog(
+  'welcome',
+  lazy(async () => (await import('./welcome-dialog')).WelcomeDialog)
+)
+registerDialog(
+  'problem-log',
+  lazy(async () => (await import('./problem-dialog')).ProblemDialog)
+)
 
 /** Windows opens its own settings, which say the rest. */
 async function makeDefault(): Promise<void> {
@@ -39,10 +62,7 @@ defs([
     tip: 'Make Vellumora open PDFs when you double-click them.',
     needsDoc: false,
     run: makeDefault
-  }
-])
-
-later([
+  },
   {
     id: 'help',
     label: 'Help',
@@ -50,14 +70,16 @@ later([
     tab: 'Help',
     tip: 'How to do things in Vellumora.',
     keys: 'F1',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('help')
   },
   {
     id: 'shortcuts',
     label: 'Keyboard shortcuts',
     icon: 'keyboard',
     tab: 'Help',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('shortcuts')
   },
   {
     id: 'window-picture',
@@ -66,7 +88,8 @@ later([
     tab: 'Help',
     tip: 'Saves what Vellumora shows right now as a PNG picture, for a guide or a support question.',
     kw: 'screenshot screen shot capture picture image window png',
-    needsDoc: false
+    needsDoc: false,
+    run: async () => (await import('./window-picture')).saveWindowPicture()
   },
   {
     id: 'problem-log',
@@ -75,7 +98,8 @@ later([
     tab: 'Help',
     tip: 'See the problems Vellumora noted on this computer, and copy the details to send to someone who can help. Nothing is sent by itself.',
     kw: 'log error crash diagnostics support bug report',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('problem-log')
   },
   {
     id: 'welcome',
@@ -84,6 +108,7 @@ later([
     tab: 'Help',
     tip: 'A short tour of Vellumora, and a sample PDF to try things on.',
     kw: 'tour getting started tutorial sample first',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('welcome')
   }
 ])

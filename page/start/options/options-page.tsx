@@ -1,5 +1,6 @@
 // The user's settings. Each is saved as it is changed; whoever owns it carries it out.
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { AiSetup } from '../../ai/pane/setup'
 import { app } from '../../core/app'
 import { CMDS, run } from '../../core/commands'
 import { Button, CheckBox, Icon } from '../../core/controls'
@@ -371,6 +372,7 @@ function AiHelper() {
         Optional. Answers questions about your PDFs with an AI service you choose and your own key,
         or a free AI program on this computer.
       </Hint>
+      <AiSetup />
     </Section>
   )
 }

@@ -122,7 +122,7 @@ export function warnings({ trusted, trustedCertificates, ai }: Partial<Settings>
   if (signers.size)
     found.push(`Signatures will count as trusted for ${plural(signers.size, 'more certificate')}.`)
   if (!ai) return found
-  const service = (of: Settings['ai']) => of.base || of.provider
+  const service = (of: Settings['ai']) => of.base || of.preset || of.provider
   if (service(ai) !== service(settings.ai))
     found.push(`The AI helper will send what you ask to: ${service(ai)}.`)
   if (ai.ask === false && settings.ai.ask !== false)
