@@ -31,7 +31,9 @@ export const STREAMS = {
   openai: (pieces: string[], end?: 'stop' | 'length') =>
     [
       ': a comment\n\n',
-      ...pieces.map(content => data({ choices: [{ index: 0, delta: { content } }] })),
+      ...pieces.map(content =>
+        data({ choices: [{ index: 0, delta: { role: 'assistant', content } }] })
+      ),
       ...(end
         ? [data({ choices: [{ index: 0, delta: {}, finish_reason: end }] }), 'data: [DONE]\n\n']
         : [])
@@ -43,8 +45,6 @@ export const STREAMS = {
         return data({ candidates: [{ content: { parts: [{ text }] }, finishReason }] })
       })
       .join('')
-      // The last event may lack its line end.
-      .trimEnd()
 }
 
 export interface ServiceRequest {

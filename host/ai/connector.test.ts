@@ -64,7 +64,8 @@ const SPOKEN: [AiProvider, string, string, string, object][] = [
   ],
   [
     'gemini',
-    STREAMS.gemini(PIECES, 'STOP'),
+    // The last event may lack its line end.
+    STREAMS.gemini(PIECES, 'STOP').trimEnd(),
     '/models/a%2Fb:streamGenerateContent?alt=sse',
     'x-goog-api-key',
     {

@@ -43,6 +43,9 @@ export interface AiChat {
 
 const chats = new WeakMap<Doc, AiChat>()
 
+/** Redraws what shows a growing answer: the whole window needn't follow every piece. */
+export const growing = new Set<() => void>()
+
 export function chatOf(doc: Doc): AiChat {
   const chat = chats.get(doc) ?? { turns: [] }
   chats.set(doc, chat)
@@ -234,7 +237,7 @@ async function converse(
     const { text, cut } = await send(id, question, piece => {
       turn.content += piece
       if (doc.closed) void stop(id)
-      app.notify()
+      for (const redraw of growing) redraw()
     })
     turn.content = text || turn.content
     turn.cut = cut

@@ -51,7 +51,9 @@ export function aiMenu(doc: Doc): MenuItem[] {
     { sep: true },
     // Sub-menus have none of their own.
     ...Object.entries(REWRITES).map(([kind, phrase]) =>
-      item(`Rewrite ${phrase}`, ({ rewrite }, { text }) => rewrite(doc, text, kind as Rewrite))
+      item(`Rewrite ${phrase.replace(', changing nothing else', '')}`, ({ rewrite }, { text }) =>
+        rewrite(doc, text, kind as Rewrite)
+      )
     )
   ]
 }

@@ -13,6 +13,7 @@ import {
   busy,
   chatOf,
   explain,
+  growing,
   rewrite,
   stopAsking,
   translateText
@@ -98,12 +99,19 @@ function Requests({ doc }: { doc: Doc }) {
 const NEAR_PX = 40
 
 function Turns({ doc }: { doc: Doc }) {
+  const redraw = useRedraw()
   const list = useRef<HTMLDivElement>(null)
   /** The user hasn't scrolled up to read. */
   const follows = useRef(true)
   const { turns, busy } = chatOf(doc)
   const last = turns.at(-1)
   const toEnd = () => list.current?.scrollTo(0, list.current.scrollHeight)
+  useEffect(() => {
+    growing.add(redraw)
+    return () => {
+      growing.delete(redraw)
+    }
+  }, [])
   useLayoutEffect(toEnd, [doc, turns.length])
   useLayoutEffect(() => {
     if (follows.current) toEnd()
