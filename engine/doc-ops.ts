@@ -20,11 +20,14 @@ import {
   renameNamedDest
 } from './document/named-destinations'
 import { openingView, setOpeningView } from './document/opening-view'
+import { repairedCopy } from './document/repaired-copy'
 import { javascript } from './document/scripts'
 import { signatures } from './document/signatures'
+import { spaceReport } from './document/space-report'
 import { structTree } from './document/structure'
 import { keptSignatures } from './file/saving'
 import { pageLabels, setPageLabels } from './pages/page-labels'
+import { slimDown } from './sanitizing/slimming'
 import type { OpTable } from './table'
 
 export const engineDocOps = {
@@ -42,6 +45,9 @@ export const engineDocOps = {
   setLayers,
   changeLayer,
   mergeLayers,
+  repairedCopy,
+  spaceReport,
+  slimDown,
   signatures,
   keptSignatures,
   removeAllComments,

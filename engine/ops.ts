@@ -118,6 +118,8 @@ const READING: (keyof typeof ALL)[] = [
   'extras',
   'bookmarks',
   'layers',
+  'repairedCopy',
+  'spaceReport',
   'attachments',
   'attachmentData',
   'redactionPages',

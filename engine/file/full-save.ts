@@ -24,11 +24,13 @@ export interface FullSaveOptions {
   encryption?: Encryption
   /** Whether to use object streams; as the file does, unless given. */
   packed?: boolean
+  /** Writes each object in our own spelling, and none into object streams. */
+  afresh?: boolean
 }
 
 export function fullSave(
   file: SavedFile,
-  { decrypt, encryption, packed = file.hasXrefStream }: FullSaveOptions = {}
+  { decrypt, encryption, afresh, packed = file.hasXrefStream && !afresh }: FullSaveOptions = {}
 ): Uint8Array<ArrayBuffer> {
   const trailer = file.trailerToKeep()
   const isDecrypted = !!decrypt && trailer.delete('Encrypt')
@@ -59,7 +61,8 @@ export function fullSave(
     const entry = file.entryOf(num)!
     // A signature is found by its byte offset, so it can't be compressed.
     const isSignature = object.value instanceof Map && object.value.has('ByteRange')
-    if ('stream' in entry) {
+    if (afresh) write(num, object)
+    else if ('stream' in entry) {
       if (!members.has(entry.stream)) members.set(entry.stream, [])
       members.get(entry.stream)!.push(num)
     } else if (packed && !('data' in object || object.gen || isSignature || unpackable.has(num)))

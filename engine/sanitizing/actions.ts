@@ -29,17 +29,24 @@ export function removeActions(file: EditedFile, goes: ActionTest): number {
       count++
       return survivors(action.get('Next'), seen.add(action))
     })
-  changeEveryDict(file, dict => {
-    for (const key of ACTION_KEYS) {
-      if (!dict.has(key) || !file.items(dict.get(key)).some(isGoing)) continue
-      const [first, ...others] = survivors(dict.get(key), new Set())
-      if (!first) dict.delete(key)
-      else if (!others.length) dict.set(key, first)
-      else {
-        const action = new Map(file.dict(first))
-        dict.set(key, action.set('Next', [...file.items(action.get('Next')), ...others]))
-      }
+  const prune = (dict: PdfDict, key: string): boolean => {
+    if (!dict.has(key) || !file.items(dict.get(key)).some(isGoing)) return false
+    const [first, ...others] = survivors(dict.get(key), new Set())
+    if (!first) dict.delete(key)
+    else if (!others.length) dict.set(key, first)
+    else {
+      const action = new Map(file.dict(first))
+      dict.set(key, action.set('Next', [...file.items(action.get('Next')), ...others]))
     }
+    return true
+  }
+  changeEveryDict(file, dict => {
+    for (const key of ACTION_KEYS) prune(dict, key)
+    // Each entry of an additional-actions dictionary is an action.
+    const triggers = new Map(file.dict(dict.get('AA')))
+    const pruned = [...triggers.keys()].filter(key => prune(triggers, key))
+    if (pruned.length && triggers.size) dict.set('AA', triggers)
+    else if (pruned.length) dict.delete('AA')
   })
   return count
 }
@@ -64,6 +71,23 @@ export function removeDocumentScripts(file: EditedFile): number {
   return count
 }
 
+/** Removes JavaScript wherever it stands, and answers how much; every other action stays. */
+export function removeJavaScript(file: EditedFile): number {
+  const isScript: ActionTest = (type, action) =>
+    type === 'JavaScript' || (type === 'URI' && isScriptUri(file, action))
+  // This walk comes first: it also spells disguised keys plainly.
+  return removeActions(file, isScript) + removeDocumentScripts(file) + removeEmbeddedScripts(file)
+}
+
+/** The scripts of renditions, 3D models, rich media and XFA forms. */
+function removeEmbeddedScripts(file: EditedFile): number {
+  let count = 0
+  changeEveryDict(file, dict => {
+    for (const key of ['JS', 'OnInstantiate', 'Scripts']) if (dict.delete(key)) count++
+  })
+  return count + cutFromXfa(file, 'script')
+}
+
 /** Actions that run code, or reach files and servers. */
 const ACTIVE_TYPES = new Set(['JavaScript', 'Launch', 'ImportData', 'SubmitForm'])
 
@@ -79,11 +103,7 @@ export function removeScripts(file: EditedFile): number {
     file,
     (type, action) => ACTIVE_TYPES.has(type) || (type === 'URI' && isScriptUri(file, action))
   )
-  // The scripts of renditions, 3D models and rich media.
-  changeEveryDict(file, dict => {
-    for (const key of ['JS', 'OnInstantiate', 'Scripts']) if (dict.delete(key)) count++
-  })
-  return count + cutFromXfa(file, 'script')
+  return count + removeEmbeddedScripts(file)
 }
 
 function isScriptUri(file: EditedFile, action: PdfDict): boolean {

@@ -180,7 +180,8 @@ function flattenForm(host: EngineHost, id: string, counts: HiddenCounts): void {
   editDocument(host, id, file => changeCatalog(file, [], removeForm), true)
 }
 
-function removeOutline(file: EditedFile): void {
+/** Removes all bookmarks. */
+export function removeOutline(file: EditedFile): void {
   changeCatalog(file, [], catalog => {
     catalog.delete('Outlines')
     if (catalog.get('PageMode') === '/UseOutlines') catalog.delete('PageMode')

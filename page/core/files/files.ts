@@ -309,12 +309,16 @@ export async function saveSigned(doc: Doc, bytes: Uint8Array, path: string): Pro
   await addToRecent(doc)
 }
 
-/** Writes the document as it is now to another file; the document goes on with its own. */
-export async function writeCopy(doc: Doc, path: string): Promise<void> {
+/** Writes the document as it is now, or a rewritten one, to another file; the document goes on with its own. */
+export async function writeCopy(
+  doc: Doc,
+  path: string,
+  rewrite?: () => Promise<Uint8Array>
+): Promise<void> {
   await mustBeFree(path)
   await endTyping()
-  const bytes = await doc.inTurn(() => doc.saveBytes())
-  await velm.writeFile(path, await sealed(doc, bytes))
+  const bytes = await doc.inTurn(rewrite ?? (() => doc.saveBytes()))
+  await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
 }
 
 const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>

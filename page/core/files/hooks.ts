@@ -24,9 +24,14 @@ export interface FileHooks {
 export const fileHooks = {} as FileHooks
 
 /** The document's bytes as they may go to the disk: a file that only some people may read stays so. */
-export async function sealed(doc: Doc, bytes: Uint8Array): Promise<Uint8Array> {
+export async function sealed(
+  doc: Doc,
+  bytes: Uint8Array,
+  isRewritten = false
+): Promise<Uint8Array> {
   if (!doc.certLock) return bytes
-  const appends = doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
+  const appends =
+    !isRewritten && doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
   return fileHooks.lockForCerts(bytes, doc.certLock, appends)
 }
 

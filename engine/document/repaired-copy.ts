@@ -1,0 +1,68 @@
+// A copy of the document in which every object is written afresh: damaged streams keep what can still be
+// read of them, and content streams lose what no reader understands.
+import { ContentWalker } from '../content/content-walker'
+import { strayTokens } from '../content/stray-tokens'
+import { readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { fullSave, reachable } from '../file/full-save'
+import { Ref } from '../file/pdf-syntax'
+import { SavedFile, type SavedObject } from '../file/saved-file'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { pageNumbers } from '../pages/page-order'
+
+export async function repairedCopy(
+  host: EngineHost,
+  id: string,
+  progress?: number
+): Promise<Uint8Array<ArrayBuffer>> {
+  const pace = pacer(host, id, progress)
+  const file = readableFile(host, id)
+  const objects = reachable(num => file.object(num), file.trailer.get('Root')!)
+  const pages = pageNumbers(host, id)
+  const total = objects.size + pages.length
+  let done = 0
+  for (const [num, object] of objects) {
+    await pace(done++, total)
+    if (object.data && !(await isIntact(file, object))) salvage(file, num, object)
+  }
+  const walker = new ContentWalker(file, {
+    done({ text, parts }) {
+      const clean = strayTokens(text).reduce(
+        (rest, [from, to]) => rest.slice(0, from) + ' '.repeat(to - from) + rest.slice(to),
+        text
+      )
+      if (clean === text) return
+      for (const { ref, start, end } of parts)
+        file.setCompressed(ref.num, file.dict(ref), clean.slice(start, end))
+    }
+  })
+  for (const num of pages) {
+    await pace(done++, total)
+    if (num) walker.page(new Ref(num))
+  }
+  return fullSave(new SavedFile(file.finish(), host.peek(id).pw), { afresh: true })
+}
+
+/** Whether a stream's data can be inflated to its end. Other filters are left to PDFium. */
+async function isIntact(file: EditedFile, { value, data }: SavedObject): Promise<boolean> {
+  const [filter] = file.items(file.dict(value).get('Filter')).map(one => file.resolve(one))
+  if (filter !== '/FlateDecode') return true
+  // Unlike fflate it also verifies the checksum.
+  const inflated = new Response(data as Uint8Array<ArrayBuffer>).body!.pipeThrough(
+    new DecompressionStream('deflate')
+  )
+  try {
+    await inflated.pipeTo(new WritableStream())
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Data that another codec has to decode (DCT, JPX) stays: cut short, it might not show at all. */
+function salvage(file: EditedFile, num: number, object: SavedObject): void {
+  const filters = file.items(file.dict(object.value).get('Filter')).map(one => file.resolve(one))
+  if (filters.every(filter => filter === '/FlateDecode'))
+    file.setCompressed(num, file.dict(object.value), file.decoded(object))
+}

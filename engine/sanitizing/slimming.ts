@@ -1,0 +1,77 @@
+// Removing what makes a file larger than it has to be. Unlike sanitizing, each choice takes away just its
+// own kind.
+import { removeFromPages } from '../annots/annot-removal'
+import { putChanges, readableFile } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { removeJavaScript } from './actions'
+import { changeEveryDict } from './dictionaries'
+import { removeEmbeddedFiles } from './embedded-files'
+import { removePictureMetadata } from './picture-metadata'
+import { removeOutline } from './sanitizing'
+
+export interface SlimChoices {
+  /** Objects that nothing leads to any more. */
+  unused: boolean
+  /** The pictures of the pages that some programs store for their overview. */
+  thumbs: boolean
+  scripts: boolean
+  metadata: boolean
+  bookmarks: boolean
+  links: boolean
+  attachments: boolean
+}
+
+const STEPS: [keyof SlimChoices, remove: (file: EditedFile) => number][] = [
+  ['bookmarks', removeBookmarks],
+  ['attachments', removeEmbeddedFiles],
+  ['scripts', removeJavaScript],
+  ['thumbs', file => removeEntries(file, ['Thumb'])],
+  ['metadata', removePictureMetadata],
+  ['metadata', file => removeEntries(file, ['Metadata', 'PieceInfo', 'SpiderInfo'])]
+]
+
+/** Answers whether there was anything of the chosen kinds, unused objects aside. */
+export async function slimDown(
+  host: EngineHost,
+  id: string,
+  chosen: SlimChoices,
+  progress?: number
+): Promise<boolean> {
+  const pace = pacer(host, id, progress)
+  const subtypes = [chosen.links && '/Link', chosen.attachments && '/FileAttachment']
+  let count = 0
+  if (subtypes.some(Boolean))
+    removeFromPages(host, id, host.peek(id).pages.keys(), (file, { annots }) => {
+      const gone = annots.filter(annot =>
+        subtypes.includes(String(file.dict(annot).get('Subtype')))
+      )
+      count += gone.length
+      return gone
+    })
+  const file = readableFile(host, id)
+  const steps = STEPS.filter(([kind]) => chosen[kind])
+  for (const [done, [, remove]] of steps.entries()) {
+    await pace(done, steps.length)
+    count += remove(file)
+  }
+  putChanges(host, id, file)
+  if (chosen.unused) host.compact(id)
+  return count > 0
+}
+
+function removeBookmarks(file: EditedFile): number {
+  const count = Number(file.catalog.has('Outlines'))
+  removeOutline(file)
+  return count
+}
+
+/** Removes these entries from every dictionary, and answers how many there were. */
+function removeEntries(file: EditedFile, keys: string[]): number {
+  let count = 0
+  changeEveryDict(file, dict => {
+    for (const key of keys) if (dict.delete(key)) count++
+  })
+  return count
+}
