@@ -14,6 +14,7 @@ import {
   textRects,
   webLinks
 } from './reading/text-reading'
+import { textTurns } from './reading/text-turns'
 import type { OpTable } from './table'
 import { registerFont } from './text/fonts'
 
@@ -49,6 +50,7 @@ export const engineHostOps = {
   search,
   textRects,
   textRange,
+  textTurns,
   webLinks,
   pageSource,
   textWithAnswers

@@ -57,6 +57,7 @@ const READING: (keyof typeof ALL)[] = [
   'search',
   'textRects',
   'textRange',
+  'textTurns',
   'webLinks',
   'pageSource',
   'textWithAnswers',

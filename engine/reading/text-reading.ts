@@ -17,7 +17,7 @@ const OVERLAPPING = 4
 const CONTEXT = 40
 
 /** Runs `read` with the page's text page and its number of characters. */
-function withText<T>(
+export function withText<T>(
   host: EngineHost,
   id: string,
   page: number,

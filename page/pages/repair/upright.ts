@@ -54,7 +54,15 @@ export async function autoRotate(doc: Doc, pages: number[], job: Job): Promise<U
   return found
 }
 
+/** As many visible letters tell without text recognition. */
+const ENOUGH_LETTERS = 100
+
 async function turnsFor(doc: Doc, page: number, { signal }: Job): Promise<number> {
+  const letters = await doc.engine.call('textTurns', doc.id, page)
+  if (letters.reduce((sum, count) => sum + count) >= ENOUGH_LETTERS) {
+    const most = letters.indexOf(Math.max(...letters))
+    return letters[most]! > LEAST_LEAD * letters[0]! ? (4 - most) % 4 : 0
+  }
   const { w, h } = doc.pages[page]!
   const look = { scale: Math.min(SCALE, LONGEST_PX / Math.max(w, h)), annots: false, forms: false }
   const { data } = await doc.engine.call('encodePage', doc.id, page, look, 'image/png')
