@@ -233,6 +233,12 @@ export class EngineHost {
     }
   }
 
+  /** Opens a file whose pages are only to be read. The answer is their number. */
+  openPages(id: string, bytes: Uint8Array, password = ''): number {
+    this.adopt(id, this.load(bytes, password, noPages(), 1)).origin.isUnchanged = true
+    return this.peek(id).obj.pageCount
+  }
+
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
   private load(
     content: Uint8Array | ArrayBuffer,

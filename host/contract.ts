@@ -286,13 +286,6 @@ export interface WindowsCertificate {
   alg: string
 }
 
-/** The text index of a folder: per file path its size, time of change and the text of each page. */
-export interface FolderIndex {
-  folder: string
-  built: number
-  files: Record<string, { size: number; mtimeMs: number; pages: string[] }>
-}
-
 /** One face of an installed font file. */
 export interface SystemFontFace {
   file: string
@@ -451,7 +444,12 @@ export interface HostRequests extends LaterRequests {
   writeClipboard(content: ClipboardContent): true
   idsList(): DigitalIdEntry[]
   newWindow(items?: WindowItem[], at?: { x: number; y: number }): true
-  folderIndex(what: 'read' | 'write' | 'forget', folder: string, data?: FolderIndex): unknown
+  /** The texts of a folder's PDFs, for searching them again: JSON that only pages read and write. */
+  folderIndex(
+    what: 'read' | 'write' | 'forget',
+    folder: string,
+    json?: Uint8Array
+  ): Uint8Array | null
   windowCount(): number
   tempFile(name: string, bytes: Uint8Array): string
   /** Never replaces an ID: a taken name gets a number. For an ID that is kept already, it adds to `meta`. */

@@ -90,7 +90,8 @@ export async function buildAll() {
         export: 'page/convert/export/worker.ts',
         sheet: 'page/forms/data/sheet-worker.ts',
         compare: 'page/convert/compare/worker.ts',
-        tagging: 'page/pages/accessibility/tagging-worker.ts'
+        tagging: 'page/pages/accessibility/tagging-worker.ts',
+        'folder-search': 'page/viewer/folder-search/worker.ts'
       },
       outdir: BUNDLE
     }),

@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSy
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { logHandlers, logLine } from '../log'
+import type { FileBytes } from '../runtime/bytes'
 import { testFolder } from '../testing'
 import { userFolder, userPath } from '../this-run'
 import { storeHandlers } from './stores'
@@ -65,12 +66,13 @@ test('a long log keeps its last part from a whole line on, and takes entries of 
   assert.equal(logHandlers.logRead(), '')
 })
 
-test('a folder has one index, whatever the capitals of its path', () => {
-  const index = { folder: 'C:\\Docs', built: 1, files: {} }
-  storeHandlers.folderIndex('write', 'C:\\Docs', index)
-  assert.deepEqual(storeHandlers.folderIndex('read', 'c:\\docs'), index)
-  storeHandlers.folderIndex('forget', 'c:\\docs')
-  assert.equal(storeHandlers.folderIndex('read', 'C:\\Docs'), null)
+test('a folder has one index, whatever the capitals of its path', async () => {
+  await storeHandlers.folderIndex('write', 'C:\\Docs', Buffer.from('{}'))
+  const { file, size } = (await storeHandlers.folderIndex('read', 'c:\\docs')) as FileBytes
+  await file.close()
+  assert.equal(size, 2)
+  await storeHandlers.folderIndex('forget', 'c:\\docs')
+  assert.equal(await storeHandlers.folderIndex('read', 'C:\\Docs'), null)
 })
 
 test('digital IDs stay in their folder, and nothing else is deleted there', () => {

@@ -13,8 +13,10 @@ import { access } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
+import { fileBytes } from '../runtime/bytes'
 import { ps, psq } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
+import { saveFile } from './save-file'
 
 /** A store's value. One that is missing, or that nobody can read, counts as empty. */
 export function readJSON<Value>(path: string, empty: Value): Value {
@@ -107,13 +109,15 @@ function indexFile(folder: string): string {
   return userPath('indexes', `${name}.json`)
 }
 
-const folderIndex: Handlers['folderIndex'] = (what, folder, data) => {
+/** An index can be large, so the host passes it on without reading it. */
+const folderIndex: Handlers['folderIndex'] = async (what, folder, json) => {
   const file = indexFile(folder)
-  if (what === 'read') return readJSON(file, null)
-  if (what === 'write') writeJSON(file, data)
-  else if (what === 'forget') rmSync(file, { force: true })
-  else return null
-  return true
+  if (what === 'read') return fileBytes(file).catch(() => null)
+  if (what === 'write' && json) {
+    userFolder('indexes')
+    await saveFile(file, json)
+  } else if (what === 'forget') rmSync(file, { force: true })
+  return null
 }
 
 const IDS = 'digital-ids'

@@ -1,7 +1,15 @@
 // Commands of searching in folders.
-import { later } from '../../core/commands'
+import { app } from '../../core/app'
+import { defs } from '../../core/commands'
+import { registerDialog } from '../../core/dialogs'
+import { lazy } from '../../core/lazy'
 
-later([
+registerDialog(
+  'search-folder',
+  lazy(async () => (await import('./folder-dialog')).FolderDialog)
+)
+
+defs([
   {
     id: 'search-folder',
     label: 'Search a folder',
@@ -9,6 +17,7 @@ later([
     tab: 'Home',
     tip: 'Look for words in every PDF in a folder.',
     kw: 'find in files advanced search index',
-    needsDoc: false
+    needsDoc: false,
+    run: () => app.dialog('search-folder')
   }
 ])

@@ -1,0 +1,219 @@
+// The dialog that searches a folder. Its list fills while the search goes on.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { Button, CheckBox } from '../../core/controls'
+import { FormDialog, Row, TextField } from '../../core/controls/form'
+import type { DialogProps } from '../../core/dialogs'
+import { warmEngine } from '../../core/document/engine-client'
+import { attempt } from '../../core/job'
+import { basename, plural } from '../../core/util'
+import { velm } from '../../core/velm'
+import type { FolderHit } from './folder-texts'
+import { openHit } from './open-hit'
+import {
+  type FolderSearchSummary,
+  forgetFolderIndex,
+  indexFacts,
+  rememberedFolder,
+  searchFolder
+} from './search-folder'
+import './folder-dialog.css'
+
+const MOST_ROWS = 40
+
+interface FileHits {
+  file: string
+  hits: FolderHit[]
+}
+
+export function FolderDialog({ close }: DialogProps) {
+  const [choices, setChoices] = useState(rememberedFolder)
+  const [words, setWords] = useState({ query: '', matchCase: false, whole: false })
+  const [found, setFound] = useState<FileHits[]>([])
+  /** What the search says of itself; null before the first one. */
+  const [status, setStatus] = useState<string | null>(null)
+  const [running, setRunning] = useState<AbortController | null>(null)
+  const current = useRef(running)
+  current.current = running
+  useEffect(() => () => current.current?.abort(), [])
+
+  const { folder, deep, index } = choices
+  const canSearch = !!folder && !!words.query.trim() && !running
+  const chooseFolder = async () => {
+    const [chosen] = await velm.openDialog({
+      title: 'Choose the folder to search',
+      folder: true,
+      defaultPath: folder
+    })
+    if (chosen) setChoices({ ...choices, folder: chosen })
+  }
+  const search = async () => {
+    if (!canSearch) return
+    const control = new AbortController()
+    setRunning(control)
+    setFound([])
+    setStatus('')
+    try {
+      await app.setToolProps('folderSearch', choices)
+      const summary = await searchFolder(
+        folder,
+        { ...words, deep, index },
+        {
+          signal: control.signal,
+          onHits: (hits, file) => setFound(listed => [...listed, { file, hits }]),
+          onProgress: (at, count, name) => setStatus(`Looking in ${name} (${at + 1} of ${count})`)
+        }
+      )
+      setFound(listed => {
+        setStatus(summaryText(summary, listed.length))
+        return listed
+      })
+    } catch (failure) {
+      setStatus(null)
+      app.error(failure, 'Vellumora could not search the folder.')
+    } finally {
+      setRunning(null)
+      // For the file that is opened next.
+      warmEngine()
+    }
+  }
+  const open = (hit: FolderHit) => {
+    close()
+    void attempt(() => openHit(hit, words), `Vellumora could not open ${basename(hit.file)}.`)
+  }
+
+  return (
+    <FormDialog
+      title="Search a folder"
+      icon="folder-search"
+      size="wide"
+      ok="Search"
+      disabled={!canSearch}
+      cancel={running ? 'Stop' : 'Close'}
+      extra={<span role="status">{status}</span>}
+      onOk={search}
+      onClose={() => (running ? running.abort() : close())}
+    >
+      <Row label="Folder">
+        <Button label="Choose…" onClick={() => attempt(chooseFolder)} />
+        <span class="form-file" data-tip={folder}>
+          {folder || 'No folder chosen'}
+        </span>
+      </Row>
+      <Row label="Words to find">
+        <TextField
+          label="Words to find"
+          value={words.query}
+          onChange={query => setWords({ ...words, query })}
+          focus
+        />
+      </Row>
+      <Row>
+        <CheckBox
+          label="Match case"
+          value={words.matchCase}
+          onChange={matchCase => setWords({ ...words, matchCase })}
+        />
+        <CheckBox
+          label="Whole words only"
+          value={words.whole}
+          onChange={whole => setWords({ ...words, whole })}
+        />
+        <CheckBox
+          label="Look in the folders inside it too"
+          value={deep}
+          onChange={deep => setChoices({ ...choices, deep })}
+        />
+      </Row>
+      <Row>
+        <CheckBox
+          label="Keep an index of this folder, so later searches are instant"
+          value={index}
+          onChange={index => setChoices({ ...choices, index })}
+        />
+        <IndexFacts folder={folder} searching={!!running} />
+      </Row>
+      <Results found={found} status={status} running={!!running} open={open} />
+    </FormDialog>
+  )
+}
+
+/** What is known of the folder's index, and how to be rid of it. */
+function IndexFacts({ folder, searching }: { folder: string; searching: boolean }) {
+  const [facts, setFacts] = useState<Awaited<ReturnType<typeof indexFacts>>>(null)
+  useEffect(() => {
+    if (searching) return
+    const gone = new AbortController()
+    indexFacts(folder, gone.signal).then(setFacts, () => {})
+    return () => gone.abort()
+  }, [folder, searching])
+  if (!facts) return null
+  const forget = async () => {
+    await forgetFolderIndex(folder)
+    setFacts(null)
+  }
+  const time = facts.built && `, ${new Date(facts.built).toLocaleString()}`
+  return (
+    <span class="folder-index">
+      {`Index: ${plural(facts.files, 'file')}${time}`}
+      <Button
+        label="Forget the index"
+        kind="plain"
+        disabled={searching}
+        onClick={() => attempt(forget)}
+      />
+    </span>
+  )
+}
+
+interface ResultsProps {
+  found: FileHits[]
+  status: string | null
+  running: boolean
+  open(hit: FolderHit): void
+}
+
+function Results({ found, status, running, open }: ResultsProps) {
+  const empty = running
+    ? 'Searching…'
+    : status === null
+      ? 'Matches will be listed here. Click one to open the PDF at that page.'
+      : 'Nothing was found.'
+  return (
+    <div class="folder-hits">
+      {!found.length && <p class="form-hint">{empty}</p>}
+      {found.map(({ file, hits }) => (
+        <section key={file}>
+          <h3 data-tip={file}>
+            {basename(file)} <span>· {plural(hits.length, 'match', 'matches')}</span>
+          </h3>
+          {hits.slice(0, MOST_ROWS).map((hit, n) => (
+            <button key={n} type="button" onClick={() => open(hit)}>
+              <span>p. {hit.page + 1}</span>
+              <span>
+                {hit.before}
+                <mark>{hit.match}</mark>
+                {hit.after}
+              </span>
+            </button>
+          ))}
+          {hits.length > MOST_ROWS && (
+            <p class="form-hint">{`…and ${hits.length - MOST_ROWS} more in this file`}</p>
+          )}
+        </section>
+      ))}
+    </div>
+  )
+}
+
+/** "12 matches in 3 of 40 PDFs · 1 need a password" */
+function summaryText(summary: FolderSearchSummary, withHits: number): string {
+  const { found, searched, locked, bad, stopped } = summary
+  const parts = [
+    `${plural(found, 'match', 'matches')} in ${withHits} of ${plural(searched, 'PDF')}`,
+    locked && `${locked} need a password`,
+    bad && `${bad} could not be read`,
+    stopped && 'stopped'
+  ]
+  return parts.filter(Boolean).join(' · ')
+}

@@ -1,0 +1,128 @@
+// Finding words in the texts of many PDFs, and the index that keeps those texts for the next search. It
+// runs in a worker.
+import { wordsPattern } from '../../core/document/search-pattern'
+
+/** What the host stores of a folder, as JSON. */
+export interface FolderIndex {
+  folder: string
+  /** When it was last written, in ISO 8601; "" for never. */
+  built: string
+  /** By path. An entry counts only while the file has this size and time of change. */
+  files: Record<string, FileFacts & FileText>
+}
+
+export interface FileFacts {
+  size: number
+  mtime: number
+}
+
+/** What was read of a file. */
+export interface FileText {
+  pages: string[]
+  /** Why it has no pages: it needs a password, or it is no PDF that can be read. */
+  problem?: 'locked' | 'bad'
+}
+
+export interface Words {
+  query: string
+  matchCase: boolean
+  whole: boolean
+}
+
+export interface FolderHit {
+  file: string
+  /** Page index. */
+  page: number
+  before: string
+  match: string
+  after: string
+}
+
+const MOST_ON_PAGE = 20
+/** Characters of context on each side of a match. */
+const CONTEXT = 50
+/** More text than this in one index couldn't be read again in one piece. */
+const MOST_TEXT = 200_000_000
+
+/** The engine's sign for a word that goes on in the next line. */
+const LINE_END_HYPHEN = /\ufffe\s*/g
+
+export function hitsIn(file: string, pages: string[], { query, matchCase, whole }: Words) {
+  const { source, flags } = wordsPattern(query, { matchCase, wholeWords: whole })
+  const pattern = new RegExp(source, `${flags}g`)
+  return pages.flatMap((raw, page): FolderHit[] => {
+    const text = raw.replace(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
+    const hits: FolderHit[] = []
+    for (const { 0: match, index } of text.matchAll(pattern)) {
+      const end = index + match.length
+      const before = text.slice(Math.max(0, index - CONTEXT), index)
+      hits.push({ file, page, before, match, after: text.slice(end, end + CONTEXT) })
+      if (hits.length === MOST_ON_PAGE) break
+    }
+    return hits
+  })
+}
+
+export class FolderTexts {
+  readonly #index: FolderIndex
+  #isChanged = false
+  #length = 0
+
+  constructor(folder: string, stored: Uint8Array | null) {
+    this.#index = parsed(stored) ?? { folder, built: '', files: {} }
+    for (const { pages } of Object.values(this.#index.files)) this.#length += lengthOf(pages)
+  }
+
+  /** Null for a file that has changed since it was read. */
+  textOf(file: string, { size, mtime }: FileFacts): FileText | null {
+    const known = this.#index.files[file]
+    return known?.size === size && known.mtime === mtime ? known : null
+  }
+
+  keep(file: string, { size, mtime }: FileFacts, text: FileText): void {
+    this.#forget(file)
+    const length = lengthOf(text.pages)
+    if (this.#length + length > MOST_TEXT) return
+    this.#index.files[file] = { size, mtime, ...text }
+    this.#length += length
+    this.#isChanged = true
+  }
+
+  #forget(file: string): void {
+    const old = this.#index.files[file]
+    if (!old) return
+    this.#length -= lengthOf(old.pages)
+    delete this.#index.files[file]
+    this.#isChanged = true
+  }
+
+  /** The index as it is to be stored, without files that are gone; null when it is stored like that. */
+  finished(files: string[], deep: boolean): Uint8Array | null {
+    const { folder, built } = this.#index
+    const there = new Set(files)
+    const isInside = (file: string) => /[\\/]/.test(file.slice(folder.length + 1))
+    for (const file of Object.keys(this.#index.files)) {
+      // A search that leaves out the folders inside says nothing of their files.
+      if (!there.has(file) && (deep || !isInside(file))) this.#forget(file)
+    }
+    if (!this.#isChanged && built) return null
+    this.#index.built = new Date().toISOString()
+    return new TextEncoder().encode(JSON.stringify(this.#index))
+  }
+}
+
+const lengthOf = (pages: string[]) => pages.reduce((sum, { length }) => sum + length, 0)
+
+/** Null for an index that is missing or damaged. */
+export function parsed(stored: Uint8Array | null): FolderIndex | null {
+  try {
+    const index = stored && JSON.parse(new TextDecoder().decode(stored))
+    const isWhole = Object.values((index as FolderIndex).files).every(({ pages }) =>
+      pages.every(text => typeof text === 'string')
+    )
+    // A path like "__proto__" is a file like any other.
+    return isWhole ? { ...index, files: Object.assign(Object.create(null), index.files) } : null
+  } catch {
+    return null
+  }
+}
