@@ -136,6 +136,8 @@ const READING: (keyof typeof ALL)[] = [
   'structTree',
   'pageParts',
   'figures',
+  'contentBox',
+  'readability',
   'namedDests',
   'pageLabels',
   'openingView'

@@ -1,6 +1,6 @@
 // The structure tree as a list, and changes to single elements of it.
 import { unionRects } from '../../common/rects'
-import { objectsOf } from '../content/loaded-page'
+import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { marksOf, mcidOf } from '../content/marks'
 import { boxOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
@@ -9,8 +9,14 @@ import { decodeName, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
-import type { Rect } from '../types'
-import type { PagePart, StructChange, StructItem, StructMove } from './structure-types'
+import type { PageGeometry, Rect } from '../types'
+import type {
+  PagePart,
+  StructChange,
+  StructItem,
+  StructMove,
+  TaggedFigure
+} from './structure-types'
 
 const ROOT = 'root'
 /** What its text extraction gives for a hyphen at a line's end. */
@@ -127,23 +133,30 @@ export function pageParts(host: EngineHost, id: string, page: number): PagePart[
   })
 }
 
+/** The box of each piece of marked content, and the MCID of each object, by its handle. */
+function placedContents(host: EngineHost, geo: PageGeometry, ctx: LoadedPage) {
+  const boxes = new Map<number, Rect>()
+  const owners = new Map<number, number>()
+  for (const object of objectsOf(host, ctx)) {
+    const mcid = marksOf(host, object).reduce<number | undefined>(
+      (outer, mark) => mcidOf(host, mark) ?? outer,
+      undefined
+    )
+    const box = boxOf(host, geo, object)
+    if (mcid === undefined || !box) continue
+    owners.set(object, mcid)
+    const known = boxes.get(mcid)
+    boxes.set(mcid, known ? unionRects([known, box]) : box)
+  }
+  return { boxes, owners }
+}
+
 /** Where a page's marked content lies and what it says, by MCID. */
 function readContents(host: EngineHost, id: string, page: number) {
   const { m } = host
-  const boxes = new Map<number, Rect>()
   const texts = new Map<number, string>()
-  const geo = host.geo(id, page)
-  withPage(host, id, page, ctx => {
-    const owners = new Map<number, number>()
-    for (const object of objectsOf(host, ctx)) {
-      const mcid = marksOf(host, object).findLast(mark => mcidOf(host, mark) !== undefined)
-      const box = boxOf(host, geo, object)
-      if (mcid === undefined || !box) continue
-      const number = mcidOf(host, mcid)!
-      owners.set(object, number)
-      const known = boxes.get(number)
-      boxes.set(number, known ? unionRects([known, box]) : box)
-    }
+  return withPage(host, id, page, ctx => {
+    const { boxes, owners } = placedContents(host, host.geo(id, page), ctx)
     const textPage = ctx.getTextPage()
     let owner: number | undefined
     for (let i = 0; i < m.FPDFText_CountChars(textPage); i++) {
@@ -155,8 +168,8 @@ function readContents(host: EngineHost, id: string, page: number) {
       const char = code === PDFIUM_HYPHEN ? '-' : String.fromCodePoint(code)
       texts.set(owner, (texts.get(owner) ?? '') + char)
     }
+    return { boxes, texts }
   })
-  return { boxes, texts }
 }
 
 /** Changes elements first, and moves them then. What can't be found any more stays as it is. */
@@ -215,8 +228,23 @@ function changeElement(file: EditedFile, ref: string, change: (element: PdfDict)
 }
 
 /** The tagged pictures, in the order in which they are read. */
-export function figures(host: EngineHost, id: string): Pick<StructItem, 'ref' | 'page' | 'alt'>[] {
+export function figures(host: EngineHost, id: string): TaggedFigure[] {
   return readStructure(readableFile(host, id), pageNumbers(host, id))
     .filter(({ s }) => s === 'Figure')
-    .map(({ ref, page, alt }) => ({ ref, page, alt }))
+    .map(({ ref, page, alt, contents }) => {
+      const mcids = contents.flatMap(content => (content.page === page ? content.mcid : []))
+      return { ref, page, alt, mcids }
+    })
+}
+
+/** Where these pieces of marked content lie on a page; null when nothing of them shows. */
+export function contentBox(
+  host: EngineHost,
+  id: string,
+  page: number,
+  mcids: number[]
+): Rect | null {
+  const { boxes } = withPage(host, id, page, ctx => placedContents(host, host.geo(id, page), ctx))
+  const found = mcids.flatMap(mcid => boxes.get(mcid) ?? [])
+  return found.length ? unionRects(found) : null
 }

@@ -66,3 +66,8 @@ export interface PagePart extends Pick<StructItem, 'ref' | 's' | 'alt'> {
   earlier: StructMove | null
   later: StructMove | null
 }
+
+export interface TaggedFigure extends Pick<StructItem, 'ref' | 'page' | 'alt'> {
+  /** Its marked content on that page. */
+  mcids: number[]
+}

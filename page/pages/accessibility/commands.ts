@@ -1,6 +1,6 @@
 // Commands of tags and the accessibility check.
 import { app } from '../../core/app'
-import { defs, later } from '../../core/commands'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../../viewer/navigate'
@@ -13,6 +13,18 @@ registerPane(
 registerDialog(
   'reading-order',
   lazy(async () => (await import('./reading-order-dialog')).ReadingOrderDialog)
+)
+registerDialog(
+  'a11y',
+  lazy(async () => (await import('./check-dialog')).AccessibilityDialog)
+)
+registerDialog(
+  'doc-language',
+  lazy(async () => (await import('./language-dialog')).LanguageDialog)
+)
+registerDialog(
+  'alt-text',
+  lazy(async () => (await import('./alt-text-dialog')).AltTextDialog)
 )
 
 defs([
@@ -45,16 +57,14 @@ defs([
     kw: 'accessibility tags order alt text figure heading',
     act: 'modify',
     run: () => app.dialog('reading-order', { doc: app.doc })
-  }
-])
-
-later([
+  },
   {
     id: 'a11y-check',
     label: 'Accessibility check',
     icon: 'accessibility',
     tab: 'Protect',
     tip: 'Check whether people using screen readers can read this PDF, and fix what can be fixed.',
-    kw: 'accessible screen reader 508 wcag ada tags alt text'
+    kw: 'accessible screen reader 508 wcag ada tags alt text',
+    run: () => app.dialog('a11y', { doc: app.doc })
   }
 ])

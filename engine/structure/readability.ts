@@ -1,0 +1,149 @@
+// Whether people can read what a page says: as text instead of a picture of it, and dark enough.
+import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { intersection, unionRects } from '../../common/rects'
+import { OBJECT } from '../content/content-types'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
+import { fillOf, fontSizeOf, isActive, matrixOf } from '../content/objects/object-reading'
+import { readFont } from '../content/objects/objects'
+import { withPage } from '../content/page-edit'
+import { pdfToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import { pacer } from '../pacing'
+import { render } from '../reading/rendering'
+import type { PageGeometry, PagePixels, Rect } from '../types'
+
+export interface Readability {
+  /** Pages that are only a picture of text. */
+  scanned: number[]
+  /** Pages with text that is too pale. */
+  pale: number[]
+  /** The permission bits for those who open the file without the owner's password. */
+  userPermissions: number
+}
+
+type Rgb = readonly number[]
+
+/** Text render modes that paint nothing. */
+const HIDDEN_MODES = [3, 7]
+const LEAST_OPACITY = 0.05
+/** A larger share of the page makes a picture a scan. */
+const SCAN_SHARE = 0.5
+const WHITE: Rgb = [255, 255, 255]
+const MAX_DEPTH = 12
+
+export async function readability(
+  host: EngineHost,
+  id: string,
+  progress?: number
+): Promise<Readability> {
+  const pace = pacer(host, id, progress)
+  const userPermissions = host.m.FPDF_GetDocUserPermissions(host.docPtr(id)) >>> 0
+  const found: Readability = { scanned: [], pale: [], userPermissions }
+  const count = host.peek(id).pages.length
+  for (let page = 0; page < count; page++) {
+    await pace(page, count)
+    host.reading(() => {
+      const { isScan, pale } = readPage(host, id, page)
+      if (isScan) found.scanned.push(page)
+      if (pale.length && isPaleWhereItLies(host, id, page, pale)) found.pale.push(page)
+    })
+  }
+  return found
+}
+
+interface PaleText {
+  color: Rgb
+  box: Rect
+  needed: number
+}
+
+function readPage(host: EngineHost, id: string, page: number) {
+  const geo = host.geo(id, page)
+  const { m } = host
+  const bold = new Map<number, boolean>()
+  const isBold = (object: number) => {
+    const font = m.FPDFTextObj_GetFont(object)
+    if (!bold.has(font)) bold.set(font, !!readFont(host, font).bold)
+    return bold.get(font)!
+  }
+  const pale: PaleText[] = []
+  let [hasText, hasHiddenText, hasScan] = [false, false, false]
+  const visit = (object: number, outer: Matrix, depth: number) => {
+    const type = m.FPDFPageObj_GetType(object)
+    if (!isActive(host, object)) return
+    if (type === OBJECT.form && depth < MAX_DEPTH) {
+      const matrix = multiply(matrixOf(host, object), outer)
+      for (const inner of objectsOfForm(host, object)) visit(inner, matrix, depth + 1)
+    } else if (type === OBJECT.image) {
+      const box = shownBox(host, geo, object, outer)
+      if (box && box.w * box.h > SCAN_SHARE * geo.w * geo.h) hasScan = true
+    } else if (type === OBJECT.text) {
+      if (HIDDEN_MODES.includes(m.FPDFTextObj_GetTextRenderMode(object))) {
+        hasHiddenText = true
+        return
+      }
+      hasText = true
+      const fill = fillOf(host, object)
+      if (!fill || fill[3] < 255 * LEAST_OPACITY) return
+      const color = fill.slice(0, 3)
+      if (contrast(color) >= 4.5) return
+      const [, , c, d] = multiply(matrixOf(host, object), outer)
+      const size = fontSizeOf(host, object, 12) * Math.hypot(c, d)
+      const needed = size >= 18 || (size >= 14 && isBold(object)) ? 3 : 4.5
+      const box = shownBox(host, geo, object, outer)
+      if (contrast(color) < needed && box) pale.push({ color, box, needed })
+    }
+  }
+  withPage(host, id, page, ctx => {
+    for (const object of objectsOf(host, ctx)) visit(object, IDENTITY, 0)
+  })
+  return { isScan: hasScan && !hasText && !hasHiddenText, pale }
+}
+
+/** The part of an object's box that lies on the page. */
+function shownBox(
+  { m, mem }: EngineHost,
+  geo: PageGeometry,
+  object: number,
+  outer: Matrix
+): Rect | null {
+  return mem.with(16, ptr => {
+    if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
+    const corners = [0, 2].flatMap(x =>
+      [1, 3].map(y => {
+        const [px, py] = pdfToPage(geo, ...apply(outer, mem.f32(ptr, x), mem.f32(ptr, y)))
+        return { x: px, y: py, w: 0, h: 0 }
+      })
+    )
+    return intersection({ x: 0, y: 0, w: geo.w, h: geo.h }, unionRects(corners))
+  })
+}
+
+/** White text on a dark heading is easy to read. */
+function isPaleWhereItLies(host: EngineHost, id: string, page: number, pale: PaleText[]): boolean {
+  const paper = render(host, id, page, { scale: 1, forms: false, hideText: true })
+  return pale.some(({ color, box, needed }) => contrast(color, meanColor(paper, box)) < needed)
+}
+
+function meanColor({ w, h, data }: PagePixels, box: Rect): Rgb {
+  const sum = [0, 0, 0]
+  let count = 0
+  for (let y = Math.floor(box.y); y < Math.min(h, box.y + box.h); y++)
+    for (let x = Math.floor(box.x); x < Math.min(w, box.x + box.w); x++, count++)
+      for (let i = 0; i < 3; i++) sum[i] += data[4 * (y * w + x) + i]
+  return count ? sum.map(value => value / count) : WHITE
+}
+
+/** The contrast ratio of two colours as WCAG 2 defines it, from 1 to 21. */
+export function contrast(color: Rgb, background = WHITE): number {
+  const [dark, light] = [luminance(color), luminance(background)].sort((a, b) => a - b)
+  return (light + 0.05) / (dark + 0.05)
+}
+
+function luminance(color: Rgb): number {
+  const [r, g, b] = color.map(value => {
+    const c = value / 255
+    return c <= 0.03928 ? c / 12.92 : ((c + 0.055) / 1.055) ** 2.4
+  })
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b
+}
