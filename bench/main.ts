@@ -22,6 +22,7 @@ const GROUPS: Record<string, Group> = {
   export: async bench => (await import('./exporting')).exporting(bench),
   compare: async bench => (await import('./comparing')).comparing(bench),
   printing: async bench => (await import('./printing')).printing(bench),
+  recipes: async bench => (await import('./recipes')).recipes(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 

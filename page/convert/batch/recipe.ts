@@ -2,7 +2,6 @@
 // one, the next has its turn.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { warmEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
 import { backUp } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
@@ -58,6 +57,8 @@ export interface RecipeResult {
 
 /** Compressing can sit in one picture for as long as it likes, and nobody watches who would cancel it. */
 const MOST_SECONDS_WITHOUT_PROGRESS = 300
+
+const FILES_AN_ENGINE = 20
 
 const targetOf = ({ outDir, pattern = '' }: RecipeJob, path: string, n: number) =>
   joinPath(outDir ?? dirname(path), pdfFileName(nameFrom(pattern, basename(path), n)))
@@ -138,8 +139,6 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
 async function workOn(run: RecipeJob, path: string, context: StepContext, job: Job) {
   const doc = await openUnattended(path, run.password)
   const { bytes } = doc
-  // Starting an engine for the next file takes longer than most steps.
-  if (path !== run.files.at(-1)) warmEngine()
   const stop = () => doc.dispose()
   job.signal.addEventListener('abort', stop)
   try {
@@ -155,10 +154,12 @@ async function workOn(run: RecipeJob, path: string, context: StepContext, job: J
     job.step(run.steps.length, run.steps.length)
     await mustBeRedacted(doc, context, job)
     if (run.savePdf !== false) context.written.push(await save(doc, run, path, context, job))
+    // Its memory never shrinks, so now and then a new one takes its place.
+    doc.dispose(context.n % FILES_AN_ENGINE > 0)
     return notes
   } finally {
     job.signal.removeEventListener('abort', stop)
-    doc.dispose()
+    if (!doc.closed) doc.dispose()
     if (bytes) freeBytes(bytes)
   }
 }

@@ -13,7 +13,7 @@ import type {
 import { cancelled, Refusal } from '../errors'
 import { basename, clamp, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
-import { RenderQueue, takeEngine } from './engine-client'
+import { passOn, RenderQueue, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
 import {
   type ChangeAct,
@@ -447,14 +447,15 @@ export class Doc extends DocChanges {
     await this.structureChanged(info)
   }
 
-  /** Frees everything; the document can't be used afterwards. */
-  dispose(): void {
+  /** Frees everything; the document can't be used afterwards. The next one may get its engine. */
+  dispose(passesOnEngine = false): void {
     this.closed = true
     this.bytes = null
     this.xfa?.release()
     this.#dropPictures()
     this.queue.cancel(() => true)
-    this.engine.terminate()
+    if (passesOnEngine) passOn(this.engine, this.id)
+    else this.engine.terminate()
   }
 
   /** Whether the document may be changed now; asks when it is read-only. */

@@ -295,6 +295,18 @@ export function takeEngine(): Engine {
   return engine
 }
 
+/** Keeps the engine of a document that is done for the next one: a used one works several times as fast. */
+export function passOn(engine: Engine, id: string): void {
+  if (warm || engine.dead || engine.pending.size) {
+    engine.terminate()
+    return
+  }
+  engine.refused.clear()
+  // It comes before whatever the next document asks.
+  engine.call('close', id).catch(() => engine.terminate())
+  warm = engine
+}
+
 /** Runs work with an engine of its own, which ends with the work, or at once when `signal` calls it off. */
 export async function withEngine<Result>(
   work: (engine: Engine) => Promise<Result>,
