@@ -73,6 +73,7 @@ const READING: (keyof typeof ALL)[] = [
   'extractParts',
   'extractedSize',
   'pageBoxes',
+  'userUnits',
   'pageNumbers',
   'contentBounds',
   'pageStats',

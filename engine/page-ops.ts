@@ -25,6 +25,7 @@ import { contentBounds, pageStats } from './pages/page-measures'
 import { deletePages, insertBlank, movePages, pageNumbers, reorderPages } from './pages/page-order'
 import { resizePages } from './pages/page-resizing'
 import { foldOf, splitAtFold, splitPages } from './pages/page-splitting'
+import { userUnits } from './pages/user-units'
 import type { OpTable } from './table'
 
 export const enginePageOps = {
@@ -51,6 +52,7 @@ export const enginePageOps = {
   addMargins,
   setPageBox,
   pageBoxes,
+  userUnits,
   contentBounds,
   pageStats,
   nUp,

@@ -7,9 +7,13 @@ import { PRINT_DEFAULTS, type PrintLayout } from './options'
 const LETTER = [612, 792]
 const letters = (count: number) => Array.from({ length: count }, () => LETTER)
 
-function laidOut(sizes: number[][], layout: Partial<PrintLayout>): PrintSheet[] {
+function laidOut(
+  sizes: number[][],
+  layout: Partial<PrintLayout>,
+  units?: PrintSource['units']
+): PrintSheet[] {
   const pages = sizes.map(([w, h]) => ({ w, h, rot: 0, label: '' }))
-  const src = { name: 'a.pdf', pages } as PrintSource
+  const src = { name: 'a.pdf', pages, units } as PrintSource
   return layoutSheets(src, [...pages.keys()], { ...PRINT_DEFAULTS, ...layout })
 }
 
@@ -99,6 +103,15 @@ test("a poster's tiles overlap as asked, by a third at most, and end with the pa
   assert.equal(tiles[5].marks?.info, 'a.pdf  ·  page 1  ·  row 2 of 3, column 3 of 3')
   const [left, right] = laidOut([LETTER], { layout: 'poster', paper: 'A5', overlap: 2 })
   assert.deepEqual(rounded((left.places[0].clip!.w - right.places[0].clip!.x) / 36), [1.61])
+})
+
+test('a page in units of three points prints three times as large', () => {
+  const units = new Map([[0, 3]])
+  const [sheet] = laidOut([[204, 264]], { fit: 'actual', paper: 'Letter' }, units)
+  const { x, y, w, h } = sheet.places[0]
+  assert.deepEqual(rounded(x, y, w, h), [0, 0, 8.5, 11])
+  const last = laidOut([[204, 264]], { layout: 'poster' }, units).at(-1)!.places[0].clip!
+  assert.deepEqual(rounded(last.x + last.w, last.y + last.h), [204, 264])
 })
 
 test('paper names', () =>

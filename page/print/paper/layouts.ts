@@ -12,6 +12,8 @@ export interface PrintSource {
   id: string
   pages: PageInfo[]
   name: string
+  /** Points per unit of the pages' lengths, for the pages on which that isn't 1. */
+  units?: Map<number, number>
   /** The highest resolution that its permissions allow, if they set one. */
   mostDpi?: number
   /** Goes before the run's own choice. */
@@ -37,6 +39,14 @@ const SMALLEST_SIDE = 1
 const GRIDS = { 2: [2, 1], 4: [2, 2], 6: [3, 2], 9: [3, 3], 16: [4, 4] }
 
 const inches = ({ w, h }: Size): Size => ({ w: w / 72, h: h / 72 })
+
+const unitOf = ({ units }: PrintSource, page: number) => units?.get(page) ?? 1
+
+/** The page, or a part of it, in points. */
+function sizeOf(src: PrintSource, page: number, part: Size = src.pages[page]): Size {
+  const unit = unitOf(src, page)
+  return { w: part.w * unit, h: part.h * unit }
+}
 
 function turned({ w, h }: Size, landscape: boolean): Size {
   const [short, long] = [Math.min(w, h), Math.max(w, h)]
@@ -78,11 +88,12 @@ const normal: Layout = (src, pages, layout) => {
   const margin = marks ? MARKS_MARGIN : MARGIN
   return pages.map(page => {
     const clip = view?.page === page ? view.rect : undefined
-    const content = inches(clip ?? src.pages[page])
+    const size = sizeOf(src, page, clip)
+    const content = inches(size)
     const sheet =
       marks && followsPages(layout)
         ? { w: content.w + 2 * margin, h: content.h + 2 * margin }
-        : sheetSize(layout, clip ?? src.pages[page])
+        : sheetSize(layout, size)
     const fits = Math.min((sheet.w - 2 * margin) / content.w, (sheet.h - 2 * margin) / content.h)
     const scales = { fit: fits, shrink: Math.min(1, fits), custom: layout.scale / 100, actual: 1 }
     const [w, h] = [content.w * scales[fit], content.h * scales[fit]]
@@ -98,7 +109,7 @@ const normal: Layout = (src, pages, layout) => {
 
 const multi: Layout = (src, pages, layout) => {
   const { perSheet, order, border } = layout
-  const first = src.pages[pages[0]]
+  const first = sizeOf(src, pages[0])
   const [more, fewer] = GRIDS[perSheet]
   // A square grid keeps the page's direction; the others turn it.
   const suits = (more === fewer) === first.w > first.h
@@ -123,7 +134,7 @@ const multi: Layout = (src, pages, layout) => {
 
 /** Saddle-stitched: the sheets lie inside each other, so the outermost has the first and last pages. */
 const booklet: Layout = (src, pages, layout) => {
-  const sheet = turned(sheetSize(layout, src.pages[pages[0]]), true)
+  const sheet = turned(sheetSize(layout, sizeOf(src, pages[0])), true)
   const half = { x: 0, y: MARGIN, w: sheet.w / 2 - MARGIN - GUTTER, h: sheet.h - 2 * MARGIN }
   const place = (position: number, isRight: number): PrintPlace[] => {
     const page = pages[position]
@@ -152,11 +163,11 @@ function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[
   const sheet = sheetSize(followsPages(layout) ? { ...layout, paper: 'Letter' } : layout, info)
   const margin = cutMarks || labels ? 2 * MARGIN : MARGIN
   const room = { w: sheet.w - 2 * margin, h: sheet.h - 2 * margin }
-  const inchesPerPoint = layout.posterScale / 100 / 72
+  const inchesPerUnit = ((layout.posterScale / 100) * unitOf(src, page)) / 72
   const overlap = clamp(layout.overlap, 0, Math.min(room.w, room.h) / 3)
   /** Where the tiles along one side of the enlarged page begin, and how long they are. */
   const spans = (side: 'w' | 'h') => {
-    const [whole, step] = [info[side] * inchesPerPoint, room[side] - overlap]
+    const [whole, step] = [info[side] * inchesPerUnit, room[side] - overlap]
     const count = Math.max(1, Math.ceil((whole - overlap) / step - 1e-6))
     return Array.from({ length: count }, (_, i) => [
       i * step,
@@ -164,10 +175,10 @@ function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[
     ]).filter(([, length]) => length > 0.01)
   }
   const [columns, rows] = [spans('w'), spans('h')]
-  const points = (length: number) => length / inchesPerPoint
+  const units = (length: number) => length / inchesPerUnit
   return rows.flatMap(([y, h], row) =>
     columns.map(([x, w], column): PrintSheet => {
-      const clip = { x: points(x), y: points(y), w: points(w), h: points(h) }
+      const clip = { x: units(x), y: units(y), w: units(w), h: units(h) }
       const where = `row ${row + 1} of ${rows.length}, column ${column + 1} of ${columns.length}`
       return {
         ...sheet,

@@ -1,5 +1,5 @@
 // The print dialog: which pages, on which printer and how, beside a picture of the sheets.
-import { useMemo, useState } from 'preact/hooks'
+import { useEffect, useMemo, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, NumberField } from '../../core/controls'
 import { FormDialog, Row, Select } from '../../core/controls/form'
@@ -9,7 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt, runJob } from '../../core/job'
 import { parseRanges, plural } from '../../core/util'
 import { binder, LayoutRows, OutputRows } from './layout-rows'
-import { layoutSheets, posterSheets } from './layouts'
+import { layoutSheets, type PrintSource, posterSheets } from './layouts'
 import { lastPrinter, type PrintOptions, printerDefaults, remember, rememberedFor } from './options'
 import { PrinterRow, sentTo, TrayRows } from './printer-rows'
 import { printDoc } from './printing'
@@ -77,15 +77,20 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
   const [busy, setBusy] = useState(false)
   const set = (changes: Partial<PrintOptions>) => setChosen(old => ({ ...old, ...changes }))
 
+  const [units, setUnits] = useState<PrintSource['units']>()
+  useEffect(() => {
+    doc.engine.call('userUnits', doc.id).then(setUnits, () => {})
+  }, [doc, doc.engine, doc.pages])
+
   const isView = choice.kind === 'view'
   const { src, pages, options, sheets } = useMemo(() => {
-    const src = docSrc(doc)
+    const src = docSrc(doc, units)
     const pages = chosenPages(doc, choice, selected)
     const options: PrintOptions = isView
       ? { ...chosen, layout: 'normal', view: choice.view }
       : chosen
     return { src, pages, options, sheets: layoutSheets(src, pages, options) }
-  }, [doc, doc.engine, doc.pages, selected, choice, chosen])
+  }, [doc, doc.engine, doc.pages, units, selected, choice, chosen])
   const { printer, copies, layout, what, color } = options
   const bind = binder({ options, set })
 

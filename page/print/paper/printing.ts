@@ -118,7 +118,7 @@ export interface DocPrintOptions extends PrintOptions {
 
 /** Prints an open document and answers the number of sheets in one copy. */
 export async function printDoc(doc: Doc, options: DocPrintOptions, job?: Job): Promise<number> {
-  const src = docSrc(doc)
+  const src = docSrc(doc, await doc.engine.call('userUnits', doc.id))
   const sheets = layoutSheets(src, options.pages ?? allPages(src), options)
   const send = async (all: PrintSheet[]) => {
     await sendSheets(all, { ...options, duplex: duplexOf(options) }, job)

@@ -23,10 +23,11 @@ function mostDpiOf(info: SourceInfo | null): number | undefined {
   return info.permissions & PERM.printHigh ? undefined : LOW_RESOLUTION_DPI
 }
 
-export function docSrc(doc: Doc): PrintSource {
+/** `units` are what the engine's "userUnits" answers. */
+export function docSrc(doc: Doc, units?: PrintSource['units']): PrintSource {
   mustAllow(doc, 'print')
   const { engine, id, pages, name } = doc
-  return { engine, id, pages, name, mostDpi: mostDpiOf(doc.info) }
+  return { engine, id, pages, units, name, mostDpi: mostDpiOf(doc.info) }
 }
 
 /** The bytes move to the engine. */
@@ -46,13 +47,19 @@ export async function fileSrc(engine: Engine, path: string): Promise<PrintSource
   const name = basename(path)
   const info = await openIn(engine, 'file', await pdfBytes(path))
   mustAllowFile(info, name, 'print')
-  const src = { engine, id: 'file', pages: info.pages, name, mostDpi: mostDpiOf(info) }
+  const units = await engine.call('userUnits', 'file')
+  const src = { engine, id: 'file', pages: info.pages, units, name, mostDpi: mostDpiOf(info) }
   if (info.formType !== 2) return src
   // An XFA form that builds its own pages has only a "Please wait" page in the file.
   const { builtPagesPdf } = await import('../../forms/xfa/paper')
   const built = await builtPagesPdf(await fileBytes(path))
   if (!built) throw new Refusal(`Vellumora could not build the pages of the form ${name}.`)
-  return { ...src, id: 'built', pages: (await openIn(engine, 'built', built)).pages }
+  return {
+    ...src,
+    id: 'built',
+    units: undefined,
+    pages: (await openIn(engine, 'built', built)).pages
+  }
 }
 
 /** Null when the document has no comments. */
