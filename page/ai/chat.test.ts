@@ -175,6 +175,21 @@ test('a file that forbids copying gives its text to no service, but the user may
   assert.equal(sent[0]!.doc, undefined)
 })
 
+test('a form goes out with the answers that were filled in, also later ones', async () => {
+  const form = (await app.openBytes(
+    await makePdf([{ text: ['Your name:'] }], pdf => {
+      const field = pdf.getForm().createTextField('name')
+      field.setText('Miller')
+      field.addToPage(pdf.getPage(0), { x: 200, y: 712, width: 200, height: 20 })
+    }),
+    'form.pdf'
+  ))!
+  assert.match((await docContext(form, 'q')).text, /Your name: *\n?Miller/)
+  const answers = new Map([['name', 'Baker']])
+  await form.fillIn('Fill in', () => form.engine.call('fillFields', form.id, answers))
+  assert.match((await docContext(form, 'q')).text, /Baker/)
+})
+
 test('of a long document the pages that fit the question are sent, in their order', async () => {
   const filler = Array.from({ length: 30 }, (_, i) => `${i} lorem ipsum dolor sit amet dolor`)
   const pages = Array.from({ length: 12 }, (_, i) => ({

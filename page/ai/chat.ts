@@ -7,6 +7,7 @@ import { allows, securityHooks } from '../core/document/permissions'
 import { errorText } from '../core/errors'
 import { uid } from '../core/util'
 import { velm } from '../core/velm'
+import { mustBeOrdinary } from '../forms/xfa/xfa-state'
 import { docContext, pageList } from './context'
 import { REWRITES, type Rewrite } from './rewrites'
 import {
@@ -101,8 +102,9 @@ export async function isReady(): Promise<boolean> {
   return false
 }
 
-/** Whether the document's text may be copied out of it; says so when not. */
+/** Whether the document's text can and may be taken out of it; says so when not. */
 export function mayRead(doc: Doc): boolean {
+  mustBeOrdinary(doc)
   if (allows(doc.info, 'copy')) return true
   app.toast(
     'The author of this PDF does not allow copying its text, so Vellumora will not send it to an AI service.',

@@ -20,20 +20,23 @@ const CURRENT_PAGE = 1000
 const NEXT_TO_IT = 5
 const FIRST_PAGES = 50
 
-/** The texts of documents, until a page's content changes. */
+/** The texts of documents, until something on a page changes. */
 const known = new WeakMap<Doc, { ver: string; texts: string[] }>()
 
-/** Each page's text. `step` hears how many pages are done, and may end the reading by failing. */
+/** Each page's text, with the answers that were filled in. `step` hears how many pages are done, and may end the reading by failing. */
 export async function pageTexts(doc: Doc, step?: (done: number) => void): Promise<string[]> {
-  const ver = `${doc.pageVer.join()}|${doc.count}`
+  // Annotations count, too: form fields are among them.
+  const ver = `${doc.annVer.join()}|${doc.count}`
   const before = known.get(doc)
   if (before?.ver === ver) return before.texts
   const texts: string[] = []
   while (texts.length < doc.count) {
     step?.(texts.length)
     const length = clamp(doc.count - texts.length, 0, PAGES_AT_ONCE)
-    const pages = Array.from({ length }, (_, i) => texts.length + i)
-    texts.push(...(await doc.engine.call('extractText', doc.id, pages)).map(tidy))
+    const reading = Array.from({ length }, (_, i) =>
+      doc.engine.call('textWithAnswers', doc.id, texts.length + i)
+    )
+    texts.push(...(await Promise.all(reading)).map(tidy))
   }
   known.set(doc, { ver, texts })
   return texts

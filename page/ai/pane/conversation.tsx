@@ -244,7 +244,14 @@ function QuestionBox({ doc }: { doc: Doc }) {
         }}
       />
       {isBusy ? (
-        <Button label="Stop" onClick={() => stopAsking(doc)} />
+        <Button
+          label="Stop"
+          onClick={() => {
+            stopAsking(doc)
+            // This button goes, and the keyboard shall stay here.
+            box.current?.focus()
+          }}
+        />
       ) : (
         <IconButton icon="send" label="Send" disabled={!text.trim()} onClick={send} />
       )}

@@ -13,6 +13,7 @@ import {
   aiSettings,
   forgetKeyCache,
   hasOwnAddress,
+  isLocal,
   keyState,
   listModels,
   PRESETS,
@@ -119,7 +120,9 @@ export function AiSetup({ changed, done }: AiSetupProps) {
       </Row>
       {preset && (
         <Hint>
-          {preset.note}{' '}
+          {preset.local && !isLocal()
+            ? 'This address is not on this computer: what you ask and the document text go there.'
+            : preset.note}{' '}
           {preset.site && (
             <button
               type="button"
