@@ -233,13 +233,18 @@ test('a translated copy has a section for each page, in the order asked', async 
   assert.match(said(), /stopped before the end of page 3/)
 })
 
-test('a translation that fails or is cancelled makes no document', async () => {
-  answer = () => Promise.reject(new Error('No credit.'))
-  await assert.rejects(translateDocument(doc, 'Thai', [0, 2]), /Page 1 could.*No credit/)
+test('a translation that fails goes on where it stopped; a cancelled one makes no document', async () => {
+  answer = ({ messages }) => {
+    if (messages[0]!.content.includes('only')) throw new Error('Too many requests.')
+    return { text: 'M' }
+  }
+  const failing = translateDocument(doc, 'Thai', [0, 2])
+  await assert.rejects(failing, /Page 3 could not be translated\. Too many requests\./)
   answer = () => {
     app.busy!.cancel!()
     return { text: 'Half' }
   }
   await assert.rejects(translateDocument(doc, 'Thai', [0, 2]), { cancel: true })
-  assert.deepEqual([sent.length, app.docs.length], [2, 1])
+  // The first page was asked for once.
+  assert.deepEqual([sent.length, app.docs.length], [3, 1])
 })

@@ -2,6 +2,7 @@
 import { htmlPage, printToPdf } from '../convert/create/markup'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
+import { errorText, Refusal } from '../core/errors'
 import { openUnsaved, pdfFileName } from '../core/files/results'
 import { calledOffBy, runJob } from '../core/job'
 import { escapeHtml, plural, stripExt, uid } from '../core/util'
@@ -11,13 +12,19 @@ import { WRITING_INSTRUCTIONS } from './texts'
 
 const LONGEST_ANSWER = 8000
 
-interface Translated {
-  page: number
+interface Translation {
   /** Empty for a page without text. */
   text: string
   /** The service stopped before the end of the page. */
   isCut?: boolean
 }
+
+interface Translated extends Translation {
+  page: number
+}
+
+/** What a translation that failed has paid for, by language and text: the next attempt goes on from there. */
+const paidFor = new WeakMap<Doc, Map<string, Translation>>()
 
 /** The new document, or null when it wasn't made. */
 export async function translateDocument(
@@ -29,18 +36,27 @@ export async function translateDocument(
   const which = pages.length === doc.count ? 'every page' : plural(pages.length, 'page')
   if (!(await consent(`the text of ${which} of this PDF, one page at a time`, doc))) return null
 
+  const before = paidFor.get(doc)
+  paidFor.delete(doc)
   const translated = await runJob(`Translating into ${language}`, async job => {
     const texts = await pageTexts(doc, () => job.signal.throwIfAborted())
+    const keyOf = (page: number) => `${language}\n${texts[page]}`
     const done: Translated[] = []
     for (const page of pages) {
       job.step(done.length, pages.length)
       const id = uid()
       const ask = () => translatePage(id, texts[page]!, language)
-      const answer = await calledOffBy(job, () => stop(id), ask).catch(failure => {
+      try {
+        const known = before?.get(keyOf(page))
+        done.push({ ...(known ?? (await calledOffBy(job, () => stop(id), ask))), page })
+      } catch (failure) {
         if (job.signal.aborted) throw failure
-        throw new Error(`Page ${page + 1} could not be translated. ${failure.message}`)
-      })
-      done.push({ page, ...answer })
+        paidFor.set(doc, new Map(done.map(part => [keyOf(part.page), part])))
+        throw new Refusal(`Page ${page + 1} could not be translated. ${errorText(failure)}`, {
+          label: done.length ? 'Go on' : 'Try again',
+          run: () => translateDocument(doc, language, pages)
+        })
+      }
     }
     return done
   })
@@ -54,7 +70,7 @@ export async function translateDocument(
   return copy
 }
 
-async function translatePage(id: string, text: string, language: string) {
+async function translatePage(id: string, text: string, language: string): Promise<Translation> {
   if (!text) return { text }
   const request = `Translate this page of a document into ${language}. Keep the paragraphs and line breaks where they are. Keep names, numbers and codes as they are.\n\n${text}`
   const answer = await send(id, {
