@@ -21,6 +21,7 @@ const GROUPS: Record<string, Group> = {
   marks: async bench => (await import('./marks')).marks(bench),
   export: async bench => (await import('./exporting')).exporting(bench),
   compare: async bench => (await import('./comparing')).comparing(bench),
+  jobs: async bench => (await import('./jobs')).jobs(bench),
   printing: async bench => (await import('./printing')).printing(bench),
   recipes: async bench => (await import('./recipes')).recipes(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)

@@ -1,7 +1,6 @@
 // The bridge's whole list of operations, and the router that every request of a page passes through.
 import { addressHandlers } from './addresses'
 import { aiHandlers } from './ai/handlers'
-import type { LaterRequests } from './contract'
 import { fileHandlers } from './files/files'
 import { storeHandlers } from './files/stores'
 import { fontHandlers } from './fonts/installed'
@@ -9,6 +8,7 @@ import { type Handlers, runFor, stopRequest } from './handlers'
 import { inboxHandlers } from './inbox'
 import { jobHandlers } from './job'
 import { logHandlers } from './log'
+import { previewHandlers } from './pictures/previews'
 import { printHandlers } from './printing/printing'
 import { scanHandlers } from './scanning/scanning'
 import { certificateHandlers } from './system/certificates'
@@ -24,11 +24,6 @@ import { downloadHandlers } from './web/downloads'
 import { windowHandlers } from './window-handlers'
 import { windows } from './windows'
 
-// Lists and look-ups never fail: there is simply nothing to be found yet.
-const laterHandlers: { [Name in keyof LaterRequests]: Handlers[Name] } = {
-  shellPreviews: () => ({ available: false, on: false })
-}
-
 const HANDLERS: Handlers = {
   ...addressHandlers,
   ...aiHandlers,
@@ -41,10 +36,10 @@ const HANDLERS: Handlers = {
   ...htmlHandlers,
   ...inboxHandlers,
   ...jobHandlers,
-  ...laterHandlers,
   ...logHandlers,
   ...mailHandlers,
   ...officeHandlers,
+  ...previewHandlers,
   ...printHandlers,
   ...scanHandlers,
   ...screenHandlers,

@@ -247,9 +247,13 @@ export interface FetchedFile {
   url: string
 }
 
+/** Whether the file manager gets its pictures of PDFs from this program. */
 export interface ShellPreviewState {
+  /** It can, on this system. */
   available: boolean
   on: boolean
+  /** An installer has put the program there. */
+  installed?: boolean
 }
 
 /** What is kept beside an ID file, so that it can be listed without its password. */
@@ -360,12 +364,9 @@ export interface AiModelInfo {
 
 export type StoredSettings = Record<string, unknown>
 
-/** Requests whose work isn't built yet: they fail with one plain sentence. */
-export interface LaterRequests {
+export interface HostRequests {
+  /** With an argument, it turns them on or off first. */
   shellPreviews(on?: boolean): ShellPreviewState
-}
-
-export interface HostRequests extends LaterRequests {
   ready(): WindowItem[]
   openDialog(options: FileDialogOptions): string[]
   saveDialog(options: FileDialogOptions): string | null

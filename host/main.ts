@@ -26,8 +26,7 @@ function end(): void {
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
 
 async function main(): Promise<void> {
-  if (start.args.includes('--thumb-server'))
-    throw new Error("Vellumora can't draw pictures for the file manager yet.")
+  if (start.args.includes('--thumb-server')) return (await import('./pictures/service')).serve()
   const job = cliJob(start.args, start.cwd)
   if (job) return (await program()).startJob(job)
   const onSecondInstance = async (later: Start) => (await program()).onSecondInstance(later)

@@ -93,8 +93,14 @@ function hear(socket: Socket): Promise<string> {
   })
 }
 
+const isTaken = (address: string) => handOver(address, null)
+
 /** Listens where no copy does. False when another start got there first, or is at it. */
-async function takePlace(server: Server, address: string): Promise<boolean> {
+export async function takePlace(
+  server: Server,
+  address: string,
+  answers = isTaken
+): Promise<boolean> {
   // Windows removes a pipe with its process.
   if (process.platform === 'win32') return listens(server, address)
   // Every start that listens holds the lock: otherwise its new socket could be taken for the one that
@@ -105,23 +111,28 @@ async function takePlace(server: Server, address: string): Promise<boolean> {
     mkdirSync(lock)
   } catch (error) {
     // On a full or read-only disk the program starts all the same.
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return listensAnew(server, address)
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST')
+      return listensAnew(server, address, answers)
     // Another start is at it, or was killed over it.
     const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
     if (Date.now() - since > 5000) unlock()
     return false
   }
   try {
-    return await listensAnew(server, address)
+    return await listensAnew(server, address, answers)
   } finally {
     unlock()
   }
 }
 
 /** Listens in place of the socket that a killed copy may have left, unless a copy answers there. */
-async function listensAnew(server: Server, address: string): Promise<boolean> {
+async function listensAnew(
+  server: Server,
+  address: string,
+  answers: typeof isTaken
+): Promise<boolean> {
   if (await listens(server, address)) return true
-  if (await handOver(address, null)) return false
+  if (await answers(address)) return false
   rmSync(address, { force: true })
   return listens(server, address)
 }

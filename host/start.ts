@@ -4,10 +4,14 @@ import type { CliJob } from './contract'
 import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob, jobHandlers } from './job'
+import { logLine } from './log'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
 import { keepTempApart, thisRun, userFolder, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'
+
+/** When the window has shown its first page. */
+const PREVIEWS_AFTER_MS = 4000
 
 const operations = () => import('./bridge')
 const answer: Answer = async (...request) => (await operations()).answer(...request)
@@ -22,6 +26,12 @@ export async function startWindows(start: Start): Promise<void> {
   inbox.onFirstStart(start)
   await createWindow(inbox.takeFiles())
   await emptyTemp(left)
+  if (!test) setTimeout(syncPreviews, PREVIEWS_AFTER_MS)
+}
+
+async function syncPreviews(): Promise<void> {
+  const { syncShellPreviews } = await import('./pictures/previews')
+  await syncShellPreviews().catch((failure: Error) => logLine('explorer', failure.message))
 }
 
 /** Removes what earlier runs have left in the temporary folder, up to the first thing in use. */

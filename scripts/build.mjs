@@ -110,7 +110,12 @@ export async function buildAll() {
       packages: 'external',
       // A later start loads only the small first part.
       splitting: true,
-      entryPoints: { 'host/main': 'host/main.ts', 'host/browser': 'host/runtime/browser.ts' },
+      entryPoints: {
+        'host/main': 'host/main.ts',
+        'host/browser': 'host/runtime/browser.ts',
+        'host/picture-worker': 'host/pictures/worker.ts',
+        'host/thumbnailer': 'host/pictures/thumbnailer.ts'
+      },
       outdir: OUT,
       chunkNames: 'host/[name]-[hash]'
     })

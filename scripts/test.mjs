@@ -48,7 +48,8 @@ if (!tests.length) {
 }
 
 // Some tests drive the real program: it must have been built, and needs the browser.
-if (tests.some(name => /openProgram\(/.test(readFileSync(join(ROOT, name), 'utf8')))) await setUp()
+if (tests.some(name => /openProgram\(|dist\/host/.test(readFileSync(join(ROOT, name), 'utf8'))))
+  await setUp()
 
 // A folder of this run's own, so that several runs can go on side by side.
 const { buildTests } = await import('./build.mjs')
