@@ -22,6 +22,7 @@ import {
 import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
 import { encodeOnCanvas } from './reading/rendering'
+import { putLanguageFirst } from './text/opentype/sfnt'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
 export interface DocState {
@@ -109,7 +110,10 @@ export class EngineHost {
         const known = fontData.get(name)
         if (known) return known
         const bytes = loadFont(name)
-        if (bytes) fontData.set(name, bytes)
+        if (!bytes) return null
+        const [, language] = /NotoSans(SC|TC|JP|KR)/.exec(name) ?? []
+        if (language) putLanguageFirst(bytes, language)
+        fontData.set(name, bytes)
         return bytes
       })
     return new EngineHost(m, createLayer(m, loader), fontData)

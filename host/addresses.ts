@@ -1,9 +1,9 @@
 // The program's own addresses: "bundle" for its files, "data" for the user-data folder, "temp" for
 // temporary files. Whatever text a path is made of, it never leaves its folder.
 import { statSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { type CjkCode, installedCjkFont } from './fonts/cjk-fonts'
 import type { Handlers } from './handlers'
 import { tempFolder, userPath } from './this-run'
 
@@ -11,14 +11,6 @@ const FOLDERS: Record<string, () => string> = {
   bundle: () => join(dirname(fileURLToPath(import.meta.url)), '..', 'bundle'),
   data: () => userPath(),
   temp: tempFolder
-}
-
-/** Windows' fonts that can stand in for a downloaded one, best first. */
-const SYSTEM_CJK: Record<string, string[]> = {
-  SC: ['msyh.ttc', 'Deng.ttf', 'simsun.ttc', 'simhei.ttf'],
-  TC: ['msjh.ttc', 'mingliu.ttc', 'msyh.ttc'],
-  JP: ['YuGothR.ttc', 'meiryo.ttc', 'msgothic.ttc', 'msmincho.ttc'],
-  KR: ['malgun.ttf', 'gulim.ttc', 'batang.ttc']
 }
 
 /** Whether a path lies inside a folder. A sibling folder whose name begins alike is outside. */
@@ -49,22 +41,7 @@ export function systemCjkFont(path: string): string | null {
   if (process.env.VELLUMORA_NO_SYSTEM_CJK) return null
   const code = /^[\\/]?fonts[\\/]cjk[\\/]NotoSans(SC|TC|JP|KR)-Regular\.otf$/i.exec(path)?.[1]
   if (!code) return null
-  const names =
-    process.platform === 'win32' ? SYSTEM_CJK[code.toUpperCase()] : ['NotoSansCJK-Regular.ttc']
-  for (const folder of fontFolders())
-    for (const name of names) if (isFile(join(folder, name))) return join(folder, name)
-  return null
-}
-
-function fontFolders(): string[] {
-  if (process.platform === 'darwin') return []
-  if (process.platform !== 'win32')
-    return ['/usr/share/fonts/opentype/noto', '/usr/share/fonts/noto-cjk']
-  const own = process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
-  return [
-    join(process.env.SystemRoot || 'C:\\Windows', 'Fonts'),
-    join(own, 'Microsoft', 'Windows', 'Fonts')
-  ]
+  return installedCjkFont(code.toUpperCase() as CjkCode)
 }
 
 export const addressHandlers = {

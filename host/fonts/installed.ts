@@ -10,7 +10,7 @@ const MAX_DEPTH = 5
 /** How many files are open at once. */
 const BATCH = 32
 
-function fontDirs(): string[] {
+export function fontDirs(): string[] {
   const { env, platform } = process
   const home = homedir()
   if (platform === 'win32')

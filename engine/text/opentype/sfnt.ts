@@ -21,6 +21,23 @@ export function readTables(font: Uint8Array, index = 0): Tables {
   return tables
 }
 
+/**
+ * PDFium takes the first face of a collection. The languages that share ideographs draw many of them in
+ * their own way, so this puts the face first whose name ends in the language's code, such as "SC".
+ */
+export function putLanguageFirst(font: Uint8Array, code: string): void {
+  if (tagAt(font, 0) !== 'ttcf') return
+  const view = viewOf(font)
+  const isWanted = new RegExp(`${code}(-|$)`, 'i')
+  for (let index = 0; index < view.getUint32(8); index++) {
+    if (!isWanted.test(postScriptName(readTables(font, index)))) continue
+    const [first, own] = [0, index].map(face => view.getUint32(12 + 4 * face))
+    view.setUint32(12, own)
+    view.setUint32(12 + 4 * index, first)
+    return
+  }
+}
+
 const TRUE_TYPE = 0x00010000
 const OTTO = 0x4f54544f
 const padded = (length: number) => (length + 3) & ~3
