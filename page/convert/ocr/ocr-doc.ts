@@ -8,7 +8,7 @@ import { inRect } from '../../core/util'
 import { noteDoubts } from './doubts'
 import { type EditableStyle, retypedLayer, straightened } from './editable'
 import { mapResult, type OcrResult, type OcrWord } from './ocr-result'
-import { prepareOcr, recognize, stopOcr } from './recognize'
+import { prepareOcr, recognize } from './recognize'
 
 export interface OcrOptions {
   pages: number[]
@@ -78,10 +78,7 @@ export async function ocrDoc(
 /** Cancel doesn't wait for the page: reading it changes nothing. */
 function untilCancelled<Result>({ signal }: Job, work: Promise<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {
-    const cancel = () => {
-      stopOcr()
-      reject(signal.reason)
-    }
+    const cancel = () => reject(signal.reason)
     signal.addEventListener('abort', cancel)
     work.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
   })
@@ -106,7 +103,7 @@ async function readPage(
   const look = { scale, annots: false, forms: false }
   const picture = await engine.call('encodePage', id, page, look, 'image/png')
   signal.throwIfAborted()
-  const inPixels = await recognize(picture.data, langs, { anyWayUp: true, progress })
+  const inPixels = await recognize(picture.data, langs, { anyWayUp: true, progress, signal })
   const all = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)

@@ -11,11 +11,11 @@ interface Slot {
   /** There once the languages are. */
   worker?: Worker
   ready: Promise<void>
-  /** The worker answers in the order in which it is asked. */
-  waiting: Waiting[]
+  /** The picture that is being read. */
+  call?: Call
 }
 
-interface Waiting extends Pick<RecognizeOptions, 'progress'> {
+interface Call extends Pick<RecognizeOptions, 'progress'> {
   resolve: (result: OcrResult) => void
   reject: (failure: unknown) => void
 }
@@ -25,39 +25,56 @@ interface RecognizeOptions {
   anyWayUp?: boolean
   /** Told the share of the picture that has been read. */
   progress?: (share: number) => void
+  /** Calls the reading off at once. */
+  signal?: AbortSignal
 }
 
 let slot: Slot | null = null
+let lastTurn: Promise<unknown> = Promise.resolve()
 
-/** Reads the words of a PNG picture. A call with other languages ends the calls under way. */
+/** Reads the words of a PNG picture, after those that were asked for before. */
 export function recognize(
   png: Uint8Array,
   langs: string[],
-  { anyWayUp = false, progress }: RecognizeOptions = {}
+  options: RecognizeOptions = {}
 ): Promise<OcrResult> {
-  const own = slotFor(langs)
-  const request: OcrRequest = { png, anyWayUp }
+  const { signal } = options
+  const turn = lastTurn.then(() => {
+    signal?.throwIfAborted()
+    return read(png, langs, options)
+  })
+  lastTurn = turn.catch(() => {})
+  if (!signal) return turn
+  // Whoever cancels doesn't wait for another's picture.
   return new Promise((resolve, reject) => {
-    own.waiting.push({ resolve, reject, progress })
-    own.ready.then(() => own.worker?.postMessage(request), reject)
+    const cancel = () => reject(signal.reason)
+    signal.addEventListener('abort', cancel)
+    turn.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel))
   })
 }
 
-/** Starts the worker ahead of the first picture. */
-export function prepareOcr(langs: string[]): void {
-  slotFor(langs)
+function read(png: Uint8Array, langs: string[], options: RecognizeOptions): Promise<OcrResult> {
+  const { anyWayUp = false, progress, signal } = options
+  const own = slotFor(langs)
+  const stop = () => end(own, signal?.reason)
+  signal?.addEventListener('abort', stop)
+  const request: OcrRequest = { png, anyWayUp }
+  return new Promise<OcrResult>((resolve, reject) => {
+    own.call = { resolve, reject, progress }
+    own.ready.then(() => own.worker?.postMessage(request), reject)
+  }).finally(() => {
+    own.call = undefined
+    signal?.removeEventListener('abort', stop)
+  })
 }
 
-/** Ends the worker; what it was asked fails quietly. */
-export function stopOcr(): void {
-  if (!slot) return
-  // A download that has ended meanwhile needn't be stopped.
-  if (!slot.worker) for (const code of slot.langs) velm.stopRequest(langPath(code)).catch(() => {})
-  end(slot, cancelled())
+/** Starts the worker ahead of the first picture, unless it is reading another. */
+export function prepareOcr(langs: string[]): void {
+  if (!slot?.call) slotFor(langs)
 }
 
 function slotFor(langs: string[]): Slot {
-  if (slot?.langs.join('+') !== langs.join('+')) stopOcr()
+  if (slot && slot.langs.join('+') !== langs.join('+')) end(slot, cancelled())
   slot ??= newSlot(langs)
   return slot
 }
@@ -70,8 +87,8 @@ function newSlot(langs: string[]): Slot {
     own.worker.postMessage({ langs: langs.map(code => [code, langUrl(code)]) } satisfies OcrRequest)
     own.worker.onerror = ({ message }) => end(own, new Error(message || 'Its worker stopped.'))
     own.worker.onmessage = ({ data }: MessageEvent<OcrReply>) => {
-      if ('progress' in data) own.waiting[0]?.progress?.(data.progress)
-      else if ('result' in data) own.waiting.shift()?.resolve(data.result)
+      if ('progress' in data) own.call?.progress?.(data.progress)
+      else if ('result' in data) own.call?.resolve(data.result)
       // The core can't be trusted after a failure: the next call gets a new one.
       else end(own, new Error(data.error))
     }
@@ -79,12 +96,15 @@ function newSlot(langs: string[]): Slot {
   const ready = Promise.resolve()
     .then(start)
     .catch(failure => end(own, failure))
-  const own: Slot = { langs, ready, waiting: [] }
+  const own: Slot = { langs, ready }
   return own
 }
 
 function end(ended: Slot, failure: unknown): void {
   if (slot === ended) slot = null
+  // A download that has ended meanwhile needn't be stopped.
+  if (!ended.worker)
+    for (const code of ended.langs) velm.stopRequest(langPath(code)).catch(() => {})
   ended.worker?.terminate()
-  for (const { reject } of ended.waiting.splice(0)) reject(failure)
+  ended.call?.reject(failure)
 }

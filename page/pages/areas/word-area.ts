@@ -1,11 +1,11 @@
 // The words in a box on a page, read from its picture.
 import type { Rect } from '../../../engine/types'
-import { recognize, stopOcr } from '../../convert/ocr/recognize'
+import { recognize } from '../../convert/ocr/recognize'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { scaleFor } from '../../core/document/render-scale'
-import { calledOffBy, type Job, runJob } from '../../core/job'
+import { type Job, runJob } from '../../core/job'
 import { velm } from '../../core/velm'
 
 /** In pixels per point: enough for small print, and for a narrow box to be this wide. */
@@ -28,9 +28,7 @@ export async function readArea(
   const progress = (share: number) => {
     if (!job?.signal.aborted) job?.step(Math.min(share, 0.99), 1)
   }
-  const { text } = await calledOffBy(job, stopOcr, () =>
-    recognize(data, langs, { anyWayUp: true, progress })
-  )
+  const { text } = await recognize(data, langs, { anyWayUp: true, progress, signal: job?.signal })
   return text.replace(/\n{3,}/g, '\n\n').trim()
 }
 

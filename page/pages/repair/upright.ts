@@ -1,6 +1,6 @@
 // Turning scanned pages upright that lie on their side or upside down.
 import type { OcrWord } from '../../convert/ocr/ocr-result'
-import { recognize, stopOcr } from '../../convert/ocr/recognize'
+import { recognize } from '../../convert/ocr/recognize'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
@@ -67,13 +67,9 @@ async function turnsFor(doc: Doc, page: number, { signal }: Job): Promise<number
   const look = { scale: Math.min(SCALE, LONGEST_PX / Math.max(w, h)), annots: false, forms: false }
   const { data } = await doc.engine.call('encodePage', doc.id, page, look, 'image/png')
   signal.throwIfAborted()
-  signal.addEventListener('abort', stopOcr)
-  try {
-    const { words } = await recognize(data, [app.settings.ocrLang || 'eng'], { anyWayUp: true })
-    return turnsOf(words)
-  } finally {
-    signal.removeEventListener('abort', stopOcr)
-  }
+  const langs = [app.settings.ocrLang || 'eng']
+  const { words } = await recognize(data, langs, { anyWayUp: true, signal })
+  return turnsOf(words)
 }
 
 export async function turnUpright(doc: Doc): Promise<void> {
