@@ -23,6 +23,7 @@ const GROUPS: Record<string, Group> = {
   compare: async bench => (await import('./comparing')).comparing(bench),
   jobs: async bench => (await import('./jobs')).jobs(bench),
   printing: async bench => (await import('./printing')).printing(bench),
+  tidying: async bench => (await import('./tidying')).tidying(bench),
   recipes: async bench => (await import('./recipes')).recipes(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
