@@ -22,6 +22,9 @@ const FOOTER_START = 0.92
 const LEAST_REPEATS = 3
 const LEAST_SHARE = 0.6
 
+/** A picture that covers more of both sides is a scan or a background. */
+const FULL_PAGE = 0.97
+
 /** The same for "Page 3 of 10" and "Page 4 of 10". */
 export function repeatKey(text: string): string {
   return text.replace(/\d+/g, '#').replace(/\s+/g, ' ').trim().toLowerCase()
@@ -38,11 +41,15 @@ export function tagPlan(sources: PageSource[]): TagBlock[][] {
       ...box,
       ...turnRect(box, model, turns)
     })
-    return model.blocks.map(block => {
-      const made = { ...tagBlock(block), ...(furniture.has(block) && { furniture: true }) }
-      const { rows } = made
-      return { ...asShown(made), ...(rows && { rows: rows.map(row => row.map(asShown)) }) }
-    })
+    const isBackdrop = ({ kind, bb }: PageBlock) =>
+      kind === 'img' && bb.w > FULL_PAGE * model.w && bb.h > FULL_PAGE * model.h
+    return model.blocks
+      .filter(block => !isBackdrop(block))
+      .map(block => {
+        const made = { ...tagBlock(block), ...(furniture.has(block) && { furniture: true }) }
+        const { rows } = made
+        return { ...asShown(made), ...(rows && { rows: rows.map(row => row.map(asShown)) }) }
+      })
   })
 }
 
