@@ -7,7 +7,7 @@ import { backUp } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
 import { sealed } from '../../core/files/hooks'
 import { pdfFileName, writeNew } from '../../core/files/results'
-import { openUnattended, reasonOf } from '../../core/files/unattended'
+import { reasonOf, withFile } from '../../core/files/unattended'
 import type { Job } from '../../core/job'
 import { toCsv } from '../../core/tables/csv'
 import { basename, dirname, freeBytes, joinPath } from '../../core/util'
@@ -57,8 +57,6 @@ export interface RecipeResult {
 
 /** Compressing can sit in one picture for as long as it likes, and nobody watches who would cancel it. */
 const MOST_SECONDS_WITHOUT_PROGRESS = 300
-
-const FILES_AN_ENGINE = 20
 
 const targetOf = ({ outDir, pattern = '' }: RecipeJob, path: string, n: number) =>
   joinPath(outDir ?? dirname(path), pdfFileName(nameFrom(pattern, basename(path), n)))
@@ -136,32 +134,23 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
 }
 
 /** Answers what each step did. */
-async function workOn(run: RecipeJob, path: string, context: StepContext, job: Job) {
-  const doc = await openUnattended(path, run.password)
-  const { bytes } = doc
-  const stop = () => doc.dispose()
-  job.signal.addEventListener('abort', stop)
-  try {
+function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): Promise<string[]> {
+  const { steps } = run
+  return withFile(path, run.password, job.signal, async doc => {
     const notes: string[] = []
-    for (const [i, step] of run.steps.entries()) {
-      job.step(i, run.steps.length)
+    for (const [i, step] of steps.entries()) {
+      job.step(i, steps.length)
       const note = await runStep(doc, step, context, {
         signal: job.signal,
-        step: (done, total) => job.step(i + done / Math.max(total, 1), run.steps.length)
+        step: (done, total) => job.step(i + done / Math.max(total, 1), steps.length)
       })
       notes.push(`${kindOf(step.action)?.label ?? step.action}: ${note}`)
     }
-    job.step(run.steps.length, run.steps.length)
+    job.step(steps.length, steps.length)
     await mustBeRedacted(doc, context, job)
     if (run.savePdf !== false) context.written.push(await save(doc, run, path, context, job))
-    // Its memory never shrinks, so now and then a new one takes its place.
-    doc.dispose(context.n % FILES_AN_ENGINE > 0)
     return notes
-  } finally {
-    job.signal.removeEventListener('abort', stop)
-    if (!doc.closed) doc.dispose()
-    if (bytes) freeBytes(bytes)
-  }
+  })
 }
 
 /** Later steps may have removed what redacting left in the document's properties, say. */

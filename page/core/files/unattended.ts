@@ -3,11 +3,38 @@
 import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
 import { errorText, plainError, Refusal } from '../errors'
-import { basename, fileBytes } from '../util'
+import { basename, fileBytes, freeBytes } from '../util'
 import { fileHooks, keepSignedFile } from './hooks'
 
-/** Whoever opens one ends it with `dispose`. */
-export async function openUnattended(path: string, password = ''): Promise<Doc> {
+/** The memory of an engine never shrinks, so after so many files a new one takes its place. */
+const FILES_AN_ENGINE = 20
+let served = 0
+
+/** Opens the file for this work, which ends at once when the signal calls it off. */
+export async function withFile<Result>(
+  path: string,
+  password: string | undefined,
+  signal: AbortSignal,
+  work: (doc: Doc) => Promise<Result>
+): Promise<Result> {
+  const doc = await openUnattended(path, password)
+  const { bytes } = doc
+  const stop = () => doc.dispose()
+  signal.addEventListener('abort', stop)
+  let isDone = false
+  try {
+    signal.throwIfAborted()
+    const result = await work(doc)
+    isDone = true
+    return result
+  } finally {
+    signal.removeEventListener('abort', stop)
+    if (!doc.closed) doc.dispose(isDone && ++served % FILES_AN_ENGINE > 0)
+    if (bytes) freeBytes(bytes)
+  }
+}
+
+async function openUnattended(path: string, password = ''): Promise<Doc> {
   const bytes = await fileBytes(path)
   const doc = new Doc()
   doc.name = basename(path)
