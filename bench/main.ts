@@ -22,6 +22,7 @@ const GROUPS: Record<string, Group> = {
   export: async bench => (await import('./exporting')).exporting(bench),
   compare: async bench => (await import('./comparing')).comparing(bench),
   jobs: async bench => (await import('./jobs')).jobs(bench),
+  folders: async bench => (await import('./folder-search')).folderSearch(bench),
   printing: async bench => (await import('./printing')).printing(bench),
   tidying: async bench => (await import('./tidying')).tidying(bench),
   recipes: async bench => (await import('./recipes')).recipes(bench),
