@@ -8,6 +8,7 @@ import { digest } from '../../../common/crypto/keys'
 import { certPem } from '../../../common/crypto/x509'
 import { OPS } from '../../../engine/ops'
 import { openHost } from '../../../engine/testing'
+import type { MovedDocument } from '../../../host/contract'
 import { type Holder, PASSWORD, startAuthority } from '../../../tests/authority'
 import { needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
@@ -16,6 +17,7 @@ import { idOf, signBytes } from '../../../tests/signing'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
+import { moveToNewWindow, openMovedDoc } from '../../core/files/moving'
 import { saveRecoveryCopy } from '../../core/files/recovery'
 import { addPassword, removeSecurity } from '../passwords/security'
 import { openSignedVersion } from '../signatures/signed-versions'
@@ -100,6 +102,26 @@ describe('encryption for certificates', needs('openssl'), async () => {
     assert.deepEqual(owned.certLock!.seed, original.certLock!.seed)
     await stopEncrypting(owned)
     assert.match(toLatin1(await savedFile(owned)), /SECRET/)
+  })
+
+  test('a document moves to another window under its envelope, and without a question', async () => {
+    const doc = await encrypted()
+    const asked = answering()
+    let onDisk = new Uint8Array()
+    Object.assign(host.bridge, {
+      tempFile: async (_name: string, bytes: Uint8Array<ArrayBuffer>) => {
+        onDisk = bytes.slice()
+        host.files.set('/temp/moved.pdf', bytes)
+        return '/temp/moved.pdf'
+      },
+      newWindow: async ([item]: MovedDocument[]) => openMovedDoc(item!)
+    })
+    await moveToNewWindow(doc)
+    assert.deepEqual([doc.closed, isCertLocked(onDisk), asked], [true, true, []])
+    const moved = app.doc!
+    assert.equal(await textIn(moved), 'Hello')
+    assert.ok(moved.dirty && allows(moved.info, 'modify'))
+    assert.ok(isCertLocked(await savedFile(moved)))
   })
 
   test('encrypting is undone in its turn', async () => {

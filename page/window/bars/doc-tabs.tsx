@@ -107,7 +107,7 @@ export function DocTabs() {
   )
 }
 
-/** Whether a screen point lies beside the window. A drag that was called off reports the corner. */
+/** Whether a screen point lies beside the window. Some systems report 0, 0 for a drag that was called off. */
 function isOutside({ x, y }: { x: number; y: number }): boolean {
   if (!x && !y) return false
   return x < screenX || y < screenY || x >= screenX + outerWidth || y >= screenY + outerHeight
