@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { PDFDocument } from '@cantoo/pdf-lib'
 import type { Page } from 'puppeteer-core'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
@@ -61,6 +62,35 @@ test('the halves of a split view zoom and move apart, and share every edit and i
   await run('split-view-tb')
   await page.waitForFunction(() => document.querySelectorAll('.doc-half').length === 1)
   assert.deepEqual(await halves(), [[1, 1]])
+})
+
+test('a field is filled in where it was clicked, and shows in both halves', async () => {
+  const form = join(testFolder(), 'form.pdf')
+  const addFields = (pdf: PDFDocument) => {
+    for (const [at, name] of ['First', 'Second'].entries())
+      pdf
+        .getForm()
+        .createTextField(name)
+        .addToPage(pdf.getPage(0), { x: 72, y: 600 - 90 * at })
+  }
+  writeFileSync(form, await makePdf([{}], addFields))
+  await page.evaluate(path => window.__vellumora.openPath(path), form)
+  await run('split-view')
+  const column = '.doc-column:not([hidden])'
+  const fill = async (half: string, name: string) => {
+    await page.locator(`${column} ${half} .page-field[aria-label="${name}"]`).click()
+    await page.waitForSelector(`${column} ${half} .field-layer input`)
+    await page.keyboard.type(`My ${name}`)
+  }
+  await fill('.split-line + .doc-half', 'First')
+  await fill('.doc-half:first-child', 'Second')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(async () => {
+    const { engine, id } = window.__vellumora.doc!
+    const text = await engine.call('textWithAnswers', id, 0)
+    return text.includes('My First') && text.includes('My Second')
+  })
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
 })
 
 test('a guide is dragged out of a ruler onto a page, and nowhere else', async () => {

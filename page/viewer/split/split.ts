@@ -2,7 +2,7 @@
 // pages, the selection and Undo, is the document's and so the same in both.
 import { app, type SplitDirection } from '../../core/app'
 import { type Doc, type DocView, newView } from '../../core/document/doc'
-import { endTyping } from '../../core/document/typing'
+import { ctl } from '../controller'
 import { setSide } from '../side-by-side'
 
 /** Null for a document that isn't split. */
@@ -13,8 +13,9 @@ export function splitOf(doc: Doc): SplitDirection | null {
 /** The second half, which begins where the first one is. */
 export function twinOf(doc: Doc): DocView {
   if (!doc.twinOwn) {
+    const { page } = doc.view
     doc.twinOwn = newView(`${doc.id}#2`, { ...doc.view })
-    doc.twinOwn.scrollTo = { page: doc.view.page }
+    doc.twinOwn.scrollTo = { page, y: ctl(doc)?.scrollOffset(page) }
   }
   return doc.twinOwn
 }
@@ -43,8 +44,6 @@ function join(doc: Doc): void {
 /** From now on commands zoom and move this half. */
 export function workInHalf(doc: Doc, half: DocView): void {
   if (doc.frontView === half) return
-  // An editor on a page belongs to the half in which it was opened.
-  endTyping().catch(() => {})
   doc.frontView = half
   doc.touch()
 }
