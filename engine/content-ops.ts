@@ -16,7 +16,13 @@ import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
 import { removePieceInfo } from './document/piece-info'
-import { missingText, readBlock, rewriteBlock } from './editing/block-editing'
+import {
+  missingText,
+  readBlock,
+  readBlocks,
+  rewriteBlock,
+  rewriteBlocks
+} from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'
 import { adjustImage, cropImage, imageLie, imagePng } from './images/image-edits'
@@ -50,8 +56,10 @@ export const engineContentOps = {
   duplicateObjects,
   textToOutlines,
   readBlock,
+  readBlocks,
   missingText,
   rewriteBlock,
+  rewriteBlocks,
   grayColors,
   addText,
   typeset,

@@ -96,6 +96,7 @@ const READING: (keyof typeof ALL)[] = [
   'pageFonts',
   'charStyles',
   'readBlock',
+  'readBlocks',
   'missingText',
   'mcidsOf',
   // Hidden objects are no part of the file.

@@ -91,7 +91,8 @@ export async function buildAll() {
         sheet: 'page/forms/data/sheet-worker.ts',
         compare: 'page/convert/compare/worker.ts',
         tagging: 'page/pages/accessibility/tagging-worker.ts',
-        'folder-search': 'page/viewer/folder-search/worker.ts'
+        'folder-search': 'page/viewer/folder-search/worker.ts',
+        replace: 'page/edit/replacing/worker.ts'
       },
       outdir: BUNDLE
     }),

@@ -20,9 +20,10 @@ import {
   type RichRun,
   SUPPLY_GRID,
   type SuppliedText,
+  type TextLook,
   UNKNOWN_CHAR
 } from './editing-types'
-import { writeLines } from './glyph-writing'
+import { changeLines, writeChanges } from './glyph-writing'
 import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
@@ -38,13 +39,8 @@ interface Block {
   old: OldText
 }
 
-function openBlock(
-  host: EngineHost,
-  stream: PageStream,
-  handles: number[],
-  source: BlockSource
-): Block {
-  const glyphs = new PageGlyphs(host, stream, handles)
+function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
+  const { stream } = glyphs
   const ks = source.lines.flatMap(line => line.ks)
   for (const k of ks) {
     const object = stream.content.objects[k]
@@ -64,31 +60,62 @@ function openBlock(
 
 const UNPARSED = 'the page is written in a way that Vellumora cannot follow'
 
-function withBlock<T>(
+function withPageText<T>(
   host: EngineHost,
   id: string,
   page: number,
-  source: BlockSource,
-  use: (block: Block) => T
+  use: (open: (source: BlockSource) => Block) => T
 ): T {
   const file = readableFile(host, id)
   const stream = new PageStream(file, new Ref(host.page(id, page).objectNumber!))
   return withPage(host, id, page, loaded => {
     if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
-    return use(openBlock(host, stream, objectsOf(host, loaded), source))
+    const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
+    return use(source => openBlock(glyphs, source))
   })
 }
 
-/** A block's text in logical order, a run for each cluster. Fails for text that can't be changed faithfully. */
+function runsOf({ old }: Block): RichRun[] {
+  const runs: RichRun[] = []
+  let last: TextLook | undefined
+  for (const { text, look } of old.clusters) {
+    // Neighbours mostly share their look, and a page has thousands of them.
+    if (look === last) runs[runs.length - 1].text += text
+    else runs.push({ text, ...look })
+    last = look
+  }
+  return runs
+}
+
+/** A block's text in logical order. Fails for text that can't be changed faithfully. */
 export function readBlock(
   host: EngineHost,
   id: string,
   page: number,
   source: BlockSource
 ): RichRun[] {
-  return withBlock(host, id, page, source, ({ old }) =>
-    old.clusters.map(({ text, look }) => ({ text, ...look }))
+  return withPageText(host, id, page, open => runsOf(open(source)))
+}
+
+/** The same for many blocks of a page; instead of the runs, why a block can't be changed. */
+export function readBlocks(
+  host: EngineHost,
+  id: string,
+  page: number,
+  sources: BlockSource[]
+): (RichRun[] | string)[] {
+  const reasonOf = (failure: unknown) => (failure instanceof Error ? failure.message : '')
+  const attempt = <T>(read: () => T) => {
+    try {
+      return read()
+    } catch (failure) {
+      return reasonOf(failure)
+    }
+  }
+  const all = attempt(() =>
+    withPageText(host, id, page, open => sources.map(source => attempt(() => runsOf(open(source)))))
   )
+  return typeof all === 'string' ? sources.map(() => all) : all
 }
 
 /** What of a block's new text no font of the page can show, and where to typeset it. */
@@ -99,9 +126,10 @@ export function missingText(
   source: BlockSource,
   change: BlockChange
 ): { missing: MissingText[]; grid: TypesetSpec } {
-  const pieces = withBlock(host, id, page, source, ({ glyphs, old }) =>
-    piecesOf(glyphs, old, change)
-  )
+  const pieces = withPageText(host, id, page, open => {
+    const { glyphs, old } = open(source)
+    return piecesOf(glyphs, old, change)
+  })
   return { missing: pieces.flatMap(({ missing }) => missing ?? []), grid: SUPPLY_GRID }
 }
 
@@ -119,7 +147,8 @@ export function rewriteBlock(
     writer.rewrite(page, stream => {
       if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(host, loaded)
-      const { glyphs, frame, old } = openBlock(host, stream, handles, source)
+      const glyphs = new PageGlyphs(host, stream, handles)
+      const { frame, old } = openBlock(glyphs, source)
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
       const pieces = piecesOf(glyphs, old, change, first)
       const supply = suppliedGlyphs(glyphs, host.geo(id, page), first)
@@ -130,10 +159,41 @@ export function rewriteBlock(
           fill(piece, supply[i], widths[i], change.tracking)
         })
       const lines = reflow(old, source.align, change, pieces)
-      return writeLines(glyphs, frame, old, lines, first) ?? refuse(UNPARSED)
+      return (
+        writeChanges(glyphs, [changeLines(glyphs, frame, old, lines, first)]) ?? refuse(UNPARSED)
+      )
     })
   })
   return true
+}
+
+/** Changes several blocks at once. Those that need glyphs which no font of the page has are left, and named. */
+export function rewriteBlocks(
+  host: EngineHost,
+  id: string,
+  page: number,
+  edits: { source: BlockSource; change: BlockChange }[]
+): number[] {
+  const left: number[] = []
+  withPage(host, id, page, loaded => {
+    const writer = writerFor(host, id) ?? refuse('the file is too large')
+    writer.rewrite(page, stream => {
+      if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
+      const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
+      const changes = edits.flatMap(({ source, change }, i) => {
+        const { frame, old } = openBlock(glyphs, source)
+        const pieces = piecesOf(glyphs, old, change)
+        if (pieces.some(({ missing }) => missing)) {
+          left.push(i)
+          return []
+        }
+        const lines = reflow(old, source.align, change, pieces)
+        return changeLines(glyphs, frame, old, lines, glyphs.handles.length)
+      })
+      return writeChanges(glyphs, changes) ?? refuse(UNPARSED)
+    })
+  })
+  return left
 }
 
 /** The glyphs on each line of the supply grid, positioned from the line's start. */

@@ -14,15 +14,25 @@ import type { Bar, OldText } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 import type { NewLine, PlacedPiece } from './reflow'
 
-/** The new content stream; null when it can't be written. Objects from `dropFrom` on are removed. */
-export function writeLines(
+/** What becomes of a page's objects, by their index, when a block is laid out anew. */
+interface BlockChanges {
+  changes: Map<number, ObjectChange>
+  removed: Set<number>
+  /** New underlines and strike-outs. */
+  bars: string[]
+  /** Marked content whose ActualText no longer holds. */
+  stale: Set<MarkedSequence>
+}
+
+/** Objects from `dropFrom` on are removed. */
+export function changeLines(
   page: PageGlyphs,
   frame: Matrix,
   old: OldText,
   lines: NewLine[],
   dropFrom: number
-): string | null {
-  const { stream, host, handles } = page
+): BlockChanges {
+  const { stream } = page
   const { objects } = stream.content
   const before = old.lines.flatMap(({ clusters, trailing }) => [
     ...clusters.flatMap(cluster => cluster.glyphs),
@@ -64,9 +74,18 @@ export function writeLines(
     const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
+  return { changes, removed, bars, stale }
+}
+
+/** The page's content stream with the changes of several blocks; null when it can't be written. */
+export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string | null {
+  const { stream, host, handles } = page
+  const removed = new Set(blocks.flatMap(block => [...block.removed]))
+  const stale = new Set(blocks.flatMap(block => [...block.stale]))
+  const left = stream.content.objects.map((_, k) => k).filter(k => !removed.has(k))
   return new ContentRewriter(stream.content, {
-    order: [...objects.map((_, k) => k).filter(k => !removed.has(k)), ...bars],
-    changes,
+    order: [...left, ...blocks.flatMap(({ bars }) => bars)],
+    changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
     lostMarks: new Set(),
     reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
     originOf: k => matrixOf(host, handles[k]).slice(4) as [number, number],

@@ -1,4 +1,4 @@
-// The regular expression that finds typed words, in any script.
+// The regular expressions that find typed words, in any script, and those that users write themselves.
 
 export interface WordOptions {
   matchCase: boolean
@@ -38,4 +38,19 @@ export function wordsPattern(words: string, { matchCase, wholeWords }: WordOptio
     .join('')
     .replace(/f[fil]+(?=\p{L})/giu, '$& ?')
   return new RegExp(before + body + after, matchCase ? 'u' : 'iu')
+}
+
+/** An expression that matches only where no word goes on before or behind. */
+export const asWholeWord = (source: string) =>
+  `(?<!${WORD_CHARACTER})(?:${source})(?!${WORD_CHARACTER})`
+
+/** Unicode mode knows \p{…}, but refuses needless escapes such as "\-", which people often write. */
+export function customExpression(source: string, flags = ''): RegExp | null {
+  for (const mode of ['u', ''])
+    try {
+      return new RegExp(source, flags + mode)
+    } catch {
+      // The other mode may take it.
+    }
+  return null
 }

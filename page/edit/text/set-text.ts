@@ -7,6 +7,7 @@ import type { BlockChange, BlockSource, MissingText } from '../../../engine/edit
 import type { SystemFontFace } from '../../../host/contract'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { pageBlocks } from '../blocks/blocks'
 import type { ContentBlock } from '../blocks/grouping'
 import { STD_FAMS, stdFont, stdName } from '../blocks/standard-fonts'
 import { systemFonts, useFace } from '../fonts/fonts'
@@ -15,7 +16,7 @@ import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun } from './rich-runs'
 import { ASCENT, editorWidth, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
 
-async function sourceOf(
+export async function sourceOf(
   doc: Doc,
   page: number,
   { lines, ks, align }: ContentBlock
@@ -72,6 +73,18 @@ async function replacementFor(family: string): Promise<BlockChange['replacesFont
   return { space: SPACES[STD_FAMS.includes(family) ? family : stdFamilyOf(face)] }
 }
 
+/** With what the block's surroundings and the new font say. */
+async function completed(
+  doc: Doc,
+  page: number,
+  block: ContentBlock,
+  wanted: BlockChange,
+  family: string
+): Promise<BlockChange> {
+  const room = block.fixed ? undefined : roomFor(doc, page, block)
+  return { ...wanted, room, replacesFont: await replacementFor(family) }
+}
+
 /**
  * Changes a text block; returns the words for which a similar font had to stand in. The keys of later
  * objects may shift, so change the blocks of one page with `changeBlocks`.
@@ -85,8 +98,7 @@ export async function changeBlock(
 ): Promise<string[]> {
   const { engine, id } = doc
   const source = await sourceOf(doc, page, block)
-  const room = block.fixed ? undefined : roomFor(doc, page, block)
-  const change = { ...wanted, room, replacesFont: await replacementFor(family) }
+  const change = await completed(doc, page, block, wanted, family)
   const { missing, grid } = await engine.call('missingText', id, page, source, change)
   if (!missing.length) {
     await engine.call('rewriteBlock', id, page, source, change)
@@ -113,12 +125,28 @@ export async function changeBlocks(
   changes: [ContentBlock, BlockChange][],
   family = OWN_FONTS
 ): Promise<string[]> {
-  const list = () => doc.engine.call('objects', doc.id, page)
-  const before = changes.length > 1 ? await list() : []
+  const { engine, id } = doc
+  if (changes.length === 1) return changeBlock(doc, page, ...changes[0], family)
+  const { objs: before } = await pageBlocks(doc, page)
+  const edits: { source: BlockSource; change: BlockChange }[] = []
+  for (const [block, wanted] of changes)
+    edits.push({
+      source: await sourceOf(doc, page, block),
+      change: await completed(doc, page, block, wanted, family)
+    })
   const words: string[] = []
-  for (const [i, [block, change]] of changes.entries()) {
-    const current = i ? findAgain(block, before, await list()) : block
-    words.push(...(await changeBlock(doc, page, current, change, family)))
+  // The others need another font, which is set on the page first.
+  for (const i of await engine.call('rewriteBlocks', id, page, edits)) {
+    const [block, change] = changes[i]
+    words.push(
+      ...(await changeBlock(
+        doc,
+        page,
+        findAgain(block, before, await engine.call('objects', id, page)),
+        change,
+        family
+      ))
+    )
   }
   return [...new Set(words)]
 }

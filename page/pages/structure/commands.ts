@@ -1,6 +1,6 @@
-// Commands of page labels, the opening view, bookmarks from headings, and replacing text.
+// Commands of page labels, the opening view and bookmarks from headings.
 import { app } from '../../core/app'
-import { defs, later } from '../../core/commands'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 
@@ -43,16 +43,5 @@ defs([
     kw: 'outline table of contents toc',
     act: 'assemble',
     run: async () => (await import('./heading-bookmarks')).askForAutoBookmarks(app.doc!)
-  }
-])
-
-later([
-  {
-    id: 'find-replace',
-    label: 'Find & replace',
-    icon: 'replace-all',
-    tab: 'Edit',
-    tip: 'Replace words in the page text everywhere they appear.',
-    kw: 'replace text substitute'
   }
 ])

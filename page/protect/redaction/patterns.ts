@@ -1,5 +1,9 @@
 // What Find & redact looks for: words, kinds of personal information and the user's own expression.
-import { type WordOptions, wordsPattern } from '../../core/document/search-pattern'
+import {
+  customExpression,
+  type WordOptions,
+  wordsPattern
+} from '../../core/document/search-pattern'
 import { withPlainForms } from './readings'
 
 /** A search as it is typed, and saved under a name. */
@@ -54,15 +58,4 @@ export function expressionsOf(list: RedactList, options: WordOptions): RegExp[] 
   const sources = [...lines.map(line => wordsPattern(line, options)), ...kinds]
   const all = sources.map(({ source }) => new RegExp(source, `${flags}u`)).concat(own)
   return all.length ? all : null
-}
-
-/** Unicode mode knows \p{…}, but refuses needless escapes such as "\-", which people often write. */
-export function customExpression(source: string, flags = ''): RegExp | null {
-  for (const mode of ['u', ''])
-    try {
-      return new RegExp(source, flags + mode)
-    } catch {
-      // The other mode may take it.
-    }
-  return null
 }

@@ -1,0 +1,82 @@
+// Finds in a text what is to be replaced, and says what takes its place.
+import { asWholeWord, customExpression, wordsPattern } from '../../core/document/search-pattern'
+
+export interface FindSpec {
+  find: string
+  matchCase: boolean
+  /** Only whole words. */
+  whole: boolean
+  /** `find` is a regular expression. */
+  regex: boolean
+}
+
+export interface Found {
+  start: number
+  end: number
+  /** What takes its place. */
+  by: string
+}
+
+/** Fails with the engine's words when the user's own expression is invalid. */
+export function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
+  const flags = matchCase ? 'g' : 'gi'
+  if (regex) {
+    const own = customExpression(whole ? asWholeWord(find) : find, flags)
+    // It fails, and says why.
+    return own ?? new RegExp(find, flags)
+  }
+  const [, before, words, after] = /^(\s*)(.*?)(\s*)$/su.exec(find)!
+  if (!words) return new RegExp(find.replace(/\s/g, '\\s'), flags)
+  const { source } = wordsPattern(words, { matchCase, wholeWords: whole })
+  return new RegExp(`${before && '\\s+'}${source}${after && '\\s+'}`, `${flags}u`)
+}
+
+/** Answers why a search can't be made; empty when it can. */
+export function patternError(spec: FindSpec): string {
+  try {
+    findRegex(spec)
+    return ''
+  } catch (failure) {
+    return (failure as Error).message.replace(/^Invalid regular expression: /, '')
+  }
+}
+
+const LIGATURES = ['ff', 'fi', 'fl', 'ffi', 'ffl', 'st', 'st']
+const SPECIAL = /[\u00ad\ufb00-\ufb06]/g
+
+/** The text as people type it, without the hyphens of divided words; and where each character stood. */
+function asTyped(text: string): { plain: string; from: number[] } | null {
+  if (text.search(SPECIAL) < 0) return null
+  let plain = ''
+  const from: number[] = []
+  for (let at = 0; at < text.length; at++) {
+    const char = text[at]!
+    const shown = char === '\u00ad' ? '' : (LIGATURES[char.charCodeAt(0) - 0xfb00] ?? char)
+    for (const _ of shown) from.push(at)
+    plain += shown
+  }
+  return { plain, from }
+}
+
+/** `replace` may hold $& and $1 when the search is a regular expression. */
+export function matchesIn(text: string, spec: FindSpec, replace = ''): Found[] {
+  const typed = asTyped(text)
+  const found: Found[] = []
+  for (const match of (typed?.plain ?? text).matchAll(findRegex(spec))) {
+    if (!match[0]) continue
+    const end = match.index + match[0].length
+    const place = typed
+      ? { start: typed.from[match.index]!, end: typed.from[end - 1]! + 1 }
+      : { start: match.index, end }
+    found.push({ ...place, by: spec.regex ? filledIn(replace, match) : replace })
+  }
+  return found
+}
+
+/** "$&" and "$0" stand for the whole match, "$1" to "$99" for its groups. */
+function filledIn(replace: string, match: RegExpMatchArray): string {
+  return replace.replace(
+    /\$(&|\d\d?)/g,
+    (_, group) => match[group === '&' ? 0 : Number(group)] ?? ''
+  )
+}

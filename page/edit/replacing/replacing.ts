@@ -1,0 +1,217 @@
+// Find and replace in the text of the pages. Edited blocks are set as the text editor sets them.
+import { hasRightToLeft } from '../../../common/bidi'
+import type { BlockChange, BlockSource, RichRun } from '../../../engine/editing/editing-types'
+import type { Doc } from '../../core/document/doc'
+import { Refusal } from '../../core/errors'
+import type { Job } from '../../core/job'
+import { type Ask, withWorker } from '../../core/task-worker'
+import { type ContentBlock, pageBlocks } from '../blocks/blocks'
+import { mergeRuns, runText } from '../text/rich-runs'
+import { changeBlocks, findAgain, sourceOf } from '../text/set-text'
+import type { FindSpec, Found } from './matching'
+import type { Tasks } from './worker'
+
+export type { FindSpec } from './matching'
+
+export interface FindMatch {
+  /** Page, block and number within the block, joined by ":". */
+  key: string
+  doc: Doc
+  page: number
+  text: string
+  before: string
+  after: string
+  /** Why it can't be replaced. */
+  fixed?: string
+}
+
+export interface ReplaceResult {
+  count: number
+  /** Those that were left, because their text can't be changed. */
+  skipped: number
+  /** The words for which a similar font had to stand in. */
+  substituted: string[]
+}
+
+/** Texts to search, and what they are found to hold. */
+export type Search = (texts: string[], spec: FindSpec, replace?: string) => Promise<Found[][]>
+
+export const MOST_MATCHES = 2000
+const CONTEXT = 32
+/** A pattern that takes longer on one page would take for ever. */
+const LIMIT_MS = 5000
+const WORKER = { script: 'replace.js', crashed: 'The search stopped unexpectedly.' }
+
+/** Lets `work` search in a worker that ends with it. */
+export function withSearch<Result>(
+  job: Job,
+  work: (search: Search) => Promise<Result>
+): Promise<Result> {
+  return withWorker(WORKER, job, (ask: Ask<Tasks>) =>
+    work(async (texts, spec, replace = '') => {
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const late = new Promise<never>((_, reject) => {
+        const tooLong = new Refusal('That pattern takes too long on this text. Try a simpler one.')
+        timer = setTimeout(reject, LIMIT_MS, tooLong)
+      })
+      try {
+        return await Promise.race([ask('search', [texts, spec, replace]), late])
+      } finally {
+        clearTimeout(timer)
+      }
+    })
+  )
+}
+
+interface BlockText {
+  block: ContentBlock
+  text: string
+  /** None when the text can't be changed. */
+  runs?: RichRun[]
+  reason?: string
+}
+
+const squashed = (text: string) =>
+  text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, '')
+
+/** The texts in which the search may find something: reading one exactly takes time. */
+async function pageTexts(doc: Doc, page: number, { find, regex }: FindSpec): Promise<BlockText[]> {
+  const letters = squashed(find)
+  const mayMatch = ({ kind, text }: ContentBlock) =>
+    kind === 'text' && (regex || hasRightToLeft(text) || squashed(text).includes(letters))
+  const blocks = (await pageBlocks(doc, page)).blocks.filter(mayMatch)
+  if (!blocks.length) return []
+  const sources: BlockSource[] = []
+  for (const block of blocks) sources.push(await sourceOf(doc, page, block))
+  const read = await doc.engine.call('readBlocks', doc.id, page, sources)
+  return blocks.map((block, i): BlockText => {
+    const runs = read[i]!
+    return typeof runs === 'string'
+      ? { block, text: block.text, reason: runs }
+      : { block, text: runText(runs), runs }
+  })
+}
+
+const keyOf = (page: number, { id }: ContentBlock, n: number) => `${page}:${id}:${n}`
+
+/** The first matches on these pages, at most `limit`. */
+export async function findMatches(
+  doc: Doc,
+  spec: FindSpec,
+  pages: number[],
+  search: Search,
+  job: Job,
+  limit = MOST_MATCHES
+): Promise<FindMatch[]> {
+  const matches: FindMatch[] = []
+  for (const [done, page] of pages.entries()) {
+    job.step(done, pages.length)
+    const texts = await pageTexts(doc, page, spec)
+    const found = await search(
+      texts.map(({ text }) => text),
+      spec
+    )
+    for (const [b, { block, text, reason }] of texts.entries())
+      for (const [n, { start, end }] of found[b]!.entries())
+        matches.push({
+          key: keyOf(page, block, n),
+          doc,
+          page,
+          text: oneLine(text.slice(start, end)),
+          before:
+            (start > CONTEXT ? '…' : '') + oneLine(text.slice(Math.max(0, start - CONTEXT), start)),
+          after: oneLine(text.slice(end, end + CONTEXT)) + (end + CONTEXT < text.length ? '…' : ''),
+          fixed: reason
+        })
+    if (matches.length >= limit) break
+  }
+  return matches.slice(0, limit)
+}
+
+const oneLine = (text: string) => text.replace(/\u00ad/g, '').replace(/\s/g, ' ')
+
+/** Replaces the matches of these keys, or all, as one undo step. */
+export async function replaceMatches(
+  doc: Doc,
+  spec: FindSpec,
+  replace: string,
+  pages: number[],
+  search: Search,
+  job: Job,
+  only?: ReadonlySet<string>
+): Promise<ReplaceResult> {
+  const result: ReplaceResult = { count: 0, skipped: 0, substituted: [] }
+  const chosen = only && new Set(Array.from(only, key => Number.parseInt(key, 10)))
+  const visited = pages.filter(page => !chosen || chosen.has(page))
+  if (!visited.length) return result
+  await doc.mustEdit()
+  const edits = new Map<number, [ContentBlock, RichRun[]][]>()
+  for (const [done, page] of visited.entries()) {
+    job.step(done, 2 * visited.length)
+    const texts = await pageTexts(doc, page, spec)
+    const found = await search(
+      texts.map(({ text }) => text),
+      spec,
+      replace
+    )
+    for (const [b, { block, runs }] of texts.entries()) {
+      const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, block, n)))
+      if (!wanted.length) continue
+      if (!runs) result.skipped += wanted.length
+      else {
+        result.count += wanted.length
+        edits.set(page, [...(edits.get(page) ?? []), [block, withReplaced(runs, wanted)]])
+      }
+    }
+  }
+  if (!edits.size) return result
+  const write = async () => {
+    let done = 0
+    for (const [page, changes] of edits) {
+      job.step(edits.size + done++, 2 * edits.size)
+      result.substituted.push(...(await writePage(doc, page, changes)))
+    }
+  }
+  await doc.change(`Replace "${spec.find}"`, write, [...edits.keys()])
+  return result
+}
+
+/** The runs with each match replaced; new text looks like the first character that it replaces. */
+export function withReplaced(runs: RichRun[], found: Found[]): RichRun[] {
+  const made: RichRun[] = []
+  const left = [...found]
+  let at = 0
+  for (const run of runs) {
+    let text = ''
+    for (const char of run.text) {
+      if (left[0] && at >= left[0].end) left.shift()
+      const match = left[0]
+      if (match && at >= match.start) text += at === match.start ? match.by : ''
+      else text += char
+      at += char.length
+    }
+    if (text) made.push({ ...run, text })
+  }
+  return mergeRuns(made)
+}
+
+async function writePage(
+  doc: Doc,
+  page: number,
+  changes: [ContentBlock, RichRun[]][]
+): Promise<string[]> {
+  const { objs: before } = await pageBlocks(doc, page)
+  const isLeft = ([, runs]: [ContentBlock, RichRun[]]) => runText(runs).trim() !== ''
+  const left = changes.filter(isLeft).map(([block, runs]): [ContentBlock, BlockChange] => {
+    return [block, { runs }]
+  })
+  const substituted = left.length ? await changeBlocks(doc, page, left) : []
+  for (const [block] of changes.filter(change => !isLeft(change))) {
+    const { ks } = findAgain(block, before, await doc.engine.call('objects', doc.id, page))
+    await doc.engine.call('deleteObjects', doc.id, page, ks)
+  }
+  return substituted
+}
