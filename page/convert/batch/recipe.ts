@@ -58,8 +58,13 @@ export interface RecipeResult {
 /** Compressing can sit in one picture for as long as it likes, and nobody watches who would cancel it. */
 const MOST_SECONDS_WITHOUT_PROGRESS = 300
 
-const targetOf = ({ outDir, pattern = '' }: RecipeJob, path: string, n: number) =>
-  joinPath(outDir ?? dirname(path), pdfFileName(nameFrom(pattern, basename(path), n)))
+function targetOf({ outDir, pattern = '' }: RecipeJob, path: string, n: number): string {
+  const own = basename(path)
+  const name = pdfFileName(`${nameFrom(pattern, own, n)}.pdf`)
+  // "SCAN.PDF" keeps its ending along with its name.
+  const isOwn = name.toLowerCase() === own.toLowerCase()
+  return joinPath(outDir ?? dirname(path), isOwn ? own : name)
+}
 
 /** The files in whose place their results would go, whichever way the folders are spelt. */
 export async function replacedFiles(run: RecipeJob): Promise<string[]> {
