@@ -7,6 +7,7 @@ import { compacted, LoadedFile } from './file/loaded-file'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
+import { withNewTrailer } from './file/trailer-repair'
 import { withCompleteXrefStream } from './file/xref-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
@@ -226,7 +227,7 @@ export class EngineHost {
     password = '',
     firstPages = Number.POSITIVE_INFINITY
   ): DocInfo {
-    const file = this.load(bytes, password, noPages(), firstPages)
+    const file = this.loadOrMend(bytes, password, firstPages)
     this.adopt(id, file).origin.isUnchanged = true
     const hasGap = file.read.pages.length < Math.min(file.count, firstPages)
     try {
@@ -241,6 +242,23 @@ export class EngineHost {
   openPages(id: string, bytes: Uint8Array, password = ''): number {
     this.adopt(id, this.load(bytes, password, noPages(), 1)).origin.isUnchanged = true
     return this.peek(id).obj.pageCount
+  }
+
+  private loadOrMend(
+    content: Uint8Array | ArrayBuffer,
+    password: string,
+    firstPages: number
+  ): OpenedFile {
+    try {
+      return this.load(content, password, noPages(), firstPages)
+    } catch (error) {
+      const damaged = new Uint8Array(content)
+      const result = (error as { code?: string }).code === 'format' && withNewTrailer(damaged)
+      if (!result) throw error
+      const file = this.load(result, password, noPages(), firstPages)
+      file.origin.repair = { damaged, result }
+      return file
+    }
   }
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */

@@ -23,6 +23,7 @@ function pdfWith(contents: string): Uint8Array {
 const line = (words: string, at: number) => `BT /F 12 Tf 20 ${at} Td (${words}) Tj ET\n`
 const CONTENT = line('First', 150) + line('Second', 100)
 const packed = toText(zlibSync(toBytes(CONTENT), { level: 0 }))
+const whole = toText(pdfWith(stream(CONTENT)))
 const deflated = (data: string) => stream(data, '/Filter/FlateDecode')
 
 /** Each file's own damage, and what is still to be read. */
@@ -43,6 +44,12 @@ const DAMAGED: [damage: string, file: Uint8Array, words: string][] = [
         .replace(/\/Length \d+/, '/Length 7')
         .replace('%PDF-1.7\n', '%PDF-1.7\n%%\n')
     ),
+    'First Second'
+  ],
+  ['no trailer', toBytes(whole.slice(0, whole.indexOf('xref'))), 'First Second'],
+  [
+    'a page tree that goes in circles',
+    toBytes(whole.replace('/Count 1/Kids[3 0 R]', '/Count 9/Kids[3 0 R 2 0 R]')),
     'First Second'
   ]
 ]

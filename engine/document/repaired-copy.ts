@@ -2,10 +2,10 @@
 // read of them, and content streams lose what no reader understands.
 import { ContentWalker } from '../content/content-walker'
 import { strayTokens } from '../content/stray-tokens'
-import { readableFile } from '../file/document-edit'
+import { changeCatalog, changeDict, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { fullSave, reachable } from '../file/full-save'
-import { Ref } from '../file/pdf-syntax'
+import { pagesOf, setPages } from '../file/page-tree'
 import { SavedFile, type SavedObject } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
@@ -19,7 +19,10 @@ export async function repairedCopy(
   const pace = pacer(host, id, progress)
   const file = readableFile(host, id)
   const objects = reachable(num => file.object(num), file.trailer.get('Root')!)
-  const pages = pageNumbers(host, id)
+  // As a flat list: a damaged tree may go in circles, or count other pages than it has.
+  const pages = pagesOf(file, pageNumbers(host, id))
+  setPages(file, pages)
+  changeCatalog(file, ['Pages'], tree => tree.set('Type', '/Pages'))
   const total = objects.size + pages.length
   let done = 0
   for (const [num, object] of objects) {
@@ -28,20 +31,30 @@ export async function repairedCopy(
   }
   const walker = new ContentWalker(file, {
     done({ text, parts }) {
-      const clean = strayTokens(text).reduce(
-        (rest, [from, to]) => rest.slice(0, from) + ' '.repeat(to - from) + rest.slice(to),
-        text
-      )
-      if (clean === text) return
+      const strays = strayTokens(text)
+      if (!strays.length) return
+      const clean = blanked(text, strays)
       for (const { ref, start, end } of parts)
         file.setCompressed(ref.num, file.dict(ref), clean.slice(start, end))
     }
   })
-  for (const num of pages) {
+  for (const page of pages) {
     await pace(done++, total)
-    if (num) walker.page(new Ref(num))
+    changeDict(file, page, [], dict => dict.set('Type', '/Page'))
+    walker.page(page)
   }
   return fullSave(new SavedFile(file.finish(), host.peek(id).pw), { afresh: true })
+}
+
+/** The text with spaces in the place of these stretches. */
+function blanked(text: string, stretches: [from: number, to: number][]): string {
+  let at = 0
+  const parts = stretches.map(([from, to]) => {
+    const part = text.slice(at, from) + ' '.repeat(to - from)
+    at = to
+    return part
+  })
+  return parts.join('') + text.slice(at)
 }
 
 /** Whether a stream's data can be inflated to its end. Other filters are left to PDFium. */
