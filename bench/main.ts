@@ -19,6 +19,7 @@ const GROUPS: Record<string, Group> = {
   pages: async bench => (await import('./pages')).pages(bench),
   signatures: async bench => (await import('./signatures')).signatures(bench),
   marks: async bench => (await import('./marks')).marks(bench),
+  tagging: async bench => (await import('./tagging')).tagging(bench),
   export: async bench => (await import('./exporting')).exporting(bench),
   compare: async bench => (await import('./comparing')).comparing(bench),
   jobs: async bench => (await import('./jobs')).jobs(bench),

@@ -36,7 +36,7 @@ const FAR = 1e5
 interface Part {
   block: TagBlock
   element: Element
-  cells: { box: Rect; element: Element }[][]
+  cells: { box: Rect; element: Element }[]
 }
 
 const areaOf = ({ w, h }: Rect) => w * h
@@ -69,13 +69,14 @@ export class PageElements {
   /** Whether a text reaches over several columns or cells. */
   isAcross({ type, box }: PlacedObject): boolean {
     if (type !== OBJECT.text) return false
-    const y = box.y + box.h / 2
-    const met = this.areas.filter(
-      area =>
-        inRect({ ...area, x: box.x, w: box.w }, box.x, y) &&
-        Math.min(rightOf(area), rightOf(box)) - Math.max(area.x, box.x) > 2 * MARGIN
-    )
-    return met.length > 1
+    const middle = box.y + box.h / 2
+    const right = rightOf(box)
+    let met = 0
+    for (const area of this.areas) {
+      if (!inRow(area, middle)) continue
+      if (Math.min(area.x + area.w, right) - Math.max(area.x, box.x) > 2 * MARGIN) met++
+    }
+    return met > 1
   }
 
   ownerOf(object: PlacedObject): Owner {
@@ -195,7 +196,7 @@ export class PageElements {
     let list: Element | null = null
     for (const { block, element, cells } of this.parts) {
       const isEmpty = cells.length
-        ? !cells.flat().some(cell => cell.element.kids.length)
+        ? !cells.some(cell => cell.element.kids.length)
         : !element.kids.length
       if (isEmpty) continue
       if (block.tag !== 'LBody') {
@@ -212,7 +213,7 @@ export class PageElements {
 }
 
 function partOf(block: TagBlock): Part {
-  const cells = (block.rows ?? []).map(row =>
+  const rows = (block.rows ?? []).map(row =>
     row.map(cell => ({
       box: cell,
       element: {
@@ -226,15 +227,15 @@ function partOf(block: TagBlock): Part {
       }
     }))
   )
-  const rows = cells.map(row => elementOf('TR', ...row.map(({ element }) => element)))
-  return { block, element: elementOf(block.tag, ...rows), cells }
+  const kids = rows.map(row => elementOf('TR', ...row.map(({ element }) => element)))
+  return { block, element: elementOf(block.tag, ...kids), cells: rows.flat() }
 }
 
 /** The cell of a table that an object lies in: by where it begins when it is wider than one. */
 function cellAt({ cells }: Part, { x, y, w, h }: Rect): Element | undefined {
   const middle = y + h / 2
   let best: { element: Element; away: number } | undefined
-  for (const { box, element } of cells.flat()) {
+  for (const { box, element } of cells) {
     const at = w > box.w ? x + MARGIN : x + w / 2
     if (inRect(box, at, middle)) return element
     const away =
