@@ -49,6 +49,20 @@ test('a key that an older copy left plain is still read', ON_POSIX, async t => {
   assert.equal((await setKey('gemini', '', '')).saved, false)
 })
 
+test('Windows encrypts the key, which stands on no command line', ON_POSIX, async t => {
+  // It gives back what it reads.
+  const args = standIn(t, 'powershell.exe', 'cat')
+  const state = await setKey('openai', BASE, KEY)
+  const secret = Buffer.from(KEY).toString('base64')
+  assert.deepEqual(
+    [state.encrypted, JSON.parse(stored())],
+    [true, { [`openai|${BASE}`]: { enc: secret } }]
+  )
+  assert.equal(await getKey('openai', BASE), KEY)
+  assert.match(args().join(), /ProtectedData\]::Unprotect\(\$bytes, \$null, 'CurrentUser'\)/)
+  assert.doesNotMatch(args().join(), new RegExp(`${KEY}|${secret}`))
+})
+
 /** A desktop session's bus with an unlocked keyring of its own. */
 async function startKeyring(): Promise<void> {
   const script = `printf test | gnome-keyring-daemon --foreground --unlock --components=secrets >/dev/null &
