@@ -16,12 +16,12 @@ import { ROOT } from './root.mjs'
 import { installSystemPackages, isInstalled } from './system-packages.mjs'
 
 /** Sets up whatever is missing or out of date. */
-export async function setUp() {
+export async function setUp({ hasWindow = true } = {}) {
   await installPackages()
   await alone(isBuildOld, async () => (await import('./build.mjs')).buildAll())
   const { findBrowser } = await import('../dist/host/browser.js')
   if (!findBrowser()) installBrowser(findBrowser)
-  if (process.platform === 'linux') installDesktopTools()
+  if (process.platform === 'linux' && hasWindow) installDesktopTools()
 }
 
 function fail(sentence) {

@@ -3,11 +3,12 @@ import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { describe, test } from 'node:test'
 import { testFolder } from '../../host/testing'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
+import { xfaField, xfaPdf } from '../../tests/xfa'
 
 const folder = testFolder()
 const at = (name: string) => join(folder, name)
@@ -55,6 +56,12 @@ test('jobs run side by side while the program is open', needs('pdftotext'), asyn
   assert.match(judge('pdftotext', at('all.pdf'), '-'), /One\s+Two\s+Three\s+Milk and bread/)
 })
 
+test('a form that builds its own pages is exported as they look', async () => {
+  writeFileSync(at('form.pdf'), xfaPdf(xfaField('Surname')))
+  assert.equal((await run('--convert', 'form.pdf', 'form.txt')).code, 0)
+  assert.match(readFileSync(at('form.txt'), 'utf8'), /Surname/)
+})
+
 test('the pictures of pages replace no others', async () => {
   writeFileSync(at('p-2.png'), 'mine')
   const { code, out } = await run('--convert', 'three.pdf', 'p.png')
@@ -76,17 +83,19 @@ const FAILURES: [line: string, says: RegExp][] = [
   ['--merge note.txt three.pdf', /^The combined file is a PDF, so it cannot be note\.txt\./],
   ['--print banned.pdf three.pdf', /^banned\.pdf: .* do not allow printing\.$/]
 ]
-for (const [line, says] of FAILURES)
-  test(`"${line}" fails with a sentence`, async () => {
-    const { code, out, err } = await run(...line.split(' '))
-    assert.deepEqual([code, out], [1, ''])
-    assert.match(err.trimEnd(), says)
-    assert.deepEqual(
-      readdirSync(folder).filter(name => name.startsWith('new')),
-      []
-    )
-    assert.equal(existsSync(printed), false)
-  })
+describe('a job that fails says why in a sentence', { concurrency: 4 }, () => {
+  for (const [line, says] of FAILURES)
+    test(line, async () => {
+      const { code, out, err } = await run(...line.split(' '))
+      assert.deepEqual([code, out], [1, ''])
+      assert.match(err.trimEnd(), says)
+      assert.deepEqual(
+        readdirSync(folder).filter(name => name.startsWith('new')),
+        []
+      )
+      assert.equal(existsSync(printed), false)
+    })
+})
 
 test('a merge that had to leave a file out says so and ends with 1', async () => {
   const { code, err } = await run('--merge', 'rest.pdf', 'odd.xyz', 'three.pdf')

@@ -6,6 +6,7 @@ import { pictureSaver } from '../convert/export/export-doc'
 import { EXPORT_DEFAULTS, type ExportKind, type ExportOptions } from '../convert/export/kinds'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
+import { mustAllow } from '../core/document/permissions'
 import { currentBytes } from '../core/document/scratch'
 import { cancelled, Refusal } from '../core/errors'
 import { CONVERTIBLE_EXTENSIONS } from '../core/files/filters'
@@ -14,6 +15,7 @@ import { unprotectedNote, writeNew } from '../core/files/results'
 import { runJob } from '../core/job'
 import { basename, dirname, plural, stripExt } from '../core/util'
 import { velm } from '../core/velm'
+import { buildsOwnPages } from '../forms/xfa/xfa-state'
 import { combineToBytes } from '../pages/combine/combine'
 import { PRINT_DEFAULTS } from '../print/paper/options'
 import { printFiles } from '../print/paper/printing'
@@ -64,7 +66,7 @@ async function convert({ inputs: [input], output }: CliJob): Promise<string> {
       `Vellumora cannot make ${extension ? `.${extension} files` : 'files without an ending'}. Use .pdf, .docx, .xlsx, .pptx, .rtf, .txt, .csv, .html, .md, .png or .jpg.`
     )
   const doc = await open(input!)
-  if (kind) return exportTo(output!, doc, kind, extension)
+  if (kind) return exportTo(output!, await withBuiltPages(doc), kind, extension)
   await velm.writeFile(output!, await sealed(doc, await currentBytes(doc)))
   return `Saved ${output}`
 }
@@ -75,6 +77,17 @@ async function open(path: string): Promise<Doc> {
   if (doc) return doc
   // The reason is among the notices already.
   throw app.toasts.some(({ kind }) => kind === 'error') ? cancelled() : new Refusal(prefix)
+}
+
+/** The file of a form that builds its own pages has only a placeholder for them. */
+async function withBuiltPages(doc: Doc): Promise<Doc> {
+  if (!buildsOwnPages(doc)) return doc
+  mustAllow(doc, 'copy')
+  const { builtPagesPdf } = await import('../forms/xfa/paper')
+  const pages = await builtPagesPdf(await currentBytes(doc))
+  const built = pages && (await app.openBytes(pages, doc.name))
+  if (!built) throw new Refusal(`Vellumora could not build the pages of the form ${doc.name}.`)
+  return built
 }
 
 async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: string) {
