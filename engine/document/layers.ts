@@ -86,13 +86,11 @@ function showLayers(file: EditedFile, states: Map<string, boolean>): void {
   })
   for (const group of groups) {
     const dict = file.dict(group)
-    const isShown = shown.has(group)
-    // Some readers go by these before they look at the configuration.
-    if (usageState(file, dict, 'View'))
-      changeDict(file, group, ['Usage', 'View'], view =>
-        view.set('ViewState', isShown ? '/ON' : '/OFF')
-      )
-    if (!isShown && !isForViewing(file, dict))
+    const state = shown.has(group) ? '/ON' : '/OFF'
+    // Some readers go by this entry before they look at the configuration.
+    if ((usageState(file, dict, 'View') ?? state) !== state)
+      changeDict(file, group, ['Usage', 'View'], view => view.set('ViewState', state))
+    if (!shown.has(group) && !isForViewing(file, dict))
       file.set(
         group.num,
         new Map(file.dict(group)).set('Intent', [...file.items(dict.get('Intent')), '/View'])

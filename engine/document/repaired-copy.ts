@@ -1,6 +1,6 @@
 // A copy of the document in which every object is written afresh: damaged streams keep what can still be
 // read of them, and content streams lose what no reader understands.
-import { ContentWalker } from '../content/content-walker'
+import { ContentWalker, decodedOrNull } from '../content/content-walker'
 import { strayTokens } from '../content/stray-tokens'
 import { changeCatalog, changeDict, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
@@ -77,5 +77,5 @@ async function isIntact(file: EditedFile, { value, data }: SavedObject): Promise
 function salvage(file: EditedFile, num: number, object: SavedObject): void {
   const filters = file.items(file.dict(object.value).get('Filter')).map(one => file.resolve(one))
   if (filters.every(filter => filter === '/FlateDecode'))
-    file.setCompressed(num, file.dict(object.value), file.decoded(object))
+    file.setCompressed(num, file.dict(object.value), decodedOrNull(file, object) ?? '')
 }
