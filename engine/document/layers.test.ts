@@ -132,6 +132,15 @@ test(
   }
 )
 
+test('a protected file has layers like any other', needs('pdftoppm', 'mutool'), () => {
+  open('')
+  OPS.encrypt(host, 'a', '', 'owner', 0)
+  set({ A: false })
+  OPS.changeLayer(host, 'a', id('A'), { name: 'Geheim' })
+  const [{ name, visible }] = OPS.layers(host, 'a')
+  assert.deepEqual([name, visible, judged()[0]], ['Geheim', false, 'B,C,D'])
+})
+
 test('another PDF becomes a layer that can be hidden', needs('pdftoppm', 'mutool'), async () => {
   const black = fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',

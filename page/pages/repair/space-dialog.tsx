@@ -38,13 +38,19 @@ export function SpaceDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
   const [chosen, choose] = useState(FIRST_CHOICES)
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
-    let isOpen = true
+    let isWaiting = true
+    const done = (show: () => void) => {
+      if (isWaiting) show()
+      isWaiting = false
+    }
     spaceAudit(doc).then(
-      found => isOpen && setReport(found),
-      () => isOpen && setFailure(true)
+      found => done(() => setReport(found)),
+      () => done(() => setFailure(true))
     )
     return () => {
-      isOpen = false
+      // Nobody waits for the rest any more.
+      if (isWaiting) doc.engine.call('stopWork', doc.id).catch(() => {})
+      isWaiting = false
     }
   }, [])
 
