@@ -1,5 +1,6 @@
 // The operations on a page's own content, as rows of the operation table.
 import { artifactKinds, artifactSpec, removeArtifacts } from './content/artifacts'
+import { mcidsOf } from './content/mcids'
 import { duplicateObjects } from './content/objects/object-copies'
 import {
   arrangeObjects,
@@ -14,7 +15,6 @@ import {
 import { charStyles, objects } from './content/objects/objects'
 import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
-import { mcidsOf, tagObjects, untagObjects } from './content/tagging'
 import { removePieceInfo } from './document/piece-info'
 import {
   missingText,
@@ -44,8 +44,6 @@ export const engineContentOps = {
   pageFonts,
   charStyles,
   mcidsOf,
-  tagObjects,
-  untagObjects,
   setObjectsActive,
   deleteObjects,
   transformObjects,

@@ -38,8 +38,6 @@ export interface ObjectChange {
   alphas?: Alphas
   /** Another operator that paints the path. */
   paint?: string
-  /** BMC or BDC operations that open more marked-content sequences around it. */
-  marks?: string[]
   /** Operators that replace the object's own. */
   operators?: string
   /** Operators in page space that paint another object in its place, with its graphics state. */
@@ -52,8 +50,6 @@ interface Rewriting {
   /** Paint order: indices of original objects, and operators of new content. */
   order: (number | string)[]
   changes: Map<number, ObjectChange>
-  /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
-  lostMarks: Set<MarkedSequence>
   /** Sequences that open with another BMC or BDC operation than before. */
   reopened?: Map<MarkedSequence, string>
   /** Where a text begins in page space. */
@@ -68,7 +64,6 @@ interface Rewriting {
 export const UNCHANGED: Rewriting = {
   order: [],
   changes: new Map(),
-  lostMarks: new Set(),
   originOf: () => [0, 0],
   alphaState: () => '',
   asForm: operators => operators
@@ -121,10 +116,6 @@ export class ContentRewriter {
       else if (change) this.change(object, index, change)
       else if (object.type === OBJECT.text) this.keepText(object, index)
     })
-    for (const { start, end, close } of rewriting.lostMarks) {
-      this.replace(start, end, '')
-      if (close) this.replace(close.start, close.end, '')
-    }
     for (const [{ start, end }, opening] of rewriting.reopened ?? [])
       this.replace(start, end, opening)
     const { state, mark, inText } = content.end
@@ -201,7 +192,7 @@ export class ContentRewriter {
 
   /** The marks that are open at a place, outermost first. */
   private marksAt({ mark }: StreamPosition): MarkedSequence[] {
-    return openMarks(mark).filter(one => !this.rewriting.lostMarks.has(one))
+    return openMarks(mark)
   }
 
   private leave({ state, inText }: StreamPosition, marks: MarkedSequence[]): string {
@@ -230,7 +221,7 @@ export class ContentRewriter {
       change.unclipped
     )
     const own = [settings, this.stateOperatorsFor(change)]
-    const openings = [...this.openings(marks), ...(change.marks ?? [])]
+    const openings = this.openings(marks)
     // In a form XObject, the clipping text doesn't become one more text object of the page.
     const content = object.state.textClip
       ? [...openings, this.rewriting.asForm(joined([...own, operators]))]
@@ -317,7 +308,7 @@ export class ContentRewriter {
   }
 
   private change(object: GraphicsObject, index: number, change: ObjectChange): void {
-    const { matrix, movesClips, marks = [] } = change
+    const { matrix, movesClips } = change
     const isText = object.type === OBJECT.text
     // Marked content opened inside BT and ET must be closed there too.
     const inner = this.marksAt(object).filter(mark => mark.inText)
@@ -340,8 +331,7 @@ export class ContentRewriter {
     const settings = this.stateOperatorsFor(change)
     const move = matrix && inUserSpace(matrix, object.state)
     const isPlaced = isText && (move !== undefined || this.line.textMatrixMoved)
-    const painting = this.operatorsOf(object, change, isPlaced)
-    const operators = joined([...marks, painting, 'EMC '.repeat(marks.length)])
+    const operators = this.operatorsOf(object, change, isPlaced)
     if (!isText) {
       const moved = move ? transform(move) : ''
       this.rewrite(

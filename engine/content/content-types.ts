@@ -70,12 +70,6 @@ export interface McidItem {
   text?: string
 }
 
-export interface ObjectTag {
-  k: number
-  tag: string
-  mcid: number
-}
-
 export interface CharStyles {
   /** Per character: 1 bold, 2 italic. */
   style: Uint8Array

@@ -1,6 +1,6 @@
 // Marked content on PDFium page objects: tags and their property lists (ISO 32000-1, 14.6).
 
-import { encodeName, hexString, toBytes, toText, utf16Bytes } from '../file/pdf-syntax'
+import { toBytes, utf16Bytes } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { ArtifactMark, ObjectMark } from './content-types'
 
@@ -21,28 +21,6 @@ export function nameOf({ m, mem }: EngineHost, mark: number): string {
 }
 
 const TEXT_PARAM = 3
-
-const NUMBER_PARAM = 2
-
-/** The BMC or BDC operation that opens this mark. */
-export function markOperation(host: EngineHost, mark: number): string {
-  const { m, mem } = host
-  const params = Array.from({ length: m.FPDFPageObjMark_CountParams(mark) }, (_, i) => {
-    const key = mem.with(4, needed =>
-      mem.readUtf16((ptr, size) =>
-        m.FPDFPageObjMark_GetParamKey(mark, i, ptr, size, needed) ? mem.u32(needed) : 0
-      )
-    )
-    const isNumber = m.FPDFPageObjMark_GetParamValueType(mark, key) === NUMBER_PARAM
-    const number = () =>
-      mem.with(4, ptr => (m.FPDFPageObjMark_GetParamIntValue(mark, key, ptr) ? mem.i32(ptr) : 0))
-    return `${nameToken(key)} ${isNumber ? number() : hexString(toText(bytesOf(host, mark, key)))}`
-  })
-  const name = nameToken(nameOf(host, mark))
-  return params.length ? `${name} <<${params.join(' ')}>> BDC` : `${name} BMC`
-}
-
-const nameToken = (name: string) => `/${encodeName(name)}`
 
 function bytesOf({ m, mem }: EngineHost, mark: number, key: string): Uint8Array {
   return mem.with(4, needed => {
@@ -84,7 +62,7 @@ export function readMarks(host: EngineHost, object: number): ObjectMark[] {
   })
 }
 
-export function setText(
+function setText(
   { m, mem }: EngineHost,
   docPtr: number,
   object: number,

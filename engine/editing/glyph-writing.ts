@@ -86,7 +86,6 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   return new ContentRewriter(stream.content, {
     order: [...left, ...blocks.flatMap(({ bars }) => bars)],
     changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
-    lostMarks: new Set(),
     reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
     originOf: k => matrixOf(host, handles[k]).slice(4) as [number, number],
     alphaState: alphas => stream.alphaState(alphas),

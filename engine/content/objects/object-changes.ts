@@ -5,8 +5,7 @@ import type { EngineHost } from '../../host'
 import type { ObjectChange } from '../content-rewriting'
 import { OBJECT } from '../content-types'
 import { type LoadedPage, objectsOf } from '../loaded-page'
-import { markOperation, marksOf } from '../marks'
-import { FILL, type GraphicsObject, type MarkedSequence, openMarks, STROKE } from '../page-content'
+import { FILL, type GraphicsObject, STROKE } from '../page-content'
 import { isClipped, leavesClip } from './object-clips'
 import {
   type DrawMode,
@@ -26,7 +25,6 @@ interface ObjectSnapshot {
   stroke: Rgba | null
   width: number
   mode: DrawMode | null
-  marks: number[]
 }
 
 function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
@@ -38,8 +36,7 @@ function snapshotOf(host: EngineHost, object: number): ObjectSnapshot {
     fill: fillOf(host, object),
     stroke: strokeOf(host, object),
     width: strokeWidthOf(host, object),
-    mode: type === OBJECT.path ? drawModeOf(host, object) : null,
-    marks: marksOf(host, object)
+    mode: type === OBJECT.path ? drawModeOf(host, object) : null
   }
 }
 
@@ -70,8 +67,6 @@ export interface ObjectChanges {
    * `k`.
    */
   redrawn: Map<number, { k: number; takesPlace: boolean }>
-  /** Marked-content sequences whose BDC and EMC are removed; their content stays. */
-  lostMarks: Set<MarkedSequence>
   /** Where a former text object began in page space. */
   originOf(k: number): [x: number, y: number]
 }
@@ -89,11 +84,8 @@ export function watchObjects(
       order: [],
       changes: new Map(),
       redrawn: new Map(),
-      lostMarks: new Set(),
       originOf: k => before[k].origin
     }
-    /** The marks that each former object still has. */
-    const left = new Map<number, Set<MarkedSequence>>()
     for (const object of objectsOf(host, page)) {
       const original = page.edits?.redrawn.get(object) ?? object
       const k = indices.get(original)
@@ -108,14 +100,7 @@ export function watchObjects(
       const takesPlace = original !== object
       if (isOther) result.redrawn.set(object, { k, takesPlace })
       if (takesPlace) continue
-      const marks = openMarks(parsed[k].mark)
-      if (now.marks.length !== before[k].marks.length) {
-        if (marks.length !== before[k].marks.length) return null
-        const isLeft = (_: MarkedSequence, i: number) => now.marks.includes(before[k].marks[i])
-        left.set(k, new Set(marks.filter(isLeft)))
-        for (const mark of marks) if (!left.get(k)!.has(mark)) result.lostMarks.add(mark)
-      }
-      const change = changeOf(host, before[k], now, parsed[k])
+      const change = changeOf(before[k], now, parsed[k])
       const move = page.edits?.moved.get(object)
       if (move) {
         change.matrix = move.matrix
@@ -130,18 +115,11 @@ export function watchObjects(
       }
       if (Object.keys(change).length) result.changes.set(k, change)
     }
-    const isGone = (mark: MarkedSequence, k: number) => left.get(k)?.has(mark) === false
-    for (const k of result.order)
-      if (typeof k === 'number' && result.lostMarks.size)
-        // A marked-content sequence can only be removed from all of its objects at once.
-        for (const mark of openMarks(parsed[k].mark))
-          if (result.lostMarks.has(mark) && !isGone(mark, k)) return null
     return result
   }
 }
 
 function changeOf(
-  host: EngineHost,
   before: ObjectSnapshot,
   now: ObjectSnapshot,
   parsed: GraphicsObject
@@ -172,8 +150,6 @@ function changeOf(
     ]
   if (now.mode && (now.mode.fill !== before.mode?.fill || now.mode.stroke !== before.mode.stroke))
     change.paint = paintOperator(now.mode)
-  const marks = now.marks.filter(mark => !before.marks.includes(mark))
-  if (marks.length) change.marks = marks.map(mark => markOperation(host, mark))
   return change
 }
 

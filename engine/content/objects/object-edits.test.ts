@@ -74,8 +74,7 @@ const EDITS: Record<string, Edit> = {
     run: k => OPS.duplicateObjects(host, 'doc', 0, [k], 0, 15, 15),
     order: (all, k) => [...all, { ...all[k], k: -1 }],
     moves: 15
-  },
-  'tagging an object': { run: k => OPS.tagObjects(host, 'doc', 0, [{ k, tag: 'P', mcid: 1 }], []) }
+  }
 }
 
 for (const [where, page] of PAGES)

@@ -91,45 +91,6 @@ for (const [content, expected] of MARKED)
     assert.deepEqual([mcid, tag], expected)
   })
 
-test('objects are tagged once, artifacts marked, and tags taken away again', async () => {
-  await open(`${text('(a) Tj (b) Tj')} 0 0 9 9 re f /Artifact BMC 0 0 9 9 re f EMC`)
-  const tag = (tags: [number, number][], artifacts: number[]) =>
-    OPS.tagObjects(
-      host,
-      'doc',
-      0,
-      tags.map(([k, mcid]) => ({ k, tag: 'P', mcid })),
-      artifacts
-    )
-  const mcids = () => OPS.mcidsOf(host, 'doc', 0).map(({ mcid }) => mcid)
-  assert.equal(
-    tag(
-      [
-        [0, 1],
-        [1, 2],
-        [9, 3]
-      ],
-      [2]
-    ),
-    2
-  )
-  assert.equal(
-    tag(
-      [
-        [0, 4],
-        [3, 5]
-      ],
-      [1]
-    ),
-    0
-  )
-  host.open('doc', host.save('doc'))
-  assert.deepEqual(mcids(), [1, 2, -2, -2])
-  assert.equal(OPS.untagObjects(host, 'doc', 0), 2)
-  host.open('doc', host.save('doc'))
-  assert.deepEqual(mcids(), [-1, -1, -2, -2])
-})
-
 test('text to be tagged keeps the space before the next', async () => {
   await open(text('(a ) Tj (b) Tj'))
   assert.deepEqual(
