@@ -46,13 +46,20 @@ async function pickSideBySide(): Promise<void> {
 /** The view that was moved to follow the other, and where to: that scroll must not be answered. */
 let followed: { view: ViewerCtl; top: number } | undefined
 
-scrollHooks.add(doc => {
+scrollHooks.add((doc, el) => {
   const side = sideDoc()
   // Under a dialog it isn't the user who scrolls, and the dialog may want each at a place of its own.
   if (!app.ui.sideSync || !side || app.dialogs.length) return
   const leader = ctl(doc)
   const view = ctl(doc === side ? app.doc : doc === app.doc ? side : null)
-  if (!leader || !view || (followed?.view === leader && followed.top === leader.top)) return
+  // The other half of a split view scrolls by itself.
+  if (
+    !leader ||
+    leader.el !== el ||
+    !view ||
+    (followed?.view === leader && followed.top === leader.top)
+  )
+    return
   const range = ({ lay, vh }: ViewerCtl) => Math.max(0, lay.H - vh)
   const top = range(leader) ? Math.round((leader.top / range(leader)) * range(view)) : 0
   if (Math.abs(view.top - top) <= 1) return

@@ -23,7 +23,7 @@ export function DocViews({ doc, active }: { doc: Doc; active: boolean }) {
   return (
     <div class="doc-views" data-split={dir ?? undefined}>
       {half(doc.mainView, share)}
-      {dir && <SplitLine dir={dir} share={share} setShare={setShare} />}
+      {dir && !app.ui.presenting && <SplitLine dir={dir} share={share} setShare={setShare} />}
       {dir && half(twinOf(doc), 100 - share)}
     </div>
   )
@@ -32,20 +32,22 @@ export function DocViews({ doc, active }: { doc: Doc; active: boolean }) {
 function Half(props: { doc: Doc; own: DocView; active: boolean; share: number }) {
   const { doc, own, active, share } = props
   const isFront = doc.frontView === own
+  // A presentation has the screen for itself.
+  const { presenting } = app.ui
+  const hasRulers = app.settings.showRulers && !presenting
   const turnHere = () => workInHalf(doc, own)
   return (
     <div
       class="doc-half"
       style={{ flexGrow: share }}
-      // A presentation has the screen for itself.
-      hidden={app.ui.presenting && !isFront}
-      data-front={(isFront && !!doc.twinOwn) || undefined}
-      data-rulers={app.settings.showRulers || undefined}
+      hidden={presenting && !isFront}
+      data-front={(isFront && !!doc.twinOwn && !presenting) || undefined}
+      data-rulers={hasRulers || undefined}
       onPointerDownCapture={turnHere}
       onFocusCapture={turnHere}
     >
       <Viewer doc={doc} active={active && isFront} own={own} />
-      {app.settings.showRulers && <Rulers doc={doc} own={own} />}
+      {hasRulers && <Rulers doc={doc} own={own} />}
     </div>
   )
 }

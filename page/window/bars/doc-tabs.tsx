@@ -7,7 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { moveToNewWindow } from '../../core/files/moving'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
-import { setSide, workIn } from '../../viewer/side-by-side'
+import { setSide, sideDoc, workIn } from '../../viewer/side-by-side'
 import './doc-tabs.css'
 
 const DRAG_TYPE = 'text/x-vellumora-tab'
@@ -44,6 +44,7 @@ export function DocTabs() {
               class={`doc-tab ${at === app.active ? 'on' : ''} ${at === dragged ? 'dragged' : ''}`}
               role="presentation"
               data-doc={doc.id}
+              data-beside={doc === sideDoc() || undefined}
               draggable
               onMouseDown={event => pressTab(event, doc)}
               onContextMenu={event => {
