@@ -15,6 +15,7 @@ const GROUPS: Record<string, Group> = {
   start: async bench => (await import('./start')).start(bench),
   drawing: async bench => (await import('./drawing')).drawing(bench),
   reading: async bench => (await import('./drawing')).reading(bench),
+  'reading-view': async bench => (await import('./reading-view')).readingView(bench),
   editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
   signatures: async bench => (await import('./signatures')).signatures(bench),

@@ -88,6 +88,7 @@ export async function buildAll() {
       entryPoints: {
         engine: 'engine/worker.ts',
         export: 'page/convert/export/worker.ts',
+        reading: 'page/convert/reading/worker.ts',
         sheet: 'page/forms/data/sheet-worker.ts',
         compare: 'page/convert/compare/worker.ts',
         tagging: 'page/pages/accessibility/tagging-worker.ts',

@@ -45,7 +45,9 @@ export interface UiState {
   sideSync?: boolean
   /** Id of the document shown in the reading view. */
   reflow?: string | null
-  autoScroll?: boolean
+  /** How the view scrolls by itself: "down at speed 3" or "paused". */
+  autoScroll?: string | null
+  /** The pan-and-zoom window is open. */
   panzoom?: boolean
   aiSetup?: boolean
 }

@@ -118,7 +118,8 @@ function focusRegion(step: 1 | -1): void {
 /** Keys for the document, unless they are typed into a field: first the tool's own. */
 function documentKey(event: KeyboardEvent): boolean {
   const { doc } = app
-  if (!doc || isTextField(event.target)) return false
+  // The reading view scrolls by itself, and its keys must not change what is selected on the pages.
+  if (!doc || isTextField(event.target) || app.ui.reflow === doc.id) return false
   if (!app.ui.presenting && currentTool()?.key?.(event, doc)) return true
   if (event.key === 'Escape' && app.ui.tool !== 'select') {
     setTool('select')

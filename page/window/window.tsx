@@ -33,6 +33,9 @@ const ReadBar = lazy(async () => (await import('../viewer/speech/read-bar')).Rea
 const PresentExtras = lazy(
   async () => (await import('../viewer/presenting/present-extras')).PresentExtras
 )
+const ReadingView = lazy(async () => (await import('../viewer/reading/reading-view')).ReadingView)
+const Loupe = lazy(async () => (await import('../viewer/reading/loupe')).Loupe)
+const PanZoom = lazy(async () => (await import('../viewer/reading/pan-zoom')).PanZoom)
 const XfaView = lazy(async () => (await import('../forms/xfa/xfa-view')).XfaView)
 const OrganizeView = lazy(
   async () => (await import('../pages/organize/organize-view')).OrganizeView
@@ -63,10 +66,12 @@ export function AppWindow() {
             {organizing && <OrganizeView doc={doc} />}
           </div>
           {doc && !onlyPages && ui.aiPane && <AiPane doc={doc} />}
+          {doc && ui.panzoom && !ui.presenting && <PanZoom doc={doc} />}
           {app.reading && <ReadBar reading={app.reading} />}
         </main>
         {!onlyPages && <StatusBar />}
         {ui.presenting && <PresentExtras />}
+        {ui.loupe && <Loupe />}
         <KeyTipLayer />
         {ui.backstage && <Backstage />}
       </div>
@@ -108,6 +113,7 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
         ) : (
           <DocViews doc={doc} active={active} />
         )}
+        {app.ui.reflow === doc.id && !presenting && <ReadingView doc={doc} />}
         {hasBars && app.ui.find && <FindBar key={doc.id} doc={doc} />}
         {hasBars && <ToolHint />}
       </div>

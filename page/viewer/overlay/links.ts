@@ -81,9 +81,12 @@ async function openAddress(doc: Doc, target: FollowedLink, address: string): Pro
     app.toast(`Vellumora does not open this kind of link: ${address}`)
     return
   }
-  const words = await coveredWords(doc, target)
-  const suspicious = linkMismatch(words, address)
-  if (!suspicious) return askToOpen(address)
+  await openLink(await coveredWords(doc, target), address)
+}
+
+/** Opens a web address in the browser once the user agrees, who may have read another one. */
+export async function openLink(words: string, address: string): Promise<void> {
+  if (!linkMismatch(words, address)) return askToOpen(address)
   const open = await app.confirm(
     'This link may not go where it says',
     `The words on the page show ${shownHost(words)}, but the link goes to:\n${address}\n\nOpen it only if you trust it.`,

@@ -106,6 +106,10 @@ function sizeText(doc: Doc): string {
 function message(doc: Doc): string {
   const { sel, search } = doc
   if (app.ui.message) return app.ui.message
+  const { autoScroll } = app.ui
+  if (autoScroll === 'paused') return 'Scrolling paused: Space goes on, Esc stops'
+  if (autoScroll)
+    return `Scrolling by itself, ${autoScroll}: Up and Down change the speed, Space pauses, Esc stops`
   if (app.reading) return `Reading page ${app.reading.page + 1} aloud…`
   if (sel?.kind === 'annots')
     return `${counted(sel.ids.length, 'comment')} selected — Delete removes, arrow keys nudge`

@@ -33,8 +33,11 @@ function cellHtml({ content, colSpan, rowSpan, align, covered }: TableCell): str
 }
 
 function blockHtml(block: PageBlock, addressOf: PictureAddress): string {
-  if (block.kind === 'img')
-    return `<figure><img src="${addressOf(block)}" width="${Math.round((block.bb.w * 4) / 3)}" alt="${escapeXml(block.labels)}"/></figure>`
+  if (block.kind === 'img') {
+    // With both sizes, the text below doesn't move when the picture has loaded.
+    const [w, h] = [block.bb.w, block.bb.h].map(points => Math.round((points * 4) / 3))
+    return `<figure><img src="${addressOf(block)}" width="${w}" height="${h}" alt="${escapeXml(block.labels)}"/></figure>`
+  }
   if (block.kind === 'table') {
     const isRuled = block.rows.flat().some(({ borders }) => borders.left)
     const rows = block.rows.map(cells => `<tr>${cells.map(cellHtml).join('')}</tr>`)

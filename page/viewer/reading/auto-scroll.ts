@@ -1,0 +1,110 @@
+// The view scrolls by itself while one reads.
+import { app } from '../../core/app'
+import { isTextField } from '../../core/commands'
+import type { Doc } from '../../core/document/doc'
+import { clamp } from '../../core/util'
+import { ctl, type ViewerCtl } from '../controller'
+import { isContinuous } from '../layout'
+import { goPage, pageStep } from '../navigate'
+
+interface AutoScroll {
+  doc: Doc
+  /** Pixels a second; below 0 it goes up. */
+  speed: number
+  paused: boolean
+  /** The part of a pixel that is still to be scrolled. */
+  rest: number
+  /** When the last frame came, and the next one that was asked for. */
+  last: number
+  frame: number
+}
+
+const USUAL_SPEED = 45
+const SPEED_STEP = 15
+const FASTEST = 600
+/** After a long frame the text mustn't jump. */
+const LONGEST_FRAME_MS = 100
+
+let running: AutoScroll | null = null
+
+export function startAutoScroll(doc: Doc): void {
+  stopAutoScroll()
+  if (!ctl(doc)) return
+  const speed = app.settings.scrollSpeed || USUAL_SPEED
+  const state: AutoScroll = {
+    doc,
+    speed,
+    paused: false,
+    rest: 0,
+    last: performance.now(),
+    frame: 0
+  }
+  running = state
+  const step = (now: number) => {
+    const vc = ctl(doc)
+    if (!vc?.isShown || doc.closed || app.doc !== doc) return stopAutoScroll()
+    state.frame = requestAnimationFrame(step)
+    if (!state.paused) scroll(state, vc, Math.min(now - state.last, LONGEST_FRAME_MS))
+    state.last = now
+  }
+  state.frame = requestAnimationFrame(step)
+  window.addEventListener('keydown', pressed, true)
+  showState(state)
+}
+
+export function stopAutoScroll(): void {
+  if (!running) return
+  cancelAnimationFrame(running.frame)
+  window.removeEventListener('keydown', pressed, true)
+  running = null
+  app.ui.autoScroll = null
+  app.notify()
+}
+
+function scroll(state: AutoScroll, vc: ViewerCtl, elapsedMs: number): void {
+  state.rest += (state.speed * elapsedMs) / 1000
+  const pixels = Math.trunc(state.rest)
+  if (!pixels) return
+  state.rest -= pixels
+  const before = vc.top
+  vc.el!.scrollBy({ top: pixels, behavior: 'instant' })
+  if (vc.top === before) turnPage(state.doc, pixels > 0)
+}
+
+/** At the end of what is laid out: the next page, or the end of it all. */
+function turnPage(doc: Doc, down: boolean): void {
+  const { page, mode } = doc.view
+  const to = down ? page + pageStep(doc) : Math.max(0, page - pageStep(doc))
+  if (isContinuous(mode) || to >= doc.count || to === page) {
+    stopAutoScroll()
+    return
+  }
+  goPage(doc, to)
+  // Upwards one comes from the page's end.
+  if (!down) doc.scrollTo = { page: to, y: doc.pages[to]!.h }
+}
+
+function pressed(event: KeyboardEvent): void {
+  const { key, ctrlKey, altKey, metaKey, target } = event
+  const state = running
+  if (!state || ctrlKey || altKey || metaKey || isTextField(target) || app.dialogs.length) return
+  if (key === 'Escape') stopAutoScroll()
+  else if (key === ' ') state.paused = !state.paused
+  else if (/^(ArrowDown|\+|=)$/.test(key)) state.speed += SPEED_STEP
+  else if (/^(ArrowUp|-)$/.test(key)) state.speed -= SPEED_STEP
+  else return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  if (!running) return
+  state.speed = clamp(state.speed, -FASTEST, FASTEST)
+  const scrollSpeed = Math.abs(state.speed) || USUAL_SPEED
+  if (scrollSpeed !== app.settings.scrollSpeed)
+    app.saveSettings({ scrollSpeed }).catch(failure => app.error(failure))
+  showState(state)
+}
+
+function showState({ paused, speed }: AutoScroll): void {
+  const steps = Math.round(Math.abs(speed) / SPEED_STEP)
+  app.ui.autoScroll = paused ? 'paused' : `${speed > 0 ? 'down' : 'up'} at speed ${steps}`
+  app.notify()
+}

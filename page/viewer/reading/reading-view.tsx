@@ -1,0 +1,291 @@
+// The reading view: the document's text in one column, at a size of one's choice.
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { app } from '../../core/app'
+import { Button, IconButton, onEscape, Segmented } from '../../core/controls'
+import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
+import { attempt } from '../../core/job'
+import { useRedraw } from '../../core/redraw'
+import { clamp, plural } from '../../core/util'
+import { goPage } from '../navigate'
+import { openLink } from '../overlay/links'
+import { Column, type Place } from './column'
+import { ReadingPages } from './reading-pages'
+import './reading-view.css'
+
+const READING_THEMES = [
+  ['light', 'White'],
+  ['sepia', 'Warm'],
+  ['dark', 'Dark']
+] as const
+const [SMALLEST, LARGEST] = [12, 48]
+const [NARROWEST, WIDEST] = [20, 80]
+/** Pages are drawn this many view heights above and below the view, and stay for a little longer. */
+const AHEAD = 1.5
+const KEPT = 3
+const EARLIER_PAGES = 10
+
+interface Choices {
+  /** Of the text, in pixels. */
+  size: number
+  /** Of the column at most, in em. */
+  width: number
+  theme: (typeof READING_THEMES)[number][0]
+}
+
+function choices(): Choices {
+  const theme = app.settings.theme === 'dark' ? 'dark' : 'light'
+  return app.toolProps<Choices>('reflow', { size: 19, width: 38, theme })
+}
+
+export function closeReadingView(): void {
+  app.ui.reflow = null
+  // The pages below were out of sight and show the page that was reached.
+  for (const doc of app.docs) doc.touch()
+  app.notify()
+}
+
+export function ReadingView({ doc }: { doc: Doc }) {
+  const { size, width, theme } = choices()
+  const scroller = useRef<HTMLDivElement>(null)
+  const [column] = useState(() => new Column(doc.view.page, doc.count))
+  const [pages] = useState(() => new ReadingPages(doc))
+  const [drawn, setDrawn] = useState<[first: number, last: number]>([column.start, column.start])
+  const redraw = useRedraw()
+  /** What stays where it is, in pixels below the view's top, while pages around it get their text. */
+  const held = useRef<Place & { below: number }>({ page: column.start, share: 0, below: 0 })
+  /** The current page as this view has set it: any other was chosen elsewhere. */
+  const shown = useRef(doc.view.page)
+
+  /** The sections' own top, below the button for earlier pages. */
+  const sectionsTop = () =>
+    scroller.current!.querySelector<HTMLElement>('.reading-pages')!.offsetTop
+  const place = () => column.placeAt(scroller.current!.scrollTop - sectionsTop())
+
+  const goTo = (to: Place) => {
+    held.current = { ...to, below: 0 }
+    column.start = Math.min(column.start, to.page)
+    setDrawn([to.page, Math.min(to.page + 1, doc.count - 1)])
+    redraw()
+  }
+
+  /** Draws and reads the pages around the view, and notes which one is being read. */
+  const follow = () => {
+    const view = scroller.current!
+    const height = view.clientHeight
+    const top = view.scrollTop - sectionsTop()
+    const reach = (heights: number): [first: number, last: number] => [
+      column.placeAt(top - heights * height).page,
+      column.placeAt(top + (1 + heights) * height).page
+    ]
+    const [first, last] = reach(AHEAD)
+    const [farFirst, farLast] = reach(KEPT)
+    const fits = (page: number, a: number, b: number) => page >= a && page <= b
+    if (!fits(drawn[0], farFirst, first) || !fits(drawn[1], last, farLast)) setDrawn([first, last])
+    // The first page that begins in view, else the one that fills it.
+    let { page } = column.placeAt(top)
+    if (column.topOf(page) < top && column.topOf(page + 1) < top + height) page++
+    held.current = { page, share: 0, below: column.topOf(page) - top }
+    const now = column.placeAt(top + 0.2 * height).page
+    const around = Array.from({ length: last - first + 1 }, (_, i) => first + i)
+    // Downwards from the one being read, then those before it.
+    pages.want([...around.filter(page => page >= now), ...around.filter(p => p < now).reverse()])
+    if (now === doc.view.page) return
+    shown.current = doc.view.page = now
+    doc.scrollTo = { page: now }
+    app.notify()
+  }
+
+  useEffect(() => {
+    scroller.current?.focus({ preventScroll: true })
+    pages.run(redraw).catch(failure => {
+      app.error(failure)
+      closeReadingView()
+    })
+    const release = onEscape(closeReadingView)
+    return () => {
+      release()
+      pages.end()
+    }
+  }, [])
+
+  // After each drawing: the pages' real heights are known.
+  useLayoutEffect(() => {
+    if (doc.view.page !== shown.current) {
+      // It was chosen in the status bar, or by a bookmark or a search result.
+      shown.current = doc.view.page
+      goTo({ page: doc.view.page, share: 0 })
+      return
+    }
+    const sections = [...scroller.current!.querySelectorAll<HTMLElement>('.reading-page')]
+    const heights = sections.map(section => section.getBoundingClientRect().height)
+    const isNew = sections.map((section, i) => {
+      const page = Number(section.dataset.page)
+      return pages.read.has(page) && column.setHeight(page, heights[i]!)
+    })
+    const { page, share, below } = held.current
+    const section = sections.find(({ dataset }) => Number(dataset.page) === page)
+    // With the first page shows the button for earlier ones.
+    const isStart = page === column.start && !share && !below
+    const wanted = isStart ? 0 : section && section.offsetTop + share * section.offsetHeight - below
+    const { scrollTop } = scroller.current!
+    if (wanted !== undefined && Math.abs(wanted - scrollTop) > 1)
+      scroller.current!.scrollTop = wanted
+    // The room for the other pages depends on them.
+    if (isNew.includes(true)) redraw()
+    else follow()
+  })
+
+  const choose = (choice: Partial<Choices>) => {
+    const before = place()
+    void attempt(() => app.setToolProps('reflow', choice))
+    if (choice.theme) return
+    column.forgetHeights()
+    goTo(before)
+  }
+  const showEarlier = () => {
+    const before = place()
+    column.start -= earlier
+    goTo(before)
+  }
+
+  const click = (event: MouseEvent) => {
+    const link = event.target instanceof Element && event.target.closest('a')
+    if (!link) return
+    event.preventDefault()
+    void attempt(() => openLink(link.textContent, link.href))
+  }
+
+  const [first, last] = drawn
+  const earlier = Math.min(EARLIER_PAGES, column.start)
+  const sections = []
+  for (let page = first; page <= last; page++)
+    sections.push(
+      <ReadingPage
+        key={page}
+        doc={doc}
+        page={page}
+        html={pages.read.get(page)}
+        height={column.heightOf(page)}
+      />
+    )
+  const isReading = sections.some((_, i) => !pages.read.has(first + i))
+  const end = column.topOf(doc.count)
+  return (
+    <div class="reading-view" data-theme={theme}>
+      <div class="reading-bar" role="toolbar" aria-label="Reading view">
+        <b>Reading view</b>
+        <IconButton
+          icon="a-arrow-down"
+          label="Smaller text"
+          disabled={size <= SMALLEST}
+          onClick={() => choose({ size: clamp(size - 2, SMALLEST, LARGEST) })}
+        />
+        <IconButton
+          icon="a-arrow-up"
+          label="Larger text"
+          disabled={size >= LARGEST}
+          onClick={() => choose({ size: clamp(size + 2, SMALLEST, LARGEST) })}
+        />
+        <IconButton
+          icon="chevrons-right-left"
+          label="Narrower column"
+          disabled={width <= NARROWEST}
+          onClick={() => choose({ width: clamp(width - 4, NARROWEST, WIDEST) })}
+        />
+        <IconButton
+          icon="chevrons-left-right"
+          label="Wider column"
+          disabled={width >= WIDEST}
+          onClick={() => choose({ width: clamp(width + 4, NARROWEST, WIDEST) })}
+        />
+        <Segmented
+          label="Colors"
+          value={theme}
+          options={READING_THEMES}
+          onChange={theme => choose({ theme })}
+        />
+        <span class="reading-status" role="status">
+          {isReading && 'Reading the pages…'}
+        </span>
+        <Button icon="files" label="Back to the pages" onClick={closeReadingView} />
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: links in the text are followed here */}
+      <div
+        class="reading-scroller"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the text scrolls with the keyboard
+        tabIndex={0}
+        ref={scroller}
+        onScroll={follow}
+        onClick={click}
+        // Selected text is copied by the browser, not by the command for text on the pages.
+        onKeyDown={event => event.ctrlKey && /^[ac]$/i.test(event.key) && event.stopPropagation()}
+        onCopy={event => {
+          try {
+            mustAllow(doc, 'copy')
+          } catch (refusal) {
+            event.preventDefault()
+            app.error(refusal)
+          }
+        }}
+      >
+        <div class="reading-column" style={{ fontSize: `${size}px`, maxWidth: `${width}em` }}>
+          {earlier > 0 && (
+            <div class="reading-earlier">
+              <Button
+                label={`Show the ${earlier === 1 ? 'page' : plural(earlier, 'page')} before this`}
+                onClick={showEarlier}
+              />
+            </div>
+          )}
+          <div class="reading-pages">
+            <div style={{ height: `${column.topOf(first)}px` }} />
+            {sections}
+            <div style={{ height: `${end - column.topOf(last + 1)}px` }} />
+          </div>
+          <p class="reading-end">End of the document</p>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+interface PageProps {
+  doc: Doc
+  page: number
+  /** None until the page was read. */
+  html: string | undefined
+  height: number
+}
+
+function ReadingPage({ doc, page, html, height }: PageProps) {
+  const body = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (html) body.current!.innerHTML = html
+  }, [html])
+  return (
+    <section
+      class="reading-page"
+      data-page={page}
+      style={html === undefined ? { height: `${height}px` } : undefined}
+    >
+      <button
+        type="button"
+        class="reading-head"
+        data-tip="Go to this page"
+        onClick={() => {
+          closeReadingView()
+          goPage(doc, page)
+        }}
+      >
+        Page {doc.pages[page]?.label || page + 1}
+      </button>
+      <div ref={body} />
+      {html === '' && (
+        <p class="reading-none">
+          (No words on this page. If it is a scan, use Convert &gt; Recognize text.)
+        </p>
+      )}
+    </section>
+  )
+}

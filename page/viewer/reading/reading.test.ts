@@ -1,0 +1,188 @@
+// The reading view, the magnifier, the pan-and-zoom window and scrolling by itself, in the real program.
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { rgb } from '@cantoo/pdf-lib'
+import { testFolder } from '../../../host/testing'
+import { makePdf } from '../../../tests/pdf'
+import { openProgram } from '../../../tests/window'
+import type { AppStore } from '../../core/app'
+
+declare global {
+  interface Window {
+    __vellumora: AppStore
+    __vellumoraCmds: { run(id: string): Promise<void> }
+  }
+}
+
+const PAGES = 60
+const file = join(testFolder(), 'long.pdf')
+const text = (page: number) => [`First line of page ${page + 1}.`, ...Array(20).fill('More text.')]
+writeFileSync(
+  file,
+  await makePdf(
+    Array.from({ length: PAGES }, (_, page) => (page === 26 ? {} : { text: text(page) })),
+    // A red square in the middle of the first page.
+    doc =>
+      doc.getPage(0).drawRectangle({ x: 256, y: 346, width: 100, height: 100, color: rgb(1, 0, 0) })
+  )
+)
+const { page } = await openProgram([file])
+await page.waitForSelector('.page:not([data-blank])')
+const run = (id: string) => page.evaluate(id => void window.__vellumoraCmds.run(id), id)
+const goTo = (index: number) =>
+  page.evaluate(index => {
+    const doc = window.__vellumora.doc!
+    doc.view.page = index
+    doc.scrollTo = { page: index }
+    doc.touch()
+  }, index)
+const currentPage = () => page.evaluate(() => window.__vellumora.doc!.view.page)
+const becomesPage = (index: number) =>
+  page.waitForFunction(index => window.__vellumora.doc!.view.page === index, {}, index)
+const press = async (label: string) =>
+  (await page.waitForSelector(`::-p-aria([name="${label}"][role="button"])`))!.click()
+
+test('the reading view begins with the current page, offers those before it, and goes back to the page reached', async () => {
+  await goTo(25)
+  await run('reflow')
+  /** The page whose head is the first one in view, once its text is there. */
+  const reads = (index: number) =>
+    page.waitForFunction(
+      index => {
+        const view = document.querySelector('.reading-scroller')?.getBoundingClientRect()
+        const section = document.querySelector(`.reading-page[data-page="${index}"]`)
+        const top = section?.getBoundingClientRect().top ?? 0
+        return view && top > view.top - 30 && top < view.top + 90 && section!.querySelector('p')
+      },
+      {},
+      index
+    )
+  await reads(25)
+  await page.waitForSelector('::-p-text(No words on this page)')
+  await press('Show the 10 pages before this')
+  // What was in view stays there.
+  await reads(25)
+  assert.equal(await currentPage(), 25)
+  await press('Larger text')
+  await reads(25)
+
+  // The status bar, bookmarks and keys move this view, too.
+  await run('page-last')
+  await page.waitForFunction(
+    last => document.querySelector(`.reading-page[data-page="${last}"] p`),
+    {},
+    PAGES - 1
+  )
+  await page.keyboard.press('Home')
+  await press('Show the 10 pages before this')
+  await press('Show the 5 pages before this')
+  await page.keyboard.press('Home')
+  await reads(0)
+  for (let turn = 0; (await currentPage()) < 3; turn++) {
+    assert.ok(turn < 100, 'the wheel turns no page')
+    await page.keyboard.press('PageDown')
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  const reached = await currentPage()
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.reading-view'))
+  await page.waitForSelector(`.page[data-page="${reached}"]`)
+  assert.equal(await currentPage(), reached)
+
+  await run('reflow')
+  const fontSize = () => getComputedStyle(document.querySelector('.reading-column')!).fontSize
+  await page.waitForSelector('.reading-column')
+  assert.equal(await page.evaluate(fontSize), '21px')
+  await press(`Page ${reached + 1}`)
+  await page.waitForFunction(() => !document.querySelector('.reading-view'))
+  await becomesPage(reached)
+})
+
+test('the magnifier enlarges what is under the pointer, in a view that is turned as well', async () => {
+  await goTo(0)
+  await run('zoom-page')
+  for (const turn of ['', 'rotate-view-cw']) {
+    if (turn) await run(turn)
+    if (!turn) await run('loupe')
+    const middle = await page.waitForFunction(() => {
+      const first = document.querySelector('.page[data-page="0"]:not([data-blank])')
+      const { x, y, width, height } = first?.getBoundingClientRect() ?? new DOMRect()
+      return width > 0 && { x: x + width / 2, y: y + height / 2 }
+    })
+    const { x, y } = (await middle.jsonValue()) as { x: number; y: number }
+    await page.mouse.move(x, y)
+    await page.keyboard.down('Control')
+    await page.mouse.wheel({ deltaY: turn ? 100 : -100 })
+    await page.keyboard.up('Control')
+    await page.waitForSelector(`.loupe:not([hidden]) ::-p-text(${turn ? '3×' : '3.5×'})`)
+    // Its middle is red, and the page under it has not zoomed.
+    await page.waitForFunction(() => {
+      const canvas = document.querySelector<HTMLCanvasElement>('.loupe canvas')!
+      const pixel = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1)
+      return pixel.data.slice(0, 3).join() === '255,0,0'
+    })
+    assert.equal(await page.evaluate(() => window.__vellumora.doc!.view.fit), 'page')
+  }
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.loupe'))
+  await run('rotate-view-ccw')
+})
+
+test('the pan-and-zoom window moves the view to where its box is dragged', async () => {
+  await goTo(0)
+  await page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    Object.assign(doc.view, { fit: null, zoom: 4 })
+    doc.scrollTo = { page: 0 }
+    doc.touch()
+  })
+  await run('pan-zoom')
+  const box = (await page.waitForSelector('.pan-zoom-page'))!
+  const { x, y, width, height } = (await box.boundingBox())!
+  const seen = () =>
+    page.$eval('.pan-zoom-page i', ({ style }) => {
+      const { left, top, width, height } = style
+      const [x, y, w, h] = [left, top, width, height].map(Number.parseFloat)
+      return { x: x! + w! / 2, y: y! + h! / 2 }
+    })
+  await page.mouse.click(x + width / 2, y + height / 2)
+  const isAt = async (wantedX: number, wantedY: number) => {
+    for (let look = 0; look < 100; look++) {
+      const at = await seen()
+      if (Math.hypot(at.x - wantedX, at.y - wantedY) < 3) return
+      await page.evaluate(() => new Promise(requestAnimationFrame))
+    }
+    assert.deepEqual(await seen(), { x: wantedX, y: wantedY })
+  }
+  await isAt(width / 2, height / 2)
+  // Taken off its middle, the box keeps that distance.
+  await page.mouse.move(x + width / 2 + 8, y + height / 2 + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2 + 18, y + height / 2 + 35, { steps: 3 })
+  await page.mouse.up()
+  await isAt(width / 2 + 10, height / 2 + 30)
+  await press('Close')
+  await page.waitForFunction(() => !document.querySelector('.pan-zoom'))
+})
+
+test('a view that scrolls by itself obeys the keys, and stops at the end', async () => {
+  await goTo(0)
+  const top = () => page.$eval('.viewer', ({ scrollTop }) => scrollTop)
+  const says = (text: string) => page.waitForSelector(`.status-message ::-p-text(${text})`)
+  const before = await top()
+  await run('auto-scroll')
+  await says('down at speed 3')
+  await page.waitForFunction(top => document.querySelector('.viewer')!.scrollTop > top, {}, before)
+  await page.keyboard.press('ArrowDown')
+  await says('down at speed 4')
+  await page.keyboard.press('Space')
+  await says('Scrolling paused')
+  await page.keyboard.press('Space')
+  for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp')
+  await says('up at speed 1')
+  // At the top there is nowhere to go.
+  await page.waitForFunction(() => !window.__vellumora.ui.autoScroll)
+  assert.equal(await page.evaluate(() => window.__vellumora.settings.scrollSpeed), 15)
+})
