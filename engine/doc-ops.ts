@@ -19,6 +19,7 @@ import {
   removeNamedDest,
   renameNamedDest
 } from './document/named-destinations'
+import { openingFacts } from './document/opening-facts'
 import { openingView, setOpeningView } from './document/opening-view'
 import { repairedCopy } from './document/repaired-copy'
 import { javascript } from './document/scripts'
@@ -60,6 +61,7 @@ export const engineDocOps = {
   removeNamedDest,
   pageLabels,
   setPageLabels,
+  openingFacts,
   openingView,
   setOpeningView
 } satisfies OpTable

@@ -17,6 +17,7 @@ import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from '
 import { formLogic } from './fields/form-logic'
 import type { OpTable } from './table'
 import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers } from './xfa/xfa-answers'
+import { removeXfa } from './xfa/xfa-packets'
 
 export const engineFormOps = {
   addFields,
@@ -34,6 +35,7 @@ export const engineFormOps = {
   hideFields,
   pageFields,
   putFieldPicture,
+  removeXfa,
   restoreFields,
   setCalculationOrder,
   setTabOrder,

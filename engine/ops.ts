@@ -142,6 +142,7 @@ const READING: (keyof typeof ALL)[] = [
   'readability',
   'namedDests',
   'pageLabels',
+  'openingFacts',
   'openingView'
 ]
 

@@ -97,7 +97,8 @@ function textOf(file: EditedFile, value: PdfValue | undefined): string | null {
   return typeof token === 'string' && isStringToken(token) ? textOfString(token) : null
 }
 
-function xmpPacket(file: EditedFile): string {
+/** Empty when there is none. */
+export function xmpPacket(file: EditedFile): string {
   const ref = file.catalog.get('Metadata')
   const stream = file.stream(ref)
   if (!stream) return ''

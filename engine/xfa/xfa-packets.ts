@@ -3,9 +3,10 @@
 import { writeXml } from '../../common/xml'
 import { childrenNamed, readXml, type XmlElement } from '../../common/xml-reader'
 import { acroForm, textOf } from '../fields/field-tree'
-import { changeCatalog } from '../file/document-edit'
+import { changeCatalog, editDocument } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
 
 const DATASETS = /<((?:[\w.-]+:)?datasets)(?:(?:\s[^>]*)?\/>|[\s>][\s\S]*?<\/\1\s*>)/
 const XDP_END = /<\/(?:[\w.-]+:)?xdp\s*>(?=[\s\0]*$)/
@@ -61,4 +62,13 @@ export function writeDatasets(file: EditedFile, datasets: XmlElement): void {
   const added = ['(datasets)', file.addCompressed(new Map(), encoded(packet))]
   const parts = file.list(entryOf(file)).toSpliced(-2, 0, ...added)
   changeCatalog(file, ['AcroForm'], form => form.set('XFA', parts))
+}
+
+/** Leaves the ordinary form alone: the entries that make readers look for the XFA form go. */
+export function removeXfa(host: EngineHost, id: string): void {
+  const write = (file: EditedFile) => {
+    changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
+    changeCatalog(file, [], catalog => catalog.delete('NeedsRendering'))
+  }
+  editDocument(host, id, write, true)
 }

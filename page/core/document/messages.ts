@@ -18,9 +18,17 @@ export function messagesOf(doc: Doc): DocMessage[] {
   return messages.get(doc) ?? []
 }
 
+/** The bar shows the first three, so what matters most comes first. */
+const ORDER = ['pdfa', 'xfa', 'signed', 'secured', 'form', 'scan', 'media', 'cjk', 'attach']
+
 /** Shows a message; one with the same id is replaced. */
 export function addMessage(doc: Doc, message: DocMessage): void {
-  messages.set(doc, [...messagesOf(doc).filter(({ id }) => id !== message.id), message])
+  const others = messagesOf(doc).filter(({ id }) => id !== message.id)
+  const place = ({ id }: DocMessage) => ORDER.indexOf(id)
+  messages.set(
+    doc,
+    [...others, message].sort((a, b) => place(a) - place(b))
+  )
   doc.touch()
 }
 

@@ -69,11 +69,11 @@ test('a tab in the background keeps its page and its unfolded bookmarks', async 
   await shows(8)
   await page.evaluate(async path => void (await window.__vellumora.openPath(path)), second)
   await shows(0)
-  await page.waitForSelector('.bookmark-fold[aria-expanded="false"]')
+  await page.waitForSelector('.bookmark[aria-expanded="false"]')
   assert.equal(await page.evaluate(() => window.__vellumora.docs[0]!.view.page), 8)
 
   await page.evaluate(async path => void (await window.__vellumora.openPath(path)), first)
-  await page.waitForSelector('.bookmark-title[title="Child"]')
+  await page.waitForSelector('.bookmark[title="Child"]')
   await shows(8)
   assert.equal(await page.evaluate(() => window.__vellumora.doc!.view.page), 8)
 })

@@ -13,12 +13,14 @@ export function MessageBar({ doc }: { doc: Doc }) {
       {messages.map(message => (
         <div key={message.id} class={`message message-${message.kind}`}>
           <Icon name={message.icon} />
-          <span>{message.text}</span>
-          {message.actions.map(action => (
-            <button key={action.label} type="button" onClick={() => runAction(action)}>
-              {action.label}
-            </button>
-          ))}
+          <div>
+            <span>{message.text}</span>
+            {message.actions.map(action => (
+              <button key={action.label} type="button" onClick={() => runAction(action)}>
+                {action.label}
+              </button>
+            ))}
+          </div>
           <IconButton
             icon="x"
             label="Hide this message"

@@ -1,0 +1,161 @@
+// What the message bar tells about a document that has just opened. Signatures and forms that build their
+// own pages have messages of their features.
+import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
+import type { OpeningFacts } from '../../../engine/document/opening-facts'
+import { app } from '../../core/app'
+import { run } from '../../core/commands'
+import type { Doc } from '../../core/document/doc'
+import { addMessage, type DocMessage, dismiss } from '../../core/document/messages'
+import { allows } from '../../core/document/permissions'
+import { plural } from '../../core/util'
+import { showPane } from '../../viewer/panes/pane-header'
+import { lockArchival } from './archival'
+import { cjkWithoutFont, getCjkFont, LANGUAGE_NAMES } from './cjk-font'
+
+type Message = Omit<DocMessage, 'id'> | null | false
+
+export async function checkOpened(doc: Doc): Promise<void> {
+  const { messageBar, pdfaReadOnly } = app.settings
+  if (!messageBar && !pdfaReadOnly) return
+  // Its first page comes first.
+  await allRead(doc)
+  const facts = await doc.engine.call('openingFacts', doc.id)
+  if (doc.closed) return
+  if (facts.pdfa) lockArchival(doc, facts.pdfa)
+  if (!messageBar) return
+  for (const [id, check] of Object.entries(CHECKS)) {
+    // A page that can't be read says nothing; the others still may.
+    const message = await Promise.resolve(check(doc, facts)).catch(() => null)
+    if (doc.closed) return
+    if (message) addMessage(doc, { id, ...message })
+  }
+}
+
+/** Resolves once a long document has been read to its end. */
+function allRead(doc: Doc): Promise<void> {
+  if (!doc.unread) return Promise.resolve()
+  return new Promise(resolve => {
+    const listener = () => {
+      if (doc.unread) return
+      doc.listeners.delete(listener)
+      resolve()
+    }
+    doc.listeners.add(listener)
+  })
+}
+
+const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promise<Message>> = {
+  xfa: doc =>
+    doc.info?.formType === 3 && {
+      kind: 'warn',
+      icon: 'triangle-alert',
+      text: 'This form also holds an older Adobe LiveCycle (XFA) version of itself. Vellumora fills in the ordinary form. Removing the old part makes every program show the same thing.',
+      actions: [{ label: 'Remove the old part', run: () => removeXfa(doc) }]
+    },
+  secured: doc => {
+    const forbidden = forbiddenUses(doc)
+    return (
+      !!forbidden && {
+        kind: 'info',
+        icon: 'lock',
+        text: `The author of this PDF does not allow ${forbidden}.`,
+        actions: [{ label: 'Remove the limits', run: () => run('protect-remove') }]
+      }
+    )
+  },
+  form: async doc => {
+    const count = doc.info?.formType === 1 ? await fillableFields(doc) : 0
+    const highlights = app.settings.highlightFields
+    return (
+      count > 0 && {
+        kind: 'info',
+        icon: 'form',
+        text: `This PDF is a form with ${plural(count, 'field')} to fill in.`,
+        actions: [
+          highlights
+            ? { label: 'Fields list', run: () => showPane('fields') }
+            : { label: 'Highlight fields', run: () => run('highlight-fields') }
+        ]
+      }
+    )
+  },
+  scan: async doc =>
+    (await looksScanned(doc)) && {
+      kind: 'info',
+      icon: 'scan-text',
+      text: 'This PDF looks like a scan: its words are pictures, so they cannot be searched, copied or read aloud.',
+      actions: [{ label: 'Recognize text', run: () => run('ocr') }]
+    },
+  media: (_, { models }) =>
+    models && {
+      kind: 'info',
+      icon: 'box',
+      text: 'This PDF holds 3D models. Vellumora shows their pictures but cannot turn them; the rest of the file works as usual.',
+      actions: []
+    },
+  cjk: async (doc, { cjk }) => {
+    const language = await cjkWithoutFont(doc, cjk)
+    return (
+      !!language && {
+        kind: 'warn',
+        icon: 'languages',
+        text: `Some text in this PDF is in ${LANGUAGE_NAMES[language]}, and its font is not in the file or on this computer, so that text does not show. Get the font (about 30 MB, once) to show it.`,
+        actions: [{ label: 'Get the font', run: () => getCjkFont(doc, language) }]
+      }
+    )
+  },
+  attach: ({ info }) => {
+    const count = info?.attachmentCount ?? 0
+    return (
+      count > 0 && {
+        kind: 'info',
+        icon: 'paperclip',
+        text: `This PDF carries ${count === 1 ? 'an attached file' : `${count} attached files`}.`,
+        actions: [{ label: 'Show attachments', run: () => showPane('attachments') }]
+      }
+    )
+  }
+}
+
+function forbiddenUses({ info }: Doc): string {
+  const uses = [
+    !allows(info, 'print') && 'printing',
+    !allows(info, 'copy') && 'copying text',
+    !allows(info, 'modify') && 'changes',
+    !allows(info, 'annotate') && 'comments'
+  ].filter(Boolean)
+  const last = uses.pop()
+  return uses.length ? `${uses.join(', ')} or ${last}` : last || ''
+}
+
+async function fillableFields(doc: Doc): Promise<number> {
+  const fields = await doc.engine.call('fieldAnswers', doc.id)
+  return fields.filter(
+    ({ type, flags }) =>
+      type !== FIELD.BUTTON && type !== FIELD.SIGNATURE && !(flags & FIELD_FLAGS.READONLY)
+  ).length
+}
+
+const CHECKED_PAGES = 3
+const [TEXT, IMAGE] = [1, 3]
+
+/** Whether the first pages are pictures that fill more than half of them, without any text. */
+async function looksScanned(doc: Doc): Promise<boolean> {
+  for (const [page, { w, h }] of doc.pages.slice(0, CHECKED_PAGES).entries()) {
+    const { chars, images } = await doc.engine.call('needsOcr', doc.id, page)
+    if (chars || !images) return false
+    const objects = await doc.engine.call('objects', doc.id, page)
+    const isLarge = ({ type, box }: (typeof objects)[number]) =>
+      type === IMAGE && box.w * box.h > (w * h) / 2
+    if (objects.some(({ type }) => type === TEXT) || !objects.some(isLarge)) return false
+  }
+  return true
+}
+
+async function removeXfa(doc: Doc): Promise<void> {
+  await doc.change('Remove the old XFA form', () => doc.engine.call('removeXfa', doc.id), [])
+  await doc.refreshInfo()
+  dismiss(doc, 'xfa')
+  app.toast('Removed the old XFA part. Save to keep the change.', 'ok')
+}

@@ -1,0 +1,16 @@
+// Looks at each document that opens, and keeps archival ones from being changed by accident.
+import { app } from '../../core/app'
+import { Doc } from '../../core/document/doc'
+import { openHooks } from '../../core/files/hooks'
+
+openHooks.push(doc => {
+  // A command-line job shows no messages, and asks nothing.
+  if (app.cli) return
+  const look = async () => (await import('./checks')).checkOpened(doc)
+  // A document without its messages can be used all the same.
+  look().catch(failure => {
+    if (!doc.closed && !doc.engine.dead) console.warn('The document was not looked at.', failure)
+  })
+})
+
+Doc.guardHook = async doc => (await import('./archival')).mayEditArchival(doc)
