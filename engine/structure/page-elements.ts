@@ -27,7 +27,6 @@ export type Owner = Element | typeof ARTIFACT
 const MARGIN = 2
 /** The share of a text's box that a link must cover to own the text. */
 const LINKED_SHARE = 0.6
-
 /** A label stands closer above its field than this. */
 const LABEL_GAP = 4
 /** More than any distance on a page. */
@@ -48,8 +47,8 @@ export class PageElements {
   private parts: Part[]
   /** Each link has an element of its own in every part that it has text in. */
   private readonly links: { annot: PlacedAnnot; within: Map<Element, Element> }[]
+  /** The element that a link's stands in. */
   private readonly outer = new Map<Element, Element>()
-
   /** What holds text: the blocks, and the cells of tables. */
   private readonly areas: Rect[]
 
@@ -96,7 +95,8 @@ export class PageElements {
   private ownerOfForm(box: Rect): Owner {
     const inside = this.parts.filter(({ block }) => holdsCentre(padRect(box, 1), block))
     const texts = inside.filter(part => !isPicture(part))
-    if (texts.length > 1) return this.addBeside({ ...box, tag: 'P' }, texts[0])
+    if (texts.length > 1 || texts[0]?.cells.length)
+      return this.addBeside({ ...box, tag: 'P' }, texts[0]).element
     const [part] = [...texts, ...inside]
     return !part || part.block.furniture ? ARTIFACT : part.element
   }
@@ -117,14 +117,13 @@ export class PageElements {
   /** Text that the layout analysis knows nothing of. */
   private newPart({ box, isBlank }: PlacedObject): Part | null {
     if (isBlank()) return null
-    this.addBeside({ ...box, tag: 'P' }, this.before(box))
-    return this.partAt(box, ({ block }) => block.tag === 'P') ?? null
+    return this.addBeside({ ...box, tag: 'P' }, this.before(box))
   }
 
-  private addBeside(block: TagBlock, before: Part | undefined): Element {
+  private addBeside(block: TagBlock, before: Part | undefined): Part {
     const part = partOf(block)
     this.parts.splice(before ? this.parts.indexOf(before) + 1 : 0, 0, part)
-    return part.element
+    return part
   }
 
   /** The part that is read before something in a box of its own: right above it, on its left, or near. */
@@ -186,7 +185,7 @@ export class PageElements {
       if (part) (cellAt(part, annot.box) ?? part.element).kids.push(element)
       else {
         const block: TagBlock = { ...annot.box, tag: 'P' }
-        this.addBeside(block, this.before(annot.box)).kids.push(element)
+        this.addBeside(block, this.before(annot.box)).element.kids.push(element)
       }
     }
   }

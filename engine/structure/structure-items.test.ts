@@ -27,7 +27,7 @@ const FILE = fileOf([
     <</S/Top/K 0>>
     <</S/P/K[1 <</S/Link/K 2>>]>>
     9 0 R
-    <</S/P/K[5 <</Type/MCR/Pg 6 0 R/MCID 5>>]>>
+    <</S/P/K[5 <</Type/MCR/Pg 6 0 R/MCID 5>> <</S/Link/K<</S/Figure/Pg 6 0 R/Alt(Badge)>>>>]>>
     <</S/Figure/Pg 6 0 R/K 6/Alt(A \\(red\\) dot)>>
     8 0 R
   ]>>`,
@@ -42,7 +42,7 @@ test('a page lists its parts in reading order', () => {
   host.open('a', FILE)
   const first = ['H1 Title', 'P See this', 'LBody One', 'LBody Two', 'P Next']
   assert.deepEqual(partsOn(0), first)
-  assert.deepEqual(partsOn(1), ['P Next', 'Figure A (red) dot'])
+  assert.deepEqual(partsOn(1), ['P Next', 'Figure Badge', 'Figure A (red) dot'])
   const [title] = OPS.pageParts(host, 'a', 0)!
   assert.equal(title.earlier, null)
   assert.ok(title.box!.y < 40 && title.box!.h < 20)
@@ -61,20 +61,20 @@ test('parts change their kind and description, and move past what the page shows
   assert.deepEqual(partsOn(0), changed)
   OPS.changeStructure(host, 'a', [{ ref: '99 0 R', s: 'P' }], [part('Title').later!])
   assert.deepEqual(partsOn(0).slice(0, 2), ['H2 See this', 'H1 Title'])
-  const [picture] = OPS.figures(host, 'a')
-  assert.deepEqual([picture.page, picture.alt], [1, 'A (red) dot'])
+  const [badge, picture] = OPS.figures(host, 'a')
+  assert.deepEqual([badge.alt, picture.page, picture.alt], ['Badge', 1, 'A (red) dot'])
   OPS.changeStructure(host, 'a', [{ ref: picture.ref, alt: ' Zoë’s dot ' }], [])
-  assert.equal(OPS.figures(host, 'a')[0].alt, 'Zoë’s dot')
+  assert.equal(OPS.figures(host, 'a')[1].alt, 'Zoë’s dot')
   OPS.changeStructure(host, 'a', [{ ref: picture.ref, alt: ' ' }], [])
-  assert.equal(OPS.figures(host, 'a')[0].alt, '')
+  assert.equal(OPS.figures(host, 'a')[1].alt, '')
 })
 
 test('descriptions in an encrypted file are readable, and stay so', needs('qpdf'), () => {
   const options = ['--encrypt', 'u', 'o', '128', '--use-aes=y', '--']
   host.open('a', new Uint8Array(judgeBytes('qpdf', ...options, FILE, '-')), 'u')
-  const [{ ref, alt }] = OPS.figures(host, 'a')
+  const [, { ref, alt }] = OPS.figures(host, 'a')
   assert.equal(alt, 'A (red) dot')
   OPS.changeStructure(host, 'a', [{ ref, alt: 'Blue' }], [])
   host.open('b', host.save('a'), 'u')
-  assert.equal(OPS.figures(host, 'b')[0].alt, 'Blue')
+  assert.equal(OPS.figures(host, 'b')[1].alt, 'Blue')
 })

@@ -55,7 +55,11 @@ export function readStructure(file: EditedFile, pages: number[]): StructItem[] {
       }
       const ref = kid instanceof Ref ? `${kid.num} ${kid.gen} R` : `${parent}/${index}`
       const s = typeOf(dict)
-      if (INLINE.test(s) && TEXT_PART.test(above)) continue
+      if (INLINE.test(s) && TEXT_PART.test(above)) {
+        // A linked picture stands in it.
+        visit(dict, above, ref, depth + 1, pageOf(dict, inherited))
+        continue
+      }
       const contents = contentsOf(dict, pageOf(dict, inherited), TEXT_PART.test(s))
       const page = contents[0]?.page ?? pageOf(dict, inherited)
       const alt = textIfString(file.resolve(dict.get('Alt')))
@@ -180,16 +184,17 @@ export function changeStructure(
   moves: StructMove[]
 ): void {
   const edit = (file: EditedFile) => {
-    const items = new Map(readStructure(file, []).map(item => [item.ref, item]))
+    const find = (wanted: string) => readStructure(file, []).find(({ ref }) => ref === wanted)
+    const refs = new Set(readStructure(file, []).map(({ ref }) => ref))
     for (const { ref, s, alt } of changes)
-      if (items.has(ref))
+      if (refs.has(ref))
         changeElement(file, ref, element => {
           if (s !== undefined) element.set('S', `/${s}`)
           if (alt?.trim()) element.set('Alt', textString(alt.trim()))
           else if (alt !== undefined) element.delete('Alt')
         })
     for (const { ref, by } of moves) {
-      const item = items.get(ref)
+      const item = find(ref)
       if (item)
         changeElement(file, item.parent, parent => {
           const kids = [...file.items(parent.get('K'))]

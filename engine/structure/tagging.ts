@@ -9,16 +9,18 @@ import { PageStream } from '../content/page-stream'
 import { isolateState } from '../content/state-isolation'
 import { changeCatalog, putChanges, readableFile } from '../file/document-edit'
 import { type AddObject, dictionary, type EditedFile } from '../file/edited-file'
+import { pageRefs } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref, toBytes } from '../file/pdf-syntax'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
+import { pageNumbers } from '../pages/page-order'
 import { type Element, writeElement } from './elements'
 import { PageMarks, splitAtGaps } from './marked-content'
 import { ARTIFACT, type Owner, PageElements, type PlacedAnnot } from './page-elements'
 import type { TagBlock, TagCounts } from './structure-types'
 
-/** Annotation flags: invisible in every way. */
+/** The annotation flag of what neither shows nor prints. */
 const HIDDEN = 2
 
 /** Tags all pages anew, after what the layout analysis found on each in reading order. */
@@ -30,10 +32,11 @@ export async function tagDocument(
 ): Promise<TagCounts> {
   const pace = pacer(host, id, progress)
   const file = readableFile(host, id)
+  const pages = pageRefs(file, pageNumbers(host, id))
   const tree = new TreeWriter(file, plan.length)
   for (const [page, blocks] of plan.entries()) {
     await pace(page, plan.length)
-    tree.addPage(host, id, page, blocks)
+    tree.addPage(host, id, page, pages[page], blocks)
   }
   tree.finish()
   putChanges(host, id, file)
@@ -59,9 +62,8 @@ class TreeWriter {
     this.top = file.add('null')
   }
 
-  addPage(host: EngineHost, id: string, page: number, blocks: TagBlock[]): void {
+  addPage(host: EngineHost, id: string, page: number, ref: Ref, blocks: TagBlock[]): void {
     const { file } = this
-    const ref = new Ref(host.page(id, page).objectNumber!)
     const owners: Element[] = []
     // Some files show one page twice.
     if (!this.seen.has(ref.num)) {

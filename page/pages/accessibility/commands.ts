@@ -55,7 +55,6 @@ defs([
     tab: 'Protect',
     tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
     kw: 'accessibility tags order alt text figure heading',
-    act: 'modify',
     run: () => app.dialog('reading-order', { doc: app.doc })
   },
   {
