@@ -66,7 +66,7 @@ export function AppWindow() {
             {organizing && <OrganizeView doc={doc} />}
           </div>
           {doc && !onlyPages && ui.aiPane && <AiPane doc={doc} />}
-          {doc && ui.panzoom && !ui.presenting && <PanZoom doc={doc} />}
+          {doc && ui.panzoom && !ui.presenting && ui.reflow !== doc.id && <PanZoom doc={doc} />}
           {app.reading && <ReadBar reading={app.reading} />}
         </main>
         {!onlyPages && <StatusBar />}

@@ -45,12 +45,17 @@ export class ReadingPages {
     const { engine, id, view, count } = this.#doc
     const { signal } = this.#over
     const job = { signal, step() {} }
-    const samples = new Set([view.page, 0, 1, 2].filter(page => page < count))
+    const start = view.page
+    const samples = [0, 1, 2].filter(page => page < count && page !== start)
     try {
       await withWorker<ReadingTasks, void>(WORKER, job, async ask => {
         const source = (page: number, pictures: boolean) =>
           engine.call('pageSource', id, page, { pictures, answers: true })
-        const sampled = await Promise.allSettled([...samples].map(page => source(page, false)))
+        const first = source(start, true)
+        const sampled = await Promise.allSettled([
+          first,
+          ...samples.map(page => source(page, false))
+        ])
         await ask('begin', [sampled.flatMap(one => (one.status === 'fulfilled' ? one.value : []))])
         while (!signal.aborted) {
           const page = this.#next()
@@ -60,7 +65,7 @@ export class ReadingPages {
             })
             continue
           }
-          const found = await source(page, true).catch(errorText)
+          const found = await (page === start ? first : source(page, true)).catch(errorText)
           const isFailure = typeof found === 'string'
           this.read.set(page, isFailure ? failureNote(found) : await ask('page', [found]))
           const far = this.#farthest(page)

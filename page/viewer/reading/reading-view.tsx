@@ -218,8 +218,13 @@ export function ReadingView({ doc }: { doc: Doc }) {
         ref={scroller}
         onScroll={follow}
         onClick={click}
-        // Selected text is copied by the browser, not by the command for text on the pages.
-        onKeyDown={event => event.ctrlKey && /^[ac]$/i.test(event.key) && event.stopPropagation()}
+        onKeyDown={event => {
+          if (!event.ctrlKey || !/^[ac]$/i.test(event.key)) return
+          // Selected text is copied by the browser, not by the command for text on the pages.
+          event.stopPropagation()
+          // The browser would select only the pages that are drawn.
+          if (event.key.toLowerCase() === 'a') event.preventDefault()
+        }}
         onCopy={event => {
           try {
             mustAllow(doc, 'copy')

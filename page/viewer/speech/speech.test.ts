@@ -15,6 +15,7 @@ import { chooseVoice } from './voices'
 declare global {
   interface Window {
     __vellumora: AppStore
+    __vellumoraCmds: { run(id: string): Promise<void> }
     /** What is watched here: the sentences so far, and the sound that was played last. */
     spoken: string[]
     player: HTMLMediaElement
@@ -130,3 +131,56 @@ test(
     await page.waitForFunction(() => !window.__vellumora.reading)
   }
 )
+
+test("with voices of the browser's own, a pause silences it and the sentence begins anew", async () => {
+  const file = join(testFolder(), 'browser.pdf')
+  writeFileSync(file, await makePdf([{ text: ['One. Two.'] }]))
+  const { page } = await openProgram([file])
+  await page.waitForSelector('.page:not([data-blank])')
+  await page.evaluate(() => {
+    /** Speaks until the test says that it is done. */
+    let speaking: SpeechSynthesisUtterance | null = null
+    window.spoken = []
+    const voices = [
+      { name: 'Online', lang: 'en-US', localService: false, default: true },
+      { name: 'Local', lang: 'en-US', localService: true }
+    ]
+    const end = (name: 'end' | 'error') => {
+      const ended = speaking
+      speaking = null
+      const event = Object.assign(new Event(name), { error: 'canceled' })
+      ended?.[`on${name}`]?.(event as SpeechSynthesisErrorEvent)
+    }
+    const speechSynthesis = {
+      getVoices: () => voices,
+      speak(utterance: SpeechSynthesisUtterance) {
+        speaking = utterance
+        window.spoken.push(`${utterance.voice?.name}: ${utterance.text}`)
+      },
+      cancel: () => end('error')
+    }
+    class Utterance {
+      constructor(readonly text: string) {}
+    }
+    Object.defineProperty(window, 'speechSynthesis', { value: speechSynthesis })
+    Object.assign(window, { SpeechSynthesisUtterance: Utterance, endSpeech: () => end('end') })
+  })
+  const press = async (label: string) =>
+    (await page.waitForSelector(`.read-bar ::-p-aria(${label})`))!.click()
+  const said = (count: number) =>
+    page.waitForFunction(count => window.spoken.length === count, {}, count)
+  await page.evaluate(() => void window.__vellumoraCmds.run('read-page'))
+  await said(1)
+  await press('Pause')
+  await press('Resume')
+  await said(2)
+  await page.evaluate(() => (window as unknown as { endSpeech(): void }).endSpeech())
+  await said(3)
+  await press('Stop')
+  await page.waitForFunction(() => !window.__vellumora.reading)
+  assert.deepEqual(await page.evaluate(() => window.spoken), [
+    'Local: One.',
+    'Local: One.',
+    'Local: Two.'
+  ])
+})
