@@ -337,5 +337,5 @@ export interface StructNode {
 /** What is told of a PDF that pages or content are taken from. */
 export type SourceInfo = Pick<
   DocInfo,
-  'pageCount' | 'encrypted' | 'ownerUnlocked' | 'permissions' | 'securityRevision'
+  'pageCount' | 'encrypted' | 'ownerUnlocked' | 'permissions' | 'securityRevision' | 'formType'
 >

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { test } from 'node:test'
 import { cliJob, pdfArgs, uiAction } from './command-line'
@@ -22,8 +23,13 @@ const JOBS: [string, object | null][] = [
   ['--convert a.pdf', bad('convert')],
   ['--convert a.pdf b.docx c.pdf', bad('convert')],
   ['--merge all.pdf a b', { kind: 'merge', inputs: [at('a'), at('b')], output: at('all.pdf') }],
-  ['--merge all.pdf', bad('merge')]
+  ['--merge all.pdf', bad('merge')],
+  [
+    '--merge all.pdf a --b.pdf --c',
+    { kind: 'merge', inputs: [at('a'), at('--b.pdf')], output: at('all.pdf') }
+  ]
 ]
+writeFileSync(at('--b.pdf'), '')
 for (const [line, job] of JOBS)
   test(`the job of "${line}"`, () => assert.deepEqual(cliJob(line.split(' '), cwd), job))
 

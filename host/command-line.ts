@@ -1,4 +1,5 @@
 // What the words behind the program's name ask for: a job, an action of the window, or files.
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { CliJob, UiAction } from './contract'
 
@@ -10,8 +11,11 @@ export function cliJob(args: string[], cwd: string): CliJob | null {
   const rest = args.slice(flag + 1)
   const printerFlag = rest.findIndex(arg => /^--printer$/i.test(arg))
   const printer = printerFlag < 0 ? '' : (rest[printerFlag + 1] ?? '')
+  const isPrinter = (i: number) => printerFlag >= 0 && (i === printerFlag || i === printerFlag + 1)
+  // "*.pdf" may bring a file whose name looks like an option: it must not silently stay out.
+  const isName = (arg: string) => !arg.startsWith('--') || existsSync(resolve(cwd, arg))
   const names = rest
-    .filter((arg, i) => !arg.startsWith('--') && (printerFlag < 0 || i !== printerFlag + 1))
+    .filter((arg, i) => !isPrinter(i) && isName(arg))
     .map(name => resolve(cwd, name))
 
   if (kind === 'print' && names.length) return { kind, inputs: names, printer }

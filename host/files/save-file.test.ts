@@ -27,6 +27,7 @@ async function* endless() {
   await new Promise(resolve => setTimeout(resolve, 60_000))
 }
 
+process.on('SIGTERM', () => process.exit(1))
 if (role === 'save') await saveFile(childTarget, endless())
 else if (role === 'new') await saveNewFile(dirname(childTarget), 'b.pdf', endless())
 else tests()
@@ -55,6 +56,16 @@ function tests() {
       await mendSaves()
       assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
     })
+
+  test('ended midway, a run takes away what it has half written', async () => {
+    const path = oldFile('ended')
+    const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'save', path])
+    await once(child.stdout, 'data')
+    child.kill('SIGTERM')
+    await once(child, 'exit')
+    assert.equal(readFileSync(path, 'utf8'), 'old')
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  })
 
   test('new files of one name that are written at once are several files', async () => {
     const path = oldFile('new')

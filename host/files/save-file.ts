@@ -1,7 +1,7 @@
 // Writes files whole: when a save fails, or the program dies in the middle of one, the file that was
 // there stays as it was.
 import { randomBytes } from 'node:crypto'
-import { createReadStream, type Stats } from 'node:fs'
+import { createReadStream, rmSync, type Stats } from 'node:fs'
 import {
   access,
   constants,
@@ -122,14 +122,32 @@ const SAVES = 'saves'
 
 const saveFolder = () => userFolder(SAVES, `${process.pid}-${randomBytes(4).toString('hex')}`)
 
+/** What each save has half written. A run that ends in the middle takes it away. */
+const unfinished = new Set<string[]>()
+process.on('exit', () => {
+  for (const path of [...unfinished].flat())
+    try {
+      rmSync(path, { recursive: true, force: true })
+    } catch {
+      // The others can still go.
+    }
+})
+
 /** Notes files that the next start removes if this run is killed. A save goes on without its note. */
 async function note(siblings: string[]): Promise<() => Promise<void>> {
+  const left = [...siblings]
+  unfinished.add(left)
+  let save = ''
   try {
-    const save = saveFolder()
+    save = saveFolder()
+    left.push(save)
     await writeFile(join(save, 'siblings'), siblings.join('\0'))
-    return () => rm(save, { recursive: true, force: true }).catch(() => {})
   } catch {
-    return async () => {}
+    // The disk of the user-data folder may be full, and that of the file not.
+  }
+  return async () => {
+    unfinished.delete(left)
+    if (save) await rm(save, { recursive: true, force: true }).catch(() => {})
   }
 }
 

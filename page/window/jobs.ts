@@ -65,10 +65,25 @@ async function convert({ inputs: [input], output }: CliJob): Promise<string> {
     throw new Refusal(
       `Vellumora cannot make ${extension ? `.${extension} files` : 'files without an ending'}. Use .pdf, .docx, .xlsx, .pptx, .rtf, .txt, .csv, .html, .md, .png or .jpg.`
     )
+  await mustTakeFile(output!)
   const doc = await open(input!)
   if (kind) return exportTo(output!, await withBuiltPages(doc), kind, extension)
-  await velm.writeFile(output!, await sealed(doc, await currentBytes(doc)))
+  await save(output!, await sealed(doc, await currentBytes(doc)))
   return `Saved ${output}`
+}
+
+/** Said before the work, which may take long. */
+async function mustTakeFile(output: string): Promise<void> {
+  const folder = dirname(output)
+  if (!(await velm.stat(folder))?.dir) throw new Refusal(`There is no folder ${folder}.`)
+  if ((await velm.stat(output))?.dir) throw new Refusal(`${output} is a folder, not a file.`)
+}
+
+async function save(output: string, bytes: Uint8Array): Promise<void> {
+  await velm.writeFile(output, bytes).catch(failure => {
+    app.error(failure, `Vellumora could not save ${basename(output)}.`)
+    throw cancelled()
+  })
 }
 
 async function open(path: string): Promise<Doc> {
@@ -84,9 +99,9 @@ async function withBuiltPages(doc: Doc): Promise<Doc> {
   if (!buildsOwnPages(doc)) return doc
   mustAllow(doc, 'copy')
   const { builtPagesPdf } = await import('../forms/xfa/paper')
-  const pages = await builtPagesPdf(await currentBytes(doc))
-  const built = pages && (await app.openBytes(pages, doc.name))
-  if (!built) throw new Refusal(`Vellumora could not build the pages of the form ${doc.name}.`)
+  const pages = await builtPagesPdf(await currentBytes(doc), doc.name, doc.password)
+  const built = await app.openBytes(pages, doc.name)
+  if (!built) throw new Refusal(`Vellumora could not open the pages of the form ${doc.name}.`)
   return built
 }
 
@@ -103,7 +118,7 @@ async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: s
   const note = unprotectedNote(doc, files.length).trim()
   if (note) app.toast(note)
   if (files.length === 1) {
-    await velm.writeFile(output, files[0]!.data)
+    await save(output, files[0]!.data)
     return `Saved ${output}`
   }
   const names = files.map((_, i) => `${stripExt(basename(output))}-${i + 1}.${extension}`)
@@ -122,11 +137,12 @@ async function merge({ inputs, output }: CliJob): Promise<string> {
     throw new Refusal(
       `The combined file is a PDF, so it cannot be ${basename(output!)}. Put its name before the files: --merge all.pdf first.pdf second.docx`
     )
+  await mustTakeFile(output!)
   const entries = inputs.map(path => ({ path, name: basename(path), range: 'all' }))
   const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
     combineToBytes(entries, { bookmarks: true, sameSize: false }, job)
   )
-  await velm.writeFile(output!, bytes)
+  await save(output!, bytes)
   if (unprotected.length)
     app.toast(`${basename(output!)} is not protected like ${unprotected.join(', ')}.`)
   const done = `Combined ${plural(inputs.length - leftOut.length, 'file')} into ${output}`

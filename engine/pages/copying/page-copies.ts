@@ -28,7 +28,8 @@ export function sourceInfo(host: EngineHost, data: Bytes, password = ''): Source
     encrypted: !!m.EPDF_IsEncrypted(docPtr),
     ownerUnlocked: !!m.EPDF_IsOwnerUnlocked(docPtr),
     permissions: m.FPDF_GetDocPermissions(docPtr) >>> 0,
-    securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr)
+    securityRevision: m.FPDF_GetSecurityHandlerRevision(docPtr),
+    formType: m.FPDF_GetFormType(docPtr)
   }))
 }
 

@@ -13,6 +13,7 @@ export interface OtherPdf {
   pageCount: number
   /** What is taken from it loses that protection. */
   encrypted: boolean
+  formType: number
 }
 
 /**
@@ -50,7 +51,8 @@ export async function openOtherPdf(
     const info = await engine.call('sourceInfo', bytes, password)
     if (sealed?.lock) Object.assign(info, rightsUnder(sealed.lock))
     mustAllowFile(info, name, act)
-    return { name, bytes, password, pageCount: info.pageCount, encrypted: info.encrypted }
+    const { pageCount, encrypted, formType } = info
+    return { name, bytes, password, pageCount, encrypted, formType }
   }
   try {
     return await withPassword(name, open, knownPassword)

@@ -1,6 +1,7 @@
 // The built pages of an XFA form as a plain PDF, and printing them.
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
+import { Refusal } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { PX } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -53,13 +54,18 @@ export function staticPdf(form: XfaForm, blank: boolean): Promise<Uint8Array> {
   })
 }
 
-/** The pages of a form that isn't open, with the answers saved in it; null where they can't be built. */
-export async function builtPagesPdf(bytes: Uint8Array): Promise<Uint8Array | null> {
+/** The pages of a form's file, with the answers saved in it. The file itself has only a placeholder for them. */
+export async function builtPagesPdf(
+  bytes: Uint8Array,
+  name: string,
+  password = ''
+): Promise<Uint8Array> {
   const doc = new Doc()
   try {
-    await doc.open(bytes)
+    await doc.open(bytes, password)
     const form = await openXfa(doc).catch(() => null)
-    return form && (await staticPdf(builtForm(doc), false))
+    if (!form) throw new Refusal(`Vellumora could not build the pages of the form ${name}.`)
+    return await staticPdf(builtForm(doc), false)
   } finally {
     doc.dispose()
   }

@@ -1,9 +1,11 @@
 // Whether a document is a form that builds its own pages (XFA). Unlike its neighbours, it loads at start.
+import type { DocInfo } from '../../../engine/types'
 import { run } from '../../core/commands'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
 
-export const buildsOwnPages = (doc: Doc | null) => doc?.info?.formType === 2
+export const buildsOwnPages = (doc: { info: Pick<DocInfo, 'formType'> | null } | null) =>
+  doc?.info?.formType === 2
 
 /** The built form; null also while redacting or sanitizing has taken it out of the document. */
 export function xfaOf(doc: Doc | null): XfaState | null {

@@ -5,6 +5,7 @@ import { errorText, plainError, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
 import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
 import { basename, fileBytes } from '../../core/util'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 
 export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'tif', 'tiff']
 
@@ -24,5 +25,11 @@ export async function openSourceFile(
     throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
   })
   const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path, file)
-  return bytes && openOtherPdf(engine, bytes, name, 'copy', password)
+  if (!bytes) return null
+  const pdf = await openOtherPdf(engine, bytes, name, 'copy', password)
+  if (!buildsOwnPages({ info: pdf })) return pdf
+  const { builtPagesPdf } = await import('../../forms/xfa/paper')
+  const built = await builtPagesPdf(pdf.bytes, name, pdf.password)
+  const { pageCount } = await engine.call('sourceInfo', built)
+  return { ...pdf, bytes: built, password: '', pageCount }
 }

@@ -6,7 +6,6 @@ import { commentSummaryPdf } from '../../comments/exchange/summaries'
 import type { Doc } from '../../core/document/doc'
 import type { Engine } from '../../core/document/engine-client'
 import { mustAllow, mustAllowFile } from '../../core/document/permissions'
-import { Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
 import type { Job } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
@@ -52,8 +51,7 @@ export async function fileSrc(engine: Engine, path: string): Promise<PrintSource
   if (info.formType !== 2) return src
   // An XFA form that builds its own pages has only a "Please wait" page in the file.
   const { builtPagesPdf } = await import('../../forms/xfa/paper')
-  const built = await builtPagesPdf(await fileBytes(path))
-  if (!built) throw new Refusal(`Vellumora could not build the pages of the form ${name}.`)
+  const built = await builtPagesPdf(await fileBytes(path), name)
   return {
     ...src,
     id: 'built',
