@@ -49,7 +49,8 @@ export function BatchDialog({ close }: DialogProps) {
   const [pattern, setPattern] = useState('{name}-done')
   const [password, setPassword] = useState('')
   const [results, setResults] = useState<RecipeResult[]>([])
-  const [running, setRunning] = useState(false)
+  // Not a state: a disabled button would lose the focus, which then goes to the dialog's top.
+  const running = useRef(false)
   const run: RecipeJob = { files, steps, savePdf, outDir, pattern, password }
   const replaces = useReplaces(run)
   const problem = problemOf(steps, savePdf)
@@ -67,14 +68,15 @@ export function BatchDialog({ close }: DialogProps) {
   }
   const start = () =>
     attempt(async () => {
-      setRunning(true)
+      if (running.current) return
+      running.current = true
       try {
         const replaced = (await replacedFiles(run)).length > 0
         if (replaced && !(await mayReplace())) return
         setResults([])
         setResults(await runWithProgress({ ...run, replaces: replaced }))
       } finally {
-        setRunning(false)
+        running.current = false
       }
     })
 
@@ -85,7 +87,7 @@ export function BatchDialog({ close }: DialogProps) {
       size="wide"
       ok="Start"
       cancel={results.length ? 'Close' : 'Cancel'}
-      disabled={!files.length || running || !!problem}
+      disabled={!files.length || !!problem}
       onOk={start}
       // Whoever finishes typing a watermark isn't done yet.
       onEnter={() => {}}

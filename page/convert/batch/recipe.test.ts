@@ -1,6 +1,7 @@
 // Recipes over files in memory, with the real engine in process.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { fileOf } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
@@ -162,6 +163,24 @@ test('Cancel ends the file under way, and the next ones are left out', async () 
     ]
   )
   assert.equal(host.files.has('/out/b.pdf'), false)
+})
+
+test('a file that gets nowhere is given up, and the next has its turn', async t => {
+  const { postMessage } = LocalWorker.prototype
+  let isStuck = false
+  const stuck: typeof postMessage = function (this: LocalWorker, ...sent) {
+    if (isStuck || sent[0].op !== 'compress') return postMessage.apply(this, sent)
+    isStuck = true
+    setImmediate(() => t.mock.timers.tick(300_000))
+  }
+  t.mock.method(LocalWorker.prototype, 'postMessage', stuck)
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const pdf = await makePdf(pages('1'))
+  const results = await run({ 'a.pdf': pdf, 'b.pdf': pdf }, { steps: [step('compress')] })
+  assert.deepEqual(
+    results.map(({ ok, note }) => ok || note),
+    ['It took too long, and was given up.', true]
+  )
 })
 
 test('a report is a table that runs no formulas', () => {

@@ -166,32 +166,38 @@ const EDITORS: {
   ),
   bates: ({ choices, set }) => (
     <>
-      Prefix
-      <TextField
-        label="Prefix"
-        placeholder="ABC"
-        value={choices.prefix}
-        onChange={prefix => set({ prefix })}
-      />
-      Start
-      <NumberField
-        label="Start"
-        whole
-        width={90}
-        min={1}
-        max={1_000_000_000}
-        value={choices.start}
-        onChange={start => set({ start })}
-      />
-      Digits
-      <NumberField
-        label="Digits"
-        whole
-        min={1}
-        max={12}
-        value={choices.digits}
-        onChange={digits => set({ digits })}
-      />
+      <span>
+        Prefix
+        <TextField
+          label="Prefix"
+          placeholder="ABC"
+          value={choices.prefix}
+          onChange={prefix => set({ prefix })}
+        />
+      </span>
+      <span>
+        Start
+        <NumberField
+          label="Start"
+          whole
+          width={90}
+          min={1}
+          max={1_000_000_000}
+          value={choices.start}
+          onChange={start => set({ start })}
+        />
+      </span>
+      <span>
+        Digits
+        <NumberField
+          label="Digits"
+          whole
+          min={1}
+          max={12}
+          value={choices.digits}
+          onChange={digits => set({ digits })}
+        />
+      </span>
       <Hint>Numbers carry on from file to file.</Hint>
     </>
   ),

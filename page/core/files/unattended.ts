@@ -6,7 +6,8 @@ import { errorText, plainError, Refusal } from '../errors'
 import { basename, fileBytes, freeBytes } from '../util'
 import { fileHooks, keepSignedFile } from './hooks'
 
-/** The memory of an engine never shrinks, so after so many files a new one takes its place. */
+// The memory of an engine never shrinks, so a new one takes its place after a large file, or after many.
+const LARGE_FILE = 2 ** 24
 const FILES_AN_ENGINE = 20
 let served = 0
 
@@ -21,6 +22,7 @@ export async function withFile<Result>(
   const { bytes } = doc
   const stop = () => doc.dispose()
   signal.addEventListener('abort', stop)
+  const isLarge = !bytes || bytes.length > LARGE_FILE
   let isDone = false
   try {
     signal.throwIfAborted()
@@ -29,7 +31,7 @@ export async function withFile<Result>(
     return result
   } finally {
     signal.removeEventListener('abort', stop)
-    if (!doc.closed) doc.dispose(isDone && ++served % FILES_AN_ENGINE > 0)
+    if (!doc.closed) doc.dispose(isDone && !isLarge && ++served % FILES_AN_ENGINE > 0)
     if (bytes) freeBytes(bytes)
   }
 }
