@@ -19,6 +19,7 @@ const GROUPS: Record<string, Group> = {
   editing: async bench => (await import('./editing')).editing(bench),
   pages: async bench => (await import('./pages')).pages(bench),
   signatures: async bench => (await import('./signatures')).signatures(bench),
+  structure: async bench => (await import('./structure')).structure(bench),
   marks: async bench => (await import('./marks')).marks(bench),
   tagging: async bench => (await import('./tagging')).tagging(bench),
   export: async bench => (await import('./exporting')).exporting(bench),

@@ -3,7 +3,8 @@
 import { apply, type Matrix } from '../../common/matrix'
 import { needsShaping } from '../../common/scripts'
 import { OBJECT, type TypesetSpec } from '../content/content-types'
-import { objectsOf } from '../content/loaded-page'
+import type { ContentWriter } from '../content/content-writer'
+import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { matches } from '../content/objects/object-changes'
 import { CLIPPING } from '../content/page-content'
 import { withPage, writerFor } from '../content/page-edit'
@@ -167,31 +168,52 @@ export function rewriteBlock(
   return true
 }
 
-/** Changes several blocks at once. Those that need glyphs which no font of the page has are left, and named. */
-export function rewriteBlocks(
-  host: EngineHost,
-  id: string,
-  page: number,
+/** What several blocks of a page are to become. */
+export interface PageRewriting {
+  page: number
   edits: { source: BlockSource; change: BlockChange }[]
+}
+
+/**
+ * Changes many blocks at once. Those that need glyphs which no font of their page has are left: it answers
+ * their places among the edits of each page.
+ */
+export function rewriteBlocks(host: EngineHost, id: string, pages: PageRewriting[]): number[][] {
+  const loaded: LoadedPage[] = []
+  // Loading a page puts what was written before into the document, which takes longer than the writing.
+  const withAll = (): number[][] => {
+    if (loaded.length < pages.length)
+      return withPage(host, id, pages[loaded.length].page, page => {
+        loaded.push(page)
+        return withAll()
+      })
+    const writer = writerFor(host, id) ?? refuse('the file is too large')
+    return pages.map((rewriting, i) => rewritePage(host, writer, rewriting, loaded[i]))
+  }
+  return withAll()
+}
+
+function rewritePage(
+  host: EngineHost,
+  writer: ContentWriter,
+  { page, edits }: PageRewriting,
+  loaded: LoadedPage
 ): number[] {
   const left: number[] = []
-  withPage(host, id, page, loaded => {
-    const writer = writerFor(host, id) ?? refuse('the file is too large')
-    writer.rewrite(page, stream => {
-      if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
-      const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
-      const changes = edits.flatMap(({ source, change }, i) => {
-        const { frame, old } = openBlock(glyphs, source)
-        const pieces = piecesOf(glyphs, old, change)
-        if (pieces.some(({ missing }) => missing)) {
-          left.push(i)
-          return []
-        }
-        const lines = reflow(old, source.align, change, pieces)
-        return changeLines(glyphs, frame, old, lines, glyphs.handles.length)
-      })
-      return writeChanges(glyphs, changes) ?? refuse(UNPARSED)
+  writer.rewrite(page, stream => {
+    if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
+    const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
+    const changes = edits.flatMap(({ source, change }, i) => {
+      const { frame, old } = openBlock(glyphs, source)
+      const pieces = piecesOf(glyphs, old, change)
+      if (pieces.some(({ missing }) => missing)) {
+        left.push(i)
+        return []
+      }
+      const lines = reflow(old, source.align, change, pieces)
+      return changeLines(glyphs, frame, old, lines, glyphs.handles.length)
     })
+    return writeChanges(glyphs, changes) ?? refuse(UNPARSED)
   })
   return left
 }

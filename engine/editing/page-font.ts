@@ -2,7 +2,8 @@
 // character. PDFium knows every encoding and font format, but has no call that takes a code, so it is shown
 // the codes on a scratch page and asked about the objects.
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { hexString, type PdfValue, toBytes, toText } from '../file/pdf-syntax'
+import type { LoadedFile } from '../file/loaded-file'
+import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
 import { UNKNOWN_CHAR } from './editing-types'
@@ -23,15 +24,34 @@ const UNUSED_CODE = '\xff\xfe'
 /** Bounds that so many codes of a simple font share are those of .notdef. */
 const NOTDEF_SHARE = 24
 
+/** What was found out about a font, which holds for all pages that use it. */
+interface Findings {
+  known: Map<string, CodeInfo>
+  /** Its ToUnicode map. */
+  texts?: Map<number, string>
+}
+
+/** By the fonts' object numbers, for as long as their file stays loaded. */
+const findings = new WeakMap<LoadedFile, Map<number, Findings>>()
+
+function findingsOf({ inUse }: EngineHost, file: EditedFile, font: PdfValue): Findings {
+  const none: Findings = { known: new Map() }
+  if (!inUse || !(font instanceof Ref) || file.changed.has(font.num)) return none
+  const fonts = findings.get(inUse) ?? new Map<number, Findings>()
+  findings.set(inUse, fonts)
+  const found = fonts.get(font.num) ?? none
+  fonts.set(font.num, found)
+  return found
+}
+
 export class PageFont {
   readonly split: CodeSplitter
   readonly vertical: boolean
   /** How often the page shows each code. */
   readonly uses = new Map<string, number>()
   private readonly subtype: string
-  private readonly known = new Map<string, CodeInfo>()
+  private readonly found: Findings
   private readonly codes = new Map<string, string | undefined>()
-  private texts?: Map<number, string>
 
   constructor(
     private readonly host: EngineHost,
@@ -42,6 +62,7 @@ export class PageFont {
     this.subtype = String(file.resolve(dict.get('Subtype')))
     this.split = codeSplitterOf(file, dict)
     this.vertical = isVertical(file, dict)
+    this.found = findingsOf(host, file, value)
   }
 
   private get isSimple(): boolean {
@@ -49,18 +70,18 @@ export class PageFont {
   }
 
   private get toUnicode(): Map<number, string> {
-    if (!this.texts) {
+    if (!this.found.texts) {
       const cmap = this.file.stream(this.file.dict(this.value).get('ToUnicode'))
-      this.texts = readToUnicode(cmap ? toText(this.file.decoded(cmap)) : '')
+      this.found.texts = readToUnicode(cmap ? toText(this.file.decoded(cmap)) : '')
     }
-    return this.texts
+    return this.found.texts
   }
 
   info(code: string): CodeInfo {
     // One scratch page answers for all the codes that are likely to be asked about.
-    if (!this.known.has(code))
+    if (!this.found.known.has(code))
       this.probe(this.isSimple ? ALL_BYTES : [code, UNUSED_CODE, ...this.uses.keys()])
-    return this.known.get(code)!
+    return this.found.known.get(code)!
   }
 
   /** The code that shows this character; undefined when the font, often a subset, lacks its glyph. */
@@ -97,7 +118,7 @@ export class PageFont {
 
   /** Shows every code twice on a line of its own: the second glyph starts at the first one's advance. */
   private probe(wanted: string[]): void {
-    const codes = [...new Set(wanted)].filter(code => !this.known.has(code))
+    const codes = [...new Set(wanted)].filter(code => !this.found.known.has(code))
     const lines = codes.map(code => `${hexString(code)} Tj ${hexString(code)} Tj T*`)
     const data = toBytes(`BT /F ${PROBE_SIZE} Tf ${3 * PROBE_SIZE} TL\n${lines.join('\n')}\nET`)
     const { m, mem } = this.host
@@ -121,7 +142,7 @@ export class PageFont {
             const isBlank = right - left < 0.02 || top - bottom < 0.02
             const ink = isBlank ? '' : [left, right, top - bottom].map(n => n.toFixed(2)).join()
             const text = this.toUnicode.get(codeNumber(code)) ?? texts.get(first)
-            this.known.set(code, { text: readable(text, isBlank, advance), advance, ink })
+            this.found.known.set(code, { text: readable(text, isBlank, advance), advance, ink })
           })
         )
         m.FPDF_ClosePage(page)

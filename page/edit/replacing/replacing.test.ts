@@ -61,6 +61,19 @@ test(
   }
 )
 
+test('a text of which nothing is left goes from its page', async () => {
+  await page.evaluate("void window.__vellumoraCmds.run('find-replace')")
+  await type('Find', 'green')
+  await press('Replace all')
+  await notice('Replaced 4 times.')
+  const left = await page.evaluate(async () => {
+    const { engine, id } = window.__vellumora.doc!
+    const pages = await Promise.all([0, 1].map(at => engine.call('objects', id, at)))
+    return pages.map(objects => objects.map(({ text }) => text?.trim()))
+  })
+  assert.deepEqual(left, [[`reddish ${'a'.repeat(40)}!`, 'and'], []])
+})
+
 test('a pattern that never ends is stopped, and the window goes on', async () => {
   await page.evaluate("void window.__vellumoraCmds.run('find-replace')")
   await (await page.waitForSelector('.modal ::-p-text(Pattern)'))!.click()

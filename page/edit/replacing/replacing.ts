@@ -1,13 +1,13 @@
 // Find and replace in the text of the pages. Edited blocks are set as the text editor sets them.
 import { hasRightToLeft } from '../../../common/bidi'
-import type { BlockChange, BlockSource, RichRun } from '../../../engine/editing/editing-types'
+import type { BlockSource, RichRun } from '../../../engine/editing/editing-types'
 import type { Doc } from '../../core/document/doc'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { mergeRuns, runText } from '../text/rich-runs'
-import { changeBlocks, findAgain, sourceOf } from '../text/set-text'
+import { changePages, findAgain, type PageChanges, sourceOf } from '../text/set-text'
 import type { FindSpec, Found } from './matching'
 import type { Tasks } from './worker'
 
@@ -133,6 +133,9 @@ export async function findMatches(
 
 const oneLine = (text: string) => text.replace(/\u00ad/g, '').replace(/\s/g, ' ')
 
+/** The pages that are written at once: Cancel works between them. */
+const PAGES_AT_ONCE = 20
+
 /** Replaces the matches of these keys, or all, as one undo step. */
 export async function replaceMatches(
   doc: Doc,
@@ -148,7 +151,7 @@ export async function replaceMatches(
   const visited = pages.filter(page => !chosen || chosen.has(page))
   if (!visited.length) return result
   await doc.mustEdit()
-  const edits = new Map<number, [ContentBlock, RichRun[]][]>()
+  const edits: PageChanges[] = []
   for (const [done, page] of visited.entries()) {
     job.step(done, 2 * visited.length)
     const texts = await pageTexts(doc, page, spec)
@@ -157,27 +160,47 @@ export async function replaceMatches(
       spec,
       replace
     )
+    const changes: PageChanges['changes'] = []
     for (const [b, { block, runs }] of texts.entries()) {
       const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, block, n)))
       if (!wanted.length) continue
       if (!runs) result.skipped += wanted.length
       else {
         result.count += wanted.length
-        edits.set(page, [...(edits.get(page) ?? []), [block, withReplaced(runs, wanted)]])
+        changes.push([block, { runs: withReplaced(runs, wanted) }])
       }
     }
+    if (changes.length) edits.push({ page, changes, before: (await pageBlocks(doc, page)).objs })
   }
-  if (!edits.size) return result
+  if (!edits.length) return result
   const write = async () => {
-    let done = 0
-    for (const [page, changes] of edits) {
-      job.step(edits.size + done++, 2 * edits.size)
-      result.substituted.push(...(await writePage(doc, page, changes)))
+    for (let at = 0; at < edits.length; at += PAGES_AT_ONCE) {
+      job.step(edits.length + at, 2 * edits.length)
+      const some = edits.slice(at, at + PAGES_AT_ONCE)
+      result.substituted.push(...(await changePages(doc, withoutEmptied(some))))
+      for (const { page, changes, before } of some)
+        for (const [block] of changes.filter(isEmptied)) {
+          const { ks } = findAgain(block, before, await doc.engine.call('objects', doc.id, page))
+          await doc.engine.call('deleteObjects', doc.id, page, ks)
+        }
     }
   }
-  await doc.change(`Replace "${spec.find}"`, write, [...edits.keys()])
+  await doc.change(
+    `Replace "${spec.find}"`,
+    write,
+    edits.map(({ page }) => page)
+  )
   return result
 }
+
+/** Nothing is left of the text: the block goes. */
+const isEmptied = ([, { runs }]: PageChanges['changes'][number]) =>
+  !runs.some(({ text }) => text.trim())
+
+const withoutEmptied = (pages: PageChanges[]) =>
+  pages
+    .map(one => ({ ...one, changes: one.changes.filter(change => !isEmptied(change)) }))
+    .filter(({ changes }) => changes.length)
 
 /** The runs with each match replaced; new text looks like the first character that it replaces. */
 export function withReplaced(runs: RichRun[], found: Found[]): RichRun[] {
@@ -196,22 +219,4 @@ export function withReplaced(runs: RichRun[], found: Found[]): RichRun[] {
     if (text) made.push({ ...run, text })
   }
   return mergeRuns(made)
-}
-
-async function writePage(
-  doc: Doc,
-  page: number,
-  changes: [ContentBlock, RichRun[]][]
-): Promise<string[]> {
-  const { objs: before } = await pageBlocks(doc, page)
-  const isLeft = ([, runs]: [ContentBlock, RichRun[]]) => runText(runs).trim() !== ''
-  const left = changes.filter(isLeft).map(([block, runs]): [ContentBlock, BlockChange] => {
-    return [block, { runs }]
-  })
-  const substituted = left.length ? await changeBlocks(doc, page, left) : []
-  for (const [block] of changes.filter(change => !isLeft(change))) {
-    const { ks } = findAgain(block, before, await doc.engine.call('objects', doc.id, page))
-    await doc.engine.call('deleteObjects', doc.id, page, ks)
-  }
-  return substituted
 }

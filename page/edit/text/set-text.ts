@@ -3,6 +3,7 @@
 import { hasRightToLeft } from '../../../common/bidi'
 import { SCRIPT_RISE, SCRIPT_SIZE } from '../../../common/text-metrics'
 import type { PageObject, TypesetRun, TypesetSpec } from '../../../engine/content/content-types'
+import type { PageRewriting } from '../../../engine/editing/block-editing'
 import type { BlockChange, BlockSource, MissingText } from '../../../engine/editing/editing-types'
 import type { SystemFontFace } from '../../../host/contract'
 import { app } from '../../core/app'
@@ -118,36 +119,51 @@ export async function changeBlock(
   return [...new Set(missing.filter(isSurprise).map(({ word }) => word))]
 }
 
+export interface PageChanges {
+  page: number
+  /** The page's objects from before the first change, by which the blocks name theirs. */
+  before: PageObject[]
+  changes: [ContentBlock, BlockChange][]
+}
+
 /** Changes several text blocks of one page, whose keys are those from before the first change. */
 export async function changeBlocks(
   doc: Doc,
   page: number,
-  changes: [ContentBlock, BlockChange][],
+  changes: PageChanges['changes'],
+  family = OWN_FONTS
+): Promise<string[]> {
+  if (changes.length === 1) return changeBlock(doc, page, ...changes[0], family)
+  const { objs: before } = await pageBlocks(doc, page)
+  return changePages(doc, [{ page, before, changes }], family)
+}
+
+/** The same on many pages, which costs the engine little more. */
+export async function changePages(
+  doc: Doc,
+  pages: PageChanges[],
   family = OWN_FONTS
 ): Promise<string[]> {
   const { engine, id } = doc
-  if (changes.length === 1) return changeBlock(doc, page, ...changes[0], family)
-  const { objs: before } = await pageBlocks(doc, page)
-  const edits: { source: BlockSource; change: BlockChange }[] = []
-  for (const [block, wanted] of changes)
-    edits.push({
-      source: await sourceOf(doc, page, block),
-      change: await completed(doc, page, block, wanted, family)
-    })
-  const words: string[] = []
-  // The others need another font, which is set on the page first.
-  for (const i of await engine.call('rewriteBlocks', id, page, edits)) {
-    const [block, change] = changes[i]
-    words.push(
-      ...(await changeBlock(
-        doc,
-        page,
-        findAgain(block, before, await engine.call('objects', id, page)),
-        change,
-        family
-      ))
-    )
+  const rewritings: PageRewriting[] = []
+  for (const { page, changes } of pages) {
+    const edits: PageRewriting['edits'] = []
+    for (const [block, wanted] of changes)
+      edits.push({
+        source: await sourceOf(doc, page, block),
+        change: await completed(doc, page, block, wanted, family)
+      })
+    rewritings.push({ page, edits })
   }
+  const words: string[] = []
+  // Some need another font, which is set on the page first.
+  for (const [i, left] of (await engine.call('rewriteBlocks', id, rewritings)).entries())
+    for (const at of left) {
+      const { page, before, changes } = pages[i]
+      const [block, change] = changes[at]
+      const current = findAgain(block, before, await engine.call('objects', id, page))
+      words.push(...(await changeBlock(doc, page, current, change, family)))
+    }
   return [...new Set(words)]
 }
 
