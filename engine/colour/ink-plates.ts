@@ -1,5 +1,6 @@
 // A page as its four process inks. CMYK and grey count as they are written in the file, other colours
 // as the profile would print them. Overprinting isn't simulated.
+import { hiddenByLayers } from '../document/layer-visibility'
 import { readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
@@ -89,10 +90,11 @@ function barePage(file: EditedFile, page: PdfDict): PdfDict {
     const value = file.inherited(page, key)
     if (value) bare.set(key, value)
   }
+  const isHidden = hiddenByLayers(file)
   const annots = annotsOf(file, page)
-    .filter(annot => annot.has('AP'))
+    .filter(annot => annot.has('AP') && !isHidden(annot.get('OC')))
     // As stamps, because PDFium leaves widgets to a form-fill environment.
-    .map(annot => picked(annot, ['Rect', 'F', 'OC', 'AP', 'AS']).set('Subtype', '/Stamp'))
+    .map(annot => picked(annot, ['Rect', 'F', 'AP', 'AS']).set('Subtype', '/Stamp'))
   return bare.set('Annots', annots)
 }
 

@@ -105,6 +105,15 @@ test('a layer prints as it is told, and its comments with it', () => {
   assert.match(Buffer.from(host.save('a')).toString('latin1'), /\/AS \[<<\/Event \/View[^\]]*\]/)
 })
 
+test('what a layer hides takes no ink in the preview', async () => {
+  open('/OFF[5 0 R]')
+  const { k, w } = await OPS.inkPlates(host, 'a', 0, 1, null)
+  assert.equal(
+    inked(x => k[5 * w + x] > 128),
+    shown()
+  )
+})
+
 test('names and locks are changed without a word about the rest', () => {
   open('/OFF[6 0 R]/Locked[5 0 R]')
   OPS.changeLayer(host, 'a', id('B'), { name: ' Wände ', locked: true })
