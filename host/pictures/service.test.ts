@@ -116,6 +116,17 @@ test('a file that ends the engine costs only its own picture', async () => {
   for (const socket of [hostile, other]) socket.destroy()
 })
 
+test('whoever asks on and on without reading the answers is left', async () => {
+  const large = request({ key: 20n, file: red, maxW: 4096, maxH: 4096 })
+  const deaf = connect(pipe).on('error', () => {})
+  deaf.write(requestHeader(large))
+  deaf.write(red)
+  while (!deaf.destroyed) {
+    deaf.write(requestHeader({ ...large, file: null }))
+    await wait(20)
+  }
+})
+
 test('only its owner may ask, and a second service leaves it alone', async () => {
   assert.equal(statSync(pipe).mode & 0o077, 0)
   const [code] = await once(startService(60_000), 'exit')

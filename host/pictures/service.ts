@@ -20,6 +20,8 @@ import {
 const IDLE_MS = Number(process.env.VELLUMORA_SHELL_IDLE) || 90_000
 /** Files made to hang a reader don't keep the others waiting for longer. */
 const LIMIT_MS = 20_000
+/** Whoever asks on and on without reading the answers would fill the memory. */
+const MOST_UNREAD_BYTES = 2 ** 28
 const MANAGER = process.platform === 'win32' ? 'File Explorer' : 'the file manager'
 
 const log = (what: string, failure: unknown) =>
@@ -91,10 +93,12 @@ class Turns {
     clearTimeout(this.#timer)
     this.#waiting++
     this.#last = this.#last.then(async () => {
-      const reply = await this.#engine.draw(request)
+      // Nobody waits for the pictures of those who have gone.
       if (socket.writable) {
+        const reply = await this.#engine.draw(request)
         socket.write(replyHeader(reply))
         socket.write(reply.pixels)
+        if (socket.writableLength > MOST_UNREAD_BYTES) socket.destroy()
       }
       if (!--this.#waiting) this.#timer = setTimeout(this.idle, IDLE_MS)
     })
