@@ -179,6 +179,8 @@ export interface Annot {
   created?: Date
   modified?: Date
   flags?: string[]
+  /** A layer keeps it off the screen. Only said of a page's annotations; never written. */
+  isOnHiddenLayer?: boolean
   custom?: Record<string, unknown>
   inReplyToId?: string
   replyType?: number

@@ -18,6 +18,7 @@ import type { EngineHost } from '../host'
 import { layerError, settled } from '../layer'
 import type { Annot, EngineRect, FieldWidget, StampSource } from '../types'
 import { DRAWN, storedRect } from './layer-annots'
+import { hiddenAnnots } from './layered-annots'
 import { needsEmbeddedFont, writeUnicodeAppearance } from './unicode-appearance'
 
 /** The font size of FreeText annotations that state none. */
@@ -83,15 +84,20 @@ function pageReader(
   const doc = host.doc(id)
   const docPtr = host.docPtr(id)
   let hasWidgets = false
-  eachAnnot(host, docPtr, page, (_, subtype) => {
+  let hasLayers = false
+  eachAnnot(host, docPtr, page, (ptr, subtype) => {
     hasWidgets ||= subtype === WIDGET
+    hasLayers ||= host.m.FPDFAnnot_HasKey(ptr, 'OC')
   })
+  const hidden = hasLayers ? hiddenAnnots(host, id, page, 'View') : []
   const readAll = (form?: number): Annot[] => {
     const list: Annot[] = []
-    eachAnnot(host, docPtr, page, (ptr, subtype) => {
+    eachAnnot(host, docPtr, page, (ptr, subtype, index) => {
       const annot =
         wanted(subtype, ptr) && host.e.readPageAnnotation(doc, docPtr, record, ptr, form)
-      if (annot) list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
+      if (!annot) return
+      if (hidden.includes(index)) annot.isOnHiddenLayer = true
+      list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
     })
     return list
   }

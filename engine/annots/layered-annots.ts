@@ -35,8 +35,8 @@ export function withLayers(
   }
 }
 
-/** By their places in the page's /Annots. */
-function hiddenAnnots(host: EngineHost, id: string, page: number, use: LayerUse): number[] {
+/** The annotations that layers hide, by their places in the page's /Annots. */
+export function hiddenAnnots(host: EngineHost, id: string, page: number, use: LayerUse): number[] {
   const file = readableFile(host, id)
   const isHidden = hiddenByLayers(file, use)
   const { objectNumber = 0 } = host.page(id, page)

@@ -114,6 +114,14 @@ test('what a layer hides takes no ink in the preview', async () => {
   )
 })
 
+test('a comment on a hidden layer is known for one', () => {
+  const states = ['/OFF[5 0 R]', ''].map(config => {
+    open(config)
+    return OPS.annots(host, 'a', 0).map(({ isOnHiddenLayer }) => isOnHiddenLayer)
+  })
+  assert.deepEqual(states, [[true], [undefined]])
+})
+
 test('names and locks are changed without a word about the rest', () => {
   open('/OFF[6 0 R]/Locked[5 0 R]')
   OPS.changeLayer(host, 'a', id('B'), { name: ' Wände ', locked: true })

@@ -43,8 +43,11 @@ export function selectedAnnots(doc: Doc, page: number): Annot[] {
 }
 
 /** False for annotations that the file keeps off the screen. */
-export function isShown({ flags }: Annot): boolean {
-  return !flags?.some(flag => flag === 'hidden' || flag === 'invisible' || flag === 'noView')
+export function isShown({ flags, isOnHiddenLayer }: Annot): boolean {
+  return (
+    !isOnHiddenLayer &&
+    !flags?.some(flag => flag === 'hidden' || flag === 'invisible' || flag === 'noView')
+  )
 }
 
 /** The comments under a point, the topmost first, as far as the page's are known already. */
@@ -55,6 +58,7 @@ export function annotsAt(doc: Doc, page: number, x: number, y: number, ppp: numb
         !NOT_PICKABLE.has(annot.type) &&
         !isReply(annot) &&
         !annot.flags?.includes('hidden') &&
+        !annot.isOnHiddenLayer &&
         hitAnnot(annot, x, y, TOLERANCE_PX / ppp)
     )
     .reverse()
