@@ -13,7 +13,13 @@ import {
 } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { removeLayers } from '../sanitizing/optional-content'
-import { isForViewing, layerProperties, layerStates, usageState } from './layer-visibility'
+import {
+  isForViewing,
+  type LayerUse,
+  layerProperties,
+  layerStates,
+  usageState
+} from './layer-visibility'
 
 export interface Layer {
   /** The group's object reference, such as "12 0 R". */
@@ -88,8 +94,7 @@ function showLayers(file: EditedFile, states: Map<string, boolean>): void {
     const dict = file.dict(group)
     const state = shown.has(group) ? '/ON' : '/OFF'
     // Some readers go by this entry before they look at the configuration.
-    if ((usageState(file, dict, 'View') ?? state) !== state)
-      changeDict(file, group, ['Usage', 'View'], view => view.set('ViewState', state))
+    if ((usageState(file, dict, 'View') ?? state) !== state) setUsage(file, group, 'View', state)
     if (!shown.has(group) && !isForViewing(file, dict))
       file.set(
         group.num,
@@ -123,12 +128,7 @@ function lockLayer(file: EditedFile, group: Ref, locked: boolean): void {
 }
 
 function setPrinting(file: EditedFile, group: Ref, print: boolean | null): void {
-  if (print !== null)
-    changeDict(file, group, ['Usage', 'Print'], dict =>
-      dict.set('PrintState', print ? '/ON' : '/OFF')
-    )
-  else if (file.dict(file.dict(group).get('Usage')).has('Print'))
-    changeDict(file, group, ['Usage'], usage => usage.delete('Print'))
+  setUsage(file, group, 'Print', print === null ? null : print ? '/ON' : '/OFF')
   const groups = groupsOf(file).filter(one => usageState(file, file.dict(one), 'Print'))
   // A usage application has readers carry the states out when they print (ISO 32000-1, 8.11.4.4).
   const application = dictionary({ Event: '/Print', Category: ['/Print'], OCGs: groups })
@@ -143,6 +143,14 @@ function isForPrinting(file: EditedFile, application: PdfDict): boolean {
   return (
     file.resolve(application.get('Event')) === '/Print' && categories.every(it => it === '/Print')
   )
+}
+
+/** Gives the group a usage dictionary of its own: several may share one. */
+function setUsage(file: EditedFile, group: Ref, use: LayerUse, state: string | null): void {
+  const usage = new Map(file.dict(file.dict(group).get('Usage')))
+  if (state) usage.set(use, new Map(file.dict(usage.get(use))).set(`${use}State`, state))
+  else if (!usage.delete(use)) return
+  file.set(group.num, new Map(file.dict(group)).set('Usage', usage))
 }
 
 /** Makes all layers page content that always shows. */
