@@ -6,7 +6,7 @@ import type { OpeningFacts } from '../../../engine/document/opening-facts'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
-import { addMessage, type DocMessage, dismiss } from '../../core/document/messages'
+import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { allows } from '../../core/document/permissions'
 import { plural } from '../../core/util'
 import { showPane } from '../../viewer/panes/pane-header'
@@ -24,12 +24,27 @@ export async function checkOpened(doc: Doc): Promise<void> {
   if (doc.closed) return
   if (facts.pdfa) lockArchival(doc, facts.pdfa)
   if (!messageBar) return
+  dropStale(doc)
   for (const [id, check] of Object.entries(CHECKS)) {
     // A page that can't be read says nothing; the others still may.
     const message = await Promise.resolve(check(doc, facts)).catch(() => null)
     if (doc.closed) return
     if (message) addMessage(doc, { id, ...message })
   }
+}
+
+/** What a message told of may go: its protection, its form, its attached files. */
+const IS_GONE: Record<string, (doc: Doc) => boolean> = {
+  secured: doc => !forbiddenUses(doc),
+  form: ({ info }) => info?.formType === 0,
+  attach: ({ info }) => info?.attachmentCount === 0
+}
+
+function dropStale(doc: Doc): void {
+  doc.listeners.add(() => {
+    const stale = messagesOf(doc).find(({ id }) => IS_GONE[id]?.(doc))
+    if (stale) dismiss(doc, stale.id)
+  })
 }
 
 /** Resolves once a long document has been read to its end. */

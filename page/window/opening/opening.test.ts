@@ -131,7 +131,11 @@ test('the limits of a protected file are named', async () => {
     Object.assign(doc.info!, { encrypted: true, ownerUnlocked: false, permissions })
     Object.assign(doc.info!, { securityRevision: 6 })
     await checkOpened(doc)
-    return messagesOf(doc)[0]?.text.replace('The author of this PDF does not allow ', '')
+    const text = messagesOf(doc)[0]?.text
+    await doc.refreshInfo()
+    doc.touch()
+    assert.deepEqual(messagesOf(doc), [], 'the message goes with the protection')
+    return text?.replace('The author of this PDF does not allow ', '')
   }
   assert.equal(await limits(PERM.modify | PERM.annotate), 'printing or copying text.')
   assert.equal(await limits(PERM.annotate), 'printing, copying text or changes.')
