@@ -68,18 +68,18 @@ export function readStructure(file: EditedFile, pages: number[]): StructItem[] {
       visit(dict, s, ref, depth + 1, pageOf(dict, inherited))
     }
   }
-  const contentsOf = (
-    element: PdfDict,
-    own: number,
-    withInline: boolean,
-    depth = 0
-  ): StructItem['contents'] =>
+  const inline = new Set<PdfValue>()
+  const contentsOf = (element: PdfDict, own: number, withInline: boolean): StructItem['contents'] =>
     file.items(element.get('K')).flatMap(kid => {
       const value = file.resolve(kid)
       if (typeof value === 'string') return [{ mcid: Number(value), page: own }]
       if (!(value instanceof Map)) return []
-      if (withInline && depth < MAX_DEPTH && value.has('S') && INLINE.test(typeOf(value)))
-        return contentsOf(value, pageOf(value, own), true, depth + 1)
+      if (withInline && value.has('S') && INLINE.test(typeOf(value))) {
+        // Damaged trees go in circles.
+        if (inline.has(value)) return []
+        inline.add(value)
+        return contentsOf(value, pageOf(value, own), true)
+      }
       // The content of a form XObject has numbers of its own.
       if (!value.has('MCID') || value.has('Stm')) return []
       return [{ mcid: Number(file.resolve(value.get('MCID'))), page: pageOf(value, own) }]
