@@ -165,6 +165,19 @@ test('Cancel ends the file under way, and the next ones are left out', async () 
   assert.equal(host.files.has('/out/b.pdf'), false)
 })
 
+test('Cancel does not wait for a damaged file that keeps the engine busy', async t => {
+  const control = new AbortController()
+  t.mock.method(LocalWorker.prototype, 'postMessage', () => {
+    setImmediate(() => control.abort(cancelled()))
+  })
+  const ofJob: Job = { step() {}, signal: control.signal }
+  const results = await run({ 'a.pdf': new Uint8Array(9) }, {}, ofJob)
+  assert.deepEqual(
+    results.map(({ note }) => note),
+    ['stopped']
+  )
+})
+
 test('a file that gets nowhere is given up, and the next has its turn', async t => {
   const { postMessage } = LocalWorker.prototype
   let isStuck = false

@@ -18,39 +18,33 @@ export async function withFile<Result>(
   signal: AbortSignal,
   work: (doc: Doc) => Promise<Result>
 ): Promise<Result> {
-  const doc = await openUnattended(path, password)
-  const { bytes } = doc
-  const stop = () => doc.dispose()
-  signal.addEventListener('abort', stop)
-  const isLarge = !bytes || bytes.length > LARGE_FILE
-  let isDone = false
-  try {
-    signal.throwIfAborted()
-    const result = await work(doc)
-    isDone = true
-    return result
-  } finally {
-    signal.removeEventListener('abort', stop)
-    if (!doc.closed) doc.dispose(isDone && !isLarge && ++served % FILES_AN_ENGINE > 0)
-    if (bytes) freeBytes(bytes)
-  }
-}
-
-async function openUnattended(path: string, password = ''): Promise<Doc> {
   const bytes = await fileBytes(path)
+  signal.throwIfAborted()
   const doc = new Doc()
   doc.name = basename(path)
   doc.unattended = true
+  const stop = () => doc.dispose()
+  signal.addEventListener('abort', stop)
+  let canPassOn = false
   try {
     await openQuietly(doc, bytes, password, fileHooks.isCertLocked(bytes))
-    return doc
-  } catch (failure) {
-    doc.dispose()
-    throw failure
+    signal.throwIfAborted()
+    const result = await work(doc)
+    canPassOn = bytes.length < LARGE_FILE
+    return result
+  } finally {
+    signal.removeEventListener('abort', stop)
+    if (!doc.closed) doc.dispose(canPassOn && ++served % FILES_AN_ENGINE > 0)
+    freeBytes(bytes)
   }
 }
 
-async function openQuietly(doc: Doc, bytes: Uint8Array, password: string, isSealed: boolean) {
+async function openQuietly(
+  doc: Doc,
+  bytes: Uint8Array,
+  password: string | undefined,
+  isSealed: boolean
+): Promise<void> {
   const plain = isSealed ? await fileHooks.openForMe(bytes, doc.name, undefined, false) : { bytes }
   doc.certLock = plain?.lock
   try {
