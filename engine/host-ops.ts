@@ -7,6 +7,7 @@ import { pageSource, textWithAnswers } from './layout/page-source'
 import { bitmap, encodePage, render, renderInto } from './reading/rendering'
 import {
   extractText,
+  fileTexts,
   packedPageText,
   pageText,
   search,
@@ -23,8 +24,6 @@ type Bytes = Uint8Array | ArrayBuffer
 export const engineHostOps = {
   open: (host: EngineHost, id: string, bytes: Bytes, password?: string, firstPages?: number) =>
     host.open(id, bytes, password, firstPages),
-  openPages: (host: EngineHost, id: string, bytes: Uint8Array, password?: string) =>
-    host.openPages(id, bytes, password),
   close: (host: EngineHost, id: string) => host.close(id),
   info: (host: EngineHost, id: string) => host.info(id),
   save: (host: EngineHost, id: string, options?: SaveOptions) => host.save(id, options),
@@ -49,6 +48,7 @@ export const engineHostOps = {
   packedPageText,
   pageText,
   extractText,
+  fileTexts,
   search,
   textRects,
   textRange,

@@ -121,6 +121,22 @@ export function extractText(host: EngineHost, id: string, pages: number[]): stri
   )
 }
 
+/**
+ * Opens a file for its text alone, in place of the last one. The answer is the number of its pages and the
+ * texts of those among the wanted ones that it has.
+ */
+export function fileTexts(host: EngineHost, id: string, bytes: Uint8Array, pages: number[]) {
+  const count = host.openPages(id, bytes)
+  const texts = host.reading(() =>
+    extractText(
+      host,
+      id,
+      pages.filter(page => page < count)
+    )
+  )
+  return { count, texts }
+}
+
 export function textRange(
   host: EngineHost,
   id: string,

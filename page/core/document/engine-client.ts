@@ -45,7 +45,7 @@ const DEAD = 'The PDF engine stopped working on this document. Close it and open
 const LIMIT_SECONDS = 20
 const LIMITED: ReadonlySet<string> = new Set([
   'open',
-  'openPages',
+  'fileTexts',
   'info',
   'bitmap',
   'annotBitmaps',

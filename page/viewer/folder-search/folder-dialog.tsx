@@ -8,6 +8,7 @@ import { warmEngine } from '../../core/document/engine-client'
 import { attempt } from '../../core/job'
 import { basename, plural } from '../../core/util'
 import { velm } from '../../core/velm'
+import { type FileHits, FolderHits } from './folder-hits'
 import type { FolderHit } from './folder-texts'
 import { openHit } from './open-hit'
 import {
@@ -19,12 +20,8 @@ import {
 } from './search-folder'
 import './folder-dialog.css'
 
-const MOST_ROWS = 40
-
-interface FileHits {
-  file: string
-  hits: FolderHit[]
-}
+/** Small files pass quicker than anybody reads their names. */
+const TELL_EVERY_MS = 100
 
 export function FolderDialog({ close }: DialogProps) {
   const [choices, setChoices] = useState(rememberedFolder)
@@ -53,15 +50,20 @@ export function FolderDialog({ close }: DialogProps) {
     setRunning(control)
     setFound([])
     setStatus('')
+    void attempt(() => app.setToolProps('folderSearch', choices))
+    let told = 0
     try {
-      await app.setToolProps('folderSearch', choices)
       const summary = await searchFolder(
         folder,
         { ...words, deep, index },
         {
           signal: control.signal,
           onHits: (hits, file) => setFound(listed => [...listed, { file, hits }]),
-          onProgress: (at, count, name) => setStatus(`Looking in ${name} (${at + 1} of ${count})`)
+          onProgress: (at, count, name) => {
+            if (performance.now() - told < TELL_EVERY_MS) return
+            told = performance.now()
+            setStatus(`Looking in ${name} (${at + 1} of ${count})`)
+          }
         }
       )
       setFound(listed => {
@@ -133,7 +135,13 @@ export function FolderDialog({ close }: DialogProps) {
         />
         <IndexFacts folder={folder} searching={!!running} />
       </Row>
-      <Results found={found} status={status} running={!!running} open={open} />
+      <FolderHits found={found} open={open}>
+        {running
+          ? 'Searching…'
+          : status === null
+            ? 'Matches will be listed here. Click one to open the PDF at that page.'
+            : 'Nothing was found.'}
+      </FolderHits>
     </FormDialog>
   )
 }
@@ -163,46 +171,6 @@ function IndexFacts({ folder, searching }: { folder: string; searching: boolean 
         onClick={() => attempt(forget)}
       />
     </span>
-  )
-}
-
-interface ResultsProps {
-  found: FileHits[]
-  status: string | null
-  running: boolean
-  open(hit: FolderHit): void
-}
-
-function Results({ found, status, running, open }: ResultsProps) {
-  const empty = running
-    ? 'Searching…'
-    : status === null
-      ? 'Matches will be listed here. Click one to open the PDF at that page.'
-      : 'Nothing was found.'
-  return (
-    <div class="folder-hits">
-      {!found.length && <p class="form-hint">{empty}</p>}
-      {found.map(({ file, hits }) => (
-        <section key={file}>
-          <h3 data-tip={file}>
-            {basename(file)} <span>· {plural(hits.length, 'match', 'matches')}</span>
-          </h3>
-          {hits.slice(0, MOST_ROWS).map((hit, n) => (
-            <button key={n} type="button" onClick={() => open(hit)}>
-              <span>p. {hit.page + 1}</span>
-              <span>
-                {hit.before}
-                <mark>{hit.match}</mark>
-                {hit.after}
-              </span>
-            </button>
-          ))}
-          {hits.length > MOST_ROWS && (
-            <p class="form-hint">{`…and ${hits.length - MOST_ROWS} more in this file`}</p>
-          )}
-        </section>
-      ))}
-    </div>
   )
 }
 

@@ -37,17 +37,26 @@ const begin = async () => {
   await page.focus('.modal .text-field')
   await page.keyboard.press('Enter')
 }
+/** Searches from beginning to end, however short that is. */
 const search = async () => {
-  await begin()
-  await page.waitForFunction(() => {
-    const [other] = document.querySelectorAll('.modal-footer .button')
-    return other!.textContent === 'Close' && document.querySelector('.form-extra')!.textContent
+  await page.evaluate(() => {
+    const footer = document.querySelector('.modal-footer')!
+    let hasBegun = false
+    window.__searched = new Promise(resolve => {
+      new MutationObserver(() => {
+        if (footer.textContent!.includes('Stop')) hasBegun = true
+        else if (hasBegun) resolve()
+      }).observe(footer, { subtree: true, childList: true, characterData: true })
+    })
   })
+  await begin()
+  await page.evaluate(() => window.__searched)
 }
 
 declare global {
   interface Window {
     __read: string[]
+    __searched: Promise<void>
   }
 }
 
@@ -82,7 +91,9 @@ test('a folder is searched around its bad files, and the next time without openi
     [await status(), await filesRead()],
     ['6 matches in 3 of 3 PDFs · 1 could not be read', ['short.pdf']]
   )
-  await page.waitForSelector('.folder-index ::-p-text(4 files)')
+  await page.waitForFunction(() =>
+    document.querySelector('.folder-index')!.textContent!.includes('4 files')
+  )
 })
 
 test('a search stops at once and leaves no index', async () => {
@@ -95,7 +106,9 @@ test('a search stops at once and leaves no index', async () => {
   })
   await begin()
   await page.locator('.modal-footer ::-p-text(Stop)').click()
-  await page.waitForSelector('.form-extra ::-p-text(stopped)')
+  await page.waitForFunction(() =>
+    document.querySelector('.form-extra')!.textContent!.includes('stopped')
+  )
   assert.deepEqual(indexes(), [])
   await page.evaluate(() => {
     window.__velmTest = undefined

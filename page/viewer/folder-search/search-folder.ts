@@ -80,9 +80,14 @@ async function searchFiles(
   ask: Ask<Tasks>,
   summary: Omit<FolderSearchSummary, 'stopped'>
 ): Promise<void> {
+  const listing = velm.findFiles(folder, ['.pdf'], deep)
   const stored = index ? await readIndex(folder) : null
-  await ask('start', [words, index ? folder : null, stored], stored ? [stored.buffer] : [])
-  const paths = await velm.findFiles(folder, ['.pdf'], deep)
+  const started = ask(
+    'start',
+    [words, index ? folder : null, stored],
+    stored ? [stored.buffer] : []
+  )
+  const paths = await listing
   summary.files = paths.length
   const withFacts = async (path: string) => ({ path, facts: await factsOf(path) })
   const files: FoundFile[] = await Promise.all(paths.map(withFacts))
@@ -91,6 +96,8 @@ async function searchFiles(
     summary.found += hits.length
     if (hits.length) onHits(hits, path)
   }
+
+  await started
 
   const unread = stored ? [] : files
   for (let from = 0; stored && from < files.length; from += KNOWN_AT_ONCE) {

@@ -14,7 +14,7 @@ export class FileTexts {
   readonly pages: string[] = []
   /** The readers that came to help. The file isn't done before they are. */
   readonly helpers: Promise<void>[] = []
-  /** Known once the first reader has opened the file. */
+  /** Known from the first answer. */
   count = 0
   #taken = 0
 
@@ -26,8 +26,12 @@ export class FileTexts {
 
   take(): number[] {
     const first = this.#taken
-    this.#taken = Math.min(this.count, first + PAGES_AT_ONCE)
-    return Array.from({ length: this.#taken - first }, (_, i) => first + i)
+    this.#taken += PAGES_AT_ONCE
+    return Array.from({ length: PAGES_AT_ONCE }, (_, i) => first + i)
+  }
+
+  put(first: number, texts: string[]): void {
+    for (const [i, text] of texts.entries()) this.pages[first + i] = text
   }
 }
 
@@ -41,16 +45,17 @@ export class TextReader {
     const id = 'file'
     try {
       await engine.ready
-      file.count = await this.#step(engine.call('openPages', id, file.bytes))
+      const pages = file.take()
+      const { count, texts } = await this.#step(engine.call('fileTexts', id, file.bytes, pages))
+      file.count = count
+      file.put(pages[0]!, texts)
       while (file.hasMore) {
-        const pages = file.take()
-        const texts = await this.#step(engine.call('extractText', id, pages))
-        for (const [i, page] of pages.entries()) file.pages[page] = texts[i]!
+        const next = file.take().filter(page => page < count)
+        file.put(next[0]!, await this.#step(engine.call('extractText', id, next)))
       }
     } finally {
       const isWorn = file.bytes.length > LARGE_BYTES || performance.now() - begun > LONG_MS
       if (engine.dead || isWorn) this.end()
-      else engine.call('close', id).catch(() => {})
     }
   }
 
