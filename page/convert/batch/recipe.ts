@@ -97,6 +97,7 @@ export async function runRecipe(
       outDir: run.outDir ?? dirname(path),
       pattern: run.pattern ?? '',
       written: [],
+      redacted: [],
       nextBates: tally.bates
     }
     const result = await resultOf(run, path, context, {
@@ -160,11 +161,13 @@ function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): P
 
 /** Later steps may have removed what redacting left in the document's properties, say. */
 async function mustBeRedacted(doc: Doc, { redacted }: StepContext, job: Job): Promise<void> {
-  const places = redacted ? await placesOfMentions(doc, redacted, job) : []
-  if (places.length)
-    throw new Refusal(
-      `The redacted text would still be in the file: ${places.join('; ')}. The step “Remove hidden information” may help.`
-    )
+  for (const words of redacted) {
+    const places = await placesOfMentions(doc, words, job)
+    if (places.length)
+      throw new Refusal(
+        `The redacted text would still be in the file: ${places.join('; ')}. The step “Remove hidden information” may help.`
+      )
+  }
 }
 
 /** Answers the path of the changed PDF. */

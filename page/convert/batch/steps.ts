@@ -52,7 +52,7 @@ export interface StepContext {
   /** Its pages have been through text recognition, so those without text have none. */
   recognized?: boolean
   /** What must not be in the file any more. */
-  redacted?: RegExp
+  redacted: RegExp[]
   printed?: boolean
 }
 
@@ -238,8 +238,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const marks = (await redactionMarks(doc)).filter(({ page }) => pages.has(page))
     await applyChosen(doc, marks, [], null, job)
     const mentions = markedWords(marks)
-    if (mentions) await sanitize(doc, { mentions }, job)
-    context.redacted = mentions
+    if (mentions) {
+      await sanitize(doc, { mentions }, job)
+      context.redacted.push(mentions)
+    }
     return `${found.reduce((sum, result) => sum + countOf(result), 0)} redacted`
   },
 
