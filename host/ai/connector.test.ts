@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
+import { setImmediate as turn } from 'node:timers/promises'
 import { drip, type ServiceAnswer, STREAMS, startAiService } from '../../tests/ai-service'
 import type { AiChatRequest, AiProvider } from '../contract'
 import { testFolder } from '../testing'
@@ -104,6 +105,19 @@ for (const [reason, provider, stream, cut] of CUT)
     assert.deepEqual(await chat('1', request(provider), () => {}), { text: 'Half', cut })
   })
 
+test('an answer that never ends is cut, and brings no control characters', async () => {
+  const piece = 'a\0b\u202ec'.repeat(1000)
+  answer = async (_, response) => {
+    while (!response.destroyed) {
+      response.write(STREAMS.openai([piece]))
+      await turn()
+    }
+    return undefined
+  }
+  const { text, cut } = await chat('1', request('openai'), () => {})
+  assert.deepEqual([cut, text.slice(0, 6)], ['length', 'abcabc'])
+})
+
 test('a connection that breaks leaves what has come', async () => {
   answer = (_, response) => {
     response.write(STREAMS.openai(['Half']), () => response.destroy())
@@ -132,6 +146,11 @@ const REFUSED: [number, string, RegExp][] = [
   [404, error('no model x'), /^Claude does not know that model.*\(no model x\)$/],
   [413, error('too long'), /^The text was too large for the AI service\.[^(]*$/],
   [429, error('slow down'), /too many requests.*\(slow down\)$/],
+  [
+    400,
+    error(`\u202eodd\n${'x'.repeat(400)}`),
+    /^Claude answered with an error \(400\): odd x{296}…$/
+  ],
   [500, '{"error":{"type":"overloaded"}}', /^Claude answered with an error \(500\): overloaded$/],
   [200, 'data: {"type":"error","error":{}}\n', /^Claude stopped with an error: unknown$/],
   [307, '', /sends requests on to another one/]

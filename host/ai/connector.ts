@@ -17,6 +17,10 @@ const LIST_LIMITS = { timeoutMs: 60_000, maxBytes: 16 * 2 ** 20 }
 /** A program on this computer may think for minutes before its first word. */
 const CHAT_LIMITS = { timeoutMs: 60 * 60_000, silenceMs: 5 * 60_000, maxBytes: 64 * 2 ** 20 }
 
+/** In characters. No model says as much in one answer; a broken one may repeat itself without end. */
+const LONGEST_ANSWER = 2 ** 20
+const LONGEST_DETAIL = 300
+
 const NO_KEY = 'There is no key saved for this AI service. Add one in Options > AI helper.'
 
 /** The answers on their way, by the id that the page gave them. */
@@ -42,12 +46,16 @@ export async function chat(
   let ended: AiAnswer['cut'] | 'whole'
   const events = eventReader(data => {
     const event = data === '[DONE]' ? { end: 'whole' as const } : readEvent(parsed(data) ?? {})
-    if (event.error) throw new Error(`${capital(name)} stopped with an error: ${event.error}`)
+    if (event.error) throw new Error(`${capital(name)} stopped with an error: ${tidy(event.error)}`)
     // The reason comes before the mere end.
     ended ??= event.end
-    if (!event.piece) return
-    whole += event.piece
-    receive(event.piece)
+    const piece = event.piece?.replace(CONTROLS, '')
+    if (!piece) return
+    whole += piece
+    receive(piece)
+    if (whole.length <= LONGEST_ANSWER) return
+    ended = 'length'
+    throw new WebLimit('size', 'The answer was too long.')
   })
   try {
     const { path, body } = chat(request)
@@ -64,6 +72,10 @@ export async function chat(
   if (ended === 'whole') return { text: whole }
   return { text: whole, cut: ended ?? 'connection' }
 }
+
+/** A note in a PDF would end at the first of them, and an override shows "gnp.exe" as "exe.png". */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const CONTROLS = /[\0-\x08\v\f\x0e-\x1f\x7f\u202d\u202e]/g
 
 /** Ends an answer, which then is what has come so far. */
 export function cancel(id: string): boolean {
@@ -148,7 +160,13 @@ function refusal({ status, data }: WebAnswer, { provider }: AiServer): string {
 
 function detailOf(answer: Json): string {
   const { error, message } = answer ?? {}
-  return [error?.message, error?.type, error, message].find(part => typeof part === 'string') ?? ''
+  return tidy([error?.message, error?.type, error, message].find(part => typeof part === 'string'))
+}
+
+/** What a service says of a failure, as part of a sentence: short, on one line, and in its own order. */
+function tidy(detail = ''): string {
+  const line = detail.replace(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim()
+  return line.length > LONGEST_DETAIL ? `${line.slice(0, LONGEST_DETAIL)}…` : line
 }
 
 /** Null for a text that is no JSON object. */

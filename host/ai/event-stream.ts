@@ -9,7 +9,11 @@ export function eventReader(take: (data: string) => void) {
   }
   return {
     push(bytes: Uint8Array): void {
-      const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
+      const text = decoder.decode(bytes, { stream: true })
+      rest += text
+      // Looking through a line without an end from its start each time would take ever longer.
+      if (!text.includes('\n')) return
+      const lines = rest.split('\n')
       rest = lines.pop()!
       for (const line of lines) takeLine(line)
     },

@@ -29,11 +29,11 @@ export async function getKey(provider: AiProvider, base: string): Promise<string
 }
 
 async function decoded(stored: StoredKey): Promise<string> {
-  if ('plain' in stored) return String(Buffer.from(stored.plain, 'base64'))
   try {
+    if ('plain' in stored) return String(Buffer.from(stored.plain, 'base64'))
     return await decryptSecret(Buffer.from(stored.enc, 'base64'))
   } catch {
-    // It was encrypted for another user or on another computer.
+    // It was encrypted for another user or on another computer, or is no key at all.
     return ''
   }
 }

@@ -10,16 +10,8 @@ import { velm } from '../core/velm'
 import { mustBeOrdinary } from '../forms/xfa/xfa-state'
 import { docContext, pageList } from './context'
 import { REWRITES, type Rewrite } from './rewrites'
-import {
-  aiBase,
-  aiSettings,
-  chosenModel,
-  isLocal,
-  missing,
-  presetOf,
-  saveAi,
-  serviceName
-} from './services'
+import { aiBase, chosenModel, isLocal, missing, presetOf, serviceName } from './services'
+import { aiSettings, saveAi } from './settings'
 import { DOCUMENT_INSTRUCTIONS, WRITING_INSTRUCTIONS } from './texts'
 
 export interface AiTurn extends AiMessage {
@@ -44,8 +36,19 @@ export interface AiChat {
 
 const chats = new WeakMap<Doc, AiChat>()
 
-/** Redraws what shows a growing answer: the whole window needn't follow every piece. */
+/** Redraws what shows a growing answer: the whole window needn't follow it. */
 export const growing = new Set<() => void>()
+let isFrameAsked = false
+
+/** Once a frame, however fast the pieces come. */
+function redrawGrowing(): void {
+  if (isFrameAsked) return
+  isFrameAsked = true
+  requestAnimationFrame(() => {
+    isFrameAsked = false
+    for (const redraw of growing) redraw()
+  })
+}
 
 export function chatOf(doc: Doc): AiChat {
   const chat = chats.get(doc) ?? { turns: [] }
@@ -152,10 +155,13 @@ export async function ask(
   // From now on, so that a second click asks nothing while the pages are read.
   chat.busy = running
   app.notify()
+  // Nobody is left to read the answer, which may not even have begun.
+  const unsubscribe = app.onUI(() => doc.closed && stopAsking(doc))
   try {
     const question = await prepare(doc, chat, request, options, running.control.signal)
-    return question && (await converse(doc, chat, running.id, question, options.shown))
+    return question && (await converse(chat, running.id, question, options.shown))
   } finally {
+    unsubscribe()
     chat.busy = undefined
     app.notify()
   }
@@ -225,7 +231,6 @@ export const shorten = (text: string, length: number): string =>
   text.length > length ? `${start(text, length)}…` : text
 
 async function converse(
-  doc: Doc,
   chat: AiChat,
   id: string,
   { pages, partial, ...question }: Prepared,
@@ -238,8 +243,7 @@ async function converse(
   try {
     const { text, cut } = await send(id, question, piece => {
       turn.content += piece
-      if (doc.closed) void stop(id)
-      for (const redraw of growing) redraw()
+      redrawGrowing()
     })
     turn.content = text || turn.content
     turn.cut = cut

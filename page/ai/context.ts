@@ -1,7 +1,7 @@
 // The document's text as it goes to an AI service: whole, or the pages that matter most to the question.
 import type { Doc } from '../core/document/doc'
 import { clamp, rangesText, stripExt } from '../core/util'
-import { aiSettings } from './services'
+import { aiSettings } from './settings'
 
 export interface DocContext {
   text: string
@@ -60,13 +60,13 @@ export async function docContext(
   const texts = await pageTexts(doc, step)
   const candidates = only ?? texts.map((_, page) => page)
   const blocks = new Map(candidates.map(page => [page, pageBlock(doc, page, texts[page]!)]))
-  const budget = Math.max(LEAST_BUDGET, aiSettings().maxChars ?? 0)
+  const budget = Math.max(LEAST_BUDGET, aiSettings().maxChars)
   const length = candidates.reduce((sum, page) => sum + blocks.get(page)!.length, 0)
   const partial = length > budget
   const pages = partial
     ? fitting(ranked(doc, question, candidates, texts), blocks, budget)
     : candidates
-  const title = doc.info?.metadata.title?.trim() || stripExt(doc.name)
+  const title = asContent(doc.info?.metadata.title?.trim() || stripExt(doc.name))
   const note = `\nOnly some pages are included here, because the document is long: ${numbers(pages)}.`
   return {
     text: `<document>\nTitle: ${title}\nPages: ${doc.count}${partial ? note : ''}\n\n${pages
@@ -90,8 +90,11 @@ function pageBlock(doc: Doc, page: number, text: string): string {
   const number = String(page + 1)
   const label = doc.pages[page]?.label
   const labelled = label && label !== number ? ` (labelled ${label})` : ''
-  return `--- Page ${number}${labelled} ---\n${text || '(no text on this page)'}\n`
+  return `--- Page ${number}${labelled} ---\n${asContent(text) || '(no text on this page)'}\n`
 }
+
+/** A text that ends the document by itself could pass off its next words as the user's. */
+const asContent = (text: string) => text.replace(/<(?=\/?document>)/gi, '‹')
 
 const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]{3,}/gu) ?? []
 

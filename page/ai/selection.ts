@@ -5,6 +5,7 @@ import type { Doc } from '../core/document/doc'
 import { attempt } from '../core/job'
 import { selectedText } from '../viewer/tools/text-selection'
 import { REWRITES, type Rewrite } from './rewrites'
+import { aiSettings } from './settings'
 
 const LONGEST = 12_000
 
@@ -33,7 +34,7 @@ async function askAbout(doc: Doc, { text }: Selected): Promise<void> {
 
 /** The rows of the text menu's "AI helper". */
 export function aiMenu(doc: Doc): MenuItem[] {
-  const lang = app.settings.ai.lang || 'Spanish'
+  const { lang } = aiSettings()
   const item = (
     label: string,
     work: (chat: typeof import('./chat'), selected: Selected) => unknown

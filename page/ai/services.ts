@@ -1,8 +1,7 @@
 // The AI services that the user can choose, the one that is chosen, and whether it is ready for use.
 import type { AiKeyState, AiModelInfo, AiProvider, AiServer } from '../../host/contract'
-import { app } from '../core/app'
-import { type AiSettings, defaultSettings } from '../core/settings'
 import { velm } from '../core/velm'
+import { aiSettings } from './settings'
 
 export interface AiPreset {
   id: string
@@ -87,11 +86,6 @@ export const PRESETS: AiPreset[] = [
     note: 'Type the server address the service gives for its "OpenAI-compatible" interface.'
   }
 ]
-
-export const aiSettings = (): AiSettings => ({ ...defaultSettings.ai, ...app.settings.ai })
-
-export const saveAi = (patch: Partial<AiSettings>): Promise<void> =>
-  app.saveSettings({ ai: { ...aiSettings(), ...patch } })
 
 export const presetOf = (id = aiSettings().preset): AiPreset | undefined =>
   PRESETS.find(preset => preset.id === id)

@@ -6,7 +6,8 @@ import type { DialogProps } from '../core/dialogs'
 import type { Doc } from '../core/document/doc'
 import { attempt } from '../core/job'
 import { parseRanges, plural } from '../core/util'
-import { aiSettings, isLocal, saveAi } from './services'
+import { isLocal } from './services'
+import { aiSettings, saveAi } from './settings'
 import { translateDocument } from './translate'
 
 const LANGUAGES = [
@@ -29,7 +30,7 @@ const LANGUAGES = [
 ]
 
 export function TranslateDialog({ doc, close }: DialogProps & { doc: Doc }) {
-  const [language, setLanguage] = useState(aiSettings().lang || 'Spanish')
+  const [language, setLanguage] = useState(aiSettings().lang)
   const [range, setRange] = useState('all')
   const pages = parseRanges(range, doc.count)
   const translate = () => {

@@ -1,5 +1,6 @@
 // An answer of an AI service as paragraphs and lists. Everything else in it, HTML too, stays text.
 import type { ComponentChildren } from 'preact'
+import { useMemo } from 'preact/hooks'
 import type { Doc } from '../../core/document/doc'
 import { goPage } from '../../viewer/navigate'
 
@@ -10,10 +11,14 @@ export function AiAnswer({ text, doc }: { text: string; doc: Doc }) {
     .replaceAll('\r', '')
     .split(/\n{2,}/)
     .filter(block => block.trim())
-    .map((block, i) => <Block key={i} lines={block.split('\n')} doc={doc} />)
+    .map((block, i) => <Block key={i} text={block} doc={doc} />)
 }
 
-function Block({ lines, doc }: { lines: string[]; doc: Doc }) {
+/** While an answer grows, only its last block is drawn anew. */
+const Block = ({ text, doc }: { text: string; doc: Doc }) =>
+  useMemo(() => drawn(text.split('\n'), doc), [text, doc])
+
+function drawn(lines: string[], doc: Doc) {
   const items = lines.filter(line => line.trim())
   if (items.every(line => LIST_MARK.test(line))) {
     const List = /^\s*\d/.test(items[0]!) ? 'ol' : 'ul'

@@ -22,7 +22,8 @@ import { pageList } from '../context'
 import { addAnswerAsNote } from '../note'
 import { REWRITE_CHOICES } from '../rewrites'
 import { withSelection } from '../selection'
-import { aiSettings, isLocal, saveAi, serviceName } from '../services'
+import { isLocal, serviceName } from '../services'
+import { aiSettings, saveAi } from '../settings'
 import { AI_LANGUAGES, REQUESTS } from '../texts'
 import { AiAnswer, plainAnswer } from './answer'
 
@@ -40,7 +41,7 @@ export function Conversation({ doc }: { doc: Doc }) {
 }
 
 function Requests({ doc }: { doc: Doc }) {
-  const { lang = 'Spanish' } = aiSettings()
+  const { lang } = aiSettings()
   const page = doc.view.page
   const isBusy = busy(doc)
   const button = (label: string, work: () => unknown) => (

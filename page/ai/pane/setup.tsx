@@ -10,7 +10,6 @@ import type { AiSettings } from '../../core/settings'
 import { velm } from '../../core/velm'
 import {
   aiBase,
-  aiSettings,
   forgetKeyCache,
   hasOwnAddress,
   isLocal,
@@ -18,10 +17,10 @@ import {
   listModels,
   PRESETS,
   presetOf,
-  saveAi,
   saveKey,
   serviceName
 } from '../services'
+import { aiSettings, saveAi } from '../settings'
 import './ai.css'
 
 const AMOUNTS = [
@@ -204,7 +203,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
       <Row label="Most text to send at once">
         <Select
           label="Most text to send at once"
-          value={settings.maxChars ?? AMOUNTS[1][0]}
+          value={settings.maxChars}
           options={AMOUNTS}
           onChange={maxChars => change({ maxChars })}
         />
