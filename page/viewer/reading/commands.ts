@@ -3,6 +3,7 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { hasOwnText } from './own-text'
 
 registerDialog(
   'word-count',
@@ -20,6 +21,7 @@ defs([
     run: () => {
       app.ui.reflow = app.ui.reflow === app.doc!.id ? null : app.doc!.id
     },
+    enabled: hasOwnText,
     checked: () => app.ui.reflow === app.doc?.id
   },
   {
@@ -67,6 +69,7 @@ defs([
     tab: 'View',
     tip: 'Count the pages, words and characters in this PDF.',
     kw: 'statistics characters',
-    run: () => app.dialog('word-count', { doc: app.doc })
+    run: () => app.dialog('word-count', { doc: app.doc }),
+    enabled: hasOwnText
   }
 ])

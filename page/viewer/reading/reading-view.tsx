@@ -38,6 +38,14 @@ function choices(): Choices {
   return app.toolProps<Choices>('reflow', { size: 19, width: 38, theme })
 }
 
+/** What stays in its place while the pages around it get their text. */
+interface Held extends Place {
+  /** How many pixels below the view's top. */
+  below?: number
+  /** The column's very beginning, with the button for earlier pages. */
+  isStart?: boolean
+}
+
 export function closeReadingView(): void {
   app.ui.reflow = null
   // The pages below were out of sight and show the page that was reached.
@@ -52,8 +60,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const [pages] = useState(() => new ReadingPages(doc))
   const [drawn, setDrawn] = useState<[first: number, last: number]>([column.start, column.start])
   const redraw = useRedraw()
-  /** What stays where it is, in pixels below the view's top, while pages around it get their text. */
-  const held = useRef<Place & { below: number }>({ page: column.start, share: 0, below: 0 })
+  const held = useRef<Held>({ page: column.start, share: 0, isStart: true })
   /** The current page as this view has set it: any other was chosen elsewhere. */
   const shown = useRef(doc.view.page)
 
@@ -63,8 +70,8 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const place = () => column.placeAt(scroller.current!.scrollTop - sectionsTop())
 
   const goTo = (to: Place) => {
-    held.current = { ...to, below: 0 }
     column.start = Math.min(column.start, to.page)
+    held.current = { ...to, isStart: to.page === column.start && !to.share }
     setDrawn([to.page, Math.min(to.page + 1, doc.count - 1)])
     redraw()
   }
@@ -123,10 +130,8 @@ export function ReadingView({ doc }: { doc: Doc }) {
       const page = Number(section.dataset.page)
       return pages.read.has(page) && column.setHeight(page, heights[i]!)
     })
-    const { page, share, below } = held.current
+    const { page, share, below = 0, isStart } = held.current
     const section = sections.find(({ dataset }) => Number(dataset.page) === page)
-    // With the first page shows the button for earlier ones.
-    const isStart = page === column.start && !share && !below
     const wanted = isStart ? 0 : section && section.offsetTop + share * section.offsetHeight - below
     const { scrollTop } = scroller.current!
     if (wanted !== undefined && Math.abs(wanted - scrollTop) > 1)

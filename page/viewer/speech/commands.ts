@@ -1,6 +1,7 @@
 // Commands of reading aloud.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
+import { hasOwnText } from '../reading/own-text'
 
 const reader = () => import('./reading')
 
@@ -12,7 +13,8 @@ defs([
     tab: 'View',
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+V',
-    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page)
+    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page),
+    enabled: hasOwnText
   },
   {
     id: 'read-doc',
@@ -21,7 +23,8 @@ defs([
     tab: 'View',
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+B',
-    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page, true)
+    run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page, true),
+    enabled: hasOwnText
   },
   {
     id: 'read-stop',
