@@ -2,7 +2,7 @@
 import type { Point } from '../../../engine/types'
 import type { Doc, DocView } from '../../core/document/doc'
 import { ctl, type ViewerCtl } from '../controller'
-import { PAGE_GAP, pagesBetween } from '../layout'
+import { isContinuous, PAGE_GAP, pagesBetween } from '../layout'
 import { pageCanvas, withPixels } from './canvases'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
@@ -164,8 +164,9 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   const [top, bottom] = down
     ? [edge.y + edge.h, edge.y + edge.h + AHEAD_HEIGHTS * vh]
     : [edge.y - AHEAD_HEIGHTS * vh, edge.y]
-  const next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
+  let next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
   if (!down) next.reverse()
+  if (!isContinuous(doc.view.mode)) next = pagesTurnedTo(doc, visible)
   next.length = Math.min(next.length, AHEAD)
 
   const prefix = keyPrefix(vc)
@@ -173,6 +174,12 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
   for (const page of next)
     if (!hasFreshPicture(doc, page, lay.ppp, vc.own)) requestPicture(vc, page)
+}
+
+/** Where pages are shown one by one, those of the next turn aren't laid out yet. */
+function pagesTurnedTo(doc: Doc, visible: number[]): number[] {
+  const [first, last] = [Math.min(...visible), Math.max(...visible)]
+  return [last + 1, last + 2, first - 1, first - 2].filter(page => doc.pages[page])
 }
 
 /** As the engine rounds the size of a picture. */

@@ -1,6 +1,7 @@
 // What a presentation adds to the page: how pages come in, the pointer as a dot, and the timer.
 import { useEffect, useState } from 'preact/hooks'
 import { app } from '../../core/app'
+import { wantsCalm } from '../../core/theme'
 import { presentOpts, stopPresenting } from './presenting'
 import './present-extras.css'
 
@@ -8,7 +9,7 @@ export function PresentExtras() {
   const { transition, pointer, timer } = presentOpts()
   useEffect(() => {
     const { dataset } = document.documentElement
-    dataset.presenting = transition
+    dataset.presenting = wantsCalm() ? 'none' : transition
     dataset.pointer = pointer ? 'dot' : 'arrow'
     return () => {
       delete dataset.presenting

@@ -50,6 +50,8 @@ test('a presentation shows one page at a time and ends where the view was, on th
   await shows(6)
   await page.waitForFunction(() => document.querySelector('.present-timer')?.textContent === '0:01')
   assert.equal(await page.$('.ribbon, .title-bar, .status-bar'), null)
+  // The next page is drawn before anyone turns to it.
+  await page.waitForFunction(() => window.__vellumora.doc!.bitmaps.has(7))
   await page.keyboard.press('ArrowDown')
   await shows(7)
   await page.mouse.click(300, 300)
