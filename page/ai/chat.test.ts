@@ -274,7 +274,7 @@ test('a translation that fails goes on where it stopped; a cancelled one makes n
     return { text: 'M' }
   }
   const failing = translateDocument(doc, 'Thai', [0, 2])
-  await assert.rejects(failing, /Page 3 could not be translated\. Too many requests\./)
+  await assert.rejects(failing, /Page 3 could not be translated: Too many requests\./)
   answer = () => {
     app.busy!.cancel!()
     return { text: 'Half' }

@@ -52,7 +52,7 @@ export async function translateDocument(
       } catch (failure) {
         if (job.signal.aborted) throw failure
         paidFor.set(doc, new Map(done.map(part => [keyOf(part.page), part])))
-        throw new Refusal(`Page ${page + 1} could not be translated. ${errorText(failure)}`, {
+        throw new Refusal(`Page ${page + 1} could not be translated: ${errorText(failure)}`, {
           label: done.length ? 'Go on' : 'Try again',
           run: () => translateDocument(doc, language, pages)
         })

@@ -79,9 +79,13 @@ async function mustTakeFile(output: string): Promise<void> {
   if ((await velm.stat(output))?.dir) throw new Refusal(`${output} is a folder, not a file.`)
 }
 
-async function save(output: string, bytes: Uint8Array): Promise<void> {
-  await velm.writeFile(output, bytes).catch(failure => {
-    app.error(failure, `Vellumora could not save ${basename(output)}.`)
+const save = (output: string, bytes: Uint8Array) =>
+  named(basename(output), velm.writeFile(output, bytes))
+
+/** A failure to write says which file it was. */
+function named<Result>(file: string, writing: Promise<Result>): Promise<Result> {
+  return writing.catch(failure => {
+    app.error(failure, `Vellumora could not save ${file}.`)
     throw cancelled()
   })
 }
@@ -124,7 +128,7 @@ async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: s
   const names = files.map((_, i) => `${stripExt(basename(output))}-${i + 1}.${extension}`)
   const written: string[] = []
   for (const [i, { data }] of files.entries())
-    written.push(basename(await writeNew(dirname(output), names[i]!, data)))
+    written.push(basename(await named(names[i]!, writeNew(dirname(output), names[i]!, data))))
   // Whoever goes on with the usual names would take older pictures for these.
   const others = written.filter((name, i) => name !== names[i])
   if (others.length) app.toast(`Some names were taken, so there are now: ${others.join(', ')}`)
