@@ -96,3 +96,26 @@ test('removing the last places removes their tree', () => {
   assert.deepEqual(names(), [])
   assert.doesNotMatch(new TextDecoder('latin1').decode(saved()), /\/Names ?<<[^>]*\/Dests/)
 })
+
+const DAMAGED: [name: string, root: string, ...leaves: string[]][] = [
+  ['goes in circles', '<</Kids[5 0 R 6 0 R]>>', '<</Names[(b)[4 0 R/Fit](d)[4 0 R/Fit]]>>'],
+  [
+    'states wrong limits',
+    '<</Kids[6 0 R 7 0 R]>>',
+    '<</Names[(b)[4 0 R/Fit]]/Limits[(a)(a)]>>',
+    '<</Names[(d)[4 0 R/Fit]]/Limits[(a)(a)]>>'
+  ],
+  ['has a name twice', '<</Names[(b)[3 0 R/Fit](b)[4 0 R/Fit](d)[4 0 R/Fit]]>>']
+]
+
+for (const [name, ...nodes] of DAMAGED)
+  test(`a place can be added and deleted in a name tree that ${name}`, () => {
+    const pages = ['<</Type/Page/Parent 2 0 R>>', '<</Type/Page/Parent 2 0 R>>']
+    const catalog = '<</Type/Catalog/Pages 2 0 R/Names<</Dests 5 0 R>>>>'
+    const tree = '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 300]>>'
+    host.open('a', fileOf([catalog, tree, ...pages, ...nodes]))
+    OPS.addNamedDest(host, 'a', 'c', { page: 0, x: null, y: 1 })
+    assert.deepEqual(names(), ['b', 'c', 'd'])
+    OPS.removeNamedDest(host, 'a', 'b')
+    assert.deepEqual(names(), ['c', 'd'])
+  })

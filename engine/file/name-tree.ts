@@ -1,13 +1,25 @@
-// Name trees (ISO 32000-1, 7.9.6).
+// Name trees and number trees (ISO 32000-1, 7.9.6 and 7.9.7).
 import { changeCatalog } from './document-edit'
 import type { EditedFile } from './edited-file'
 import { type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 
+type Entries = [key: PdfValue, value: PdfValue][]
+
 /** The keys and values of a name tree, in order. */
-export function nameTreeEntries(
+export const nameTreeEntries = (file: EditedFile, root: PdfValue | undefined): Entries =>
+  treeEntries(file, root, 'Names')
+
+export const numberTreeEntries = (
   file: EditedFile,
   root: PdfValue | undefined
-): [key: PdfValue, value: PdfValue][] {
+): [key: number, value: PdfValue][] =>
+  treeEntries(file, root, 'Nums').map(([key, value]) => [Number(file.resolve(key)), value])
+
+function treeEntries(
+  file: EditedFile,
+  root: PdfValue | undefined,
+  list: 'Names' | 'Nums'
+): Entries {
   const entries: [PdfValue, PdfValue][] = []
   const seen = new Set<PdfValue>()
   const visit = (node: PdfValue | undefined) => {
@@ -15,8 +27,8 @@ export function nameTreeEntries(
     // Damaged trees may go in circles.
     if (seen.has(dict)) return
     seen.add(dict)
-    const names = file.list(dict.get('Names'))
-    for (let i = 0; i + 1 < names.length; i += 2) entries.push([names[i], names[i + 1]])
+    const pairs = file.list(dict.get(list))
+    for (let i = 0; i + 1 < pairs.length; i += 2) entries.push([pairs[i], pairs[i + 1]])
     for (const kid of file.list(dict.get('Kids'))) visit(kid)
   }
   visit(root)
@@ -41,15 +53,16 @@ export function setNameTreeEntry(
     file.catalog
   )
   const node: PdfDict = new Map(file.dict(root))
-  const entries = nameTreeEntries(file, node)
-  const keys = entries.map(([name]) => keyBytes(file, name))
-  if (keys.some((name, i) => i > 0 && name < keys[i - 1])) {
-    // Readers that search in halves miss names of a tree that is out of order.
-    const order = [...keys.keys()].sort((a, b) => (keys[a] < keys[b] ? -1 : 1))
+  if (!isSearchable(file, node)) {
+    // Of a name that is there twice, the last one counts.
+    const entries = new Map(
+      nameTreeEntries(file, node).map(entry => [keyBytes(file, entry[0]), entry])
+    )
+    const inOrder = [...entries].sort(([a], [b]) => (a < b ? -1 : 1))
     for (const part of ['Kids', 'Limits']) node.delete(part)
     node.set(
       'Names',
-      order.flatMap(i => entries[i])
+      inOrder.flatMap(([, entry]) => entry)
     )
   }
   const isLeft = setEntry(file, node, key, value)
@@ -59,6 +72,33 @@ export function setNameTreeEntry(
     else if (root instanceof Ref) file.set(root.num, node)
     else parent.set(name, node)
   })
+}
+
+/**
+ * Whether a search that goes by the limits finds every name. Damaged trees are out of order, state wrong limits
+ * or go in circles.
+ */
+function isSearchable(file: EditedFile, root: PdfDict): boolean {
+  const seen = new Set<PdfDict>()
+  const keys: string[] = []
+  const visit = (dict: PdfDict): boolean => {
+    if (seen.has(dict)) return false
+    seen.add(dict)
+    const names = file.list(dict.get('Names'))
+    const kids = file.list(dict.get('Kids'))
+    if (names.length && kids.length) return false
+    const first = keys.length
+    for (let i = 0; i + 1 < names.length; i += 2) {
+      const key = keyBytes(file, names[i])
+      if (keys.length && key <= keys[keys.length - 1]) return false
+      keys.push(key)
+    }
+    if (!kids.every(kid => visit(file.dict(kid)))) return false
+    if (dict === root) return true
+    const [least, greatest] = file.list(dict.get('Limits')).map(key => keyBytes(file, key))
+    return keys.length > first && least === keys[first] && greatest === keys[keys.length - 1]
+  }
+  return visit(root)
 }
 
 /** Answers whether the node still has an entry. */

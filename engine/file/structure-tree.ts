@@ -1,5 +1,6 @@
 // The structure tree of a tagged document and its parent tree (ISO 32000-1, 14.7).
 import type { EditedFile } from './edited-file'
+import { numberTreeEntries } from './name-tree'
 import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 
 /** A content item of a structure element: marked content, or an annotation. */
@@ -22,7 +23,7 @@ export class StructureTree {
   entryOf(owner: PdfDict): PdfValue | undefined {
     const number = owner.get('StructParents') ?? owner.get('StructParent')
     if (number === undefined || !this.root.size) return undefined
-    this.parentTree ??= this.readParentTree()
+    this.parentTree ??= new Map(numberTreeEntries(this.file, this.root.get('ParentTree')))
     return this.parentTree.get(Number(this.file.resolve(number)))
   }
 
@@ -55,22 +56,9 @@ export class StructureTree {
     }
   }
 
-  private readParentTree(): Map<number, PdfValue> {
-    const parentTree = new Map<number, PdfValue>()
-    const visit = (node: PdfValue | undefined, depth: number) => {
-      const dict = this.file.dict(node)
-      const list = this.file.list(dict.get('Nums'))
-      for (let i = 0; i + 1 < list.length; i += 2)
-        parentTree.set(Number(this.file.resolve(list[i])), list[i + 1])
-      if (depth < 20) for (const kid of this.file.list(dict.get('Kids'))) visit(kid, depth + 1)
-    }
-    visit(this.root.get('ParentTree'), 0)
-    return parentTree
-  }
-
   /** The next unused key of the parent tree. */
   nextParentTreeKey(): number {
-    this.parentTree ??= this.readParentTree()
+    this.parentTree ??= new Map(numberTreeEntries(this.file, this.root.get('ParentTree')))
     const stated = Number(this.file.resolve(this.root.get('ParentTreeNextKey'))) || 0
     return Array.from(this.parentTree.keys()).reduce(
       (next, used) => Math.max(next, used + 1),

@@ -2,6 +2,7 @@
 // come and go (ISO 32000-1, 12.4.2).
 import { changeCatalog, editDocument, readableFile } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
+import { numberTreeEntries } from '../file/name-tree'
 import { type PdfDict, type PdfValue, Ref, textIfString, textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 
@@ -17,11 +18,16 @@ export interface LabelRange {
   first: number
 }
 
-/** None for a document whose pages are simply counted. */
+/** Those that label a page, in order. None for a document whose pages are simply counted. */
 export function pageLabels(host: EngineHost, id: string): LabelRange[] {
   const file = readableFile(host, id)
   const tree = file.catalog.get('PageLabels')
-  return tree ? labelRanges(file, tree).map(range => rangeOf(file, range)) : []
+  if (!tree) return []
+  const { length } = host.peek(id).pages
+  const ranges = labelRanges(file, tree).map(range => rangeOf(file, range))
+  return ranges
+    .filter(({ start }) => start >= 0 && start < length)
+    .sort((a, b) => a.start - b.start)
 }
 
 function rangeOf(file: EditedFile, { start, label }: { start: number; label: PdfValue }) {
@@ -79,17 +85,6 @@ export function moveLabelRanges(file: EditedFile, before: Ref[], after: Ref[]): 
   else file.set(root.num, new Map(catalog).set('PageLabels', dictionary({ Nums })))
 }
 
-function labelRanges(
-  file: EditedFile,
-  node: PdfValue,
-  depth = 0
-): { start: number; label: PdfValue }[] {
-  const dict = file.dict(node)
-  const numbers = file.list(dict.get('Nums'))
-  const own = Array.from({ length: Math.floor(numbers.length / 2) }, (_, i) => ({
-    start: Number(file.resolve(numbers[i * 2])),
-    label: numbers[i * 2 + 1]
-  }))
-  if (depth > 20) return own
-  return [...own, ...file.list(dict.get('Kids')).flatMap(kid => labelRanges(file, kid, depth + 1))]
+function labelRanges(file: EditedFile, tree: PdfValue): { start: number; label: PdfValue }[] {
+  return numberTreeEntries(file, tree).map(([start, label]) => ({ start, label }))
 }
