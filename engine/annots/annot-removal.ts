@@ -99,6 +99,15 @@ interface AnnotatedPage {
   annots: PdfValue[]
 }
 
+/** In the indirect object that holds them, if there is one. */
+function setAnnots(file: EditedFile, page: Ref, annots: PdfValue[]): void {
+  const dict = new Map(file.dict(page))
+  const place = dict.get('Annots')
+  if (place instanceof Ref) file.set(place.num, annots)
+  else if (annots.length) file.set(page.num, dict.set('Annots', annots))
+  else if (dict.delete('Annots')) file.set(page.num, dict)
+}
+
 /** Removes for good the annotations that `choose` returns for each of these pages. */
 export function removeFromPages(
   host: EngineHost,
@@ -124,7 +133,7 @@ export function removeFromPages(
       for (const annot of [...chosen, ...popups]) gone.add(annot)
       const left = annots.filter(annot => !gone.has(annot))
       for (const annot of left) repliedTo.add(numberOf(file.dict(annot).get('IRT')))
-      file.set(ref.num, new Map(file.dict(ref)).set('Annots', left))
+      setAnnots(file, ref, left)
     }
     if (!gone.size) return
     removeTags(file, [...gone])

@@ -90,11 +90,16 @@ function pairUp(nodes: BookmarkNode[], present: Present[]): Map<BookmarkNode, Pr
       left.delete(pair)
     }
   }
+  // A heading that leads nowhere is known by its place when it gets another title.
+  if (nodes.length === present.length)
+    for (const [i, node] of nodes.entries())
+      if (!pairs.has(node) && left.has(present[i]) && !node.target && !present[i].node.target)
+        pairs.set(node, present[i])
   return pairs
 }
 
-/** What a bookmark keeps whatever happens to it: its colour, its style flags and its structure element. */
-const LOOKS = ['C', 'F', 'SE']
+/** The entries that are written anew; a bookmark keeps all others, such as its colour and its structure element. */
+const LINKS = ['Parent', 'Prev', 'Next', 'First', 'Last', 'Count']
 const TARGET = ['A', 'Dest']
 
 class BookmarkWriter {
@@ -149,8 +154,8 @@ class BookmarkWriter {
     const pair = this.pairs.get(node)
     const old = pair ? file.dict(pair.ref) : new Map<string, PdfValue>()
     const isSame = pair && JSON.stringify(pair.node.target) === JSON.stringify(node.target)
-    const kept = [...LOOKS, ...(isSame ? TARGET : [])]
-    const dict: PdfDict = new Map(kept.filter(key => old.has(key)).map(key => [key, old.get(key)!]))
+    const dict: PdfDict = new Map(old)
+    for (const key of isSame ? LINKS : [...LINKS, ...TARGET]) dict.delete(key)
     const isNamed = pair?.node.title === node.title && old.has('Title')
     dict.set('Title', isNamed ? old.get('Title')! : textString(node.title ?? ''))
     if (isSame || !node.target) return dict

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { AFRelationship, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
+import { fileOf } from '../../tests/raw-pdf'
 import { toBytes, toText } from '../file/pdf-syntax'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -97,6 +98,29 @@ test('other bookmarks stay as they are when one changes', async () => {
   assert.match(text, /GoToR/)
   assert.match(text, /\/C ?\[ ?1 0 0 ?\]/)
   assert.match(text, /\/Count -1/)
+})
+
+test('a heading that leads nowhere stays the same bookmark under another title', () => {
+  const item = (entries: string) => `<</Parent 4 0 R${entries}>>`
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>',
+    '<</Type/Outlines/First 5 0 R/Last 6 0 R/Count 2>>',
+    item('/Title(Part)/Next 6 0 R/C[1 0 0]/Own(kept)'),
+    item('/Title(Other)/Prev 5 0 R')
+  ])
+  host.open('a', file)
+  const [part, other] = OPS.bookmarks(host, 'a')
+  OPS.setBookmarks(host, 'a', [{ ...part, title: 'Renamed' }, other])
+  const update = toText(host.save('a', { incremental: true }).subarray(file.length))
+  assert.deepEqual(
+    OPS.bookmarks(host, 'a').map(({ title }) => title),
+    ['Renamed', 'Other']
+  )
+  assert.match(update, /\/C ?\[1 0 0\]/)
+  assert.match(update, /kept/)
+  assert.doesNotMatch(update, /Other/)
 })
 
 test('bookmarks follow their pages', async () => {

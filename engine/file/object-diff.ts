@@ -69,8 +69,12 @@ class ObjectDiff {
       const object = old && this.now.object(num)
       if (!old || !object) continue
       let { value } = object
-      if (old.value instanceof Map && value instanceof Map && value.get('Type') === '/Page')
+      if (old.value instanceof Map && value instanceof Map && value.get('Type') === '/Page') {
+        // PDFium leaves an empty list when the only annotation is removed again.
+        if (!old.value.has('Annots') && String(value.get('Annots')) === '')
+          value = withEntriesOf(old.value, value, ['Annots'])
         pages.set(old.value, value)
+      }
       if (this.isTouched && isAnnotation(old.value) && value instanceof Map) {
         const isTouched = this.isTouched(num)
         const appearances = isTouched ? touched : displayed

@@ -114,6 +114,23 @@ test('what was typed and replaced is not in the update', () => {
   assert.deepEqual([saved.includes('Regretted'), saved.includes('Final')], [false, true])
 })
 
+test('a comment that was added and removed again leaves no trace', () => {
+  const bare = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R>>',
+    stream('0 0 5 5 re f')
+  ])
+  // The form's comments are removed another way.
+  for (const file of [bare, FORM]) {
+    host.open('a', file)
+    const id = OPS.createAnnot(host, 'a', 0, NOTE)
+    assert.notDeepEqual(host.save('a', { incremental: true }), file)
+    OPS.removeAnnot(host, 'a', 0, { id })
+    assert.deepEqual(host.save('a', { incremental: true }), file)
+  }
+})
+
 test('annotations without a name keep their ids through changes and undo', () => {
   host.open('a', FORM)
   const before = ids()
