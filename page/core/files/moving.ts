@@ -23,10 +23,14 @@ const openChannel = () => new BroadcastChannel('moved documents')
 /** `at` is the screen point where the document's tab was dropped. */
 export async function moveToNewWindow(doc: Doc, at?: { x: number; y: number }): Promise<void> {
   await endTyping()
-  // Nobody changes the document meanwhile: the busy box covers the window.
   const hasMoved = await runJob(`Moving ${doc.name} to a new window`, async job => {
+    // What was typed last is on its way into the document.
+    await doc.inTurn(async () => {})
+    const { edits } = doc
     const moved = await packed(doc)
-    return arrivalOf(moved.file, job, () => velm.newWindow([moved], at))
+    const hasOpened = await arrivalOf(moved.file, job, () => velm.newWindow([moved], at))
+    // The busy box keeps the user from changing it meanwhile, but work that had begun may have.
+    return hasOpened && doc.edits === edits
   })
   if (!hasMoved) return
   const { closedPaths } = app

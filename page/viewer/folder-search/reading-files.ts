@@ -71,7 +71,7 @@ export async function readFiles(
       }
       // The last files may be long ones.
       while (open.size && !signal.aborted) {
-        const file = [...open].find(({ hasMore }) => hasMore)
+        const file = [...open].find(one => one.hasMore && one.bytes.length <= LARGE_BYTES)
         const helping = file ? reader.read(file) : wait(IDLE_MS)
         file?.helpers.push(helping)
         await helping.catch(() => {})
