@@ -1,9 +1,10 @@
 // The view scrolls by itself while one reads.
 import { app } from '../../core/app'
 import { isTextField } from '../../core/commands'
+import { onEscape } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { clamp } from '../../core/util'
-import { ctl, type ViewerCtl } from '../controller'
+import { ctl } from '../controller'
 import { isContinuous } from '../layout'
 import { goPage, pageStep } from '../navigate'
 
@@ -17,6 +18,8 @@ interface AutoScroll {
   /** When the last frame came, and the next one that was asked for. */
   last: number
   frame: number
+  /** Gives the Escape key back. */
+  release(): void
 }
 
 const USUAL_SPEED = 45
@@ -29,7 +32,7 @@ let running: AutoScroll | null = null
 
 export function startAutoScroll(doc: Doc): void {
   stopAutoScroll()
-  if (!ctl(doc)) return
+  if (!scrollerOf(doc)) return
   const speed = app.settings.scrollSpeed || USUAL_SPEED
   const state: AutoScroll = {
     doc,
@@ -37,14 +40,15 @@ export function startAutoScroll(doc: Doc): void {
     paused: false,
     rest: 0,
     last: performance.now(),
+    release: onEscape(stopAutoScroll),
     frame: 0
   }
   running = state
   const step = (now: number) => {
-    const vc = ctl(doc)
-    if (!vc?.isShown || doc.closed || app.doc !== doc) return stopAutoScroll()
+    const el = scrollerOf(doc)
+    if (!el || doc.closed || app.doc !== doc) return stopAutoScroll()
     state.frame = requestAnimationFrame(step)
-    if (!state.paused) scroll(state, vc, Math.min(now - state.last, LONGEST_FRAME_MS))
+    if (!state.paused) scroll(state, el, Math.min(now - state.last, LONGEST_FRAME_MS))
     state.last = now
   }
   state.frame = requestAnimationFrame(step)
@@ -56,26 +60,34 @@ export function stopAutoScroll(): void {
   if (!running) return
   cancelAnimationFrame(running.frame)
   window.removeEventListener('keydown', pressed, true)
+  running.release()
   running = null
   app.ui.autoScroll = null
   app.notify()
 }
 
-function scroll(state: AutoScroll, vc: ViewerCtl, elapsedMs: number): void {
+/** What scrolls: the reading view while it is open, else the pages; null for a document out of sight. */
+function scrollerOf(doc: Doc): HTMLElement | null {
+  if (app.ui.reflow === doc.id) return document.querySelector('.reading-scroller')
+  const vc = ctl(doc)
+  return vc?.isShown ? vc.el : null
+}
+
+function scroll(state: AutoScroll, el: HTMLElement, elapsedMs: number): void {
   state.rest += (state.speed * elapsedMs) / 1000
   const pixels = Math.trunc(state.rest)
   if (!pixels) return
   state.rest -= pixels
-  const before = vc.top
-  vc.el!.scrollBy({ top: pixels, behavior: 'instant' })
-  if (vc.top === before) turnPage(state.doc, pixels > 0)
+  const before = el.scrollTop
+  el.scrollBy({ top: pixels, behavior: 'instant' })
+  if (el.scrollTop === before) turnPage(state.doc, pixels > 0)
 }
 
 /** At the end of what is laid out: the next page, or the end of it all. */
 function turnPage(doc: Doc, down: boolean): void {
   const { page, mode } = doc.view
   const to = down ? page + pageStep(doc) : Math.max(0, page - pageStep(doc))
-  if (isContinuous(mode) || to >= doc.count || to === page) {
+  if (isContinuous(mode) || app.ui.reflow === doc.id || to >= doc.count || to === page) {
     stopAutoScroll()
     return
   }
@@ -88,14 +100,12 @@ function pressed(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, target } = event
   const state = running
   if (!state || ctrlKey || altKey || metaKey || isTextField(target) || app.dialogs.length) return
-  if (key === 'Escape') stopAutoScroll()
-  else if (key === ' ') state.paused = !state.paused
+  if (key === ' ') state.paused = !state.paused
   else if (/^(ArrowDown|\+|=)$/.test(key)) state.speed += SPEED_STEP
   else if (/^(ArrowUp|-)$/.test(key)) state.speed -= SPEED_STEP
   else return
   event.preventDefault()
   event.stopImmediatePropagation()
-  if (!running) return
   state.speed = clamp(state.speed, -FASTEST, FASTEST)
   const scrollSpeed = Math.abs(state.speed) || USUAL_SPEED
   if (scrollSpeed !== app.settings.scrollSpeed)

@@ -185,4 +185,15 @@ test('a view that scrolls by itself obeys the keys, and stops at the end', async
   // At the top there is nowhere to go.
   await page.waitForFunction(() => !window.__vellumora.ui.autoScroll)
   assert.equal(await page.evaluate(() => window.__vellumora.settings.scrollSpeed), 15)
+
+  // The reading view scrolls as well, and Escape ends one thing after the other.
+  await run('reflow')
+  await page.waitForSelector('.reading-page p')
+  await run('auto-scroll')
+  await page.waitForFunction(() => document.querySelector('.reading-scroller')!.scrollTop > 5)
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !window.__vellumora.ui.autoScroll)
+  assert.ok(await page.$('.reading-view'))
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.reading-view'))
 })
