@@ -8,21 +8,22 @@ import { ROOT } from './root.mjs'
 
 const SLOT = '{}'
 const LONGEST = 400
+const SENTENCE = /^(\p{Lu}|\{\})[^$]*\p{Ll}{2}[^$]* \p{Ll}{2}/u
 /** A text with conditions inside becomes one text for each way to read it, up to so many. */
 const MOST_VARIANTS = 8
 
 /** Properties that hold something for the program, not for people. */
 const NOT_SHOWN =
-  /^(id|ids|icon|class|cls|className|type|kind|style|key|keys|kw|tab|role|tool|mode|act|font|fontFamily|href|src|name|for|htmlFor|rel|target|cursor|accept|autocomplete|inputMode|code|op|action|provider|base|model|extensions|dir|lang|d|viewBox|fill|stroke|form|slot|pane|menu|aria-(?!label$|description$|valuetext$|roledescription$)[a-z]+|data-(?!tip|tipt|label|hint).*|on[A-Z].*)$/
+  /^(id|ids|icon|class|cls|className|type|kind|style|key|keys|kw|tab|role|tool|mode|act|font|fontFamily|href|src|for|htmlFor|rel|target|cursor|accept|autocomplete|inputMode|code|op|action|provider|base|model|extensions|dir|lang|d|viewBox|fill|stroke|form|slot|pane|menu|aria-(?!label$|description$|valuetext$|roledescription$)[a-z]+|data-(?!tip|tipt|label|hint).*|on[A-Z].*)$/
 /** Properties that hold text for people, even when it is a single small word. */
 const SHOWN =
   /^(children|label|title|text|tip|hint|placeholder|suffix|prefix|alt|ok|cancel|aria-(label|description|valuetext|roledescription)|data-(tip|tipt|label|hint))$/
 /** Functions whose texts are names for the program. */
 const NAMES_ONLY =
-  /^(call|callT|engineJob|withProgress|run|dialog|registerDialog|registerPane|registerLayer|registerTool|setTool|toolProps|setToolProps|querySelector(All)?|closest|matches|(add|remove)EventListener|getElementById|(get|set|has|remove|toggle)Attribute|setProperty|matchMedia|createElement(NS)?|appUrl|log|warn|hasOwn|of|includes|startsWith|endsWith|indexOf|lastIndexOf|split|join|replace|replaceAll|getContext|postMessage|import|RegExp|lookup|lookupMaybe|entry|focusSoon|can|cmd|on|win|test|exec|match|fetch|URL|Worker|TextDecoder|Headers|FontFace|DateTimeFormat|NumberFormat|toLocaleString|localeCompare|normalize)$/
+  /^(call|callT|engineJob|withProgress|run|dialog|registerDialog|registerPane|registerLayer|registerTool|setTool|toolProps|setToolProps|querySelector(All)?|closest|matches|(add|remove)EventListener|getElementById|(get|set|has|remove|toggle)Attribute|setProperty|matchMedia|createElement(NS)?|appUrl|log|warn|hasOwn|of|includes|startsWith|endsWith|indexOf|lastIndexOf|split|join|replace|replaceAll|getContext|postMessage|import|RegExp|lookup|lookupMaybe|focusSoon|can|cmd|on|win|test|exec|match|fetch|URL|Worker|TextDecoder|Headers|FontFace|DateTimeFormat|NumberFormat|toLocaleString|localeCompare|normalize)$/
 /** Functions whose texts are always read by people. */
 const READ =
-  /^(toast|error|confirm|ask|prompt|working|runJob|change|Refusal|Error|cancelled|plural|group)$/
+  /^(toast|error|confirm|ask|prompt|working|runJob|change|Refusal|Error|cancelled|plural|group|gridField)$/
 
 /** Every text that the window can show, each once, in the order of its code units. */
 export async function gatherWords() {
@@ -39,32 +40,28 @@ export async function gatherWords() {
           jsxImportSource: 'preact'
         })
         const tree = parse(code, { ecmaVersion: 'latest', sourceType: 'module' })
-        // Outside the page, only failures reach people.
-        return textsOf(tree, !name.startsWith('page'))
+        const texts = textsOf(tree)
+        // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
+        return /^(engine|host)/.test(name) ? texts.filter(text => SENTENCE.test(text)) : texts
       })
   )
   return [...new Set(texts.flat())].sort((a, b) => (a < b ? -1 : 1))
 }
 
-/** `failuresOnly`: only the texts of errors. */
-export function textsOf(tree, failuresOnly = false) {
+export function textsOf(tree) {
   const found = []
   const add = (node, isRead) => {
-    for (const variant of variantsOf(node)) {
+    for (const variant of variantsOf(node).flatMap(text => text.split(' · '))) {
       const text = variant.replace(/\s+/g, ' ').trim()
-      if (isRead ? hasWords(text) : isProse(text)) found.push(text)
+      if (isRead ? hasWords(text) : isProse(text)) found.push(...filledIn(text))
     }
   }
   const visit = (node, isRead) => {
     if (isText(node)) add(node, isRead)
+    else if (isCount(node)) add(node, true)
     for (const [part, isPartRead] of partsOf(node, isRead)) visit(part, isPartRead)
   }
-  if (!failuresOnly) visit(tree, false)
-  else
-    walk(tree, node => {
-      if (/^(Call|New)Expression$/.test(node.type) && /^(Error|Refusal)$/.test(node.callee.name))
-        for (const argument of node.arguments) add(argument, false)
-    })
+  visit(tree, false)
   return found
 }
 
@@ -85,13 +82,16 @@ function partsOf(node, isRead) {
       return [node.left, node.right].filter(side => !isText(side)).map(side => [side, false])
     case 'VariableDeclarator':
       // Search words aren't shown.
-      return node.init && !/KEYWORDS/.test(node.id.name) ? [[node.init, isRead]] : []
+      if (/KEYWORDS/.test(node.id.name)) return []
+      return [node.id, node.init].filter(Boolean).map(part => [part, isRead])
     case 'SwitchCase':
       return node.consequent.map(step => [step, isRead])
     case 'Property': {
       const key = node.key.name ?? String(node.key.value ?? '')
+      // A key with a capital is the heading of what it holds.
+      const heading = /^[A-Z][a-z]/.test(key) && !node.computed && { type: 'Literal', value: key }
       if (!node.computed && NOT_SHOWN.test(key) && isText(node.value)) return []
-      return [[node.value, SHOWN.test(key)]]
+      return [...(heading ? [[heading, false]] : []), [node.value, SHOWN.test(key)]]
     }
     case 'CallExpression':
     case 'NewExpression': {
@@ -112,12 +112,6 @@ function partsOf(node, isRead) {
   )
 }
 
-function walk(node, see) {
-  if (!node || typeof node !== 'object') return
-  if (typeof node.type === 'string') see(node)
-  for (const child of Object.values(node)) walk(child, see)
-}
-
 function isText(node) {
   if (node?.type === 'Literal') return typeof node.value === 'string'
   if (node?.type === 'TemplateLiteral') return true
@@ -125,6 +119,12 @@ function isText(node) {
     ? isText(node.left) || isText(node.right)
     : false
 }
+
+/** "3 pages" */
+const isCount = node =>
+  node.type === 'CallExpression' &&
+  node.callee.name === 'plural' &&
+  node.arguments[1]?.type === 'Literal'
 
 /** The ways in which an expression can read. */
 function variantsOf(node) {
@@ -143,8 +143,8 @@ function variantsOf(node) {
     case 'ConditionalExpression':
       return [...variantsOf(node.consequent), ...variantsOf(node.alternate)]
     case 'CallExpression': {
+      if (!isCount(node)) return [SLOT]
       const [, one, many] = node.arguments
-      if (node.callee.name !== 'plural' || one?.type !== 'Literal') return [SLOT]
       return [`${SLOT} ${one.value}`, `${SLOT} ${many?.value ?? `${one.value}s`}`]
     }
   }
@@ -160,19 +160,33 @@ function joined(parts) {
   return texts
 }
 
-const bare = text => text.replaceAll(SLOT, ' ')
+/** Reports write their templates with "<pages>", or with "#" for a count and "(s)" for its plural. */
+function filledIn(text) {
+  const filled = text.replaceAll('<pages>', SLOT)
+  if (!/# .*\(e?s\)/.test(filled)) return [filled]
+  return ['', '$1'].map(ending => filled.replace('#', SLOT).replace(/\((e?s)\)/g, ending))
+}
+
+const bare = text => text.replace(/\{\}|<pages>/g, ' ')
 
 function hasWords(text) {
   return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text))
 }
 
-/** Words as people read them: a capital in front, or several words in a row. */
+/** Words as people read them: a capital or a number in front, or several words in a row. */
 function isProse(text) {
+  // "Home > Hand", and a sentence of two halves; code has no blanks there, or no capital in front.
+  const plain = /^\P{Ll}/u.test(text) ? bare(text).replace(/ > |; /g, ', ') : bare(text)
   if (
     !hasWords(text) ||
     /(serif|monospace|cursive)$/.test(text) ||
-    /[;<>=\\{}|]|::|\/\/|^[./#@]/.test(bare(text))
+    /[;<>\\{}|]|[^ ]=|::|\/\/|^[./#@]/.test(plain)
   )
     return false
-  return /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(text) || /\p{L}{2,},? \p{L}{2,}/u.test(text)
+  return (
+    /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(plain) ||
+    /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
+    /\p{L}{2,},? \p{L}{2,}/u.test(plain) ||
+    /^(\{\})? \(\p{L}{3}/u.test(text)
+  )
 }

@@ -180,7 +180,7 @@ function Password({ name, wrong, close }: PasswordProps) {
     >
       <p class="dialog-text">
         {wrong && <b class="dialog-wrong">That password is not correct. </b>}
-        {name} is protected. Type its password to open it.
+        {`${name} is protected. Type its password to open it.`}
       </p>
       <input
         class="dialog-password"

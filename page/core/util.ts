@@ -164,7 +164,7 @@ export function plural(count: number, one: string, many = `${one}s`): string {
 }
 
 export function fmtBytes(n: number): string {
-  if (n < 1024) return `${n} bytes`
+  if (n < 1024) return plural(n, 'byte')
   if (n < 1024 ** 2) return `${(n / 1024).toFixed(n < 10240 ? 1 : 0)} KB`
   if (n < 1024 ** 3) return `${(n / 1024 ** 2).toFixed(1)} MB`
   return `${(n / 1024 ** 3).toFixed(2)} GB`

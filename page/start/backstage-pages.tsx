@@ -133,6 +133,8 @@ const FILE_BUTTONS: [command: string, label: string][] = [
 
 function InfoPage({ doc }: { doc: Doc }) {
   const { info } = doc
+  const { title, author, creationDate, modificationDate, creator, producer } = info?.metadata ?? {}
+  const date = (value: typeof creationDate) => (value ? fmtDate(value) : '—')
   const protects = info?.encrypted
     ? 'This PDF is protected. Change or remove its password.'
     : 'Require a password to open or change it.'
@@ -164,11 +166,19 @@ function InfoPage({ doc }: { doc: Doc }) {
             <CommandButton key={id} id={id} label={label} />
           ))}
         </dd>
-        {factsOf(doc).map(([label, value]) => (
-          <Fact key={label} label={label}>
-            {value}
-          </Fact>
-        ))}
+        <Fact label="Title" own={title} />
+        <Fact label="Author" own={author} />
+        <Fact label="Location" own={doc.path}>
+          Not saved yet
+        </Fact>
+        <Fact label="Size">{fmtBytes(info?.fileSize ?? 0)}</Fact>
+        <Fact label="Pages">
+          <PageFacts doc={doc} />
+        </Fact>
+        <Fact label="PDF version">{info?.version ? (info.version / 10).toFixed(1) : '—'}</Fact>
+        <Fact label="Created">{date(creationDate)}</Fact>
+        <Fact label="Modified">{date(modificationDate)}</Fact>
+        <Fact label="Made with" own={[creator, producer].filter(Boolean).join(' · ')} />
         <dt>Security</dt>
         <dd>{info?.encrypted ? 'Password protected' : 'None'}</dd>
         <dt>Signatures</dt>
@@ -178,36 +188,33 @@ function InfoPage({ doc }: { doc: Doc }) {
   )
 }
 
-function Fact({ label, children }: { label: string; children: ComponentChildren }) {
+interface FactProps {
+  label: string
+  /** What the file says about itself, which no translation touches. */
+  own?: string | null
+  children?: ComponentChildren
+}
+
+function Fact({ label, own, children = '—' }: FactProps) {
   return (
     <>
       <dt>{label}</dt>
-      <dd translate={false}>{children}</dd>
+      <dd translate={!own}>{own || children}</dd>
     </>
   )
 }
 
-/** What the file says about itself. */
-function factsOf({ info, path, pages, count }: Doc): [label: string, value: string][] {
-  const { title, author, creationDate, modificationDate, creator, producer } = info?.metadata ?? {}
-  const date = (value: typeof creationDate) => (value ? fmtDate(value) : '—')
-  return [
-    ['Title', title || '—'],
-    ['Author', author || '—'],
-    ['Location', path ?? 'Not saved yet'],
-    ['Size', fmtBytes(info?.fileSize ?? 0)],
-    ['Pages', [String(count), ...pages.slice(0, 1).map(sizeText)].join(' · ')],
-    ['PDF version', info?.version ? (info.version / 10).toFixed(1) : '—'],
-    ['Created', date(creationDate)],
-    ['Modified', date(modificationDate)],
-    ['Made with', [creator, producer].filter(Boolean).join(' · ') || '—']
-  ]
-}
-
-/** "8.50 × 11.00 in Letter" */
-function sizeText({ w, h }: { w: number; h: number }): string {
+/** "1 · 8.50 × 11.00 in Letter" */
+function PageFacts({ doc: { count, pages } }: { doc: Doc }) {
+  const [first] = pages
   const inches = (points: number) => (points / 72).toFixed(2)
-  return `${inches(w)} × ${inches(h)} in ${paperName(w, h)}`.trim()
+  return (
+    <>
+      {count}
+      {first && ` · ${inches(first.w)} × ${inches(first.h)} in `}
+      {first && paperName(first.w, first.h)}
+    </>
+  )
 }
 
 const EXPORTS: [command: string, description: string][] = [

@@ -89,7 +89,11 @@ function RecentRow({ file }: { file: RecentEntry }) {
         <span class="recent-words">
           <b>{name}</b>
           <span>{folder}</span>
-          <span>{`${pages ? `${plural(pages, 'page')} · ` : ''}${fmtDate(opened)}`}</span>
+          <span translate>
+            {pages && plural(pages, 'page')}
+            {pages && ' · '}
+            {fmtDate(opened)}
+          </span>
         </span>
       </button>
       <IconButton class="recent-pin" icon="pin" label={pinTip} on={!!pinned} onClick={pin} />

@@ -96,13 +96,13 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
     <section
       class="doc-column"
       hidden={!isShown}
-      aria-label={doc.name}
       data-doc={doc.id}
       onPointerDownCapture={() => active || workIn(doc)}
     >
       {side && isShown && (
-        <div class="doc-name" data-active={active} title={doc.path ?? doc.name}>
-          {active ? doc.name : `${doc.name} (click to work in it)`}
+        <div class="doc-name" translate={false} data-active={active} title={doc.path ?? doc.name}>
+          {doc.name}
+          {!active && <span translate> (click to work in it)</span>}
         </div>
       )}
       {hasBars && <MessageBar doc={doc} />}

@@ -29,7 +29,7 @@ export function ConsentDialog({ what, service, close }: ConsentProps) {
     >
       <div class="ai-consent">
         <p>
-          To answer, Vellumora will send {what} to <b>{service}</b>
+          To answer, Vellumora will send {what} to <b translate={false}>{service}</b>
           {presetOf()?.needsKey !== false && ', using your key'}. It will not ask again for this
           document while it is open.
         </p>

@@ -128,7 +128,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
               class="ai-link"
               onClick={() => attempt(() => velm.openExternal(preset.site!))}
             >
-              Open {new URL(preset.site).hostname}
+              {`Open ${new URL(preset.site).hostname}`}
             </button>
           )}
         </Hint>

@@ -102,8 +102,8 @@ export function Attachments({ doc }: { doc: Doc }) {
               onKeyDown={event => onKey(event, event.currentTarget, file)}
             >
               <Icon name="paperclip" />
-              <span>{diskName(file.name)}</span>
-              <small>{detailsOf(file)}</small>
+              <span translate={false}>{diskName(file.name)}</span>
+              <small translate={false}>{detailsOf(file)}</small>
             </div>
           ))}
         </div>

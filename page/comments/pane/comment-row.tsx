@@ -133,13 +133,14 @@ export function CommentRow(props: RowProps) {
           }}
         />
         <div>
-          <b>{author || label}</b>
-          {author && ` · ${label}`} {status && <span class="comment-status">{status}</span>}
+          <b translate={!author}>{author || label}</b>
+          {author && ' · '}
+          {author && label} {status && <span class="comment-status">{status}</span>}
           <small>{[date, props.showsPage && `page ${page + 1}`].filter(Boolean).join(' · ')}</small>
         </div>
       </header>
       {quote && (
-        <blockquote dir="auto">
+        <blockquote dir="auto" translate={false}>
           “{quote.slice(0, SHOWN_QUOTE)}
           {quote.length > SHOWN_QUOTE && '…'}”
         </blockquote>
@@ -151,14 +152,21 @@ export function CommentRow(props: RowProps) {
           done={() => setEditing(false)}
         />
       ) : (
-        contents && <p dir="auto">{editableText(comment)}</p>
+        contents && (
+          <p dir="auto" translate={false}>
+            {editableText(comment)}
+          </p>
+        )
       )}
       {replies.map(answer => (
         <div class="comment-reply" key={answer.id}>
           <small>
-            <b>{answer.author || 'Reply'}</b> · {fmtDate(answer.modified ?? answer.created)}
+            <b translate={!answer.author}>{answer.author || 'Reply'}</b> ·{' '}
+            {fmtDate(answer.modified ?? answer.created)}
           </small>
-          <p dir="auto">{editableText(answer)}</p>
+          <p dir="auto" translate={false}>
+            {editableText(answer)}
+          </p>
         </div>
       ))}
       {selected && (

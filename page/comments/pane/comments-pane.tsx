@@ -54,7 +54,13 @@ export function CommentsPane({ doc }: { doc: Doc }) {
           <Select label="Sort by" value={sort} options={SORTS} onChange={setSort} />
         </span>
         <span data-tip="Show">
-          <Select label="Show" value={filter} options={filters} onChange={setFilter} />
+          <Select
+            label="Show"
+            value={filter}
+            options={filters}
+            isName={key => key.startsWith('author:')}
+            onChange={setFilter}
+          />
         </span>
       </div>
       {shown.length ? (

@@ -75,7 +75,9 @@ export function CollectDialog({ doc, close }: DialogProps<CollectSpec> & { doc: 
                   value={box.name}
                   onChange={name => setBoxes(boxes.with(i, { ...box, name }))}
                 />
-                <span data-tip={samples[i]}>{samples[i] || '(nothing here)'}</span>
+                <span data-tip={samples[i]} translate={!samples[i]}>
+                  {samples[i] || '(nothing here)'}
+                </span>
                 <IconButton
                   icon="x"
                   label={`Remove box ${i + 1}`}
@@ -88,7 +90,9 @@ export function CollectDialog({ doc, close }: DialogProps<CollectSpec> & { doc: 
           <ul>
             {files.map(path => (
               <li key={path}>
-                <span data-tip={path}>{basename(path)}</span>
+                <span data-tip={path} translate={false}>
+                  {basename(path)}
+                </span>
                 <IconButton
                   icon="x"
                   label={`Leave out ${basename(path)}`}

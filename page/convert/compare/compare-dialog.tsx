@@ -87,7 +87,13 @@ export function CompareDialog({ doc, close }: DialogProps<CompareChoice> & { doc
     return (
       <Row label={label}>
         <span class="compare-version">
-          <Select label={label} value={value} options={options} onChange={choose} />
+          <Select
+            label={label}
+            value={value}
+            options={options}
+            isName={Boolean}
+            onChange={choose}
+          />
           <Button label="Browse…" onClick={() => attempt(browse)} />
         </span>
       </Row>

@@ -33,8 +33,7 @@ function scrollTo(doc: Doc, page: number, y: number): void {
 export function CompareResultDialog(props: ResultProps) {
   const { changes, olderCopy, newerCopy, olderName, newerName, close } = props
   const [shown, setShown] = useState<WordChange>()
-  const count = (kind: DiffKind, noun: string) =>
-    plural(changes.filter(change => change.kind === kind).length, noun)
+  const count = (kind: DiffKind) => changes.filter(change => change.kind === kind).length
   const show = (change: WordChange) => {
     if (!newerCopy || newerCopy.closed) return
     setShown(change)
@@ -53,13 +52,13 @@ export function CompareResultDialog(props: ResultProps) {
       <div class="compare-result">
         <p>
           <b>
-            <bdi>{newerName}</bdi>
+            <bdi translate={false}>{newerName}</bdi>
           </b>
           {' compared with '}
           <b>
-            <bdi>{olderName}</bdi>
+            <bdi translate={false}>{olderName}</bdi>
           </b>
-          {`: ${count('replace', 'change')}, ${count('insert', 'addition')}, ${count('delete', 'removal')}.`}
+          {`: ${plural(count('replace'), 'change')}, ${plural(count('insert'), 'addition')}, ${plural(count('delete'), 'removal')}.`}
         </p>
         <div class="compare-changes">
           {changes.slice(0, MOST_LISTED).map((change, index) => (
@@ -71,7 +70,7 @@ export function CompareResultDialog(props: ResultProps) {
             >
               <b data-kind={change.kind}>{KINDS[change.kind]}</b>
               <span class="compare-page">{`p. ${change.newPage + 1}`}</span>
-              <span>
+              <span translate={false}>
                 {change.kind !== 'insert' && <del dir="auto">{cut(change.oldText)}</del>}
                 {change.kind === 'replace' && ' → '}
                 {change.kind !== 'delete' && <ins dir="auto">{cut(change.newText)}</ins>}

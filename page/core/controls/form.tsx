@@ -82,7 +82,7 @@ export function FileList({ label, paths }: { label: string; paths: string[] }) {
   return (
     <ul class="form-files" aria-label={label}>
       {paths.map(path => (
-        <li key={path} data-tip={path}>
+        <li key={path} data-tip={path} translate={false}>
           {basename(path)}
         </li>
       ))}
@@ -101,10 +101,12 @@ interface FieldProps<Value> {
 
 interface ChoiceProps<Value> extends FieldProps<Value> {
   options: readonly (readonly [value: Value, label: string])[]
+  /** Whether the label of a value is a name, which no translation touches. */
+  isName?: (value: Value) => boolean
 }
 
 export function Select<Value extends string | number>(props: ChoiceProps<Value>) {
-  const { value, options, onChange, label, disabled } = props
+  const { value, options, onChange, label, disabled, isName } = props
   return (
     <select
       value={String(value)}
@@ -113,7 +115,7 @@ export function Select<Value extends string | number>(props: ChoiceProps<Value>)
       onChange={event => onChange(options[event.currentTarget.selectedIndex]![0])}
     >
       {options.map(([option, text]) => (
-        <option key={option} value={String(option)}>
+        <option key={option} value={String(option)} translate={!isName?.(option)}>
           {text}
         </option>
       ))}
@@ -185,7 +187,10 @@ export function Slider({ value, onChange, label, suffix = '', ...range }: Slider
         aria-label={label}
         onInput={event => onChange(event.currentTarget.valueAsNumber)}
       />
-      <output>{`${value}${suffix}`}</output>
+      <output>
+        {value}
+        {suffix}
+      </output>
     </span>
   )
 }

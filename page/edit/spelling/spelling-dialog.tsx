@@ -149,7 +149,7 @@ function Finding({ slip, onChange, onSkip, onSkipAll, onAdd }: FindingProps) {
     <div class="form" ref={form} onKeyDown={enter}>
       <Row label="Where">{where}</Row>
       <Row label="Not in the dictionary">
-        <p class="spelling-context">
+        <p class="spelling-context" translate={false}>
           {at > CONTEXT && '…'}
           {text.slice(Math.max(0, at - CONTEXT), at)}
           <b>{word}</b>

@@ -114,6 +114,7 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
           <button
             key={widget.id}
             type="button"
+            translate={false}
             class={field.type === FIELD.TEXT ? 'page-field page-field-text' : 'page-field'}
             title={labelOf(widget)}
             aria-label={labelOf(widget)}

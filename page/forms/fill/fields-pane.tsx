@@ -139,12 +139,19 @@ function FieldRow({ widget, answer }: { widget: FieldWidget; answer: string }) {
   return (
     <>
       <Icon name={key ? FIELD_KINDS[key].icon : 'form'} />
-      <span title={labelOf(widget)}>
+      <span title={labelOf(widget)} translate={false}>
         {shortened(labelOf(widget))}
-        {!!(flag & FIELD_FLAGS.REQUIRED) && <b title="Required"> *</b>}
+        {!!(flag & FIELD_FLAGS.REQUIRED) && (
+          <b title="Required" translate>
+            {' '}
+            *
+          </b>
+        )}
       </span>
       <small>{`${kind} · page ${widget.pageIndex + 1}${access}`}</small>
-      {answer && <q>{isSecret(widget) ? '••••••' : answer.slice(0, LONGEST_ANSWER)}</q>}
+      {answer && (
+        <q translate={false}>{isSecret(widget) ? '••••••' : answer.slice(0, LONGEST_ANSWER)}</q>
+      )}
     </>
   )
 }

@@ -191,7 +191,9 @@ function EntryRow({ entry, index, choose, changed }: EntryRowProps) {
       onClick={event => event.target instanceof HTMLInputElement || choose()}
     >
       <Icon name={entry.pdf ? 'file-text' : 'file-image'} />
-      <b title={entry.path}>{entry.name}</b>
+      <b title={entry.path} translate={false}>
+        {entry.name}
+      </b>
       <small class={entry.pages < 0 ? 'form-wrong' : ''}>{factsOf(entry)}</small>
       <span data-tip={entry.pages > 1 ? 'Pages to use, for example all, 1-3, 7' : undefined}>
         {entry.pages > 1 && (

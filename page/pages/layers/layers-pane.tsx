@@ -135,7 +135,7 @@ export function LayersPane({ doc }: { doc: Doc }) {
               }}
             >
               <Icon name={layer.visible ? 'eye' : 'eye-off'} />
-              <span>{layer.name}</span>
+              <span translate={false}>{layer.name}</span>
               <small>{stateOf(layer)}</small>
             </button>
           ))}

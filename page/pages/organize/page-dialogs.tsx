@@ -39,11 +39,11 @@ function useSourceFile(options: FileDialogOptions) {
 
 function FileRow(props: { label: string; file: ChosenFile | null; browse: () => unknown }) {
   const { label, file, browse } = props
-  const pages = file && file.pageCount > 1 ? ` (${file.pageCount} pages)` : ''
   return (
     <Row label={label}>
-      <span class="form-file" title={file?.path}>
-        {file ? basename(file.path) + pages : 'None chosen'}
+      <span class="form-file" title={file?.path} translate={!file}>
+        {file ? basename(file.path) : 'None chosen'}
+        {file && file.pageCount > 1 && <span translate>{` (${file.pageCount} pages)`}</span>}
       </span>
       <Button label="Browse…" onClick={browse} />
     </Row>

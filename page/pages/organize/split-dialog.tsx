@@ -44,7 +44,7 @@ export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
       onClose={close}
     >
       <p class="split-intro">
-        Break {doc.name} ({plural(doc.count, 'page')}) into several PDF files.
+        {`Break ${doc.name} (${plural(doc.count, 'page')}) into several PDF files.`}
       </p>
       {choice(
         'count',

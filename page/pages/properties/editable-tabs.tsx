@@ -60,7 +60,7 @@ export function DescriptionTab({ doc, edits: { description }, onEdit }: TabProps
   const wasRead = metadata.title !== undefined
   return (
     <>
-      <Fact label="File" text={doc.path ?? doc.name} />
+      <Fact label="File" text={doc.path ?? doc.name} own />
       {FIELDS.map(([key, label]) =>
         wasRead && !isLocked(doc) ? (
           <Row key={key} label={label}>
@@ -71,13 +71,13 @@ export function DescriptionTab({ doc, edits: { description }, onEdit }: TabProps
             />
           </Row>
         ) : (
-          <Fact key={key} label={label} text={metadata[key]} />
+          <Fact key={key} label={label} text={metadata[key]} own />
         )
       )}
       <Fact label="Created" text={fmtDate(metadata.creationDate)} />
       <Fact label="Modified" text={fmtDate(metadata.modificationDate)} />
-      <Fact label="Made with" text={metadata.creator} />
-      <Fact label="PDF made by" text={metadata.producer} />
+      <Fact label="Made with" text={metadata.creator} own />
+      <Fact label="PDF made by" text={metadata.producer} own />
       {!wasRead && <NotRead what="the description" failure="It stays as it is." />}
       <LockedHint doc={doc} />
     </>

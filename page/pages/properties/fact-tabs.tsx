@@ -1,4 +1,5 @@
 // The tabs of the document properties that only tell: security, fonts and pages.
+import type { ComponentChildren } from 'preact'
 import type { PageBox, PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import { can, run } from '../../core/commands'
@@ -11,11 +12,19 @@ import { NotRead, type Reading } from './reading'
 
 const LISTED_PAGES = 500
 
+interface FactProps {
+  label: string
+  text?: ComponentChildren
+  tone?: 'yes' | 'no' | 'soft'
+  /** The text comes from the file, so no translation touches it. */
+  own?: boolean
+}
+
 /** A row with a text that can be selected and copied. */
-export function Fact(props: { label: string; text?: string | null; tone?: 'yes' | 'no' | 'soft' }) {
+export function Fact(props: FactProps) {
   return (
     <Row label={props.label}>
-      <span class="properties-fact" data-tone={props.tone}>
+      <span class="properties-fact" data-tone={props.tone} translate={!props.own}>
         {props.text || '—'}
       </span>
     </Row>
@@ -73,7 +82,7 @@ export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) 
   const { doc, page, onPage } = props
   const { w, h, rot, label, mediaBox, cropBox } = doc.pages[page]!
   const { units } = app.settings
-  const paper = paperName(w, h) || 'custom'
+  const size = `${fmtLen(w, units)} × ${fmtLen(h, units)} (`
   return (
     <>
       <Row label="Page">
@@ -89,11 +98,11 @@ export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) 
           />
         </span>
       </Row>
-      <Fact label="Size" text={`${fmtLen(w, units)} × ${fmtLen(h, units)} (${paper})`} />
+      <Fact label="Size" text={[size, paperName(w, h) || 'custom', ')']} />
       <Fact label="Turned" text={`${rot * 90}°`} />
-      <Fact label="Label" text={label || String(page + 1)} />
-      {mediaBox && <Fact label="Media box" text={boxText(mediaBox)} tone="soft" />}
-      {cropBox && <Fact label="Crop box" text={boxText(cropBox)} tone="soft" />}
+      <Fact label="Label" text={label || String(page + 1)} own />
+      {mediaBox && <Fact label="Media box" text={boxText(mediaBox)} own tone="soft" />}
+      {cropBox && <Fact label="Crop box" text={boxText(cropBox)} own tone="soft" />}
     </>
   )
 }

@@ -51,9 +51,13 @@ export function ProfilePick({ path, onChange }: ProfilePickProps) {
           ...Array.from(paths, one => [one, basename(one)] as const),
           [CHOOSE, 'Choose a profile file…']
         ]}
+        isName={one => paths.has(one)}
         onChange={pick}
       />
-      <Hint wrong={about.wrong}>{about.text}</Hint>
+      <Hint wrong={about.wrong}>
+        {/* The profile's own description, unless it can't be used. */}
+        <span translate={!!about.wrong}>{about.text}</span>
+      </Hint>
     </div>
   )
 }

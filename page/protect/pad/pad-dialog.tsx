@@ -176,6 +176,7 @@ function Styles({ text, ink, value, onChange }: Choice & { text: string; ink: st
           key={font}
           type="button"
           class="pad-paper pad-style"
+          translate={false}
           style={{ fontFamily: font, color: ink }}
           aria-label={`Style ${at + 1}`}
           aria-pressed={font === value}

@@ -37,7 +37,6 @@ export function ShortcutsDialog({ close }: DialogProps) {
   const sections: Record<string, [keys: string, what: string][]> = {}
   for (const { keys, label, tab = 'General' } of CMDS.values())
     if (keys) (sections[tab] ??= []).push([keys, label])
-  sections.Everywhere = EVERYWHERE_KEYS
   return (
     <Modal
       title="Keyboard shortcuts"
@@ -47,21 +46,23 @@ export function ShortcutsDialog({ close }: DialogProps) {
       footer={<Button label="Close" kind="main" onClick={close} />}
     >
       <div class="shortcuts">
-        {Object.entries(sections).map(([title, rows]) => (
-          <section key={title}>
-            <h3>{title}</h3>
-            <dl>
-              {rows.map(([keys, what]) => (
-                <div key={what}>
-                  <dt>{what}</dt>
-                  <dd>
-                    <kbd>{keys}</kbd>
-                  </dd>
-                </div>
-              ))}
-            </dl>
-          </section>
-        ))}
+        {[...Object.entries(sections), ['Everywhere', EVERYWHERE_KEYS] as const].map(
+          ([title, rows]) => (
+            <section key={title}>
+              <h3>{title}</h3>
+              <dl>
+                {rows.map(([keys, what]) => (
+                  <div key={what}>
+                    <dt>{what}</dt>
+                    <dd>
+                      <kbd>{keys}</kbd>
+                    </dd>
+                  </div>
+                ))}
+              </dl>
+            </section>
+          )
+        )}
       </div>
     </Modal>
   )

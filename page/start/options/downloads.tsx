@@ -135,6 +135,7 @@ export function Voices() {
     <Row label="Voice">
       <Select
         label="Voice"
+        isName={Boolean}
         value={app.settings.readVoice}
         options={[['', usual], ...all.map(({ name }) => [name, name] as const)]}
         onChange={readVoice => save({ readVoice })}

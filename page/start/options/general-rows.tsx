@@ -42,6 +42,7 @@ export function LanguageOption() {
     <Row label="Language">
       <Select
         label="Language of the commands"
+        isName={code => code !== 'en'}
         value={app.settings.uiLang ?? 'en'}
         options={[['en', 'English'], ...others.map(({ code, name }) => [code, name] as const)]}
         onChange={uiLang => save({ uiLang })}

@@ -2,11 +2,19 @@
 import type { Translate } from './word-table'
 
 /** Attributes that hold text for people. */
-const TRANSLATED_ATTRS = ['title', 'placeholder', 'aria-label', 'data-tip', 'alt']
+const TRANSLATED_ATTRS = [
+  ...['title', 'placeholder', 'aria-label', 'alt', 'label'],
+  // The tooltip's text and its heading.
+  ...['data-tip', 'data-tipt']
+]
 
-/** Names, the document's own text and what the user types. Components mark theirs with `translate="no"`. */
-const NO_TRANSLATE =
-  '[translate="no"], .viewer, textarea, [contenteditable]:not([contenteditable="false"]), script, style'
+/**
+ * Names and the document's own text. Components mark theirs with `translate={false}`, and with
+ * `translate` the program's words inside it, as HTML has it.
+ */
+const MARKED = '[translate], bdi, .viewer, script, style'
+/** What the user types. */
+const TYPED = 'textarea, [contenteditable]:not([contenteditable="false"])'
 
 interface Shown {
   english: string
@@ -60,7 +68,8 @@ function translateText(text: Text): void {
   // What was written here comes back as a change of its own.
   if (texts.get(text)?.shown === text.data || !text.parentElement) return
   const shown = translate?.(text.data)
-  if (shown === undefined || text.parentElement.closest(NO_TRANSLATE)) {
+  const { parentElement: parent } = text
+  if (shown === undefined || isOwn(parent) || parent.closest(TYPED)) {
     texts.delete(text)
     return
   }
@@ -73,7 +82,7 @@ function translateAttributes(element: Element): void {
     const value = element.getAttribute(name)
     if (!value || attributes.get(element)?.get(name)?.shown === value) continue
     const shown = translate?.(value)
-    if (shown === undefined || (!isButton(element) && element.closest(NO_TRANSLATE))) {
+    if (shown === undefined || isOwn(element, isButton(element))) {
       attributes.get(element)?.delete(name)
       continue
     }
@@ -81,6 +90,13 @@ function translateAttributes(element: Element): void {
     attributes.set(element, known.set(name, { english: value, shown }))
     element.setAttribute(name, shown)
   }
+}
+
+/** Buttons keep their tips in any language beside names, unless they are marked themselves. */
+function isOwn(element: Element, isButton = false): boolean {
+  const marked = isButton ? element.closest('[translate]') : element.closest(MARKED)
+  if (isButton && marked !== element) return false
+  return !!marked && marked.getAttribute('translate') !== 'yes'
 }
 
 const isButton = (element: Element) => element.matches('button, [role="button"]')

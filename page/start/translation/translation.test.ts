@@ -3,13 +3,18 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { type PDFDocument, PDFName, type PDFObject, PDFString } from '@cantoo/pdf-lib'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
 import { openProgram } from '../../../tests/window'
+import { dialogRegistry } from '../../core/dialogs'
+import '../../window/features'
 
 const userData = testFolder()
-const file = join(userData, 'Open.pdf')
-writeFileSync(file, await makePdf([{ text: ['Save'] }]))
+/** Stands in every name, and in what the document says itself. */
+const OWN = 'Qx'
+const file = join(userData, `${OWN}open.pdf`)
+writeFileSync(file, await makePdf([{ text: [`${OWN}text`] }, {}], addNames))
 const texts: string[] = JSON.parse(readFileSync('dist/bundle/words.json', 'utf8'))
 const words = Object.fromEntries(texts.map(text => [text, `⟦${text}⟧`]))
 mkdirSync(join(userData, 'lang'))
@@ -17,45 +22,166 @@ writeFileSync(
   join(userData, 'lang', 'xx.json'),
   JSON.stringify({ language: 'xx', name: 'Brackets', commands: {}, words })
 )
-writeFileSync(join(userData, 'settings.json'), JSON.stringify({ uiLang: 'xx', welcomed: true }))
+const author = `${OWN}author`
+writeFileSync(
+  join(userData, 'settings.json'),
+  JSON.stringify({ uiLang: 'xx', welcomed: true, author, nameSet: true })
+)
 const { page } = await openProgram([file], { userData })
-await page.waitForFunction(() => document.documentElement.lang === 'xx')
+await page.waitForFunction(() => document.documentElement.lang === 'xx' && window.__vellumora.doc)
 
-/** What the window shows in plain English, where that is neither a name nor the document's own text. */
+/** A comment, fields, an attached file, a bookmark, a layer and a named place. */
+function addNames(doc: PDFDocument): void {
+  doc.setTitle(`${OWN}title`)
+  const { context, catalog } = doc
+  const [first] = doc.getPages()
+  const text = (name: string) => PDFString.of(OWN + name)
+  const form = doc.getForm()
+  form.createTextField(`${OWN}field`).addToPage(first!, { x: 72, y: 500 })
+  form.createCheckBox(`${OWN}box`).addToPage(first!, { x: 72, y: 400 })
+  doc.attach(new Uint8Array(9), `${OWN}attached.txt`, { description: `${OWN}description` })
+  const note = { Type: 'Annot', Subtype: 'Text', Rect: [300, 700, 320, 720] }
+  first!.node.addAnnot(
+    context.register(context.obj({ ...note, T: text('writer'), Contents: text('comment') }))
+  )
+  const there = [first!.ref, 'Fit']
+  const outlines = context.nextRef()
+  const mark = context.register(
+    context.obj({ Title: text('bookmark'), Parent: outlines, Dest: there })
+  )
+  context.assign(outlines, context.obj({ First: mark, Last: mark, Count: 1 }))
+  const layer = context.register(context.obj({ Type: 'OCG', Name: text('layer') }))
+  const set = (key: string, value: PDFObject) => catalog.set(PDFName.of(key), value)
+  set('Outlines', outlines)
+  set('OCProperties', context.obj({ OCGs: [layer], D: { Order: [layer] } }))
+  set('Dests', context.obj({ [`${OWN}place`]: there }))
+}
+
+/** What the window shows in plain English, and the names that a table could translate. */
 const bareTexts = () =>
   page.evaluate(() => {
     const found = new Set<string>()
-    const isOwn = (element: Element | null) =>
-      element?.closest('[translate="no"], .viewer, textarea, script, style, option, kbd')
+    const own =
+      '[translate="no"], bdi, .viewer, textarea, [contenteditable], script, style, kbd, .menu-keys'
+    /** Units, dates and keys are the same in any language, or follow the system's. */
+    const isBare = (text: string) =>
+      /\p{L}{2}/u.test(text) &&
+      !text.includes('⟦') &&
+      !/^[\d.,×…·\s]*([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)?( [·(]|$)|^\w{3} \d+, \d{4}/.test(text)
     const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
     for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
       const text = node.textContent!.trim()
-      if (/\p{L}{2}/u.test(text) && !text.includes('⟦') && !isOwn(node.parentElement))
-        found.add(text)
+      if (isBare(text) && !node.parentElement!.closest(own)) found.add(text)
     }
-    for (const element of document.querySelectorAll('[title], [aria-label], [placeholder]'))
-      for (const name of ['title', 'aria-label', 'placeholder']) {
-        const text = element.getAttribute(name) ?? ''
-        if (/\p{L}{2}/u.test(text) && !text.includes('⟦') && !isOwn(element)) found.add(text)
+    for (const name of ['title', 'aria-label', 'placeholder', 'data-tip', 'label', 'alt'])
+      for (const element of document.querySelectorAll(`[${name}]`)) {
+        const text = element.getAttribute(name)!
+        if (isBare(text) && !element.closest('[translate="no"], .viewer')) found.add(text)
       }
-    found.delete('Open.pdf')
     return [...found]
   })
 
-test('no tab shows bare English', async () => {
+/** Shows one thing after the other, and lists what stays English in each. */
+async function check(names: string[], show: (name: string) => Promise<unknown>): Promise<void> {
   const bare: Record<string, string[]> = {}
-  for (const tab of await page.$$('.ribbon-tabs [role=tab]')) {
-    await tab.click()
-    const name = await tab.evaluate(element => element.textContent)
+  for (const name of names) {
+    await show(name)
     const texts = await bareTexts()
     if (texts.length) bare[name] = texts
   }
   assert.deepEqual(bare, {})
+}
+
+test('no tab shows bare English', async () => {
+  const tabs = await page.$$('.ribbon-tabs [role=tab]')
+  await check(Object.keys(tabs), at => tabs[Number(at)]!.click())
 })
+
+/** The panes, each with a name of the document that it lists. */
+const PANES = {
+  ...{ thumbs: '', search: '', signatures: '', tags: '' },
+  ...{ comments: 'comment', fields: 'field', attachments: 'attached', bookmarks: 'bookmark' },
+  ...{ layers: 'layer', dests: 'place' }
+}
+
+test('no pane shows bare English, or offers a name for translation', () =>
+  check(Object.keys(PANES), async pane => {
+    await page.evaluate(id => {
+      window.__vellumora.ui.leftPane = id
+      window.__vellumora.now()
+    }, pane)
+    const name = PANES[pane as keyof typeof PANES]
+    await page.waitForFunction(
+      text => document.querySelector('.left-pane')?.textContent?.includes(text),
+      {},
+      name ? OWN + name : '⟦'
+    )
+  }))
+
+test('no page of the File view shows bare English', async () => {
+  const show = (id: string | null) =>
+    page.evaluate(id => {
+      window.__vellumora.ui.backstage = id
+      window.__vellumora.now()
+    }, id)
+  await check(['home', 'new', 'open', 'info', 'export', 'options', 'about'], async id => {
+    await show(id)
+    await page.waitForSelector('.backstage-page h1')
+  })
+  await show(null)
+})
+
+/** What dialogs need beside the document. Their own words are in the table, as everything else. */
+const PROPS: Record<string, object> = {
+  confirm: { title: 'Save', text: 'Save', ok: 'Save', cancel: 'Cancel', remember: 'x' },
+  ask: { title: 'Save', text: 'Save', buttons: ['Save'] },
+  prompt: { title: 'Save', label: 'Save' },
+  password: { name: `${OWN}.pdf`, wrong: true },
+  signature: { kind: 'sign' },
+  export: { kind: 'word' },
+  'ocr-text': { text: OWN },
+  'color-convert': { to: 'cmyk' },
+  'measure-known': { len: 100 },
+  'ai-consent': { what: 'Save', service: OWN },
+  'stamp-text': { kind: 'header' },
+  watermark: { kind: 'watermark' },
+  'fields-copy-pages': { page: 0 },
+  'form-merge': { fields: [OWN] },
+  'compare-result': { changes: [], olderName: OWN, newerName: OWN },
+  'archive-report': { ok: true, report: { problems: [], changes: [], notes: [] }, file: OWN }
+}
+/** They describe an object, a comment, a field or a signature that was chosen. */
+const CHOSEN = [
+  ...['annot-props', 'redact-repeat', 'field-props', 'sig-details'],
+  ...['size-position', 'opacity', 'step-repeat', 'picture-crop', 'picture-adjust']
+]
+
+test('no dialog shows bare English', () =>
+  check(
+    Object.keys(dialogRegistry).filter(name => !CHOSEN.includes(name)),
+    name =>
+      page.evaluate(
+        async (name, props) => {
+          const { __vellumora: app } = window
+          for (const entry of app.dialogs) app.closeDialog(entry)
+          app.now()
+          let isOpen = true
+          void app.dialog(name, { doc: app.doc, ...props }).then(() => {
+            isOpen = false
+          })
+          const frame = () => new Promise(requestAnimationFrame)
+          // One that has nothing to show says so in a notice.
+          while (isOpen && !document.querySelector('.modal')) await frame()
+          await frame()
+        },
+        name,
+        PROPS[name] ?? {}
+      )
+  ))
 
 test('English comes back, and names were never touched', async () => {
   const name = () => page.$eval('.doc-tabs', tabs => tabs.textContent)
-  assert.match(await name(), /^Open\.pdf/)
+  assert.match(await name(), /^Qxopen\.pdf/)
   await page.evaluate(() => window.__vellumora.saveSettings({ uiLang: 'en' }))
   await page.waitForFunction(() => document.documentElement.lang === 'en')
   assert.doesNotMatch(await page.$eval('body', body => body.innerHTML), /⟦/)

@@ -26,6 +26,7 @@ const CASES: [english: string, shown: string | undefined][] = [
   ['(page 3  of\n10)', '(10: 3)'],
   ['Moved a to b to c', 'Moved a to b to c = b to c'],
   ['Yes', 'No'],
+  ['Open · (page 3 of 10) · Ann', 'Öffnen · (10: 3) · Ann'],
   ['', undefined]
 ]
 for (const [english, shown] of CASES)

@@ -15,6 +15,8 @@ export interface WordTable {
 /** Translates one text; undefined for a text that the table lacks. */
 export type Translate = (text: string) => string | undefined
 
+/** Between facts in a row: "3 pages · 2.1 MB". */
+const SEPARATOR = /((?:^| )· )/
 const SLOT = /\{\d*\}/
 /** Texts that no entry names, such as file sizes, come again and again. */
 const REMEMBERED = 2000
@@ -36,12 +38,15 @@ export function translator(words: Record<string, unknown>): Translate | null {
 
   const filled = new Map<string, string | undefined>()
   const fillIn = (text: string) => {
+    const facts = text.split(SEPARATOR)
+    const shown = facts.length > 1 ? facts.map(fact => translate(fact) ?? fact) : facts
+    if (shown.some((fact, i) => fact !== facts[i])) return shown.join('')
     for (const { literals, translation } of patterns) {
       const parts = partsBetween(literals, text)
       if (parts) return withParts(translation, [text, ...parts])
     }
   }
-  return text => {
+  const translate: Translate = text => {
     const core = normalized(text)
     if (!core) return
     let translation = exact.get(core)
@@ -57,6 +62,7 @@ export function translator(words: Record<string, unknown>): Translate | null {
     const [after = ''] = /\s*$/.exec(text) ?? []
     return before + translation + after
   }
+  return translate
 }
 
 /** What stands between the literals, each part as short as possible; null when they aren't all there. */

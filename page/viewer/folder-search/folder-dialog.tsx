@@ -98,7 +98,7 @@ export function FolderDialog({ close }: DialogProps) {
     >
       <Row label="Folder">
         <Button label="Choose…" onClick={() => attempt(chooseFolder)} />
-        <span class="form-file" data-tip={folder}>
+        <span class="form-file" data-tip={folder} translate={!folder}>
           {folder || 'No folder chosen'}
         </span>
       </Row>

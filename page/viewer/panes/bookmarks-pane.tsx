@@ -265,6 +265,7 @@ function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: TreeProp
           data-drop={drop?.node === node ? drop.mode : undefined}
           style={{ paddingLeft: `${(path.length - 1) * 14}px` }}
           title={node.title}
+          translate={false}
           draggable={node !== renaming}
           onClick={() => node !== renaming && go(node)}
           onDblClick={() => actions.rename(node)}
@@ -295,7 +296,9 @@ function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: TreeProp
           {node === renaming ? (
             <TitleField title={node.title} onEnd={text => rename(node, text ?? '')} />
           ) : (
-            <span class="bookmark-title">{node.title || 'Untitled'}</span>
+            <span class="bookmark-title" translate={!node.title}>
+              {node.title || 'Untitled'}
+            </span>
           )}
         </div>
       ))}

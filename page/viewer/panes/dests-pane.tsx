@@ -103,7 +103,6 @@ function Place({ doc, dest }: { doc: Doc; dest: NamedDest }) {
     <button
       type="button"
       class="dest"
-      title={name}
       onClick={go}
       onContextMenu={event => {
         event.preventDefault()
@@ -112,7 +111,9 @@ function Place({ doc, dest }: { doc: Doc; dest: NamedDest }) {
       }}
     >
       <Icon name="map-pin" size={14} />
-      <span>{name}</span>
+      <span title={name} translate={false}>
+        {name}
+      </span>
       <small>{`p. ${page + 1}`}</small>
     </button>
   )

@@ -25,9 +25,7 @@ function DocStatus({ doc }: { doc: Doc }) {
       ) : (
         <PageControls doc={doc} />
       )}
-      <span class="status-size" translate={false}>
-        {sizeText(doc)}
-      </span>
+      <PageSize doc={doc} />
       {app.settings.showRulers && <PointerPosition />}
       <span class="status-message" role="status">
         {message(doc)}
@@ -93,14 +91,20 @@ function PageControls({ doc }: { doc: Doc }) {
 }
 
 /** "8.50 × 11.00 in · Letter" */
-function sizeText(doc: Doc): string {
+function PageSize({ doc }: { doc: Doc }) {
   const xfa = shownXfa(doc)
   const size = xfa ? xfa.pages[xfa.page] : doc.pages[doc.view.page]
-  if (!size?.w || !size.h) return ''
+  if (!size?.w || !size.h) return null
   const { units } = app.settings
   const width = fmtLen(size.w, units).replace(` ${units}`, '')
   const name = paperName(size.w, size.h)
-  return `${width} × ${fmtLen(size.h, units)}${name && ` · ${name}`}`
+  return (
+    <span class="status-size">
+      {`${width} × ${fmtLen(size.h, units)}`}
+      {name && ' · '}
+      {name}
+    </span>
+  )
 }
 
 function message(doc: Doc): string {

@@ -132,7 +132,9 @@ function OrderList({ names, empty, onChange }: OrderListProps) {
       {names.map((name, i) => (
         <li key={name}>
           <span class="field-aside">{i + 1}</span>
-          <span title={name}>{name}</span>
+          <span title={name} translate={false}>
+            {name}
+          </span>
           <IconButton icon="arrow-up" label="Move up" disabled={!i} onClick={() => move(i, -1)} />
           <IconButton
             icon="arrow-down"

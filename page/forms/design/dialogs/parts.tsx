@@ -43,7 +43,7 @@ export function NameList({ names, chosen, onChange }: NameListProps) {
   const [all] = useState(() => [...new Set([...names, ...chosen])])
   if (!all.length) return <Hint>This form has no other fields.</Hint>
   return (
-    <div class="field-names">
+    <div class="field-names" translate={false}>
       {all.map(name => (
         <CheckBox
           key={name}
