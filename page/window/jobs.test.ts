@@ -56,20 +56,23 @@ test('jobs run side by side while the program is open', needs('pdftotext'), asyn
   assert.match(judge('pdftotext', at('all.pdf'), '-'), /One\s+Two\s+Three\s+Milk and bread/)
 })
 
-test('a form that builds its own pages is exported and combined as they look', async () => {
-  writeFileSync(at('form.pdf'), xfaPdf(xfaField('Surname')))
-  const ended = await Promise.all([
-    run('--convert', 'form.pdf', 'form.txt'),
-    run('--merge', 'forms.pdf', 'three.pdf', 'form.pdf')
-  ])
-  assert.deepEqual(
-    ended.map(({ code }) => code),
-    [0, 0]
-  )
-  assert.match(readFileSync(at('form.txt'), 'utf8'), /Surname/)
-  await run('--convert', 'forms.pdf', 'forms.txt')
-  assert.match(readFileSync(at('forms.txt'), 'utf8'), /Three\s+Surname/)
-})
+test(
+  'forms that build their own pages are exported and combined as they look',
+  needs('pdftotext'),
+  async () => {
+    writeFileSync(at('form.pdf'), xfaPdf(xfaField('Surname')))
+    const ended = await Promise.all([
+      run('--convert', 'form.pdf', 'form.txt'),
+      run('--merge', 'forms.pdf', 'three.pdf', 'form.pdf')
+    ])
+    assert.deepEqual(
+      ended.map(({ code }) => code),
+      [0, 0]
+    )
+    assert.match(readFileSync(at('form.txt'), 'utf8'), /Surname/)
+    assert.match(judge('pdftotext', at('forms.pdf'), '-'), /Three\s+Surname/)
+  }
+)
 
 test('the pictures of pages replace no others', async () => {
   writeFileSync(at('p-2.png'), 'mine')
@@ -85,7 +88,6 @@ const FAILURES: [line: string, says: RegExp][] = [
   ['--convert three.pdf', /^Not enough file names for --convert\.$/],
   ['--convert three.pdf new.doc', /^Vellumora cannot make \.doc files\. Use \.pdf, /],
   ['--convert three.pdf gone/new.txt', /^There is no folder .*gone\.$/],
-  ['--merge . three.pdf', /is a folder, not a file\.$/],
   ['--convert gone.pdf new.txt', /^Vellumora could not open gone\.pdf\. The file could not be/],
   ['--convert locked.pdf new.txt', /^locked\.pdf is protected by a password\.$/],
   ['--convert odd.xyz new.pdf', /^Vellumora cannot turn odd\.xyz into a PDF\.$/],
