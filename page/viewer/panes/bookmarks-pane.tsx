@@ -1,26 +1,15 @@
 // The document's bookmarks: a tree to jump by, and to change.
-import { useEffect, useId, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useState } from 'preact/hooks'
 import type { BookmarkNode } from '../../../engine/types'
-import { app } from '../../core/app'
-import { Button, IconButton, type MenuItem } from '../../core/controls'
+import { Button, IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
-import { ctl } from '../controller'
-import { followLink } from '../overlay/links'
-import { childrenOf, type DropMode, insertAfter, move, remove, targetAt } from './bookmark-tree'
+import { childrenOf, insertAfter, remove } from './bookmark-tree'
+import { BookmarkTree, type TreeActions } from './bookmarks-list'
 import { bookmarkHere } from './new-bookmark'
-import { type Outline, outlineOf } from './outline'
+import { outlineOf } from './outline'
 import { PaneHeader } from './pane-header'
 import './bookmarks-pane.css'
-
-const DRAG_TYPE = 'text/bookmark'
-/** Below this part of a row's height a dragged bookmark goes into it. */
-const IN_FROM = 0.6
-
-interface Drop {
-  node: BookmarkNode
-  mode: DropMode
-}
 
 export function BookmarksPane({ doc }: { doc: Doc }) {
   const outline = outlineOf(doc)
@@ -41,7 +30,7 @@ export function BookmarksPane({ doc }: { doc: Doc }) {
         parent ? childrenOf(parent).push(added) : insertAfter(nodes, added, outline.selected)
       )
     })
-  const actions: Actions = {
+  const actions: TreeActions = {
     rename: node => setRenaming(node),
     add,
     remove() {
@@ -101,238 +90,5 @@ export function BookmarksPane({ doc }: { doc: Doc }) {
         />
       )}
     </>
-  )
-}
-
-interface Actions {
-  add: (inside: boolean) => unknown
-  rename: (node: BookmarkNode) => void
-  remove: () => void
-}
-
-interface TreeProps {
-  doc: Doc
-  outline: Outline
-  actions: Actions
-  renaming: BookmarkNode | null
-  endRenaming: () => void
-}
-
-function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: TreeProps) {
-  const list = useRef<HTMLDivElement>(null)
-  const id = useId()
-  const [dragged, setDragged] = useState<BookmarkNode | null>(null)
-  const [drop, setDrop] = useState<Drop | null>(null)
-  const { rows, selected } = outline
-  const at = rows.findIndex(({ node }) => node === selected)
-
-  useLayoutEffect(() => {
-    if (list.current) list.current.scrollTop = outline.scrollTop
-  }, [])
-  useLayoutEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
-  }, [selected])
-
-  const select = (node: BookmarkNode | undefined) => {
-    if (node) outline.selected = node
-    outline.redraw()
-  }
-  const go = (node: BookmarkNode) => {
-    select(node)
-    return attempt(() => followLink(doc, ctl(doc), node.target))
-  }
-  const fold = (node: BookmarkNode, open = !outline.open.has(node)) => {
-    if (open) outline.open.add(node)
-    else outline.open.delete(node)
-    outline.redraw()
-  }
-  const setDestination = () =>
-    attempt(async () => {
-      const node = outline.selected!
-      const { page } = doc.view
-      const [x, y] = await doc.engine.call('toPdf', doc.id, page, 0, 0)
-      const isSet = await outline.change('Set bookmark destination', () => {
-        node.target = targetAt(page, { x, y })
-      })
-      if (isSet) app.toast('The bookmark now goes to this page.')
-    })
-  const menu = (node: BookmarkNode): MenuItem[] => [
-    { label: 'Go to bookmark', icon: 'bookmark', run: () => go(node) },
-    { label: 'Rename', icon: 'pencil', keys: 'F2', run: () => actions.rename(node) },
-    { label: 'Set destination to the current page', icon: 'map-pin', run: setDestination },
-    { label: 'Add bookmark inside', icon: 'bookmark-plus', run: () => actions.add(true) },
-    { sep: true },
-    { label: 'Delete', icon: 'trash', keys: 'Del', run: actions.remove }
-  ]
-  const openMenu = (event: MouseEvent, node: BookmarkNode) => {
-    event.preventDefault()
-    event.stopPropagation()
-    select(node)
-    app.openMenu(event.clientX, event.clientY, menu(node))
-  }
-
-  const rename = (node: BookmarkNode, typed: string) => {
-    endRenaming()
-    list.current?.focus({ preventScroll: true })
-    const title = typed.trim()
-    if (!title || title === node.title) return
-    outline.change('Rename bookmark', () => {
-      node.title = title
-    })
-  }
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (renaming || event.ctrlKey || event.altKey || event.metaKey) return
-    const node = selected
-    const isOpen = !!node && outline.open.has(node)
-    const parent = rows[at]?.path.slice(0, -1).join()
-    const steps: Record<string, (() => unknown) | undefined | false | null> = {
-      ArrowDown: () => select(rows[Math.min(at + 1, rows.length - 1)]?.node),
-      ArrowUp: () => select(rows[Math.max(at - 1, 0)]?.node),
-      Home: () => select(rows[0]?.node),
-      End: () => select(rows.at(-1)?.node),
-      ArrowRight:
-        node &&
-        !!node.children?.length &&
-        (() => (isOpen ? select(rows[at + 1]?.node) : fold(node))),
-      ArrowLeft:
-        node &&
-        (() =>
-          isOpen ? fold(node) : select(rows.find(({ path }) => path.join() === parent)?.node)),
-      Enter: node && (() => go(node)),
-      F2: node && (() => actions.rename(node)),
-      Delete: node && actions.remove
-    }
-    const step = steps[event.key]
-    if (!step) return
-    event.preventDefault()
-    event.stopPropagation()
-    step()
-  }
-
-  /** Where a bookmark that is dragged here would go; below the last row, to the end. */
-  const dropAt = ({ target, clientY }: DragEvent): Drop | null => {
-    const row = (target as Element).closest<HTMLElement>('[role="treeitem"]')
-    if (!row) return null
-    const { top, height } = row.getBoundingClientRect()
-    const mode = clientY > top + IN_FROM * height ? 'in' : 'before'
-    return { node: rows[Number(row.dataset.row)]!.node, mode }
-  }
-  const endDrag = () => {
-    setDragged(null)
-    setDrop(null)
-  }
-
-  return (
-    <div
-      class="bookmarks"
-      role="tree"
-      aria-label="Bookmarks"
-      aria-activedescendant={at < 0 ? undefined : `${id}-${at}`}
-      tabIndex={0}
-      ref={list}
-      onScroll={({ currentTarget }) => (outline.scrollTop = currentTarget.scrollTop)}
-      onKeyDown={onKeyDown}
-      onContextMenu={event => selected && openMenu(event, selected)}
-      onDragOver={event => {
-        if (!dragged) return
-        event.preventDefault()
-        const to = dropAt(event)
-        if (drop?.node !== to?.node || drop?.mode !== to?.mode) setDrop(to)
-      }}
-      onDrop={event => {
-        if (!dragged) return
-        event.preventDefault()
-        const { node = null, mode = 'before' } = dropAt(event) ?? {}
-        if (node && mode === 'in') outline.open.add(node)
-        outline.change('Move bookmark', nodes => move(nodes, dragged, node, mode))
-        endDrag()
-      }}
-      onDragEnd={endDrag}
-    >
-      {rows.map(({ node, path }, row) => (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: the tree hears the keys
-        <div
-          key={path.join()}
-          id={`${id}-${row}`}
-          data-row={row}
-          class="bookmark"
-          role="treeitem"
-          tabIndex={-1}
-          aria-level={path.length}
-          aria-selected={node === selected}
-          aria-expanded={node.children?.length ? outline.open.has(node) : undefined}
-          data-drop={drop?.node === node ? drop.mode : undefined}
-          style={{ paddingLeft: `${(path.length - 1) * 14}px` }}
-          title={node.title}
-          translate={false}
-          draggable={node !== renaming}
-          onClick={() => node !== renaming && go(node)}
-          onDblClick={() => actions.rename(node)}
-          onContextMenu={event => node !== renaming && openMenu(event, node)}
-          onDragStart={event => {
-            event.dataTransfer!.setData(DRAG_TYPE, path.join('.'))
-            event.dataTransfer!.effectAllowed = 'move'
-            setDragged(node)
-          }}
-        >
-          {node.children?.length ? (
-            <button
-              type="button"
-              class="bookmark-fold"
-              tabIndex={-1}
-              aria-label={outline.open.has(node) ? 'Fold' : 'Unfold'}
-              onClick={event => {
-                event.stopPropagation()
-                fold(node)
-              }}
-              onDblClick={event => event.stopPropagation()}
-            >
-              {outline.open.has(node) ? '▾' : '▸'}
-            </button>
-          ) : (
-            <i />
-          )}
-          {node === renaming ? (
-            <TitleField title={node.title} onEnd={text => rename(node, text ?? '')} />
-          ) : (
-            <span class="bookmark-title" translate={!node.title}>
-              {node.title || 'Untitled'}
-            </span>
-          )}
-        </div>
-      ))}
-    </div>
-  )
-}
-
-/** Enter and leaving the field keep what was typed; Escape answers nothing. */
-function TitleField({ title, onEnd }: { title: string; onEnd: (text?: string) => void }) {
-  const field = useRef<HTMLInputElement>(null)
-  const ended = useRef(false)
-  useLayoutEffect(() => {
-    field.current?.focus()
-    field.current?.select()
-  }, [])
-  const end = (text?: string) => {
-    if (ended.current) return
-    ended.current = true
-    onEnd(text)
-  }
-  return (
-    <input
-      type="text"
-      class="bookmark-field"
-      aria-label="Bookmark title"
-      defaultValue={title}
-      ref={field}
-      onBlur={event => end(event.currentTarget.value)}
-      onKeyDown={event => {
-        event.stopPropagation()
-        if (event.isComposing) return
-        if (event.key === 'Enter') end(event.currentTarget.value)
-        else if (event.key === 'Escape') end()
-      }}
-    />
   )
 }

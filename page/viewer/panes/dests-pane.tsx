@@ -22,18 +22,21 @@ export function DestsPane({ doc }: { doc: Doc }) {
   const [filter, setFilter] = useState('')
   useEffect(() => {
     let shown = true
-    listDests(doc).then(
-      found => {
-        if (!shown) return
-        setDests(found)
-        setFailure('')
-      },
-      reason => {
-        if (!shown) return
-        setDests(null)
-        setFailure(plainError(errorText(reason)))
-      }
-    )
+    // An undo that is under way has left its step, but not yet changed the document.
+    doc
+      .inTurn(() => listDests(doc))
+      .then(
+        found => {
+          if (!shown) return
+          setDests(found)
+          setFailure('')
+        },
+        reason => {
+          if (!shown) return
+          setDests(null)
+          setFailure(plainError(errorText(reason)))
+        }
+      )
     return () => {
       shown = false
     }

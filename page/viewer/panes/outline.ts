@@ -25,15 +25,21 @@ export class Outline {
     return shownRows(this.tree ?? [], this.open)
   }
 
+  /** Another one after every change of the document. */
+  get #state(): unknown {
+    return this.doc.undoStack.at(-1) ?? this.doc.engine
+  }
+
   /** Reads the bookmarks again if the document has changed since. */
   async refresh(): Promise<void> {
     const { doc } = this
-    const state = doc.undoStack.at(-1) ?? doc.engine
+    const state = this.#state
     // What is being written is newer than what the document has.
     if (this.#saving || this.#read === state) return
     this.#read = state
     try {
-      const tree = await doc.engine.call('bookmarks', doc.id)
+      // An undo that is under way has left its step, but not yet changed the document.
+      const tree = await doc.inTurn(() => doc.engine.call('bookmarks', doc.id))
       if (this.#saving || this.#read !== state) return
       const before = this.tree ?? []
       this.open = findAgain(before, tree, this.open)
@@ -58,14 +64,16 @@ export class Outline {
     try {
       const write = () => doc.engine.call('setBookmarks', doc.id, wanted)
       await doc.change(label, write, [], 'assemble')
+      this.#saving--
+      // The document has this very tree now.
+      this.#read = this.#state
       return true
     } catch (failure) {
       app.error(failure)
-      return false
-    } finally {
       this.#saving--
       this.#read = undefined
       await this.refresh()
+      return false
     }
   }
 }
