@@ -5,6 +5,7 @@ import { controllers, ViewerCtl } from './controller'
 import { canBack, canForward, rememberView, viewBack, viewForward } from './history'
 import { computeLayout } from './layout'
 import { goPage, nextZoom, setZoom } from './navigate'
+import { zoomToRect } from './zooming'
 
 const ZOOMS: [from: number, out: number, into: number][] = [
   [0.83, 0.75, 0.9],
@@ -104,3 +105,26 @@ test('a page shows from its top, also in a view that is turned upside down', () 
   vc.scrollToPage(4)
   assert.equal(shown, vc.box(4)!.y - 10)
 })
+
+for (const rot of [0, 1])
+  test(`an area comes into the middle of a view turned by ${rot * 90} degrees`, () => {
+    const pages = [{ w: 612, h: 792, rot: 0, label: '' }]
+    const view = { page: 0, zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot }
+    const doc = { viewKey: `area ${rot}`, pages, view, count: 1, touch() {} } as unknown as Doc
+    const vc = new ViewerCtl(doc)
+    const el = { scrollTop: 0, scrollLeft: 0, scrollTo }
+    function scrollTo({ top, left }: { top: number; left: number }) {
+      Object.assign(el, { scrollTop: top, scrollLeft: left })
+    }
+    Object.assign(vc, { el, vw: 800, vh: 600, lay: computeLayout(doc, 800, 600) })
+    controllers.set(doc.viewKey, vc)
+
+    zoomToRect(doc, 0, { x: 250, y: 300, w: 100, h: 40 }, { margin: 0 })
+    vc.lay = computeLayout(doc, 800, 600)
+    vc.scrollToAnchor(vc.anchor!)
+    const { x, y, w, h } = vc.visibleRect(0)!
+    assert.ok(Math.abs(x + w / 2 - 300) < 1 && Math.abs(y + h / 2 - 320) < 1)
+    // The longer side has 24 pixels beside it.
+    const [room, length] = rot ? [600, 100] : [800, 100]
+    assert.ok(Math.abs(vc.lay.ppp - (room - 48) / length) < 0.01)
+  })

@@ -38,7 +38,6 @@ export function zoomToRect(
   vc.scrollToAnchor(anchor)
   vc.anchor = { ...anchor, keepsPage: true }
   doc.touch()
-  app.notify()
 }
 
 /** Leaves out the page's empty margins. */
