@@ -7,6 +7,8 @@ import { quit } from './runtime'
 const LIMIT_MS = 30 * 60_000
 
 let job: CliJob | undefined
+/** The page has asked for it. */
+let isTaken = false
 /** Gives the job up. None once the job is done. */
 let limit: NodeJS.Timeout | undefined
 
@@ -14,12 +16,24 @@ export function beginJob(begun: CliJob): void {
   job = begun
   limit = setTimeout(() => {
     logLine('cli', `${begun.kind}: gave up after 30 minutes`)
+    process.stderr.write('Vellumora gave up after 30 minutes.\n')
     void quit(1)
   }, LIMIT_MS)
 }
 
+const CRASHED =
+  'Vellumora stopped working in the middle. The file may need more memory than this computer has.'
+
 export const jobHandlers = {
-  cliJob: () => job ?? null,
+  cliJob() {
+    // A page that crashed is loaded anew. The same file could end it for ever, and print its sheets each time.
+    if (isTaken) {
+      jobHandlers.cliDone(1, CRASHED)
+      return new Promise<null>(() => {})
+    }
+    isTaken = !!job
+    return job ?? null
+  },
   cliDone(code, message) {
     if (!job) throw new Error('No command-line job is running.')
     if (!limit) return true
