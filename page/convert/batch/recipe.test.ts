@@ -167,9 +167,13 @@ test('Cancel ends the file under way, and the next ones are left out', async () 
 
 test('Cancel does not wait for a damaged file that keeps the engine busy', async t => {
   const control = new AbortController()
-  t.mock.method(LocalWorker.prototype, 'postMessage', () => {
+  const { postMessage } = LocalWorker.prototype
+  const stuck: typeof postMessage = function (this: LocalWorker, ...sent) {
+    // An engine that is started ahead for a later test has to work.
+    if (sent[0].op !== 'open') return postMessage.apply(this, sent)
     setImmediate(() => control.abort(cancelled()))
-  })
+  }
+  t.mock.method(LocalWorker.prototype, 'postMessage', stuck)
   const ofJob: Job = { step() {}, signal: control.signal }
   const results = await run({ 'a.pdf': new Uint8Array(9) }, {}, ofJob)
   assert.deepEqual(
