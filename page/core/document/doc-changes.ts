@@ -349,6 +349,13 @@ export abstract class DocChanges {
     throw new Error('That change can no longer be undone.')
   }
 
+  /** The document's password, then those that it has with other steps done or undone. */
+  get passwords(): string[] {
+    const steps = [...this.undoStack, ...this.redoStack]
+    const others = steps.flatMap(step => (step.type === 'snap' ? step.saveMode.password : []))
+    return [...new Set([this.password, ...others])]
+  }
+
   #saveMode(): SaveMode {
     const { incremental, securityPending, password } = this
     return { incremental, securityPending, password }

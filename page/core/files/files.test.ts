@@ -5,6 +5,7 @@ import { afterEach, test } from 'node:test'
 import type { Annot } from '../../../engine/types'
 import { LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { basename } from '../util'
@@ -377,6 +378,25 @@ test('a document whose engine died goes on from its newest copy', async () => {
   // Its copy is all that is left of the work, so closing the document leaves it there.
   await app.closeDoc(doc, false)
   assert.equal(recoveryFiles().length, 2)
+})
+
+test('a document reopens whichever password its copy or its file has', async () => {
+  const protect = (doc: Doc, user: string) =>
+    setPassword(doc, { user, owner: `${user}-owner`, perms: 0xffffffff })
+  const doc = await open('/docs/a.pdf')
+  await protect(doc, 'first')
+  await autosave()
+  await doc.undo()
+  await endEngine(doc)
+  assert.deepEqual([doc.info?.encrypted, doc.password], [true, 'first-owner'])
+
+  await saveDoc(doc)
+  await protect(doc, 'second')
+  app.toasts = []
+  doc.lastRestart = 0
+  await endEngine(doc)
+  assert.match(notice(), /reopened the file as it was last saved/)
+  assert.deepEqual([doc.password, doc.securityPending], ['first-owner', undefined])
 })
 
 test('an engine that dies before any copy leaves the file as it was saved', async () => {

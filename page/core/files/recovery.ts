@@ -293,6 +293,19 @@ const restartEngine: AppStore['restartEngine'] = async (doc, reason) => {
   await doc.inTurn(() => reopen(doc))
 }
 
+/** A copy or the saved file may be older than the document's password, or newer when that was undone. */
+async function openWithAny<Result>(
+  [password, ...others]: string[],
+  open: (password?: string) => Promise<Result>
+): Promise<Result> {
+  try {
+    return await open(password)
+  } catch (failure) {
+    if (!others.length || (failure as { code?: string }).code !== 'password') throw failure
+    return openWithAny(others, open)
+  }
+}
+
 async function reopen(doc: Doc): Promise<void> {
   const { name, bytes: kept, view } = doc
   const found = await findBytes(doc)
@@ -305,19 +318,22 @@ async function reopen(doc: Doc): Promise<void> {
   doc.engine.terminate()
   doc.engine = new Engine()
   doc.engine.refused = refused
+  const passwords = doc.passwords
   doc.undoStack = []
   doc.redoStack = []
   // Appending to it again would bring back what the document was rewritten to be rid of.
   if (doc.certLock && !doc.incremental) doc.certLock = { ...doc.certLock, signedFile: undefined }
   try {
-    const info = await doc.open(found.bytes, doc.password)
+    const info = await openWithAny(passwords, password => doc.open(found.bytes, password))
     // Only a document that is open can be restarted.
     doc.engine.onCrash = reason => restartEngine(doc, reason)
     if (found.copyTime) {
       doc.bytes = kept
       doc.dirty = true
       typingRecovered(doc)
-    } else doc.securityPending = undefined
+    }
+    // The bytes say whether they are protected, whatever was done since.
+    doc.securityPending = undefined
     doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }
     await doc.reload(info)
   } catch (failure) {
