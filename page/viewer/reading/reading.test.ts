@@ -106,6 +106,8 @@ test('the magnifier enlarges what is under the pointer, in a view that is turned
   for (const turn of ['', 'rotate-view-cw']) {
     if (turn) await run(turn)
     if (!turn) await run('loupe')
+    // Its code loads on first use.
+    await page.waitForSelector('.loupe')
     const middle = await page.waitForFunction(() => {
       const first = document.querySelector('.page[data-page="0"]:not([data-blank])')
       const { x, y, width, height } = first?.getBoundingClientRect() ?? new DOMRect()
