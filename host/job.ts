@@ -14,7 +14,12 @@ let limit: NodeJS.Timeout | undefined
 
 export function beginJob(begun: CliJob): void {
   job = begun
+  // A signal or the end of the browser leaves no time for more.
+  process.on('exit', () => {
+    if (limit) process.stderr.write('Vellumora ended before the work was done.\n')
+  })
   limit = setTimeout(() => {
+    limit = undefined
     logLine('cli', `${begun.kind}: gave up after 30 minutes`)
     process.stderr.write('Vellumora gave up after 30 minutes.\n')
     void quit(1)
