@@ -186,7 +186,7 @@ test('a dead server and a missing key each get their sentence', async () => {
 
 test('each kind lists its models', async () => {
   const ANSWERS = {
-    anthropic: { data: [{ id: 'c', display_name: 'C' }, {}] },
+    anthropic: { data: [{ id: 'c', display_name: 'C' }, {}, null] },
     openai: { data: [{ id: 'o' }] },
     gemini: {
       models: [

@@ -165,7 +165,7 @@ function detailOf(answer: Json): string {
 
 /** What a service says of a failure, as part of a sentence: short, on one line, and in its own order. */
 function tidy(detail = ''): string {
-  const line = detail.replace(/[\s\p{Cc}\p{Cf}]+/gu, ' ').trim()
+  const line = detail.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu, ' ').trim()
   return line.length > LONGEST_DETAIL ? `${line.slice(0, LONGEST_DETAIL)}…` : line
 }
 

@@ -30,7 +30,7 @@ export type Json = any
 const LONGEST_ANSWER = 4096
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const list = (value: unknown): Json[] => (Array.isArray(value) ? value : [])
+const list = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(Boolean) : [])
 const errorIn = (event: Json) => event?.error && (text(event.error.message) || 'unknown')
 
 /** The words by which services say that an answer isn't whole. */
