@@ -241,8 +241,9 @@ interface TypedFieldProps {
   onChange: (text: string) => unknown
 }
 
-/** Reports its text when the user has finished it. */
+/** Reports its text when the user has finished it. Until then no redraw may take it away. */
 function TypedField({ label, value, placeholder, onChange }: TypedFieldProps) {
+  const [typed, setTyped] = useState<string>()
   return (
     <input
       type="text"
@@ -250,8 +251,10 @@ function TypedField({ label, value, placeholder, onChange }: TypedFieldProps) {
       aria-label={label}
       spellcheck={false}
       placeholder={placeholder}
-      value={value}
+      value={typed ?? value}
+      onInput={event => setTyped(event.currentTarget.value)}
       onChange={event => onChange(event.currentTarget.value.trim())}
+      onBlur={() => setTyped(undefined)}
     />
   )
 }
