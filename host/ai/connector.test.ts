@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { after, beforeEach, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { drip, type ServiceAnswer, STREAMS, startAiService } from '../../tests/ai-service'
 import type { AiChatRequest, AiProvider } from '../contract'
-import { testFolder } from '../testing'
+import { writeJSON } from '../files/stores'
+import { ON_POSIX, standIn, testFolder } from '../testing'
+import { userPath } from '../this-run'
 import { cancel, chat, listModels } from './connector'
 import { setKey } from './keys'
 
@@ -137,6 +140,16 @@ test('a cancelled answer is what has come; cancelling reaches only its own chat'
   const unheard = chat('2', request('openai'), () => assert.fail('it was cancelled'))
   assert.deepEqual([cancel('1'), cancel('2')], [false, true])
   assert.deepEqual(await unheard, { text: '' })
+})
+
+test('Stop does not wait for a locked keyring', ON_POSIX, async t => {
+  const unlocked = userPath('unlocked')
+  standIn(t, 'secret-tool', `sleep 3; echo > "${unlocked}"`)
+  const locked = `${base}/locked`
+  writeJSON(userPath('ai-keys.json'), { [`openai|${locked}`]: { enc: 'AAAA' } })
+  const asking = chat('1', request('openai', { base: locked }), () => {})
+  cancel('1')
+  assert.deepEqual([await asking, existsSync(unlocked)], [{ text: '' }, false])
 })
 
 const error = (message: string) => JSON.stringify({ error: { message } })

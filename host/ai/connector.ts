@@ -95,7 +95,7 @@ async function ask(
   noKey: string
 ): Promise<WebAnswer> {
   const { headers, needsKey } = SERVICES[server.provider]
-  const key = await getKey(server.provider, server.base)
+  const key = await Promise.race([getKey(server.provider, server.base), stopped(web.signal)])
   if (needsKey && !key) throw new Error(noKey)
   const address = addressOf(server)
   try {
@@ -120,6 +120,12 @@ async function ask(
     throw new Error(key ? message.replaceAll(key, '…') : message)
   }
 }
+
+/** The keyring may wait for its password, and Stop doesn't wait for the keyring. */
+const stopped = (signal?: AbortSignal) =>
+  new Promise<never>((_, reject) => {
+    signal?.addEventListener('abort', () => reject(signal.reason))
+  })
 
 function addressOf({ provider, base }: AiServer): string {
   return (base.trim() || SERVICES[provider].base).replace(/\/+$/, '')
