@@ -5,11 +5,11 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { allPages } from '../../core/document/page-selection'
 import { PDF_FILTER } from '../../core/files/filters'
-import { openOtherPdf } from '../../core/files/other-pdf'
 import { runJob } from '../../core/job'
 import { basename, fileBytes, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { showPane } from '../../viewer/panes/pane-header'
+import { openPages } from '../organize/source-file'
 
 /** In the file's order. */
 export function listLayers(doc: Doc): Promise<Layer[]> {
@@ -49,7 +49,7 @@ export async function mergeLayers(doc: Doc): Promise<boolean> {
 /** Lays the pages of another PDF over these, page for page, as a new layer. */
 export async function addPdfAsLayer(doc: Doc, path: string, layer: string): Promise<void> {
   const name = basename(path)
-  const { bytes, password } = await openOtherPdf(doc.engine, await fileBytes(path), name)
+  const { bytes, password } = await openPages(doc.engine, await fileBytes(path), name)
   const pages = allPages(doc)
   await runJob(`Adding ${name}`, job => {
     const place = () =>

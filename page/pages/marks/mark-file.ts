@@ -2,10 +2,10 @@
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
-import { openOtherPdf } from '../../core/files/other-pdf'
 import { PICTURE_EXTENSIONS, readPicture } from '../../core/files/pictures'
 import { basename, fileBytes, PX } from '../../core/util'
 import { velm } from '../../core/velm'
+import { openPages } from '../organize/source-file'
 import type { MarkFile } from './mark-specs'
 
 /** Null when the user cancels. */
@@ -18,7 +18,7 @@ export async function chooseMarkFile(doc: Doc): Promise<MarkFile | null> {
     const { data, mime, widthPx, heightPx } = await readPicture(bytes)
     return { data, mime, name, w: widthPx / PX, h: heightPx / PX }
   }
-  const { bytes: data, password } = await openOtherPdf(doc.engine, bytes, name).catch(failure => {
+  const { bytes: data, password } = await openPages(doc.engine, bytes, name).catch(failure => {
     if (!(failure instanceof Refusal)) throw failure
     throw new Refusal(`Vellumora could not read that PDF. ${failure.message}`)
   })

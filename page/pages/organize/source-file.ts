@@ -25,8 +25,17 @@ export async function openSourceFile(
     throw new Refusal(`Vellumora could not read ${name}. ${plainError(errorText(failure))}`)
   })
   const bytes = isPdfName(path) || looksLikePdf(file) ? file : await fileToPdf(path, file)
-  if (!bytes) return null
-  const pdf = await openOtherPdf(engine, bytes, name, 'copy', password)
+  return bytes && openPages(engine, bytes, name, password)
+}
+
+/** A PDF unlocked to take its pages. Of a form that builds its own, the file has only a placeholder. */
+export async function openPages(
+  engine: Engine,
+  file: Uint8Array,
+  name: string,
+  password = ''
+): Promise<OtherPdf> {
+  const pdf = await openOtherPdf(engine, file, name, 'copy', password)
   if (!buildsOwnPages({ info: pdf })) return pdf
   const { builtPagesPdf } = await import('../../forms/xfa/paper')
   const built = await builtPagesPdf(pdf.bytes, name, pdf.password)

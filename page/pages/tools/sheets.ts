@@ -3,11 +3,11 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { mustAllow } from '../../core/document/permissions'
-import { openOtherPdf } from '../../core/files/other-pdf'
 import { openUnsaved } from '../../core/files/results'
 import { type Job, runJob } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName, plural, stripExt } from '../../core/util'
 import { assemble, keepingPlace } from '../organize/page-ops'
+import { openPages } from '../organize/source-file'
 
 export async function splitTiles(
   doc: Doc,
@@ -63,7 +63,7 @@ export interface OverlayOptions {
 /** Answers how many pages received a page of the other PDF. */
 export async function overlay(doc: Doc, { path, pages, ...look }: OverlayOptions): Promise<number> {
   const name = basename(path)
-  const { bytes, password } = await openOtherPdf(doc.engine, await fileBytes(path), name)
+  const { bytes, password } = await openPages(doc.engine, await fileBytes(path), name)
   const where = look.behind ? 'behind' : 'over'
   const spec = { ...look, data: bytes, password, mark: { sub: 'Overlay' } }
   const count = await runJob(`Adding ${name}`, job => {
