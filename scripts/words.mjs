@@ -167,7 +167,7 @@ function filledIn(text) {
   return ['', '$1'].map(ending => filled.replace('#', SLOT).replace(/\((e?s)\)/g, ending))
 }
 
-const bare = text => text.replace(/\{\}|<pages>/g, ' ')
+const bare = text => text.replace(/( ?(\{\}|<pages>))+ ?/g, ' ')
 
 function hasWords(text) {
   return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text))

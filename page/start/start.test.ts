@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import type { RecentEntry } from '../../host/contract'
 import { startPage } from '../../tests/page'
 import { app } from '../core/app'
+import { commandForKey, def } from '../core/commands'
 import { defaultSettings } from '../core/settings'
 import { exportSettings, importSettings, readSettings, warnings } from './options/settings-file'
 import { findRecent } from './recent-list'
@@ -34,6 +35,9 @@ test('settings of another kind, and those that belong to this computer, are left
     pageTheme: 'pink',
     gridStep: '9',
     tools: { print: 3 },
+    ai: { ...defaultSettings.ai, base: 5 },
+    measureScale: { paper: 0, real: 1, unit: 'in' },
+    leftWidth: 9000,
     stamps: [{ id: 'a', name: 'a', data: 'http://somewhere/a.png', w: 1, h: 1 }],
     views: {},
     session: ['/a.pdf'],
@@ -44,7 +48,9 @@ test('settings of another kind, and those that belong to this computer, are left
 
 test('an import says whom the user would trust, and where text would go', () => {
   const ai = { ...defaultSettings.ai, base: 'https://ai.example', ask: false }
-  const said = warnings({ trusted: ['aa', 'bb'], ai }).join('\n')
+  const dontAsk = { 'delete-pages': true }
+  const said = warnings({ trusted: ['aa', 'bb'], dontAsk, ai }).join('\n')
+  assert.match(said, /1 more question/)
   assert.match(said, /2 more certificates/)
   assert.match(said, /https:\/\/ai\.example/)
   assert.match(said, /no longer ask/)
@@ -54,18 +60,21 @@ test('an import says whom the user would trust, and where text would go', () => 
 test('settings move from one computer to another, without answers that were typed', async () => {
   host.bridge.saveDialog = async () => '/settings.json'
   host.bridge.openDialog = async () => ['/settings.json']
-  await app.saveSettings({ theme: 'dark', answers: { name: ['Ann'] }, views: {} })
+  def({ id: 'save', label: 'Save', tab: 'File', run: () => {} })
+  const keys = { save: 'Ctrl+Alt+S' }
+  await app.saveSettings({ theme: 'dark', answers: { name: ['Ann'] }, views: {}, keys })
   await exportSettings()
   const text = new TextDecoder().decode(host.files.get('/settings.json'))
   assert.doesNotMatch(text, /Ann|"views"|"session"/)
 
-  await app.saveSettings({ theme: 'light' })
+  await app.saveSettings({ theme: 'light', keys: {} })
   app.confirm = async () => false
   await importSettings()
   assert.equal(app.settings.theme, 'light')
   app.confirm = async () => true
   await importSettings()
   assert.equal(app.settings.theme, 'dark')
+  assert.equal(commandForKey('Ctrl+Alt+S')?.id, 'save')
   assert.deepEqual(app.settings.answers, { name: ['Ann'] })
 })
 

@@ -98,7 +98,8 @@ function CheckRow({ row, fixing, onFix }: RowProps) {
       </i>
       <div>
         <b>{row.label}</b>
-        <p>{row.detail}</p>
+        {/* What the document says of itself stands in quotes. */}
+        <p translate={!row.detail.startsWith('“')}>{row.detail}</p>
       </div>
       {row.fix && (
         <Button

@@ -183,7 +183,9 @@ function SlotRows({ choices: { slots }, set }: RowProps) {
           {FILL_INS.map(([token, meaning], i) => (
             <span key={token}>
               {i > 0 && ' · '}
-              <span class="mark-token">{token}</span>
+              <span class="mark-token" translate={false}>
+                {token}
+              </span>
               {meaning}
             </span>
           ))}

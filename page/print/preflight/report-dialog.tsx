@@ -53,7 +53,7 @@ export function ReportDialog(props: CopyOutcome & DialogProps) {
       <div class="copy-report">
         {ok && (
           <p>
-            Saved <b>{basename(file)}</b>
+            Saved <b translate={false}>{basename(file)}</b>
             {isPdfx
               ? `: a print-shop copy (${std}).`
               : ': an archival copy (PDF/A-2b, not independently checked).'}

@@ -36,9 +36,9 @@ export const HELP_TOPICS: HelpTopic[] = [
       'Edit > Whiteout paints over an area. What lies under it stays in the file; to remove it for good, use Protect > Mark an area.',
       'Edit > Size and position, Edit > See-through and Edit > Put on many pages work on what is selected.',
       'Edit > Crop picture and Edit > Brightness and contrast change a selected picture; Edit > Edit in another program opens it in your picture editor.',
-      'Edit > Links draws a link to a page, a file or a web address. Edit > Link web addresses finds the addresses in the text by itself.',
+      'Edit > Links draws a link to a page or a web address. Edit > Link web addresses finds the addresses in the text by itself.',
       'Headers and footers, watermarks and backgrounds are under Page design. Each can be changed or removed later.',
-      'Edit > Page numbers and Edit > Bates numbering count the pages; Bates numbers can go on from file to file.',
+      'Edit > Page numbers and Edit > Bates numbering count the pages. Convert > Many files lets Bates numbers go on from file to file.',
       'Edit > Crop pages hides the margins without deleting anything. Edit > Undo cropping brings them back.',
       'Edit > Document properties holds the title, author and keywords. Edit > Opening view says how the file opens for everyone.'
     ]
@@ -47,7 +47,7 @@ export const HELP_TOPICS: HelpTopic[] = [
     'files',
     'Pages and files',
     [
-      'Pages > Organize pages shows all pages as small pictures. Drag them to move them, also into another open document; the right mouse button offers the rest.',
+      'Pages > Organize pages shows all pages as small pictures. Drag them to move them, or onto the tab of another open document to copy them there; the right mouse button offers the rest.',
       'Pages > Extract pages, Pages > Split document and Pages > Split by content make new files from pages.',
       'Pages > Combine files puts PDFs and other files into one PDF, in the order of your list.'
     ]

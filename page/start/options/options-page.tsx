@@ -390,6 +390,10 @@ const ONLINE: [title: string, text: string][] = [
     ': off until you set it up with your own key. It asks before sending any text, and sends only to the service you chose.'
   ],
   [
+    'Signing with a certificate',
+    ': asks the time-stamp server you chose, and the issuers of the certificates when a signature is made to last. Neither gets the document.'
+  ],
+  [
     'Email',
     ': opens your own mail program with the file attached; Vellumora sends nothing itself.'
   ],

@@ -1,5 +1,6 @@
 // Moving the settings to another computer, and putting them back to how they were at first.
 import { app, type Settings } from '../../core/app'
+import { bindKeys } from '../../core/commands'
 import { attempt } from '../../core/job'
 import { defaultSettings } from '../../core/settings'
 import { plural } from '../../core/util'
@@ -39,6 +40,7 @@ export const importSettings = () =>
     ]
     if (!(await app.confirm('Import settings?', text.join('\n\n'), 'Import'))) return
     await app.saveSettings(settings)
+    bindKeys()
     app.toast('Settings imported.', 'ok')
   }, 'Vellumora could not import the settings.')
 
@@ -60,6 +62,9 @@ const isPicture = (value: unknown) =>
   /^data:image\//.test(String(value.data)) &&
   [value.w, value.h].every(Number.isFinite)
 
+const isBetween = (least: number, most: number) => (value: unknown) =>
+  typeof value === 'number' && value >= least && value <= most
+
 /** For settings whose default doesn't tell all: a value of another kind would break what reads it. */
 const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
   nameSet: value => typeof value === 'boolean',
@@ -78,7 +83,19 @@ const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
   trustedCertificates: isListOf(isText),
   dontAsk: isRecordOf(value => typeof value === 'boolean'),
   simple: value => typeof value === 'boolean',
-  uiScale: value => typeof value === 'number' && value >= 0.5 && value <= 3,
+  uiScale: isBetween(0.5, 3),
+  leftWidth: isBetween(160, 560),
+  readRate: isBetween(0.5, 2),
+  gridStep: value => value === 0 || isBetween(1, 720)(value),
+  measureScale: value =>
+    isRecord(value) &&
+    [value.paper, value.real].every(isBetween(Number.MIN_VALUE, Number.MAX_VALUE)) &&
+    isText(value.unit),
+  ai: value =>
+    isRecord(value) &&
+    [value.preset, value.provider, value.base, value.model].every(isText) &&
+    [value.maxChars ?? 0, value.lang ?? '', value.ask ?? true].map(it => typeof it).join() ===
+      'number,string,boolean',
   uiLang: isText,
   calm: value => typeof value === 'boolean',
   touch: isOneOf('auto', 'on', 'off'),
@@ -111,7 +128,8 @@ export function readSettings(text: string): Partial<Settings> {
 }
 
 /** What the user would trust from then on, and where their text would go. */
-export function warnings({ trusted, trustedCertificates, ai }: Partial<Settings>): string[] {
+export function warnings(imported: Partial<Settings>): string[] {
+  const { trusted, trustedCertificates, dontAsk = {}, ai } = imported
   const { settings } = app
   const found: string[] = []
   const isNew = (list: string[] = [], known: string[]) => list.filter(it => !known.includes(it))
@@ -121,6 +139,9 @@ export function warnings({ trusted, trustedCertificates, ai }: Partial<Settings>
   ])
   if (signers.size)
     found.push(`Signatures will count as trusted for ${plural(signers.size, 'more certificate')}.`)
+  const silenced = Object.keys(dontAsk).filter(key => dontAsk[key] && !settings.dontAsk[key])
+  if (silenced.length)
+    found.push(`Vellumora will no longer ask ${plural(silenced.length, 'more question')}.`)
   if (!ai) return found
   const service = (of: Settings['ai']) => of.base || of.preset || of.provider
   if (service(ai) !== service(settings.ai))
