@@ -4,6 +4,7 @@ import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { nameAnnotations } from './annots/annot-ids'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
+import { withMisplacedObjects } from './file/offset-repair'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
@@ -249,15 +250,21 @@ export class EngineHost {
     password: string,
     firstPages: number
   ): OpenedFile {
-    try {
-      return this.load(content, password, noPages(), firstPages)
-    } catch (error) {
-      const damaged = new Uint8Array(content)
-      const result = (error as { code?: string }).code === 'format' && withNewTrailer(damaged)
-      if (!result) throw error
+    const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
+    const loadMended = (result: Uint8Array) => {
       const file = this.load(result, password, noPages(), firstPages)
-      file.origin.repair = { damaged, result }
+      file.origin.repair = { damaged: bytes.slice(), result }
       return file
+    }
+    // Most other damage is PDFium's to mend.
+    const complete = attempt(() => withMisplacedObjects(bytes, password))
+    if (complete) return loadMended(complete)
+    try {
+      return this.load(bytes, password, noPages(), firstPages)
+    } catch (error) {
+      const result = (error as { code?: string }).code === 'format' && withNewTrailer(bytes)
+      if (!result) throw error
+      return loadMended(result)
     }
   }
 

@@ -57,6 +57,18 @@ test('an object whose offset is wrong is not dropped', () => {
   assert.equal(new SavedFile(saved).resolve(new Ref(5)), '(en)')
 })
 
+test('a page whose content is not at its offset shows it, and the file stays as it came', () => {
+  const text = toText(pageFile(''))
+  const offset = String(text.indexOf('4 0 obj')).padStart(10, '0')
+  const damaged = toBytes(text.replace(offset, String(Number(offset) - 9).padStart(10, '0')))
+  host.open('a', damaged)
+  assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
+  assert.deepEqual(host.save('a'), damaged)
+  OPS.rotatePages(host, 'a', [0], 1)
+  host.open('a', host.save('a'))
+  assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
+})
+
 test('a file that had to be repaired keeps its author, and takes a new title', () => {
   const text = toText(pageFile('', '>>', '<</Author(Ann)/Title(Old)/Own#20key(Value)>>'))
   const damaged = text
