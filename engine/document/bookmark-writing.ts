@@ -52,16 +52,16 @@ function outlineOf(file: EditedFile): PdfValue | undefined {
 export function outlineItems(file: EditedFile): Ref[] {
   const items: Ref[] = []
   const seen = new Set<number>()
-  const visit = (first: PdfValue | undefined) => {
-    for (let item = first; item instanceof Ref && !seen.has(item.num); ) {
-      seen.add(item.num)
-      items.push(item)
-      const dict = file.dict(item)
-      visit(dict.get('First'))
-      item = dict.get('Next')
-    }
+  const open = [file.dict(outlineOf(file)).get('First')]
+  while (open.length) {
+    const item = open.pop()
+    if (!(item instanceof Ref) || seen.has(item.num) || !file.dict(item).size) continue
+    seen.add(item.num)
+    items.push(item)
+    const dict = file.dict(item)
+    // The children come before the next sibling.
+    open.push(dict.get('Next'), dict.get('First'))
   }
-  visit(file.dict(outlineOf(file)).get('First'))
   return items
 }
 

@@ -90,9 +90,9 @@ export function findAgain(
 ): Set<BookmarkNode> {
   const found = new Set<BookmarkNode>()
   const visit = (old: BookmarkNode[], fresh: BookmarkNode[]) => {
+    const byTitle = new Map(fresh.toReversed().map(one => [one.title, one]))
     for (const [at, node] of old.entries()) {
-      const same =
-        fresh[at]?.title === node.title ? fresh[at] : fresh.find(one => one.title === node.title)
+      const same = fresh[at]?.title === node.title ? fresh[at] : byTitle.get(node.title)
       if (!same) continue
       if (wanted.has(node)) found.add(same)
       visit(node.children ?? [], same.children ?? [])

@@ -3,6 +3,7 @@ import { useId, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { BookmarkNode } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { MenuItem } from '../../core/controls'
+import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { ctl } from '../controller'
@@ -40,12 +41,16 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
   const [drop, setDrop] = useState<Drop | null>(null)
   const { rows, selected } = outline
   const at = rows.findIndex(({ node }) => node === selected)
+  const inView = useRowWindow(list, rows.length, [
+    at,
+    rows.findIndex(({ node }) => node === dragged)
+  ])
 
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = outline.scrollTop
   }, [])
   useLayoutEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    inView.show(at)
   }, [selected])
 
   const select = (node: BookmarkNode | undefined) => {
@@ -59,6 +64,7 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
   const fold = (node: BookmarkNode, open = !outline.open.has(node)) => {
     if (open) outline.open.add(node)
     else outline.open.delete(node)
+    list.current?.focus({ preventScroll: true })
     outline.redraw()
   }
   const setDestination = () =>
@@ -165,42 +171,47 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
       }}
       onDragEnd={endDrag}
     >
-      {rows.map(({ node, path }, row) => (
-        // biome-ignore lint/a11y/useKeyWithClickEvents: the tree hears the keys
-        <div
-          key={path.join()}
-          id={`${id}-${row}`}
-          data-row={row}
-          class="bookmark"
-          role="treeitem"
-          tabIndex={-1}
-          aria-level={path.length}
-          aria-selected={node === selected}
-          aria-expanded={node.children?.length ? outline.open.has(node) : undefined}
-          data-drop={drop?.node === node ? drop.mode : undefined}
-          style={{ paddingLeft: `${(path.length - 1) * 14}px` }}
-          title={node.title}
-          translate={false}
-          draggable={node !== renaming}
-          onClick={() => node !== renaming && go(node)}
-          onDblClick={() => actions.rename(node)}
-          onContextMenu={event => node !== renaming && openMenu(event, node)}
-          onDragStart={event => {
-            event.dataTransfer!.setData(DRAG_TYPE, path.join('.'))
-            event.dataTransfer!.effectAllowed = 'move'
-            setDragged(node)
-          }}
-        >
-          <FoldButton node={node} isOpen={outline.open.has(node)} onFold={() => fold(node)} />
-          {node === renaming ? (
-            <TitleField title={node.title} onEnd={text => rename(node, text ?? '')} />
-          ) : (
-            <span class="bookmark-title" translate={!node.title}>
-              {node.title || 'Untitled'}
-            </span>
-          )}
-        </div>
-      ))}
+      <div role="presentation" style={rowsHeight(rows.length)}>
+        {inView.rows.map(row => {
+          const { node, path } = rows[row]!
+          return (
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the tree hears the keys
+            // biome-ignore lint/a11y/useFocusableInteractive: the tree keeps the focus when rows scroll away
+            <div
+              key={path.join()}
+              id={`${id}-${row}`}
+              data-row={row}
+              class="bookmark"
+              role="treeitem"
+              aria-level={path.length}
+              aria-selected={node === selected}
+              aria-expanded={node.children?.length ? outline.open.has(node) : undefined}
+              data-drop={drop?.node === node ? drop.mode : undefined}
+              style={{ ...rowPlace(row), paddingLeft: `min(${(path.length - 1) * 14}px, 60%)` }}
+              title={node.title}
+              translate={false}
+              draggable={node !== renaming}
+              onClick={() => node !== renaming && go(node)}
+              onDblClick={() => actions.rename(node)}
+              onContextMenu={event => node !== renaming && openMenu(event, node)}
+              onDragStart={event => {
+                event.dataTransfer!.setData(DRAG_TYPE, path.join('.'))
+                event.dataTransfer!.effectAllowed = 'move'
+                setDragged(node)
+              }}
+            >
+              <FoldButton node={node} isOpen={outline.open.has(node)} onFold={() => fold(node)} />
+              {node === renaming ? (
+                <TitleField title={node.title} onEnd={text => rename(node, text ?? '')} />
+              ) : (
+                <span class="bookmark-title" translate={!node.title}>
+                  {node.title || 'Untitled'}
+                </span>
+              )}
+            </div>
+          )
+        })}
+      </div>
     </div>
   )
 }

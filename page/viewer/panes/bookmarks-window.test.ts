@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { makePdf } from '../../../tests/pdf'
+import { fileOf } from '../../../tests/raw-pdf'
 import { openProgram } from '../../../tests/window'
 
 const folder = mkdtempSync(join(tmpdir(), 'vellumora-bookmarks-'))
@@ -69,6 +70,32 @@ test('bookmarks are added, named, moved and removed, each in a step of its own',
   await page.evaluate("window.__vellumoraCmds.run('undo')")
   await row('C')
   assert.equal(await tree(), 'B(C) A')
+})
+
+test('an outline of a thousand levels is shown to its end and can be changed', async () => {
+  const levels = Array.from({ length: 1000 }, (_, i) => {
+    const child = `${i + 6} 0 R`
+    const below = i < 999 ? `/First ${child}/Last ${child}/Count 1` : ''
+    return `<</Title(L${i})/Parent ${i + 4} 0 R/Dest[3 0 R/Fit]${below}>>`
+  })
+  const deep = join(folder, 'deep.pdf')
+  writeFileSync(
+    deep,
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 200 200]>>',
+      '<</Type/Page/Parent 2 0 R>>',
+      '<</First 5 0 R/Last 5 0 R/Count 1>>',
+      ...levels
+    ])
+  )
+  await page.evaluate(path => window.__vellumora.openPath(path).then(() => {}), deep)
+  await (await row('L0'))!.click()
+  await page.locator('::-p-aria([name="Expand all"][role="button"])').click()
+  await page.focus('.bookmarks')
+  await page.keyboard.press('End')
+  await rename('L999', 'Last')
+  assert.match(await tree(), /^L0\(L1\(.* L998 Last\)+$/)
 })
 
 test('bookmarks that could not be read can not be changed', async () => {

@@ -1,8 +1,9 @@
 // The named places of a document: going to one, adding, renaming and deleting them.
-import { useEffect, useState } from 'preact/hooks'
+import { useEffect, useRef, useState } from 'preact/hooks'
 import type { NamedDest } from '../../../engine/types'
 import { app } from '../../core/app'
 import { Icon, IconButton, type MenuItem } from '../../core/controls'
+import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
 import { errorText, plainError } from '../../core/errors'
 import { attempt } from '../../core/job'
@@ -74,17 +75,28 @@ export function DestsPane({ doc }: { doc: Doc }) {
           onInput={event => setFilter(event.currentTarget.value)}
         />
       )}
-      {rows.length > 0 && (
-        <ul class="dests" aria-label="Named places">
-          {rows.map(dest => (
-            <li key={dest.name}>
-              <Place doc={doc} dest={dest} />
-            </li>
-          ))}
-        </ul>
-      )}
+      {rows.length > 0 && <Places key={wanted} doc={doc} dests={rows} />}
       {!!wanted && !rows.length && <p class="pane-empty">No name contains that.</p>}
     </>
+  )
+}
+
+function Places({ doc, dests }: { doc: Doc; dests: NamedDest[] }) {
+  const list = useRef<HTMLDivElement>(null)
+  const { rows } = useRowWindow(list, dests.length)
+  return (
+    <div class="dests" ref={list}>
+      <ul aria-label="Named places" style={rowsHeight(dests.length)}>
+        {rows.map(row => {
+          const dest = dests[row]!
+          return (
+            <li key={dest.name} style={rowPlace(row)}>
+              <Place doc={doc} dest={dest} />
+            </li>
+          )
+        })}
+      </ul>
+    </div>
   )
 }
 
