@@ -104,12 +104,14 @@ function partsOf(node, isRead) {
     }
   }
   const passesOn = isRead && /Conditional|Logical|Array/.test(node.type)
-  return Object.entries(node).flatMap(([key, value]) =>
-    [value]
-      .flat()
-      .filter(part => typeof part?.type === 'string')
-      .map(part => [part, passesOn && key !== 'test'])
-  )
+  const parts = []
+  for (const key in node) {
+    const value = node[key]
+    if (typeof value !== 'object') continue
+    for (const part of Array.isArray(value) ? value : [value])
+      if (part?.type) parts.push([part, passesOn && key !== 'test'])
+  }
+  return parts
 }
 
 function isText(node) {

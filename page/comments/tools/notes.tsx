@@ -98,6 +98,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
       </header>
       <textarea
         ref={text}
+        translate
         readOnly={isTextLocked(annot)}
         dir="auto"
         placeholder={isTextLocked(annot) ? 'This comment is locked.' : 'Type your comment'}

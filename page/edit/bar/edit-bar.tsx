@@ -124,7 +124,7 @@ function TextControls({ doc }: { doc: Doc }) {
         {block && <option value={OWN_FONTS}>Same as the text{ownFont && ` (${ownFont})`}</option>}
         <optgroup label="Always available">
           {STD_FAMS.map(family => (
-            <option key={family} value={family}>
+            <option key={family} value={family} translate={false}>
               {family === 'Helvetica' ? 'Helvetica (Arial)' : family}
             </option>
           ))}
@@ -132,7 +132,9 @@ function TextControls({ doc }: { doc: Doc }) {
         {families.length > 0 && (
           <optgroup label="Fonts on this computer">
             {families.map(family => (
-              <option key={family}>{family}</option>
+              <option key={family} translate={false}>
+                {family}
+              </option>
             ))}
           </optgroup>
         )}
