@@ -10,3 +10,14 @@ test('the system then opens PDF files with Vellumora', needs('xdg-mime'), async 
   assert.equal(await becomeDefault(), true)
   assert.equal(judge('xdg-mime', 'query', 'default', 'application/pdf'), 'vellumora-pdf.desktop\n')
 })
+
+const onLinux = { skip: process.platform !== 'linux' }
+test('without the tool, its package is named', onLinux, async () => {
+  const { PATH } = process.env
+  Object.assign(process.env, { XDG_DATA_HOME: testFolder(), PATH: '' })
+  try {
+    await assert.rejects(becomeDefault(), /package xdg-utils/)
+  } finally {
+    process.env.PATH = PATH
+  }
+})

@@ -2,7 +2,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { runTool, startTool } from './tools'
+import { runTool, startTool, type ToolError } from './tools'
 
 const LAUNCHER = 'vellumora-pdf.desktop'
 const PDF_TYPE = 'application/pdf'
@@ -35,7 +35,13 @@ async function setXdgDefault(): Promise<boolean> {
   )
   return runTool('xdg-mime', ['default', LAUNCHER, PDF_TYPE], { timeoutMs: 10_000 }).then(
     () => true,
-    () => false
+    (failure: ToolError) => {
+      if (failure.code === 'ENOENT')
+        throw new Error(
+          'Choosing the default program needs the program xdg-mime (package xdg-utils).'
+        )
+      return false
+    }
   )
 }
 
