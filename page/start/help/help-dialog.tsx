@@ -93,11 +93,13 @@ export function HelpDialog({ cmd: asked, tab, close }: HelpDialogProps) {
 }
 
 function Topic({ topic: [icon, title, paragraphs] }: { topic: HelpTopic }) {
+  // Only Windows calls its file manager so.
+  const isElsewhere = title === 'File Explorer' && app.info.platform !== 'win32'
   return (
     <section class="help-topic">
       <h3>
         <Icon name={icon} />
-        {title}
+        {isElsewhere ? 'File manager' : title}
       </h3>
       <Paragraphs texts={paragraphs} />
     </section>
