@@ -241,7 +241,7 @@ export class EngineHost {
 
   /** Opens a file whose pages are only to be read. The answer is their number. */
   openPages(id: string, bytes: Uint8Array, password = ''): number {
-    this.adopt(id, this.load(bytes, password, noPages(), 1)).origin.isUnchanged = true
+    this.adopt(id, this.loadOrMend(bytes, password, 1)).origin.isUnchanged = true
     return this.peek(id).obj.pageCount
   }
 

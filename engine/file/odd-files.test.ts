@@ -61,6 +61,7 @@ test('a page whose content is not at its offset shows it, and the file stays as 
   const text = toText(pageFile(''))
   const offset = String(text.indexOf('4 0 obj')).padStart(10, '0')
   const damaged = toBytes(text.replace(offset, String(Number(offset) - 9).padStart(10, '0')))
+  assert.match(OPS.fileTexts(host, 'a', damaged, [0]).texts[0], /Kept/)
   host.open('a', damaged)
   assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
   assert.deepEqual(host.save('a'), damaged)
