@@ -3,6 +3,7 @@ import { app } from '../core/app'
 import { defs } from '../core/commands'
 import './folder-search/commands'
 import './guides/commands'
+import { showsOwnPages } from './own-pages'
 import './presenting/commands'
 import './reading/commands'
 import './side-by-side'
@@ -18,7 +19,8 @@ defs([
     tab: 'View',
     tip: 'Zoom so the words and pictures fill the window, leaving out the empty margins.',
     kw: 'fit visible margins crop zoom',
-    run: () => fitContent(app.doc!)
+    run: () => fitContent(app.doc!),
+    enabled: showsOwnPages
   },
   {
     id: 'zoom-selection',
@@ -42,6 +44,7 @@ defs([
       doc.view.rtl = !doc.view.rtl
       doc.touch()
     },
+    enabled: showsOwnPages,
     checked: () => !!app.doc?.view.rtl
   }
 ])

@@ -1,7 +1,7 @@
 // Where a document was looked at before each jump, to go back there and forward again.
-import type { Doc, PageFit, PageMode } from '../core/document/doc'
+import type { Doc, DocView, PageFit, PageMode } from '../core/document/doc'
 import { clamp } from '../core/util'
-import { ctl } from './controller'
+import { controllers, ctl } from './controller'
 import { isContinuous } from './layout'
 
 interface ViewPoint {
@@ -92,8 +92,8 @@ function showPoint(doc: Doc, point: ViewPoint): void {
 }
 
 /** Scrolls to the top of a page, now or once the document is on screen. */
-export function showPage(doc: Doc, page: number): void {
-  const vc = ctl(doc)
+export function showPage(half: Pick<DocView, 'viewKey' | 'scrollTo'>, page: number): void {
+  const vc = controllers.get(half.viewKey)
   if (vc) vc.scrollToPage(page)
-  else doc.scrollTo = { page }
+  else half.scrollTo = { page }
 }

@@ -1,6 +1,6 @@
 // Moving through a document and changing how it is shown.
 import { app } from '../core/app'
-import type { Doc, PageFit, PageMode } from '../core/document/doc'
+import type { Doc, DocView, PageFit, PageMode } from '../core/document/doc'
 import { clamp } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
 import { rememberView, showPage } from './history'
@@ -20,9 +20,20 @@ export function nextZoom(zoom: number, direction: 1 | -1): number {
     : (ZOOM_STEPS.findLast(step => step < zoom - 0.001) ?? MIN_ZOOM)
 }
 
+/** Back to the pages, at the one that was read. False when they are in view already. */
+export function leaveReadingView(doc: Doc): boolean {
+  if (app.ui.reflow !== doc.id) return false
+  app.ui.reflow = null
+  // The pages below were out of sight.
+  doc.scrollTo = { page: doc.view.page }
+  doc.touch()
+  app.notify()
+  return true
+}
+
 /** A number fixes the zoom, a name lets it follow the window's size. */
 export function setZoom(doc: Doc, zoom: number | PageFit): void {
-  ctl(doc)?.setAnchor()
+  if (!leaveReadingView(doc)) ctl(doc)?.setAnchor()
   if (typeof zoom === 'number') {
     doc.view.fit = null
     doc.view.zoom = clamp(zoom, MIN_ZOOM, MAX_ZOOM)
@@ -31,15 +42,16 @@ export function setZoom(doc: Doc, zoom: number | PageFit): void {
 }
 
 /** How many pages one turn passes. */
-export function pageStep(doc: Doc): number {
-  return isSpread(doc.view.mode) ? 2 : 1
+export function pageStep({ view }: Pick<DocView, 'view'>): number {
+  return isSpread(view.mode) ? 2 : 1
 }
 
-export function goPage(doc: Doc, page: number): void {
+/** Goes to a page, in the half of a split view that the user works in or in the one given. */
+export function goPage(doc: Doc, page: number, half = doc.frontView): void {
   const target = clamp(page, 0, Math.max(0, doc.count - 1))
-  if (Math.abs(target - doc.view.page) > 1) rememberView(doc)
-  doc.view.page = target
-  showPage(doc, target)
+  if (half === doc.frontView && Math.abs(target - half.view.page) > 1) rememberView(doc)
+  half.view.page = target
+  showPage(half, target)
   doc.touch()
 }
 
@@ -58,6 +70,7 @@ export function turnView(doc: Doc, quarters: number): void {
 
 /** Call it before pages are laid out in another way: a page seen from its top is seen so again. */
 function keepPlace(doc: Doc): void {
+  if (leaveReadingView(doc)) return
   const vc = ctl(doc)
   const { page } = doc.view
   const top = vc?.box(page)?.y ?? 0

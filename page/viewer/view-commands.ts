@@ -15,6 +15,8 @@ import {
   togglePane,
   turnView
 } from './navigate'
+import { showsOwnPages } from './own-pages'
+import { stepTextSize } from './reading/choices'
 import { nextHit } from './search/search'
 import { setTool } from './tools/tools'
 
@@ -55,6 +57,12 @@ async function askZoom(doc: Doc): Promise<void> {
   if (Number.isFinite(typed)) setZoom(doc, typed / 100)
 }
 
+/** The reading view has no pages to zoom, but text. */
+function zoomStep(doc: Doc, direction: 1 | -1): unknown {
+  if (app.ui.reflow === doc.id) return stepTextSize(direction)
+  return setZoom(doc, nextZoom(doc.view.zoom, direction))
+}
+
 type Look = Pick<CommandDef, 'label' | 'icon' | 'tip' | 'keys' | 'kw'>
 
 function fitCommand(id: string, fit: PageFit, look: Look): CommandDef {
@@ -73,6 +81,7 @@ function modeCommand(id: string, mode: PageMode, look: Look): CommandDef {
     tab: 'View',
     ...look,
     run: onDoc(doc => setMode(doc, mode)),
+    enabled: showsOwnPages,
     checked: ofDoc(doc => doc.view.mode === mode)
   }
 }
@@ -105,7 +114,7 @@ defs([
     icon: 'zoom-in',
     tab: 'View',
     keys: 'Ctrl+=, Ctrl++',
-    run: onDoc(doc => setZoom(doc, nextZoom(doc.view.zoom, 1)))
+    run: onDoc(doc => zoomStep(doc, 1))
   },
   {
     id: 'zoom-out',
@@ -113,7 +122,7 @@ defs([
     icon: 'zoom-out',
     tab: 'View',
     keys: 'Ctrl+-',
-    run: onDoc(doc => setZoom(doc, nextZoom(doc.view.zoom, -1)))
+    run: onDoc(doc => zoomStep(doc, -1))
   },
   {
     id: 'zoom-actual',
@@ -177,6 +186,7 @@ defs([
       doc.view.cover = !doc.view.cover
       doc.touch()
     }),
+    enabled: showsOwnPages,
     checked: ofDoc(doc => doc.view.cover)
   },
   {
@@ -186,7 +196,8 @@ defs([
     tab: 'View',
     tip: 'Turn the view without changing the file. To turn pages for good, use Pages > Rotate.',
     keys: 'Ctrl+Shift+=',
-    run: onDoc(doc => turnView(doc, 1))
+    run: onDoc(doc => turnView(doc, 1)),
+    enabled: showsOwnPages
   },
   {
     id: 'rotate-view-ccw',
@@ -194,7 +205,8 @@ defs([
     icon: 'rotate-ccw',
     tab: 'View',
     keys: 'Ctrl+Shift+-',
-    run: onDoc(doc => turnView(doc, 3))
+    run: onDoc(doc => turnView(doc, 3)),
+    enabled: showsOwnPages
   },
 
   {

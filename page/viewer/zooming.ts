@@ -6,6 +6,7 @@ import { selRects } from '../core/document/text-geometry'
 import { clamp, normRect, PX, unionRects } from '../core/util'
 import { annotRect, ctl, MIN_ZOOM } from './controller'
 import { fromShown, toShown } from './layout'
+import { leaveReadingView } from './navigate'
 import { rangeOnPage } from './tools/text-selection'
 
 /** Screen pixels that stay free beside the area, or above it. */
@@ -22,6 +23,7 @@ export function zoomToRect(
   const vc = ctl(doc)
   const info = doc.pages[page]
   if (!vc || !info) return
+  leaveReadingView(doc)
   const { view } = doc
   const rot = view.rot % 4
   const a = toShown(info, rot, rect.x, rect.y)

@@ -125,9 +125,13 @@ function documentKey(event: KeyboardEvent): boolean {
     setTool('select')
     return true
   }
+  if (event.key === 'Escape' && app.reading) {
+    void run('read-stop')
+    return true
+  }
   if (event.ctrlKey || event.altKey || event.metaKey) return false
   // Buttons and lists have their own use for these keys.
-  if (!inViewer(event.target)) return false
+  if (!inViewer(event.target) && !turnsSlides(event)) return false
   // Where nothing has the focus, these keys scroll the pages.
   if (event.target === document.body && /^(Arrow|Page)/.test(event.key))
     ctl(doc)?.el?.focus({ preventScroll: true })
@@ -135,6 +139,11 @@ function documentKey(event: KeyboardEvent): boolean {
   if (!id || !can(id)) return false
   void run(id)
   return true
+}
+
+/** After a press on a button that floats over a presentation, the arrow keys still turn its pages. */
+function turnsSlides({ key, target }: KeyboardEvent): boolean {
+  return app.ui.presenting && /^(Arrow|Page)/.test(key) && target instanceof HTMLButtonElement
 }
 
 function inViewer(target: EventTarget | null): boolean {

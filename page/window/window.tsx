@@ -66,7 +66,7 @@ export function AppWindow() {
             {organizing && <OrganizeView doc={doc} />}
           </div>
           {doc && !onlyPages && ui.aiPane && <AiPane doc={doc} />}
-          {doc && ui.panzoom && !ui.presenting && ui.reflow !== doc.id && <PanZoom doc={doc} />}
+          {doc && hasPanZoom(doc) && <PanZoom doc={doc} />}
           {app.reading && <ReadBar reading={app.reading} />}
         </main>
         {!onlyPages && <StatusBar />}
@@ -84,6 +84,12 @@ export function AppWindow() {
       <DropCover />
     </>
   )
+}
+
+/** Where its box would have no pages to move over, the window waits. */
+function hasPanZoom(doc: Doc): boolean {
+  const { panzoom, presenting, reflow, organize } = app.ui
+  return !!panzoom && !presenting && !organize && reflow !== doc.id && !shownXfa(doc)
 }
 
 /** A document's messages, its pages and what floats over them. Each stays where it was left. */

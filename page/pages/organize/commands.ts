@@ -6,6 +6,7 @@ import { registerDialog } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectPages, selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
+import { leaveReadingView } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
 import { deselectComments } from '../../viewer/tools/tools'
 import { loadOps, type PageOps } from './load-ops'
@@ -54,6 +55,7 @@ defs([
     tab: 'Pages',
     tip: 'See every page in a grid to rotate, move, delete, insert and extract pages.',
     run: () => {
+      leaveReadingView(app.doc!)
       app.ui.organize = !app.ui.organize
       deselectComments()
     },

@@ -61,8 +61,14 @@ function setFullScreen(on: boolean): void {
   velm.win('fullscreen', on).catch(() => {})
 }
 
+/** False for dialogs, and for the notices and the reading bar, whose buttons do their work. */
+function isForPages({ target }: Event): boolean {
+  const floats = target instanceof Element && target.closest('.notice, .read-bar')
+  return !app.dialogs.length && !floats
+}
+
 function turnPage(event: MouseEvent): void {
-  if (app.dialogs.length) return
+  if (!isForPages(event)) return
   event.stopPropagation()
   event.preventDefault()
   void run('page-next')
@@ -72,7 +78,7 @@ function turnPage(event: MouseEvent): void {
 const COVERED = ['pointerdown', 'dblclick', 'contextmenu'] as const
 
 function keepFromPages(event: Event): void {
-  if (app.dialogs.length) return
+  if (!isForPages(event)) return
   event.stopPropagation()
   event.preventDefault()
 }

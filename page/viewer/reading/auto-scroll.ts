@@ -2,14 +2,17 @@
 import { app } from '../../core/app'
 import { isTextField } from '../../core/commands'
 import { onEscape } from '../../core/controls'
-import type { Doc } from '../../core/document/doc'
+import type { Doc, DocView } from '../../core/document/doc'
 import { clamp } from '../../core/util'
-import { ctl } from '../controller'
+import { controllers } from '../controller'
 import { isContinuous } from '../layout'
 import { goPage, pageStep } from '../navigate'
+import { halfOrRest } from '../split/split'
 
 interface AutoScroll {
   doc: Doc
+  /** The half of a split view that scrolls. */
+  half: DocView
   /** Pixels a second; below 0 it goes up. */
   speed: number
   paused: boolean
@@ -32,10 +35,12 @@ let running: AutoScroll | null = null
 
 export function startAutoScroll(doc: Doc): void {
   stopAutoScroll()
-  if (!scrollerOf(doc)) return
+  const half = doc.frontView
+  if (!scrollerOf(doc, half)) return
   const speed = app.settings.scrollSpeed || USUAL_SPEED
   const state: AutoScroll = {
     doc,
+    half,
     speed,
     paused: false,
     rest: 0,
@@ -45,7 +50,7 @@ export function startAutoScroll(doc: Doc): void {
   }
   running = state
   const step = (now: number) => {
-    const el = scrollerOf(doc)
+    const el = scrollerOf(doc, half)
     if (!el || doc.closed || app.doc !== doc) return stopAutoScroll()
     state.frame = requestAnimationFrame(step)
     if (!state.paused) scroll(state, el, Math.min(now - state.last, LONGEST_FRAME_MS))
@@ -67,9 +72,9 @@ export function stopAutoScroll(): void {
 }
 
 /** What scrolls: the reading view while it is open, else the pages; null for a document out of sight. */
-function scrollerOf(doc: Doc): HTMLElement | null {
+function scrollerOf(doc: Doc, half: DocView): HTMLElement | null {
   if (app.ui.reflow === doc.id) return document.querySelector('.reading-scroller')
-  const vc = ctl(doc)
+  const vc = controllers.get(halfOrRest(doc, half).viewKey)
   return vc?.isShown ? vc.el : null
 }
 
@@ -80,20 +85,21 @@ function scroll(state: AutoScroll, el: HTMLElement, elapsedMs: number): void {
   state.rest -= pixels
   const before = el.scrollTop
   el.scrollBy({ top: pixels, behavior: 'instant' })
-  if (el.scrollTop === before) turnPage(state.doc, pixels > 0)
+  if (el.scrollTop === before) turnPage(state, pixels > 0)
 }
 
 /** At the end of what is laid out: the next page, or the end of it all. */
-function turnPage(doc: Doc, down: boolean): void {
-  const { page, mode } = doc.view
-  const to = down ? page + pageStep(doc) : Math.max(0, page - pageStep(doc))
+function turnPage({ doc, half: began }: AutoScroll, down: boolean): void {
+  const half = halfOrRest(doc, began)
+  const { page, mode } = half.view
+  const to = down ? page + pageStep(half) : Math.max(0, page - pageStep(half))
   if (isContinuous(mode) || app.ui.reflow === doc.id || to >= doc.count || to === page) {
     stopAutoScroll()
     return
   }
-  goPage(doc, to)
+  goPage(doc, to, half)
   // Upwards one comes from the page's end.
-  if (!down) doc.scrollTo = { page: to, y: doc.pages[to]!.h }
+  if (!down) half.scrollTo = { page: to, y: doc.pages[to]!.h }
 }
 
 function pressed(event: KeyboardEvent): void {

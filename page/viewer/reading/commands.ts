@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { hasOwnText } from './own-text'
+import { showsOwnPages } from '../own-pages'
 
 registerDialog(
   'word-count',
@@ -21,7 +21,7 @@ defs([
     run: () => {
       app.ui.reflow = app.ui.reflow === app.doc!.id ? null : app.doc!.id
     },
-    enabled: hasOwnText,
+    enabled: showsOwnPages,
     checked: () => app.ui.reflow === app.doc?.id
   },
   {
@@ -34,6 +34,7 @@ defs([
     run: () => {
       app.ui.loupe = !app.ui.loupe
     },
+    enabled: showsOwnPages,
     checked: () => app.ui.loupe
   },
   {
@@ -46,6 +47,7 @@ defs([
     run: () => {
       app.ui.panzoom = !app.ui.panzoom
     },
+    enabled: showsOwnPages,
     checked: () => app.ui.panzoom
   },
   {
@@ -60,6 +62,7 @@ defs([
       if (app.ui.autoScroll) stopAutoScroll()
       else startAutoScroll(app.doc!)
     },
+    enabled: showsOwnPages,
     checked: () => !!app.ui.autoScroll
   },
   {
@@ -70,6 +73,6 @@ defs([
     tip: 'Count the pages, words and characters in this PDF.',
     kw: 'statistics characters',
     run: () => app.dialog('word-count', { doc: app.doc }),
-    enabled: hasOwnText
+    enabled: showsOwnPages
   }
 ])

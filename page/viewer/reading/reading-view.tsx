@@ -7,36 +7,18 @@ import { mustAllow } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { clamp, plural } from '../../core/util'
-import { goPage } from '../navigate'
+import { goPage, leaveReadingView } from '../navigate'
 import { openLink } from '../overlay/links'
+import { choices, choose, LARGEST, READING_THEMES, SMALLEST, stepTextSize } from './choices'
 import { Column, type Place } from './column'
 import { ReadingPages } from './reading-pages'
 import './reading-view.css'
 
-const READING_THEMES = [
-  ['light', 'White'],
-  ['sepia', 'Warm'],
-  ['dark', 'Dark']
-] as const
-const [SMALLEST, LARGEST] = [12, 48]
 const [NARROWEST, WIDEST] = [20, 80]
 /** Pages are drawn this many view heights above and below the view, and stay for a little longer. */
 const AHEAD = 1.5
 const KEPT = 3
 const EARLIER_PAGES = 10
-
-interface Choices {
-  /** Of the text, in pixels. */
-  size: number
-  /** Of the column at most, in em. */
-  width: number
-  theme: (typeof READING_THEMES)[number][0]
-}
-
-function choices(): Choices {
-  const theme = app.settings.theme === 'dark' ? 'dark' : 'light'
-  return app.toolProps<Choices>('reflow', { size: 19, width: 38, theme })
-}
 
 /** What stays in its place while the pages around it get their text. */
 interface Held extends Place {
@@ -46,13 +28,6 @@ interface Held extends Place {
   isStart?: boolean
 }
 
-export function closeReadingView(): void {
-  app.ui.reflow = null
-  // The pages below were out of sight and show the page that was reached.
-  for (const doc of app.docs) doc.touch()
-  app.notify()
-}
-
 export function ReadingView({ doc }: { doc: Doc }) {
   const { size, width, theme } = choices()
   const scroller = useRef<HTMLDivElement>(null)
@@ -60,18 +35,25 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const [pages] = useState(() => new ReadingPages(doc))
   const [drawn, setDrawn] = useState<[first: number, last: number]>([column.start, column.start])
   const redraw = useRedraw()
+  const close = () => void leaveReadingView(doc)
   const held = useRef<Held>({ page: column.start, share: 0, isStart: true })
   /** The current page as this view has set it: any other was chosen elsewhere. */
   const shown = useRef(doc.view.page)
+  /** What is at the view's top stays there when the text gets another size or width. */
+  const atTop = useRef<Place>(held.current)
+  const measure = `${size} ${width}`
+  const drawnMeasure = useRef(measure)
 
   /** The sections' own top, below the button for earlier pages. */
   const sectionsTop = () =>
     scroller.current!.querySelector<HTMLElement>('.reading-pages')!.offsetTop
   const place = () => column.placeAt(scroller.current!.scrollTop - sectionsTop())
 
+  const heldAt = (to: Place): Held => ({ ...to, isStart: to.page === column.start && !to.share })
+
   const goTo = (to: Place) => {
     column.start = Math.min(column.start, to.page)
-    held.current = { ...to, isStart: to.page === column.start && !to.share }
+    held.current = heldAt(to)
     setDrawn([to.page, Math.min(to.page + 1, doc.count - 1)])
     redraw()
   }
@@ -81,6 +63,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
     const view = scroller.current!
     const height = view.clientHeight
     const top = view.scrollTop - sectionsTop()
+    atTop.current = column.placeAt(top)
     const reach = (heights: number): [first: number, last: number] => [
       column.placeAt(top - heights * height).page,
       column.placeAt(top + (1 + heights) * height).page
@@ -107,9 +90,9 @@ export function ReadingView({ doc }: { doc: Doc }) {
     scroller.current?.focus({ preventScroll: true })
     pages.run(redraw).catch(failure => {
       app.error(failure)
-      closeReadingView()
+      close()
     })
-    const release = onEscape(closeReadingView)
+    const release = onEscape(close)
     return () => {
       release()
       pages.end()
@@ -123,6 +106,11 @@ export function ReadingView({ doc }: { doc: Doc }) {
       shown.current = doc.view.page
       goTo({ page: doc.view.page, share: 0 })
       return
+    }
+    if (measure !== drawnMeasure.current) {
+      drawnMeasure.current = measure
+      column.forgetHeights()
+      held.current = heldAt(atTop.current)
     }
     const sections = [...scroller.current!.querySelectorAll<HTMLElement>('.reading-page')]
     const heights = sections.map(section => section.getBoundingClientRect().height)
@@ -141,13 +129,6 @@ export function ReadingView({ doc }: { doc: Doc }) {
     else follow()
   })
 
-  const choose = (choice: Partial<Choices>) => {
-    const before = place()
-    void attempt(() => app.setToolProps('reflow', choice))
-    if (choice.theme) return
-    column.forgetHeights()
-    goTo(before)
-  }
   const showEarlier = () => {
     const before = place()
     column.start -= earlier
@@ -184,36 +165,36 @@ export function ReadingView({ doc }: { doc: Doc }) {
           icon="a-arrow-down"
           label="Smaller text"
           disabled={size <= SMALLEST}
-          onClick={() => choose({ size: clamp(size - 2, SMALLEST, LARGEST) })}
+          onClick={() => attempt(() => stepTextSize(-1))}
         />
         <IconButton
           icon="a-arrow-up"
           label="Larger text"
           disabled={size >= LARGEST}
-          onClick={() => choose({ size: clamp(size + 2, SMALLEST, LARGEST) })}
+          onClick={() => attempt(() => stepTextSize(1))}
         />
         <IconButton
           icon="chevrons-right-left"
           label="Narrower column"
           disabled={width <= NARROWEST}
-          onClick={() => choose({ width: clamp(width - 4, NARROWEST, WIDEST) })}
+          onClick={() => attempt(() => choose({ width: clamp(width - 4, NARROWEST, WIDEST) }))}
         />
         <IconButton
           icon="chevrons-left-right"
           label="Wider column"
           disabled={width >= WIDEST}
-          onClick={() => choose({ width: clamp(width + 4, NARROWEST, WIDEST) })}
+          onClick={() => attempt(() => choose({ width: clamp(width + 4, NARROWEST, WIDEST) }))}
         />
         <Segmented
           label="Colors"
           value={theme}
           options={READING_THEMES}
-          onChange={theme => choose({ theme })}
+          onChange={theme => attempt(() => choose({ theme }))}
         />
         <span class="reading-status" role="status">
           {isReading && 'Reading the pages…'}
         </span>
-        <Button icon="files" label="Back to the pages" onClick={closeReadingView} />
+        <Button icon="files" label="Back to the pages" onClick={close} />
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: links in the text are followed here */}
       <div
@@ -284,7 +265,7 @@ function ReadingPage({ doc, page, html, height }: PageProps) {
         class="reading-head"
         data-tip="Go to this page"
         onClick={() => {
-          closeReadingView()
+          leaveReadingView(doc)
           goPage(doc, page)
         }}
       >

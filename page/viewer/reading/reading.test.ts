@@ -95,9 +95,24 @@ test('the reading view begins with the current page, offers those before it, and
   const fontSize = () => getComputedStyle(document.querySelector('.reading-column')!).fontSize
   await page.waitForSelector('.reading-column')
   assert.equal(await page.evaluate(fontSize), '21px')
+  await run('zoom-in')
+  await page.waitForFunction(`(${fontSize})() === '23px'`)
   await press(`Page ${reached + 1}`)
   await page.waitForFunction(() => !document.querySelector('.reading-view'))
   await becomesPage(reached)
+})
+
+test('what lays out pages anew leaves the reading view, at the page that was read', async () => {
+  await goTo(30)
+  for (const command of ['split-view', 'mode-two', 'zoom-page', 'mode-continuous']) {
+    await run('reflow')
+    await page.waitForSelector('.reading-page p')
+    await run(command)
+    await page.waitForFunction(() => !document.querySelector('.reading-view'))
+    await page.waitForSelector('.page[data-page="30"]')
+    assert.equal(await currentPage(), 30, command)
+  }
+  await run('split-view')
 })
 
 test('the magnifier enlarges what is under the pointer, in a view that is turned as well', async () => {

@@ -1,7 +1,7 @@
 // Commands of reading aloud.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
-import { hasOwnText } from '../reading/own-text'
+import { showsOwnPages } from '../own-pages'
 
 const reader = () => import('./reading')
 
@@ -14,7 +14,7 @@ defs([
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+V',
     run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page),
-    enabled: hasOwnText
+    enabled: showsOwnPages
   },
   {
     id: 'read-doc',
@@ -24,7 +24,7 @@ defs([
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+B',
     run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page, true),
-    enabled: hasOwnText
+    enabled: showsOwnPages
   },
   {
     id: 'read-stop',

@@ -1,11 +1,13 @@
 // Reading a document aloud: sentence by sentence, with the view on what is being read.
+import type { Rect } from '../../../engine/types'
 import { app, type ReadingState } from '../../core/app'
-import type { Doc } from '../../core/document/doc'
+import type { Doc, DocView } from '../../core/document/doc'
 import { selRects } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import { unionRects } from '../../core/util'
-import { ctl } from '../controller'
+import { controllers } from '../controller'
 import { goPage } from '../navigate'
+import { halfOrRest } from '../split/split'
 import { type Sentence, sentences } from './sentences'
 import { type Speaking, speak } from './speaking'
 import { chooseVoice, voices } from './voices'
@@ -17,6 +19,8 @@ const BAR_PX = 76
 
 interface Reading {
   doc: Doc
+  /** The half of a split view that follows what is read. */
+  half: DocView
   speaking?: Speaking
   /** Sentences to go on by in place of 1. */
   skip?: -1 | 1
@@ -28,7 +32,7 @@ let current: Reading | null = null
 /** Reads a page, or from there to the end. Completes when the reading ends. */
 export async function readAloud(doc: Doc, first: number, toEnd = false): Promise<void> {
   stopReading()
-  const reading: Reading = { doc }
+  const reading: Reading = { doc, half: doc.frontView }
   current = reading
   const stopWatching = app.onUI(() => doc.closed && end(reading))
   try {
@@ -51,12 +55,13 @@ async function readPage(reading: Reading, page: number): Promise<void> {
   const text = await doc.text(page)
   const found = sentences(text)
   if (!found.length || reading.ended) return
-  goPage(doc, page)
+  goPage(doc, page, halfOrRest(doc, reading.half))
   let failures = 0
   for (let at = 0; at < found.length; at = Math.max(0, at + (reading.skip ?? 1))) {
     reading.skip = undefined
     const { a, b } = found[at]!
-    showSentence({ doc, page, start: a, end: b }, selRects(text, a, b))
+    const half = halfOrRest(doc, reading.half)
+    showSentence({ doc, page, start: a, end: b }, selRects(text, a, b), half)
     try {
       await say(reading, found[at]!)
       failures = 0
@@ -76,16 +81,16 @@ async function say(reading: Reading, { text }: Sentence): Promise<void> {
 }
 
 /** Marks the sentence on its page, and scrolls to it unless the user reads somewhere else. */
-function showSentence(sentence: ReadingState, rects: ReturnType<typeof selRects>): void {
-  const { doc, page } = sentence
+function showSentence(sentence: ReadingState, rects: Rect[], half: DocView): void {
+  const { page } = sentence
   app.reading = sentence
   app.notify()
-  const vc = ctl(doc)
+  const vc = controllers.get(half.viewKey)
   const seen = vc?.visibleRect(page)
   if (!rects.length || !seen) return
   const { y, h } = unionRects(rects)!
   const isInView = y >= seen.y && y + h <= seen.y + seen.h - BAR_PX / vc!.lay.ppp
-  if (!isInView && !doc.scrollTo) vc!.scrollToPage(page, Math.max(y, 0.01), true)
+  if (!isInView && !half.scrollTo) vc!.scrollToPage(page, Math.max(y, 0.01), true)
 }
 
 function end(reading: Reading): void {

@@ -134,7 +134,7 @@ test(
 
 test("with voices of the browser's own, a pause silences it and the sentence begins anew", async () => {
   const file = join(testFolder(), 'browser.pdf')
-  writeFileSync(file, await makePdf([{ text: ['One. Two.'] }]))
+  writeFileSync(file, await makePdf([{ text: ['One. Two.'] }, { text: ['Three.'] }, {}]))
   const { page } = await openProgram([file])
   await page.waitForSelector('.page:not([data-blank])')
   await page.evaluate(() => {
@@ -183,4 +183,27 @@ test("with voices of the browser's own, a pause silences it and the sentence beg
     'Local: One.',
     'Local: Two.'
   ])
+
+  // In a split view the half in which it began follows the reading, and the other one stays.
+  const run = (id: string) => page.evaluate(id => void window.__vellumoraCmds.run(id), id)
+  const pagesAre = (...pages: number[]) =>
+    page.waitForFunction(
+      pages => window.__vellumora.doc!.views.map(({ view }) => view.page).join() === pages,
+      {},
+      pages.join()
+    )
+  await run('split-view')
+  await (await page.waitForSelector('.split-line + .doc-half'))!.click()
+  await run('read-doc')
+  await said(4)
+  await (await page.$('.doc-half'))!.click()
+  await run('page-last')
+  await pagesAre(2, 0)
+  for (const count of [5, 6]) {
+    await page.evaluate(() => (window as unknown as { endSpeech(): void }).endSpeech())
+    await said(count)
+  }
+  await pagesAre(2, 1)
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !window.__vellumora.reading)
 })

@@ -3,6 +3,7 @@ import { app, type SplitDirection } from '../../core/app'
 import { type CommandDef, defs } from '../../core/commands'
 import { moveToNewWindow } from '../../core/files/moving'
 import { velm } from '../../core/velm'
+import { showsOwnPages } from '../own-pages'
 import { setSplit, splitOf } from './split'
 
 /** Splits the active document this way, or ends that. */
@@ -12,6 +13,7 @@ function splitCommand(dir: SplitDirection, look: Omit<CommandDef, 'run' | 'tab'>
     tab: 'View',
     ...look,
     run: () => setSplit(app.doc, isOn() ? null : dir),
+    enabled: showsOwnPages,
     checked: isOn
   }
 }

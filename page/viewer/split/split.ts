@@ -3,6 +3,7 @@
 import { app, type SplitDirection } from '../../core/app'
 import { type Doc, type DocView, newView } from '../../core/document/doc'
 import { ctl } from '../controller'
+import { leaveReadingView } from '../navigate'
 import { setSide } from '../side-by-side'
 
 /** Null for a document that isn't split. */
@@ -26,6 +27,7 @@ export function setSplit(doc: Doc | null, dir: SplitDirection | null): void {
   if (before && (before !== doc || !dir)) join(before)
   app.ui.split = doc && dir ? { id: doc.id, dir } : null
   if (doc && dir) {
+    leaveReadingView(doc)
     twinOf(doc)
     setSide(null)
   }
@@ -39,6 +41,14 @@ function join(doc: Doc): void {
   doc.twinOwn = undefined
   for (const { bmp } of bitmaps.values()) bmp.close()
   bitmaps.clear()
+}
+
+/**
+ * Where what began in a half goes on, whichever half the user works in. Once the split has ended, and while
+ * a presentation shows one half only, there is no choice.
+ */
+export function halfOrRest(doc: Doc, half: DocView): DocView {
+  return doc.views.includes(half) && !app.ui.presenting ? half : doc.frontView
 }
 
 /** From now on commands zoom and move this half. */
