@@ -1,10 +1,11 @@
 // What can be added from the network or is on the system: recognition languages, fonts, voices.
 import { useEffect, useState } from 'preact/hooks'
+import type { CjkLanguage } from '../../../engine/document/opening-facts'
 import { ensureLang, OCR_LANGS, SHIPPED_OCR_LANGS } from '../../convert/ocr/languages'
 import { app } from '../../core/app'
+import { CJK_FONTS, downloadCjkFont } from '../../core/cjk-fonts'
 import { Button, CheckBox } from '../../core/controls'
 import { Hint, Row, Select } from '../../core/controls/form'
-import { velm } from '../../core/velm'
 import { type Voice, voices } from '../../viewer/speech/voices'
 import { Section, save } from './rows'
 
@@ -58,49 +59,17 @@ export function RecognitionLanguages() {
   )
 }
 
-interface CjkFont {
-  name: string
-  /** In the names of the file and of its package. */
-  code: string
-  source: string
-  sha256: string
-}
-
-const CJK_FONTS: CjkFont[] = [
-  {
-    name: 'Japanese',
-    code: 'JP',
-    source: 'fonts-jp@1.0.0/fonts/NotoSansJP-Regular.otf',
-    sha256: 'dcc75e20d91d09c793fa5a97c9c7678e8b580d0fc255314cbc45c08b075f46f1'
-  },
-  {
-    name: 'Korean',
-    code: 'KR',
-    source: 'fonts-kr@1.0.0/fonts/NotoSansKR-Regular.otf',
-    sha256: 'ff59f91fe8d6e6246f548bb67bf371810af3d5cc53b65e8680461fabd043b506'
-  },
-  {
-    name: 'Chinese (Simplified)',
-    code: 'SC',
-    source: 'fonts-sc@1.0.0/fonts/NotoSansHans-Regular.otf',
-    sha256: '7db3c634bbd0301b3082a80ffcac2f422e8ef9ce0730f8b279c3e8f756598f68'
-  },
-  {
-    name: 'Chinese (Traditional)',
-    code: 'TC',
-    source: 'fonts-tc@1.0.0/fonts/NotoSansHant-Regular.otf',
-    sha256: '81f39cffba8b45367a21249720782603b852bee71aad710f8f66fec3d3776af3'
-  }
-]
+const LANGUAGES = Object.keys(CJK_FONTS) as CjkLanguage[]
 
 export function CjkFonts() {
   const { isBusy, download, status } = useDownload()
-  const install = ({ name, code, source, sha256 }: CjkFont) =>
-    download(name, '', async () => {
-      const address = `https://cdn.jsdelivr.net/npm/@embedpdf/${source}`
-      await velm.download(address, `fonts/cjk/NotoSans${code}-Regular.otf`, sha256)
+  const install = (language: CjkLanguage) => {
+    const { name } = CJK_FONTS[language]
+    return download(name, '', async () => {
+      await downloadCjkFont(language)
       app.toast(`${name} font installed. Reopen documents to use it.`, 'ok')
     })
+  }
   return (
     <Section title="Fonts for Chinese, Japanese and Korean">
       <Hint>
@@ -108,12 +77,12 @@ export function CjkFonts() {
         each) so their text shows correctly.
       </Hint>
       <div class="options-buttons">
-        {CJK_FONTS.map(font => (
+        {LANGUAGES.map(language => (
           <Button
-            key={font.code}
-            label={`Download ${font.name}`}
+            key={language}
+            label={`Download ${CJK_FONTS[language].name}`}
             disabled={isBusy}
-            onClick={() => install(font)}
+            onClick={() => install(language)}
           />
         ))}
       </div>

@@ -11,7 +11,7 @@ import { allows } from '../../core/document/permissions'
 import { plural } from '../../core/util'
 import { showPane } from '../../viewer/panes/pane-header'
 import { lockArchival } from './archival'
-import { cjkWithoutFont, getCjkFont, LANGUAGE_NAMES } from './cjk-font'
+import { cjkWithoutFont, getCjkFont, languageName } from './cjk-font'
 
 type Message = Omit<DocMessage, 'id'> | null | false
 
@@ -115,7 +115,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
       !!language && {
         kind: 'warn',
         icon: 'languages',
-        text: `Some text in this PDF is in ${LANGUAGE_NAMES[language]}, and its font is not in the file or on this computer, so that text does not show. Get the font (about 30 MB, once) to show it.`,
+        text: `Some text in this PDF is in ${languageName(language)}, and its font is not in the file or on this computer, so that text does not show. Get the font (about 30 MB, once) to show it.`,
         actions: [{ label: 'Get the font', run: () => getCjkFont(doc, language) }]
       }
     )
