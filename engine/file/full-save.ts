@@ -68,7 +68,11 @@ export function fullSave(
     } else if (packed && !('data' in object || object.gen || isSignature || unpackable.has(num)))
       loose.push(num)
     else if (isDecrypted || encryption) write(num, object)
-    else out.addSource(num, entry.gen, file.source(entry.at))
+    else {
+      const source = file.source(entry.at)
+      if (source) out.addSource(num, entry.gen, source)
+      else write(num, object)
+    }
   }
 
   // An object stream is copied as it is only if it holds nothing that is deleted or out of date.

@@ -57,6 +57,16 @@ test('an object whose offset is wrong is not dropped', () => {
   assert.equal(new SavedFile(saved).resolve(new Ref(5)), '(en)')
 })
 
+test('a stream whose length is wrong is saved with the right one', needs('qpdf'), () => {
+  const text = toText(pageFile(''))
+  for (const wrong of ['7', '99'])
+    judge(
+      'qpdf',
+      '--check',
+      changedAndSaved(toBytes(text.replace(/\/Length \d\d/, `/Length ${wrong}`.padEnd(10))))
+    )
+})
+
 test('a page whose content is not at its offset shows it, and the file stays as it came', () => {
   const text = toText(pageFile(''))
   const offset = String(text.indexOf('4 0 obj')).padStart(10, '0')

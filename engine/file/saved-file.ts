@@ -336,9 +336,14 @@ export class SavedFile {
     }
   }
 
-  /** The bytes of the object at this offset, up to but without "endobj". */
-  source(at: number): Uint8Array {
-    return this.bytes.subarray(at, this.objectAt(at).end)
+  /**
+   * The bytes of the object at this offset, up to but without "endobj". Null for a stream whose /Length is
+   * wrong: strict readers would cut it short, or read on into the next object.
+   */
+  source(at: number): Uint8Array | null {
+    const { value, data, end } = this.objectAt(at)
+    const isWrong = data && Number(this.resolve((value as PdfDict).get('Length'))) !== data.length
+    return isWrong ? null : this.bytes.subarray(at, end)
   }
 
   /** The object at this offset as it is stored, and where its "endobj" is due. */
