@@ -31,11 +31,6 @@ export interface SmallButtonProps extends Omit<RibbonButtonProps, 'icon'> {
   children?: ComponentChildren
 }
 
-export interface SplitButtonProps extends RibbonButtonProps {
-  onClick: (event: MouseEvent) => void
-  menu: () => MenuItem[]
-}
-
 /** Opens a menu 2 pixels below the element that was clicked, at its left edge. */
 export function openMenuBelow(element: Element, items: MenuItem[]): void {
   if (closedByClick(element)) return
@@ -90,32 +85,5 @@ export function SmallButton(props: SmallButtonProps) {
       {!iconOnly && <span>{label}</span>}
       {opensMenu && <span aria-hidden="true">▾</span>}
     </button>
-  )
-}
-
-export function SplitButton(props: SplitButtonProps) {
-  const { icon, label, onClick, menu, on, disabled } = props
-  return (
-    <div class={on ? 'split-button on' : 'split-button'}>
-      <button
-        type="button"
-        aria-label={label}
-        aria-pressed={on}
-        disabled={disabled}
-        onClick={onClick}
-        {...marks(label, props)}
-      >
-        <Icon name={icon} large />
-      </button>
-      <button
-        type="button"
-        aria-haspopup="menu"
-        disabled={disabled}
-        onClick={event => openMenuBelow(event.currentTarget, menu())}
-      >
-        {label}
-        {ARROW}
-      </button>
-    </div>
   )
 }

@@ -85,15 +85,6 @@ export function lockTool(lock: boolean): void {
   locked = lock
 }
 
-export function lockedTool(): boolean {
-  return locked
-}
-
-/** Redraws the document's shown pages with their overlays. */
-export function redrawPage(doc: Doc, _page: number): void {
-  doc.touch()
-}
-
 /** The way in which each arrow key nudges a selection. */
 export const ARROWS: Record<string, [dx: number, dy: number]> = {
   ArrowLeft: [-1, 0],
