@@ -15,23 +15,38 @@ export function withLayers(
   use: LayerUse,
   draw: () => void
 ): void {
-  const { m } = host
-  const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(page.ptr) }, (_, i) =>
-    m.FPDFPage_GetAnnot(page.ptr, i)
-  )
-  try {
-    const hidden = annots.some(annot => annot && m.FPDFAnnot_HasKey(annot, 'OC'))
+  withAnnots(host, page.ptr, annots => {
+    const hidden = annots.some(annot => annot && host.m.FPDFAnnot_HasKey(annot, 'OC'))
       ? hiddenAnnots(host, id, page.index, use).flatMap(at => annots[at] || [])
       : []
-    const flags = hidden.map(annot => m.FPDFAnnot_GetFlags(annot))
-    hidden.forEach((annot, i) => void m.FPDFAnnot_SetFlags(annot, flags[i] | HIDDEN))
-    try {
-      draw()
-    } finally {
-      hidden.forEach((annot, i) => void m.FPDFAnnot_SetFlags(annot, flags[i]))
-    }
+    withHidden(host, hidden, draw)
+  })
+}
+
+/** Opens the page's annotations meanwhile; one that can't be read is 0. */
+export function withAnnots(
+  { m }: EngineHost,
+  pagePtr: number,
+  use: (annots: number[]) => void
+): void {
+  const annots = Array.from({ length: m.FPDFPage_GetAnnotCount(pagePtr) }, (_, i) =>
+    m.FPDFPage_GetAnnot(pagePtr, i)
+  )
+  try {
+    use(annots)
   } finally {
     for (const annot of annots) if (annot) m.FPDFPage_CloseAnnot(annot)
+  }
+}
+
+/** Runs `draw` while these annotations are hidden. */
+export function withHidden({ m }: EngineHost, annots: number[], draw: () => void): void {
+  const flags = annots.map(annot => m.FPDFAnnot_GetFlags(annot))
+  annots.forEach((annot, i) => void m.FPDFAnnot_SetFlags(annot, flags[i] | HIDDEN))
+  try {
+    draw()
+  } finally {
+    annots.forEach((annot, i) => void m.FPDFAnnot_SetFlags(annot, flags[i]))
   }
 }
 

@@ -1,12 +1,12 @@
 // One page drawn as it prints: annotations and layers follow their print states, not those for the screen.
 import { STAMP, WIDGET } from '../../common/annot-subtypes'
 import type { Matrix } from '../../common/matrix'
+import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withLayers } from '../annots/layered-annots'
 import type { EngineHost } from '../host'
-import { ANNOTATIONS, MATRIX_BYTES, PRINTING, RGBA } from '../reading/rendering'
+import { ANNOTATIONS, MATRIX_BYTES, NORMAL_APPEARANCE, PRINTING, RGBA } from '../reading/rendering'
 import type { PrintContent } from './sheet-types'
 
-const NORMAL_APPEARANCE = 0
 /** Annotation flags (ISO 32000-1, 12.5.3). */
 const [HIDDEN, PRINT] = [2, 4]
 
@@ -64,16 +64,24 @@ function drawLoadedPage(
       .filter(({ flags }) => (flags & (HIDDEN | PRINT)) === PRINT)
     const widgets = printing.filter(({ subtype }) => subtype === WIDGET)
     const unwanted = what === 'stamps' ? printing.filter(({ subtype }) => subtype !== STAMP) : []
+    const above = annotsAboveFields(
+      host,
+      printing.map(({ annot }) => annot)
+    )
+    const later =
+      what === 'all' || what === 'stamps'
+        ? printing.filter(one => above.includes(one.annot) && !unwanted.includes(one))
+        : []
     const flags = RGBA | PRINTING | (what === 'doc' ? 0 : ANNOTATIONS)
     mem.withF32([...matrix, 0, 0, w, h], at => {
       if (what !== 'forms')
-        without(host, unwanted, () =>
+        without(host, [...unwanted, ...later], () =>
           m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, at, at + MATRIX_BYTES, flags)
         )
       if (!widgets.length) return
       // The form-fill environment makes missing appearances, but would draw by the screen's flags.
       host.withForm(id, { pagePtr }, () => {
-        for (const { annot } of widgets)
+        for (const { annot } of [...widgets, ...later])
           m.EPDF_RenderAnnotBitmap(bitmap, pagePtr, annot, NORMAL_APPEARANCE, at, RGBA)
       })
     })

@@ -1,7 +1,8 @@
 // Rendering pages: to RGBA pixels, to ImageBitmaps, or to image files.
 
 import { WIDGET } from '../../common/annot-subtypes'
-import { withLayers } from '../annots/layered-annots'
+import { annotsAboveFields } from '../annots/annots-above-fields'
+import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
@@ -13,6 +14,10 @@ import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '.
 export const ANNOTATIONS = 1
 export const RGBA = 16
 export const PRINTING = 0x800
+
+/** Annotation flags (ISO 32000-1, 12.5.3): Hidden and NoView. */
+const UNSEEN = 2 | 32
+export const NORMAL_APPEARANCE = 0
 
 export const BGRA_FORMAT = 4
 export const MATRIX_BYTES = 24
@@ -59,12 +64,25 @@ function drawPage<T>(
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
   const ctx = host.ctx(id).acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
-    m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
-    if (options.forms === false || !hasWidgets(host, ctx.pagePtr)) return
+    const drawPage = () =>
+      m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, matrix + MATRIX_BYTES, flags)
+    if (options.forms === false || !hasWidgets(host, ctx.pagePtr)) {
+      drawPage()
+      return
+    }
     const [x, y] = [-Math.round(area.x * sx), -Math.round(area.y * sy)]
     const w = Math.max(1, Math.round(pageW * sx))
     const h = Math.max(1, Math.round(pageH * sy))
-    host.withForm(id, ctx, form => m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags))
+    withAnnots(host, ctx.pagePtr, annots => {
+      const isShown = (annot: number) => annot && !(m.FPDFAnnot_GetFlags(annot) & UNSEEN)
+      const above = options.annots ? annotsAboveFields(host, annots.filter(isShown)) : []
+      withHidden(host, above, drawPage)
+      host.withForm(id, ctx, form =>
+        m.FPDF_FFLDraw(form, bitmap, ctx.pagePtr, x, y, w, h, 0, flags)
+      )
+      for (const annot of above)
+        m.EPDF_RenderAnnotBitmap(bitmap, ctx.pagePtr, annot, NORMAL_APPEARANCE, matrix, RGBA)
+    })
   }
   const drawShown: Draw = (...target) =>
     withLayers(host, id, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
