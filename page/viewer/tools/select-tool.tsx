@@ -65,10 +65,10 @@ function handleUnder({ doc, i, x, y, ppp }: ToolEvent): { annot: Annot; handle: 
   return null
 }
 
-/** Asks for a page's text, which the next press or move needs. */
-function fetchText(doc: Doc, page: number, then = () => {}): void {
+/** Asks for a page's text, which the next move needs. */
+function fetchText(doc: Doc, page: number): void {
   // A page that can't be read has no text to select.
-  doc.text(page).then(then, () => {})
+  doc.text(page).catch(() => {})
 }
 
 function countPress({ clientX: x, clientY: y, timeStamp: time }: MouseEvent): number {
@@ -101,13 +101,31 @@ function pressComments(event: ToolEvent): boolean {
   return true
 }
 
-function pressText({ doc, i: page, x, y, e }: ToolEvent): void {
-  const count = countPress(e)
+/** A press on a page whose text is still being read. */
+let early: Promise<void> | null = null
+
+function pressText(event: ToolEvent): void {
+  const { doc, i: page } = event
+  const count = countPress(event.e)
   const t = doc.cachedText(page)
-  if (!t) {
-    fetchText(doc, page, () => doc.touch())
-    doc.sel = null
-  } else if (count >= 2) {
+  if (t) {
+    startText(event, t, count)
+    return
+  }
+  doc.sel = null
+  doc.touch()
+  const press = doc.text(page).then(
+    text => {
+      if (early === press) startText(event, text, count)
+    },
+    // A page that can't be read has no text to select.
+    () => {}
+  )
+  early = press
+}
+
+function startText({ doc, i: page, x, y, e }: ToolEvent, t: LinedText, count: number): void {
+  if (count >= 2) {
     const at = charUnder(t, x, y) ?? caretAt(t, x, y)
     const [start, end] = count === 2 ? wordAt(t, at) : lineAt(t, at)
     doc.sel = { kind: 'text', page, start, end }
@@ -177,7 +195,12 @@ async function moveComments(doc: Doc, page: number, annots: Annot[], dx: number,
   }
 }
 
-async function release({ doc, vc, i, x, y }: ToolEvent): Promise<void> {
+async function release(event: ToolEvent): Promise<void> {
+  const { doc, vc, i, x, y } = event
+  if (early) {
+    await early
+    if (selectDrag?.kind === 'text' && i >= 0) dragText(selectDrag, event)
+  }
   const drag = selectDrag
   selectDrag = null
   if (!drag) return
@@ -230,6 +253,7 @@ export const SelectTool: Tool = {
   label: 'Select',
   down(event) {
     selectDrag = null
+    early = null
     if (!pressComments(event)) pressText(event)
   },
   move(event) {
