@@ -19,6 +19,8 @@ export interface PendingStamp {
   label: string
   /** A signature or initials. */
   kind?: 'sign'
+  /** What the tool says in the place of its own words. */
+  hint?: string
 }
 
 /** The engine's number for the icon "Custom". */

@@ -29,7 +29,7 @@ const placing = dragTool({
   id: 'stamp',
   label: 'Stamp',
   cls: 'tool-cross',
-  hint: 'Click to place the stamp, or drag to size it. Press Esc to stop.',
+  hint: () => stampPick?.hint ?? 'Click to place the stamp, or drag to size it. Press Esc to stop.',
   draw: outline,
   async done(drag) {
     hovering = null

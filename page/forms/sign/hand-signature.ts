@@ -24,9 +24,8 @@ function stampOf({ kind, data, w = WIDEST_INITIALS, h = 24 }: SavedSignature): P
 export async function placeHandSignature(kind: SavedSignature['kind']): Promise<void> {
   const chosen = await app.dialog<SavedSignature>('signature', { kind })
   if (!chosen) return
-  setStamp(stampOf(chosen))
+  setStamp({ ...stampOf(chosen), hint: WHERE[kind] })
   await chooseTool('stamp')
-  app.toast(WHERE[kind])
 }
 
 /** Answers the number of pages that got the initials. */
