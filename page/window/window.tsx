@@ -1,5 +1,5 @@
 // The root of the page's interface: it arranges everything that a window shows.
-import { useLayoutEffect } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../core/app'
 import { run } from '../core/commands'
 import { Button, ColorPopover, ContextMenu, Tooltip } from '../core/controls'
@@ -127,12 +127,26 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
   )
 }
 
+/** Lets the pointer through to the page under its words, and shows it there. */
 function ToolHint() {
+  const words = useRef<HTMLElement>(null)
   const tool = currentTool()
-  if (!tool?.hint || tool.bar || tool.id === 'select' || tool.id === 'hand') return null
+  const isShown = tool?.hint && !tool.bar && tool.id !== 'select' && tool.id !== 'hand'
+  useEffect(() => {
+    const uncover = ({ clientX: x, clientY: y }: PointerEvent) => {
+      const box = words.current?.parentElement
+      const area = words.current?.getBoundingClientRect()
+      if (!box || !area) return
+      const isOver = x > area.left && x < area.right && y > area.top - 12 && y < area.bottom + 12
+      box.toggleAttribute('data-under-pointer', isOver)
+    }
+    addEventListener('pointermove', uncover)
+    return () => removeEventListener('pointermove', uncover)
+  }, [])
+  if (!isShown) return null
   return (
     <div class="tool-hint" role="status">
-      <span>{typeof tool.hint === 'function' ? tool.hint() : tool.hint}</span>
+      <span ref={words}>{typeof tool.hint === 'function' ? tool.hint() : tool.hint}</span>
       <Button label="Done" onClick={() => run('tool-select')} />
     </div>
   )
