@@ -80,6 +80,17 @@ test('a page whose content is not at its offset shows it, and the file stays as 
   assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
 })
 
+test('a new object never gets the number of one that a broken-off file has lost', () => {
+  const text = toText(pageFile('/Lang 5 0 R', '>>', '(en)'))
+  host.open('a', toBytes(text.slice(0, text.indexOf('5 0 obj'))))
+  OPS.setMetadata(host, 'a', { title: 'New' })
+  const saved = new SavedFile(host.save('a'))
+  assert.deepEqual(
+    [saved.has(5), saved.dict(saved.trailer.get('Info')).has('Title')],
+    [false, true]
+  )
+})
+
 test('a file that had to be repaired keeps its author, and takes a new title', () => {
   const text = toText(pageFile('', '>>', '<</Author(Ann)/Title(Old)/Own#20key(Value)>>'))
   const damaged = text

@@ -10,10 +10,13 @@ const OVERLAP = 2048
 export function withNewTrailer(bytes: Uint8Array): Uint8Array<ArrayBuffer> | null {
   const entries = new Map<number, { at: number; gen: number }>()
   let root: number | undefined
+  let highest = 0
   for (let from = 0; from < bytes.length; from += WINDOW) {
     // A number may stand across the border.
     const start = Math.max(0, from - OVERLAP)
     const text = toText(bytes.subarray(start, from + WINDOW + OVERLAP))
+    for (const [, num] of text.matchAll(/(?<!\d)(\d{1,6})\s+\d{1,5}\s+R\b/g))
+      highest = Math.max(highest, Number(num))
     for (const head of text.matchAll(/(?<!\d)(\d{1,7})\s+(\d{1,5})\s+obj\b/g)) {
       const at = start + head.index
       if (at < from || at >= from + WINDOW) continue
@@ -33,7 +36,9 @@ export function withNewTrailer(bytes: Uint8Array): Uint8Array<ArrayBuffer> | nul
       const fields = [String(at).padStart(10, '0'), String(gen).padStart(5, '0')]
       return `${num} 1\n${fields.join(' ')} n \n`
     })
-  const size = Math.max(...entries.keys()) + 1
+  // What is lost may still be referred to: a new object must not get its number.
+  if (highest > Math.max(...entries.keys())) rows.push(`${highest} 1\n0000000000 65535 f \n`)
+  const size = Math.max(highest, ...entries.keys()) + 1
   const trailer = `trailer\n<</Size ${size}/Root ${root} ${entries.get(root)!.gen} R>>`
   const table = `\nxref\n0 1\n0000000000 65535 f \n${rows.join('')}${trailer}`
   const end = `\nstartxref\n${bytes.length + 1}\n%%EOF\n`
