@@ -20,13 +20,13 @@ for (const [from, out, into] of ZOOMS)
 
 /** A document of 100 pages, 1000 pixels each, in a view that scrolls without a layout. */
 function openView() {
-  const doc = {
-    viewKey: `${Math.random()}`,
-    count: 100,
+  const id = `${Math.random()}`
+  const half = {
+    viewKey: id,
     view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
-    scrollTo: null,
-    touch() {}
-  } as unknown as Doc
+    scrollTo: null
+  }
+  const doc = Object.assign(half, { id, frontView: half, count: 100, touch() {} }) as unknown as Doc
   const vc = { el: {}, top: 0, scrollTo: (top: number) => scroll(top) }
   const scroll = (top: number) => {
     vc.top = top
@@ -110,7 +110,8 @@ for (const rot of [0, 1])
   test(`an area comes into the middle of a view turned by ${rot * 90} degrees`, () => {
     const pages = [{ w: 612, h: 792, rot: 0, label: '' }]
     const view = { page: 0, zoom: 1, fit: 'width', mode: 'continuous', cover: false, rot }
-    const doc = { viewKey: `area ${rot}`, pages, view, count: 1, touch() {} } as unknown as Doc
+    const id = `area ${rot}`
+    const doc = { id, viewKey: id, pages, view, count: 1, touch() {} } as unknown as Doc
     const vc = new ViewerCtl(doc)
     const el = { scrollTop: 0, scrollLeft: 0, scrollTo }
     function scrollTo({ top, left }: { top: number; left: number }) {
