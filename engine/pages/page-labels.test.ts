@@ -35,3 +35,18 @@ test('page labels are written, read again and shown, also by others', needs('qpd
   OPS.setPageLabels(host, 'a', [])
   assert.deepEqual([OPS.pageLabels(host, 'a'), labels().at(-1)], [[], String(COUNT)])
 })
+
+test('ranges that label no page are left out, and the others are in order', () => {
+  const labels = '<</Nums[1<</S/D>>0<</S/r>>-1<</S/A>>9<</S/D>>]>>'
+  host.open(
+    'a',
+    fileOf([
+      `<</Type/Catalog/Pages 2 0 R/PageLabels ${labels}>>`,
+      '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 300]>>',
+      '<</Type/Page/Parent 2 0 R>>',
+      '<</Type/Page/Parent 2 0 R>>'
+    ])
+  )
+  const ranges = OPS.pageLabels(host, 'a').map(({ start, style }) => `${start} ${style}`)
+  assert.deepEqual(ranges, ['0 r', '1 D'])
+})
