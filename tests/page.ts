@@ -148,7 +148,9 @@ export function startPage(): TestHost {
       const isFree = !host.locks.has(name)
       host.locks.add(name)
       await hold(isFree ? {} : null)
-    }
+      if (isFree) host.locks.delete(name)
+    },
+    query: async () => ({ held: [...host.locks].map(name => ({ name })) })
   }
   // Later versions of Node have one of their own, which can't be assigned to.
   Object.defineProperty(globalThis, 'navigator', { value: { locks }, configurable: true })

@@ -30,11 +30,23 @@ async function look(): Promise<void> {
   while (!nextLook) await new Promise(resolve => setImmediate(resolve))
 }
 
-const put = (name: string, bytes: Uint8Array) => host.files.set(`/in/${name}`, bytes)
+function put(name: string, bytes: Uint8Array): void {
+  host.files.set(`/in/${name}`, bytes)
+  times.set(`/in/${name}`, now)
+}
+const looks = async (count: number) => {
+  for (let i = 0; i < count; i++) await look()
+}
 const names = () => [...host.files.keys()].map(path => path.slice(4))
 
-host.bridge.findFiles = async folder =>
-  [...host.files.keys()].filter(path => path.startsWith(`${folder}/`) && path.endsWith('.pdf'))
+/** Files have the time at which they were last put. */
+const times = new Map<string, number>()
+host.bridge.stat = async path => {
+  const bytes = host.files.get(path)
+  return bytes ? { size: bytes.length, mtimeMs: times.get(path) ?? 0, dir: false } : null
+}
+const folders: Record<string, string> = { '/link': '/in' }
+host.bridge.isSameFile = async (one, other) => (folders[one] ?? one) === (folders[other] ?? other)
 
 test('a file that arrives slowly is handled once, when it is whole, and its result never', async () => {
   host.files.clear()
@@ -68,4 +80,48 @@ test('a file that stays incomplete is tried in the end, and a failure is told', 
   for (let i = 0; i < 25 && !app.toasts.length; i++) await look()
   assert.match(lastNotice()!, /^Watched folder: half\.pdf failed: .*damaged/)
   stopWatching()
+})
+
+test('results in the watched folder are no new files, by whatever path it was chosen', async () => {
+  host.files.clear()
+  await startWatching('/in', BATES, '/link')
+  put('a.pdf', pdf)
+  await looks(8)
+  assert.deepEqual(names(), ['a.pdf', 'a-done.pdf'])
+
+  const renamed = host.files.get('/in/a-done.pdf')!
+  host.files.delete('/in/a-done.pdf')
+  host.files.set('/in/final.pdf', renamed)
+  await looks(4)
+  assert.deepEqual(names(), ['a.pdf', 'final.pdf'])
+  stopWatching()
+})
+
+test('a newer version of a file is handled too, but not one that was only away', async () => {
+  host.files.clear()
+  put('old.pdf', pdf)
+  await startWatching('/in', BATES, '/out')
+  put('a.pdf', pdf)
+  await looks(4)
+  const before = new Map(host.files)
+  for (const path of ['/in/a.pdf', '/in/old.pdf']) host.files.delete(path)
+  await looks(2)
+  for (const [path, bytes] of before) host.files.set(path, bytes)
+  await looks(4)
+  const results = () => names().filter(name => name.includes('done'))
+  assert.deepEqual(results(), ['/a-done.pdf'])
+  put('a.pdf', pdf)
+  await looks(4)
+  assert.deepEqual(results(), ['/a-done.pdf', '/a-done (2).pdf'])
+  stopWatching()
+})
+
+test('a folder is watched by one window, and can be watched again after that', async () => {
+  host.locks.add('watched folder /in')
+  await assert.rejects(startWatching('/link', BATES, '/out'), /Another window watches link already/)
+  host.locks.clear()
+  await startWatching('/in', BATES, '/out')
+  await startWatching('/in', BATES, '/out')
+  stopWatching()
+  assert.equal(watchState(), null)
 })

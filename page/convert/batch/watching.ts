@@ -1,113 +1,106 @@
 // The window's watched folder: every PDF that arrives there gets the steps of a recipe.
-import type { FileStat } from '../../../host/contract'
 import { app } from '../../core/app'
-import { cancelled } from '../../core/errors'
-import { basename, fileBytes } from '../../core/util'
+import { cancelled, Refusal } from '../../core/errors'
+import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
+import { Arrivals, QUIET_MS } from './arrivals'
 import { newTally, type Recipe, runRecipe, type Tally } from './recipe'
-
-interface Arrival extends FileStat {
-  /** Since when the file has had this size and time. */
-  since: number
-}
 
 interface Watch {
   folder: string
   recipe: Recipe
   outDir: string
   tally: Tally
-  /** Files that were there before, were handled already, or are results. */
-  known: Set<string>
-  arriving: Map<string, Arrival>
+  arrivals: Arrivals
   control: AbortController
   timer?: ReturnType<typeof setTimeout>
+  /** The look into the folder that is under way, or was the last. */
+  looking?: Promise<void>
+  /** Ends when other windows may watch the folder again. */
+  lock: Promise<unknown>
 }
 
 const FIRST_LOOK_MS = 2000
 const NEXT_LOOK_MS = 4000
-/** A file that keeps its size and time for so long is whole, if it also ends like a PDF. */
-const QUIET_MS = 1500
-/** One that doesn't may still be on its way over a slow network; after this long it is taken as it is. */
-const LONG_QUIET_MS = 30_000
 
 let current: Watch | null = null
+/** The end of what the earlier watch still had under way. */
+let ended: Promise<unknown> = Promise.resolve()
 
 export function watchState(): { folder: string; recipe: string; outDir: string } | null {
   return current && { folder: current.folder, recipe: current.recipe.name, outDir: current.outDir }
 }
 
 export function stopWatching(): void {
-  clearTimeout(current?.timer)
-  current?.control.abort(cancelled())
+  if (!current) return
+  clearTimeout(current.timer)
+  current.control.abort(cancelled())
+  ended = Promise.all([current.looking, current.lock])
   current = null
 }
 
 /** The files that are in the folder now stay as they are. */
 export async function startWatching(folder: string, recipe: Recipe, outDir: string): Promise<void> {
   stopWatching()
+  // What is still written must not count as new.
+  await ended
+  await mustBeUnwatched(folder)
+  const control = new AbortController()
   const watch: Watch = {
     folder,
     recipe,
-    outDir,
+    // By another path to the same folder, results would look like new files.
+    outDir: (await velm.isSameFile(outDir, folder)) ? folder : outDir,
     tally: newTally(recipe),
-    known: new Set(),
-    arriving: new Map(),
-    control: new AbortController()
+    arrivals: new Arrivals(folder),
+    control,
+    lock: lock(folder, control.signal)
   }
   current = watch
-  for (const path of await pdfsIn(folder)) watch.known.add(path)
+  await watch.arrivals.skipPresent()
   if (current === watch) lookIn(watch, FIRST_LOOK_MS)
 }
 
-const pdfsIn = (folder: string) => velm.findFiles(folder, ['.pdf']).catch((): string[] => [])
+const LOCK = 'watched folder '
+
+/** Two windows would take each other's results for new files, and never come to an end. */
+async function mustBeUnwatched(folder: string): Promise<void> {
+  const { held = [] } = await navigator.locks.query()
+  for (const { name = '' } of held)
+    if (name.startsWith(LOCK) && (await velm.isSameFile(name.slice(LOCK.length), folder)))
+      throw new Refusal(
+        `Another window watches ${basename(folder)} already. Stop watching there first.`
+      )
+}
+
+/** Holds the folder until the signal, or until the window ends. */
+function lock(folder: string, signal: AbortSignal): Promise<unknown> {
+  const stopped = new Promise(resolve => signal.addEventListener('abort', resolve))
+  return navigator.locks.request(LOCK + folder, {}, () => stopped)
+}
 
 function lookIn(watch: Watch, delayMs: number): void {
   watch.timer = setTimeout(async () => {
     // A folder that can't be read now may be there again next time.
-    await look(watch).catch(() => {})
-    if (current === watch) lookIn(watch, watch.arriving.size ? QUIET_MS : NEXT_LOOK_MS)
+    watch.looking = look(watch).catch(() => {})
+    await watch.looking
+    if (current === watch) lookIn(watch, watch.arrivals.areComing ? QUIET_MS : NEXT_LOOK_MS)
   }, delayMs)
 }
 
 async function look(watch: Watch): Promise<void> {
-  const { folder, known, arriving } = watch
-  const paths = await pdfsIn(folder)
-  for (const path of arriving.keys()) if (!paths.includes(path)) arriving.delete(path)
-  for (const path of paths) {
-    if (known.has(path) || !(await isWhole(path, arriving))) continue
+  for await (const path of watch.arrivals.next()) {
     if (current !== watch) return
-    arriving.delete(path)
-    known.add(path)
     await handle(watch, path)
   }
 }
 
-async function isWhole(path: string, arriving: Map<string, Arrival>): Promise<boolean> {
-  const facts = await velm.stat(path)
-  const before = arriving.get(path)
-  if (!facts) return false
-  if (facts.size !== before?.size || facts.mtimeMs !== before.mtimeMs) {
-    arriving.set(path, { ...facts, since: Date.now() })
-    return false
-  }
-  const quietMs = Date.now() - before.since
-  if (quietMs >= LONG_QUIET_MS) return true
-  // Some programs give a file its full size before they fill it.
-  return quietMs >= QUIET_MS && (await endsLikePdf(path))
-}
-
-async function endsLikePdf(path: string): Promise<boolean> {
-  // A file that is still being written can't always be read.
-  const bytes = await fileBytes(path).catch(() => new Uint8Array())
-  return new TextDecoder('latin1').decode(bytes.subarray(-1024)).includes('%%EOF')
-}
-
 async function handle(watch: Watch, path: string): Promise<void> {
-  const { recipe, outDir, known, tally } = watch
+  const { recipe, outDir, tally, arrivals } = watch
   const { signal } = watch.control
   const job = { signal, step: () => signal.throwIfAborted() }
   const [result] = await runRecipe({ ...recipe, files: [path], outDir, tally }, job)
-  for (const output of result?.outputs ?? []) known.add(output)
+  await arrivals.skip(result?.outputs ?? [])
   if (!result || signal.aborted) return
   if (result.ok) app.toast(`Watched folder: ${basename(path)} done (${recipe.name}).`, 'ok')
   else app.toast(`Watched folder: ${basename(path)} failed: ${result.note}`, 'error')
