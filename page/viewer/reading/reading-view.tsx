@@ -271,7 +271,7 @@ function ReadingPage({ doc, page, html, height }: PageProps) {
       >
         Page {doc.pages[page]?.label || page + 1}
       </button>
-      <div ref={body} />
+      <div ref={body} translate={false} />
       {html === '' && (
         <p class="reading-none">
           (No words on this page. If it is a scan, use Convert &gt; Recognize text.)
