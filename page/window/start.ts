@@ -56,9 +56,12 @@ export async function startApp(): Promise<void> {
   if (!items.length && app.settings.reopen && (await velm.windowCount()) === 1)
     await reopenSession()
   if (!app.info.test) {
-    if (!items.length && !app.settings.welcomed)
-      setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
-    offerRecovery().catch(() => {})
+    const welcome = () => {
+      if (!items.length && !app.settings.welcomed && !app.docs.length)
+        setTimeout(() => app.dialog('welcome'), WELCOME_AFTER_MS)
+    }
+    // Unsaved work comes first.
+    offerRecovery().then(welcome, welcome)
   }
   await automated
   Object.assign(window, { __vellumoraStarted: true })
