@@ -21,7 +21,7 @@ export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
   window.addEventListener('keydown', pressed)
   window.addEventListener('keyup', released)
-  // Fields on the pages let no key through to here, and the browser would save or reload the page.
+  // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
   // Alt with a press of the mouse belongs to a tool.
   window.addEventListener('pointerdown', () => {
@@ -36,8 +36,8 @@ function guardField(event: KeyboardEvent): void {
   if (!isTextField(event.target) || !isBrowserKey(event)) return
   event.preventDefault()
   guarded = event
-  // What is typed on a page belongs to the file, and saving ends the typing.
-  if (!covered() && inViewer(event.target) && commandForKey(keyName(event))?.id === 'save') {
+  // What is typed in a comment belongs to the file, and saving ends the typing.
+  if (!covered() && commandForKey(keyName(event))?.id === 'save') {
     event.stopPropagation()
     void run('save')
   }

@@ -143,9 +143,23 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
   await shows('2 of 12', '.find-count')
   await page.keyboard.press('F3')
   await shows('3 of 12', '.find-count')
+  const pane = await page.evaluate(() => window.__vellumora.ui.leftPane)
+  await page.keyboard.down('Control')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('F')
+  await page.keyboard.up('Shift')
+  await page.keyboard.up('Control')
+  await page.waitForSelector('.search-pane input:focus')
+  await page.focus('.find-bar input')
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('.find-bar'))
-  assert.equal(await page.evaluate(() => window.__vellumora.doc?.search), null)
+  const search = await page.evaluate(shown => {
+    const app = window.__vellumora
+    app.ui.leftPane = shown
+    app.notify()
+    return app.doc?.search
+  }, pane)
+  assert.equal(search, null)
 })
 
 test('Ctrl+S saves what is being typed on a page', async () => {

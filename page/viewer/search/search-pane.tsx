@@ -64,7 +64,6 @@ export function SearchPane({ doc }: { doc: Doc }) {
             spellcheck={false}
             onInput={event => setQuery(event.currentTarget.value)}
             onKeyDown={event => {
-              event.stopPropagation()
               if (event.key === 'Enter' && !event.isComposing) void start()
             }}
           />

@@ -50,14 +50,15 @@ export function FindBar({ doc }: { doc: Doc }) {
     void runSearch(doc, text, flags ^ flag)
   }
   const pressed = (event: KeyboardEvent) => {
-    // What is typed here is never a shortcut of the page.
+    const { key, isComposing, shiftKey } = event
+    // The window knows which of the other keys type here: Ctrl+S still saves.
+    if (!isComposing && !/^(Escape|Enter|F3)$/.test(key)) return
     event.stopPropagation()
-    if (event.isComposing) return
-    if (event.key === 'Escape') close()
-    else if (event.key !== 'Enter' && event.key !== 'F3') return
-    else if (doc.search?.query === text) nextHit(doc, event.shiftKey ? -1 : 1)
-    else void runSearch(doc, text, flags)
+    if (isComposing) return
     event.preventDefault()
+    if (key === 'Escape') close()
+    else if (doc.search?.query === text) nextHit(doc, shiftKey ? -1 : 1)
+    else void runSearch(doc, text, flags)
   }
 
   return (
