@@ -2,6 +2,12 @@
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { openHooks } from '../../core/files/hooks'
+import { currentTool, setTool } from '../../viewer/tools/tools'
+
+openHooks.push(() => {
+  // Opened to be read or filled in, not to go on with the editing of the last one.
+  if (currentTool()?.bar) setTool('select')
+})
 
 openHooks.push(doc => {
   // A command-line job shows no messages, and asks nothing.

@@ -2,11 +2,14 @@ import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { PERM } from '../../../common/permissions'
 import { startPage } from '../../../tests/page'
+import '../../../tests/gestures'
+import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
 import { defaultSettings } from '../../core/settings'
+import { registerTool, setTool } from '../../viewer/tools/tools'
 import { checkOpened } from './checks'
 import './hooks'
 
@@ -155,4 +158,12 @@ test('the old XFA part of an ordinary form goes, and comes back with Undo', asyn
   assert.deepEqual([doc.info?.formType, messagesOf(doc)], [1, []])
   await doc.undo()
   assert.equal(doc.info?.formType, 3)
+})
+
+test('a document opens for reading while the last one is being edited', async () => {
+  registerTool({ id: 'editing', label: 'Edit', bar: true })
+  setTool('editing')
+  const doc = await app.openBytes(await makePdf([{}]), 'a.pdf')
+  assert.equal(app.ui.tool, 'select')
+  await app.closeDoc(doc!, false)
 })
