@@ -138,6 +138,8 @@ export interface PrinterInfo {
   name: string
   displayName: string
   isDefault: boolean
+  /** It takes jobs, but prints none until somebody starts it again. */
+  isStopped?: boolean
 }
 
 export type DuplexMode = 'simplex' | 'longEdge' | 'shortEdge'

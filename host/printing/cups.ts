@@ -53,11 +53,11 @@ export async function listPrinters(): Promise<PrinterInfo[]> {
     // It fails where all printers are found on the network, and none has a queue of its own.
     cups('lpstat', ['-l', '-p']).catch(() => '')
   ])
+  const queues = details.split(/^printer /m)
   const descriptions = new Map(
-    details
-      .split(/^printer /m)
-      .map(text => [text.split(' ')[0], /^\tDescription: (.*)/m.exec(text)?.[1].trim()])
+    queues.map(text => [text.split(' ')[0], /^\tDescription: (.*)/m.exec(text)?.[1].trim()])
   )
+  const stopped = queues.filter(text => /^\S+ disabled /.test(text)).map(text => text.split(' ')[0])
   const defaultName = /destination: (\S+)/.exec(usual)?.[1]
   const texts = [...descriptions.values()]
   return linesOf(names).map(name => {
@@ -65,7 +65,8 @@ export async function listPrinters(): Promise<PrinterInfo[]> {
     // Two printers of one model often have the same one.
     const tellsApart = texts.indexOf(description) === texts.lastIndexOf(description)
     const displayName = (tellsApart && description) || name
-    return { name, displayName, isDefault: name === defaultName }
+    const isStopped = stopped.includes(name)
+    return { name, displayName, isDefault: name === defaultName, ...(isStopped && { isStopped }) }
   })
 }
 

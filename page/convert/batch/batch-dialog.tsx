@@ -20,7 +20,7 @@ import {
 } from './recipe'
 import { kindOf, type RecipeStep, STEP_KINDS } from './step-kinds'
 import { StepOptions } from './step-options'
-import { startWatching, stopWatching, watchState } from './watching'
+import { startWatching, stopWatching, watchResults, watchState } from './watching'
 import './batch-dialog.css'
 
 const FIRST_STEPS: RecipeStep[] = [{ action: 'compress', o: { level: 'medium' } }]
@@ -48,7 +48,7 @@ export function BatchDialog({ close }: DialogProps) {
   const [outDir, setOutDir] = useState<string>()
   const [pattern, setPattern] = useState('{name}-done')
   const [password, setPassword] = useState('')
-  const [results, setResults] = useState<RecipeResult[]>([])
+  const [results, setResults] = useState(() => [...watchResults()])
   // Not a state: a disabled button would lose the focus, which then goes to the dialog's top.
   const running = useRef(false)
   const run: RecipeJob = { files, steps, savePdf, outDir, pattern, password }
@@ -209,18 +209,31 @@ async function saveReport(results: RecipeResult[]): Promise<void> {
   app.toast('Report saved.', 'ok')
 }
 
+/** The files and those of the paths that lead to others. Steps that replace a file must not do so twice. */
+async function withNewFiles(files: string[], paths: string[]): Promise<string[]> {
+  const names = new Set(files.map(basename))
+  const added: string[] = []
+  for (const path of paths) {
+    const name = basename(path)
+    const alike = names.has(name) ? files.filter(other => basename(other) === name) : []
+    const same = alike.map(other => other === path || velm.isSameFile(other, path))
+    if (!(await Promise.all(same)).includes(true)) added.push(path)
+  }
+  return [...files, ...added]
+}
+
 interface FilesRowProps {
   files: string[]
   onChange: (files: string[]) => void
 }
 
 function FilesRow({ files, onChange }: FilesRowProps) {
-  const add = (paths: string[]) => onChange([...new Set([...files, ...paths])])
+  const add = async (paths: string[]) => onChange(await withNewFiles(files, paths))
   const addFiles = async () =>
-    add(await velm.openDialog({ title: 'Add PDFs', multi: true, filters: PDF_FILTER }))
+    await add(await velm.openDialog({ title: 'Add PDFs', multi: true, filters: PDF_FILTER }))
   const addFolder = async () => {
     const folder = await askForFolder('Add every PDF in a folder')
-    if (folder) add(await velm.listDir(folder, ['.pdf']))
+    if (folder) await add(await velm.listDir(folder, ['.pdf']))
   }
   return (
     <Row label="Files">

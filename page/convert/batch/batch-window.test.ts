@@ -53,7 +53,7 @@ async function openDialog(): Promise<void> {
 
 test('files are listed once, and the steps must give a result', async () => {
   await openDialog()
-  await answer(join(folder, 'a.pdf'))
+  await answer(join(realpathSync(folder), 'a.pdf'))
   await press('Add PDFs…')
   await addStep('export')
   await page.waitForSelector('.batch-steps li')

@@ -114,6 +114,8 @@ test('redacted text is gone from the whole file, or the file fails', async () =>
   const [left] = await run({ 'a.pdf': pdf }, { steps: [redact] })
   assert.match(left!.note, /still be in the file: the document properties/)
   assert.deepEqual(left?.outputs, [])
+  const [split] = await run({ 'a.pdf': pdf }, { steps: [redact, step('split')] })
+  assert.deepEqual([split?.ok, split?.outputs], [false, []])
   const [done] = await run({ 'a.pdf': pdf }, { steps: [redact, step('sanitize')] })
   assert.match(done!.note, /1 redacted/)
   const doc = await opened('/out/a.pdf')

@@ -146,6 +146,8 @@ function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): P
     const notes: string[] = []
     for (const [i, step] of steps.entries()) {
       job.step(i, steps.length)
+      // Files that have been written can't be taken back.
+      if (kindOf(step.action)?.makesFiles) await mustBeRedacted(doc, context, job)
       const note = await runStep(doc, step, context, {
         signal: job.signal,
         step: (done, total) => job.step(i + done / Math.max(total, 1), steps.length)
@@ -159,7 +161,7 @@ function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): P
   })
 }
 
-/** Later steps may have removed what redacting left in the document's properties, say. */
+/** Steps after the redaction may have removed what it left in the document's properties, say. */
 async function mustBeRedacted(doc: Doc, { redacted }: StepContext, job: Job): Promise<void> {
   for (const words of redacted) {
     const places = await placesOfMentions(doc, words, job)

@@ -177,7 +177,8 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     await mayBreakSignatures(doc)
     const { ppi, quality } = SIZE_LEVELS[level] ?? SIZE_LEVELS.medium
     const { before, after } = await reduceSize(doc, { ppi, quality, meta: false }, job)
-    return after < before ? `${fmtBytes(before)} to ${fmtBytes(after)}` : 'already small'
+    const [from, to] = [fmtBytes(before), fmtBytes(after)]
+    return after < before && from !== to ? `${from} to ${to}` : 'already small'
   },
 
   async ocr({ doc, context, job }) {
@@ -289,7 +290,12 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const options = { ...printerDefaults(lastPrinter()), dialog: false }
     const sheets = await printDoc(doc, options, job)
     context.printed = true
-    return `${plural(sheets, 'sheet')} printed`
+    const printers = await velm.printers()
+    const used = printers.find(({ name, isDefault }) =>
+      options.printer ? name === options.printer : isDefault
+    )
+    const sent = plural(sheets, 'sheet')
+    return used?.isStopped ? `${sent} waiting, because the printer is stopped` : `${sent} printed`
   }
 }
 

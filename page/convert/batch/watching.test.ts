@@ -5,7 +5,7 @@ import { makePdf } from '../../../tests/pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { host, lastNotice } from '../../protect/testing'
-import { startWatching, stopWatching, watchState } from './watching'
+import { startWatching, stopWatching, watchResults, watchState } from './watching'
 
 const pdf = await makePdf([{ text: ['One'] }, { text: ['Two'] }])
 const BATES = { name: 'Numbers', steps: [{ action: 'bates', o: {} }], pattern: '{name}-done' }
@@ -79,6 +79,10 @@ test('a file that stays incomplete is tried in the end, and a failure is told', 
   app.toasts = []
   for (let i = 0; i < 25 && !app.toasts.length; i++) await look()
   assert.match(lastNotice()!, /^Watched folder: half\.pdf failed: .*damaged/)
+  assert.deepEqual(
+    watchResults().map(({ file, ok }) => [file, ok]),
+    [['half.pdf', false]]
+  )
   stopWatching()
 })
 

@@ -4,13 +4,14 @@ import { cancelled, Refusal } from '../../core/errors'
 import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
 import { Arrivals, QUIET_MS } from './arrivals'
-import { newTally, type Recipe, runRecipe, type Tally } from './recipe'
+import { newTally, type Recipe, type RecipeResult, runRecipe, type Tally } from './recipe'
 
 interface Watch {
   folder: string
   recipe: Recipe
   outDir: string
   tally: Tally
+  results: RecipeResult[]
   arrivals: Arrivals
   control: AbortController
   timer?: ReturnType<typeof setTimeout>
@@ -30,6 +31,9 @@ let ended: Promise<unknown> = Promise.resolve()
 export function watchState(): { folder: string; recipe: string; outDir: string } | null {
   return current && { folder: current.folder, recipe: current.recipe.name, outDir: current.outDir }
 }
+
+/** What came of the files so far. Notices are gone by the time somebody comes back to the screen. */
+export const watchResults = (): RecipeResult[] => current?.results ?? []
 
 export function stopWatching(): void {
   if (!current) return
@@ -52,6 +56,7 @@ export async function startWatching(folder: string, recipe: Recipe, outDir: stri
     // By another path to the same folder, results would look like new files.
     outDir: (await velm.isSameFile(outDir, folder)) ? folder : outDir,
     tally: newTally(recipe),
+    results: [],
     arrivals: new Arrivals(folder),
     control,
     lock: lock(folder, control.signal)
@@ -102,6 +107,7 @@ async function handle(watch: Watch, path: string): Promise<void> {
   const [result] = await runRecipe({ ...recipe, files: [path], outDir, tally }, job)
   await arrivals.skip(result?.outputs ?? [])
   if (!result || signal.aborted) return
+  watch.results.push(result)
   if (result.ok) app.toast(`Watched folder: ${basename(path)} done (${recipe.name}).`, 'ok')
   else app.toast(`Watched folder: ${basename(path)} failed: ${result.note}`, 'error')
 }
