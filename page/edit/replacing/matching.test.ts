@@ -32,5 +32,6 @@ for (const [text, spec, replace, expected] of CASES)
 test('an invalid pattern says why', () => {
   const spec = { find: '(a', matchCase: false, whole: true, regex: true }
   assert.match(patternError(spec), /^\/\(a\/.*[Uu]nterminated group/)
+  assert.match(patternError({ ...spec, find: '([a' }), /[Uu]nterminated character class/)
   assert.equal(patternError({ ...spec, regex: false }), '')
 })

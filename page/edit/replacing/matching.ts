@@ -21,9 +21,10 @@ export interface Found {
 export function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
   const flags = matchCase ? 'g' : 'gi'
   if (regex) {
-    const own = customExpression(whole ? asWholeWord(find) : find, flags)
-    // It fails, and says why.
-    return own ?? new RegExp(find, flags)
+    // By itself first: what is put around it for whole words would close the bracket of "[a". Where both
+    // modes refuse it, the last attempt fails and says why.
+    const own = customExpression(find, flags) ?? new RegExp(find, flags)
+    return whole ? new RegExp(asWholeWord(own.source), own.flags) : own
   }
   const [, before, words, after] = /^(\s*)(.*?)(\s*)$/su.exec(find)!
   if (!words) return new RegExp(find.replace(/\s/g, '\\s'), flags)

@@ -41,7 +41,7 @@ function Half(props: { doc: Doc; own: DocView; active: boolean; share: number })
       class="doc-half"
       style={{ flexGrow: share }}
       hidden={presenting && !isFront}
-      data-front={(isFront && !!doc.twinOwn && !presenting) || undefined}
+      data-front={(active && isFront && !!doc.twinOwn && !presenting) || undefined}
       data-rulers={hasRulers || undefined}
       onPointerDownCapture={turnHere}
       onFocusCapture={turnHere}
