@@ -41,6 +41,16 @@ export function setZoom(doc: Doc, zoom: number | PageFit): void {
   doc.touch()
 }
 
+/** The page being read, of how many: those that the file has, or those that a form builds itself (XFA). */
+export function pageOf(doc: Doc): { page: number; count: number } {
+  if (doc.xfa?.show) return { page: doc.xfa.page, count: doc.xfa.pages.length }
+  return { page: doc.view.page, count: doc.count }
+}
+
+export function turnPage(doc: Doc, direction: 1 | -1): void {
+  goPage(doc, pageOf(doc).page + direction * (doc.xfa?.show ? 1 : pageStep(doc)))
+}
+
 /** How many pages one turn passes. */
 export function pageStep({ view }: Pick<DocView, 'view'>): number {
   return isSpread(view.mode) ? 2 : 1
@@ -48,7 +58,11 @@ export function pageStep({ view }: Pick<DocView, 'view'>): number {
 
 /** Goes to a page, in the half of a split view that the user works in or in the one given. */
 export function goPage(doc: Doc, page: number, half = doc.frontView): void {
-  const target = clamp(page, 0, Math.max(0, doc.count - 1))
+  const target = clamp(page, 0, Math.max(0, pageOf(doc).count - 1))
+  if (doc.xfa?.show) {
+    doc.xfa.goPage?.(target)
+    return
+  }
   if (half === doc.frontView && Math.abs(target - half.view.page) > 1) rememberView(doc)
   half.view.page = target
   showPage(half, target)

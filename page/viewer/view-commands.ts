@@ -9,10 +9,11 @@ import {
   findPage,
   goPage,
   nextZoom,
-  pageStep,
+  pageOf,
   setMode,
   setZoom,
   togglePane,
+  turnPage,
   turnView
 } from './navigate'
 import { showsOwnPages } from './own-pages'
@@ -40,12 +41,10 @@ function focusSoon(selector: string, delayMs: number): void {
 }
 
 async function askPage(doc: Doc): Promise<void> {
-  const answer = await app.prompt(
-    'Go to page',
-    `Page number (1 to ${doc.count}), or a page label`,
-    String(doc.view.page + 1)
-  )
-  const labels = doc.pages.map(page => page.label)
+  const { page: current, count } = pageOf(doc)
+  const question = `Page number (1 to ${count}), or a page label`
+  const answer = await app.prompt('Go to page', question, String(current + 1))
+  const labels = doc.xfa?.show ? [] : doc.pages.map(page => page.label)
   const page = findPage(labels, answer ?? '')
   if (page !== null) goPage(doc, page)
 }
@@ -215,8 +214,8 @@ defs([
     icon: 'chevron-right',
     tab: 'View',
     keys: 'Ctrl+PageDown',
-    run: onDoc(doc => goPage(doc, doc.view.page + pageStep(doc))),
-    enabled: ofDoc(doc => doc.view.page < doc.count - 1)
+    run: onDoc(doc => turnPage(doc, 1)),
+    enabled: ofDoc(doc => pageOf(doc).page < pageOf(doc).count - 1)
   },
   {
     id: 'page-prev',
@@ -224,8 +223,8 @@ defs([
     icon: 'chevron-left',
     tab: 'View',
     keys: 'Ctrl+PageUp',
-    run: onDoc(doc => goPage(doc, doc.view.page - pageStep(doc))),
-    enabled: ofDoc(doc => doc.view.page > 0)
+    run: onDoc(doc => turnPage(doc, -1)),
+    enabled: ofDoc(doc => pageOf(doc).page > 0)
   },
   {
     id: 'page-first',
@@ -241,7 +240,7 @@ defs([
     icon: 'chevron-last',
     tab: 'View',
     keys: 'Ctrl+End',
-    run: onDoc(doc => goPage(doc, doc.count - 1))
+    run: onDoc(doc => goPage(doc, pageOf(doc).count - 1))
   },
   {
     id: 'page-goto',

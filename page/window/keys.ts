@@ -147,7 +147,9 @@ function turnsSlides({ key, target }: KeyboardEvent): boolean {
 }
 
 function inViewer(target: EventTarget | null): boolean {
-  return target === document.body || (target instanceof Element && !!target.closest('.viewer'))
+  // A form that builds its own pages needs the keys for itself, except in a presentation.
+  const views = app.ui.presenting ? '.viewer, .xfa-view' : '.viewer'
+  return target === document.body || (target instanceof Element && !!target.closest(views))
 }
 
 /** The command that a key turns the page with; the pages that scroll on leave most keys to scrolling. */

@@ -140,6 +140,8 @@ export interface XfaState {
   pages: { w: number; h: number }[]
   /** The built page that is being read. */
   page: number
+  /** Brings a built page into view, while they are on screen. */
+  goPage?(page: number): void
   /** Writes the typed answers into the engine's copy. */
   sync(): Promise<void>
   /** Frees the form renderer's own document. */

@@ -25,6 +25,7 @@ export function builtForm(doc: Doc): XfaForm {
 export class XfaForm implements XfaState {
   show = true
   page = 0
+  goPage?: (page: number) => void
   readonly pages: { w: number; h: number }[]
   readonly #fields: Map<string, XfaField>
   /** By data id: the answers as the form opened, and those typed since. */

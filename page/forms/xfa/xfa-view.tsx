@@ -57,6 +57,18 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   }, [])
 
   useLayoutEffect(() => {
+    form.goPage = page => {
+      const to = view.current!.children[page]
+      if (!to) return
+      const { top } = view.current!.getBoundingClientRect()
+      view.current!.scrollTop += to.getBoundingClientRect().top - top - EDGE
+    }
+    return () => {
+      form.goPage = undefined
+    }
+  }, [form])
+
+  useLayoutEffect(() => {
     if (active && document.activeElement === document.body) view.current!.focus()
   }, [active])
 

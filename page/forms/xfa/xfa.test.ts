@@ -56,6 +56,24 @@ async function answersOf(file: string) {
   return answers
 }
 
+test('its own pages are turned, in a presentation as well', async () => {
+  const run = (id: string) => page.evaluate(`void __vellumoraCmds.run('${id}')`)
+  await page.waitForSelector(CONTROLS)
+  await run('present')
+  await until("__vellumora.ui.presenting && doc.view.fit === 'page'")
+  await page.waitForSelector('.xfa-view')
+  await page.keyboard.press('ArrowRight')
+  await until('doc.xfa.page === 1')
+  await page.keyboard.press('ArrowLeft')
+  await until('doc.xfa.page === 0')
+  await page.keyboard.press('Escape')
+  await until('!__vellumora.ui.presenting')
+  await run('page-last')
+  await until('doc.xfa.page === 1')
+  await run('page-first')
+  await until('doc.xfa.page === 0')
+})
+
 test('typed answers are changes, and are in the recovery copy', async () => {
   await page.locator(CONTROLS).click()
   await page.keyboard.press('End')
