@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { makePdf } from '../../../tests/pdf'
+import { scannedPdf } from '../../../tests/scanned'
 import { openProgram } from '../../../tests/window'
 
 const root = mkdtempSync(join(tmpdir(), 'vellumora-batch-'))
@@ -63,6 +64,19 @@ test('files are listed once, and the steps must give a result', async () => {
   await addStep('rotate')
   assert.match((await textOf('.form-wrong'))!, /^Nothing would be saved/)
   assert.equal(await page.$('.modal .button-main:enabled'), null)
+})
+
+test('a scan that is exported without recognition says what its text file lacks', async () => {
+  const scan = join(root, 'scan.pdf')
+  writeFileSync(scan, await scannedPdf([{ text: ['One'] }, { text: ['Two'] }]))
+  await openDialog()
+  await press('Clear')
+  await answer(scan)
+  await press('Add PDFs…')
+  await addStep('export')
+  await page.locator('.batch-steps select').fill('text')
+  await start()
+  assert.match((await textOf('.batch-results'))!, /without the text of scanned pages 1-2/)
 })
 
 test('a saved recipe asks for its password again', async () => {

@@ -133,6 +133,18 @@ test('a scan without text is no proof that there is nothing to redact', async ()
   assert.match(result!.note, /no text to search on page 1/)
 })
 
+test('a results folder that is gone is told apart from a file that is', async t => {
+  const pdf = await makePdf(pages('1'))
+  const { writeNewFile } = host.bridge
+  t.after(() => Object.assign(host.bridge, { writeNewFile }))
+  host.bridge.writeNewFile = async () => assert.fail('ENOENT: no such file or directory')
+  const [result] = await run({ 'a.pdf': pdf }, { steps: [step('rotate')] })
+  assert.match(result!.note, /folder for the results/)
+  Object.assign(host.bridge, { writeNewFile })
+  const [missing] = await run({}, { files: ['/in/b.pdf'], steps: [step('rotate')] })
+  assert.match(missing!.note, /file could not be found/)
+})
+
 const SIGNED = fileOf([
   '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/SigFlags 3>>>>',
   '<</Type/Pages/Kids[3 0 R]/Count 1>>',

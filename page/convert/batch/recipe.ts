@@ -2,7 +2,7 @@
 // one, the next has its turn.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { Refusal } from '../../core/errors'
+import { errorText, Refusal } from '../../core/errors'
 import { backUp } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
 import { sealed } from '../../core/files/hooks'
@@ -133,10 +133,19 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
     return { ...result, ok: true, note: notes.join('; ') }
   } catch (failure) {
     const reason = control.signal.aborted ? control.signal.reason : failure
-    return { ...result, ok: false, note: job.signal.aborted ? 'stopped' : reasonOf(reason) }
+    const note = job.signal.aborted ? 'stopped' : await reasonAt(path, reason)
+    return { ...result, ok: false, note }
   } finally {
     clearInterval(watch)
   }
+}
+
+async function reasonAt(path: string, failure: unknown): Promise<string> {
+  const isGone = /ENOENT/.test(errorText(failure))
+  // The system's words are the same for a file and for the folder of its results.
+  return isGone && (await velm.exists(path))
+    ? 'The folder for the results could not be found.'
+    : reasonOf(failure)
 }
 
 /** Answers what each step did. */

@@ -283,7 +283,11 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       const suffix = files.length > 1 ? stripExt(given).slice(stripExt(doc.name).length) : ''
       written.push(await writeNew(outDir, base + suffix + extension, data))
     }
-    return `${plural(files.length, 'file')} saved${unprotected(doc)}`
+    const scans = kind === 'images' || context.recognized ? [] : await scannedPages(doc, job)
+    const lacking = scans.length
+      ? `, without the text of scanned ${scans.length === 1 ? 'page' : 'pages'} ${rangesText(scans)}`
+      : ''
+    return `${plural(files.length, 'file')} saved${lacking}${unprotected(doc)}`
   },
 
   async print({ doc, context, job }) {
@@ -297,6 +301,17 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const sent = plural(sheets, 'sheet')
     return used?.isStopped ? `${sent} waiting, because the printer is stopped` : `${sent} printed`
   }
+}
+
+/** Pages of pictures whose text nobody has recognized yet. */
+async function scannedPages(doc: Doc, job: Job): Promise<number[]> {
+  const scans: number[] = []
+  for (const page of allPages(doc).filter(page => doc.canDraw(page))) {
+    job.signal.throwIfAborted()
+    const { chars, images } = await doc.engine.call('needsOcr', doc.id, page)
+    if (!chars && images) scans.push(page)
+  }
+  return scans
 }
 
 const NO_SLOTS = { tl: '', tc: '', tr: '', bl: '', bc: '', br: '' }
