@@ -240,7 +240,9 @@ export class AppStore {
       this.toasts.push(toast)
       return
     }
-    this.toasts = [...this.toasts.slice(1 - MAX_TOASTS), toast]
+    // Said again, it stands once.
+    const others = this.toasts.filter(other => other.text !== text)
+    this.toasts = [...others.slice(1 - MAX_TOASTS), toast]
     this.notify()
     const shownMs = kind === 'error' ? Math.max(timeMs, ERROR_TOAST_MS) : timeMs
     setTimeout(() => {

@@ -179,11 +179,13 @@ test('a question that fails is a no, and a command that fails is shown once', as
   assert.equal(on('probe'), false)
   app.toasts = []
   await run('probe')
+  await run('probe')
   assert.deepEqual(
     app.toasts.map(({ text }) => text),
     ['The disk fell out.']
   )
+  app.toasts = []
   def({ id: 'probe', label: 'Probe', tab: 'Help', run: fail, enabled: fail })
   await run('probe')
-  assert.equal(app.toasts.length, 1)
+  assert.equal(app.toasts.length, 0)
 })

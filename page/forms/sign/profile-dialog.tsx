@@ -15,7 +15,8 @@ const DETAILS: [key: keyof Profile, label: string, rows?: number][] = [
   ['phone', 'Phone']
 ]
 
-export function ProfileDialog({ close }: DialogProps<true>) {
+/** The detail that was asked for and is `missing` gets the focus. */
+export function ProfileDialog({ missing, close }: DialogProps<true> & { missing?: keyof Profile }) {
   const [details, setDetails] = useState(profile)
   const save = async () => {
     await app.setToolProps('profile', details)
@@ -38,6 +39,7 @@ export function ProfileDialog({ close }: DialogProps<true>) {
           <TextField
             label={label}
             rows={rows}
+            focus={key === missing}
             value={details[key]}
             onChange={text => setDetails(now => ({ ...now, [key]: text }))}
           />

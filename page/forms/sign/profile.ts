@@ -14,7 +14,7 @@ export function profile(): Profile {
 export async function placeDetail(key: keyof Profile): Promise<void> {
   const text = profile()[key].trim()
   if (!text) {
-    await app.dialog('profile')
+    await app.dialog('profile', { missing: key })
     return
   }
   await chooseTool('typewriter')
