@@ -27,17 +27,14 @@ for (const [what, text, words, matches] of FOUND)
       matches
     ))
 
-test('a page gives 20 hits at most, each with its surroundings', () => {
+test('a page gives 20 hits at most, each with the whole words around it', () => {
   const hits = hitsIn('a.pdf', ['', `${'x'.repeat(60)}${'pear '.repeat(30)}`], {
     ...PLAIN,
     query: 'pear'
   })
   assert.equal(hits.length, 20)
   const { page, before, after } = hits[0]!
-  assert.deepEqual(
-    [page, before, after.slice(0, 6), after.length],
-    [1, 'x'.repeat(50), ' pear ', 50]
-  )
+  assert.deepEqual([page, before, after], [1, 'x'.repeat(50), ' pear'.repeat(9)])
 })
 
 test('an index knows unchanged files only, and forgets those that are gone', () => {

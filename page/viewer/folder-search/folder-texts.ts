@@ -41,6 +41,8 @@ export interface FolderHit {
 const MOST_ON_PAGE = 20
 /** Characters of context on each side of a match. */
 const CONTEXT = 50
+/** What is left of a word where the context begins or ends. Some scripts have no spaces. */
+const [CUT_BEFORE, CUT_AFTER] = [/^\S{0,20}\s/, /\s\S{0,20}$/]
 /** More text than this in one index couldn't be read again in one piece. */
 const MOST_TEXT = 200_000_000
 
@@ -56,7 +58,14 @@ export function hitsIn(file: string, pages: string[], { query, matchCase, whole 
     for (const { 0: match, index } of text.matchAll(pattern)) {
       const end = index + match.length
       const before = text.slice(Math.max(0, index - CONTEXT), index)
-      hits.push({ file, page, before, match, after: text.slice(end, end + CONTEXT) })
+      const after = text.slice(end, end + CONTEXT)
+      hits.push({
+        file,
+        page,
+        before: index > CONTEXT ? before.replace(CUT_BEFORE, '') : before,
+        match,
+        after: end + CONTEXT < text.length ? after.replace(CUT_AFTER, '') : after
+      })
       if (hits.length === MOST_ON_PAGE) break
     }
     return hits
