@@ -32,7 +32,12 @@ export function Tooltip() {
   const over = useRef<Element | null>(null)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
+    // What comes back under a resting pointer, as when a dialog closes, is no news.
+    let pressedAt = ''
+    const placeOf = ({ clientX, clientY }: PointerEvent) => `${clientX} ${clientY}`
     const moved = (event: PointerEvent) => {
+      if (placeOf(event) === pressedAt) return
+      pressedAt = ''
       const element = (event.target as Element).closest?.<HTMLElement>('[data-tip]') ?? null
       if (element === over.current) return
       over.current = element
@@ -51,15 +56,19 @@ export function Tooltip() {
       over.current = null
       hide()
     }
+    const pressed = (event: PointerEvent) => {
+      pressedAt = placeOf(event)
+      forget()
+    }
     window.addEventListener('pointerover', moved)
-    window.addEventListener('pointerdown', forget, true)
+    window.addEventListener('pointerdown', pressed, true)
     window.addEventListener('keydown', hide, true)
     window.addEventListener('wheel', forget, { capture: true, passive: true })
     document.documentElement.addEventListener('pointerleave', forget)
     return () => {
       clearTimeout(timer)
       window.removeEventListener('pointerover', moved)
-      window.removeEventListener('pointerdown', forget, true)
+      window.removeEventListener('pointerdown', pressed, true)
       window.removeEventListener('keydown', hide, true)
       window.removeEventListener('wheel', forget, true)
       document.documentElement.removeEventListener('pointerleave', forget)
