@@ -56,6 +56,18 @@ test('Escape, and finishing without a change, leave no undo step', async () => {
   }
 })
 
+test('what Escape threw away can be kept after all', async () => {
+  await openEditor()
+  await page.keyboard.type('!')
+  await press('Escape')
+  await closed()
+  await page.locator('::-p-text(Keep it)').click()
+  await page.waitForFunction(() => window.__vellumora.doc!.canUndo)
+  assert.deepEqual([await steps(), await shown()], [['Edit text'], ['Hello world!']])
+  await press('Control+z')
+  await page.waitForFunction(() => !window.__vellumora.doc!.canUndo)
+})
+
 test(
   'an edit that fails stays open with its typing, and saving takes it in',
   needs('pdftotext'),

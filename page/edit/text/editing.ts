@@ -5,6 +5,7 @@ import { Doc } from '../../core/document/doc'
 import { setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
 import { clearRecovery } from '../../core/files/recovery'
+import { attempt } from '../../core/job'
 import { setTool, TOOLS } from '../../viewer/tools/tools'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { ALIGN } from '../blocks/paragraphs'
@@ -126,12 +127,27 @@ export async function startNewText(
 export async function cancelEdit(): Promise<void> {
   const edit = editState.editing
   if (!edit || edit.ending) return
+  const isTyped = !edit.doc.closed && hasChanged(edit)
   editState.editing = null
   await showBlock(edit, true)
+  if (isTyped)
+    app.toast('What you typed was left out.', 'info', {
+      label: 'Keep it',
+      run: () => attempt(() => resume(edit))
+    })
   if (!edit.copied) return
   // The recovery copy has what was just thrown away.
   edit.doc.edits++
   if (!edit.doc.dirty) await clearRecovery(edit.doc)
+}
+
+/** Commits a cancelled edit after all. */
+async function resume(edit: TextEdit): Promise<void> {
+  await commitEdit()
+  if (edit.doc.closed) return
+  editState.editing = edit
+  edit.ending = finish(edit)
+  await edit.ending
 }
 
 /** Sets the text on the page. When that fails, the edit stays open with everything that was typed. */
