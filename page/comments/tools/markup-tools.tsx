@@ -25,6 +25,12 @@ interface MarkupDrag {
 const isOnText = ({ text, from }: MarkupDrag) =>
   !!text && charUnder(text, from.x, from.y, TEXT_REACH) !== null
 
+/** A level drag that began beside a line, as at its indent, means the line. */
+const endsOnText = ({ text, from, to }: MarkupDrag) =>
+  !!text &&
+  Math.abs(from.y - to.y) < SMALLEST_BOX &&
+  charUnder(text, to.x, to.y, TEXT_REACH) !== null
+
 const boxOf = ({ from, to }: MarkupDrag) => normRect(from.x, from.y, to.x, to.y)
 
 function selectDragged({ doc, page, from, to, text }: MarkupDrag): void {
@@ -38,7 +44,7 @@ async function mark(tool: string, drag: MarkupDrag): Promise<void> {
   const box = boxOf(drag)
   doc.sel = null
   doc.touch()
-  if (isOnText(drag)) {
+  if (isOnText(drag) || endsOnText(drag)) {
     selectDragged(drag)
     if (!(await markSelection(doc, tool))) return
   } else if (box.w < SMALLEST_BOX || box.h < SMALLEST_BOX) return
