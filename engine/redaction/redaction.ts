@@ -52,7 +52,8 @@ const marksOf = (file: EditedFile, page: PdfDict) =>
 function* redactionSteps(host: EngineHost, id: string, pages: number[]): Generator<void> {
   const marked: { page: number; colors: string[] }[] = []
   for (const page of new Set(pages)) {
-    const colors = boxColors(host, id, page)
+    // Otherwise each page with layers would have the whole file written anew.
+    const colors = host.reading(() => boxColors(host, id, page))
     if (colors.length) marked.push({ page, colors })
     yield
   }
