@@ -128,24 +128,29 @@ test('an upright note on a rotated page is drawn where it is shown', async () =>
   assert.deepEqual(OPS.renderAnnots(host, 'doc', 0, 2, ['other']), [])
 })
 
-test('what was put on a form field later shows on top of it', () => {
-  const cover = (x: number, form: number) => `/Rect[${x} 0 ${x + 30} 30]/F 4/AP<</N ${form} 0 R>>`
-  const fill = (colour: string) =>
-    stream(`${colour} rg 0 0 1 1 re f`, '/Subtype/Form/BBox[0 0 1 1]')
-  const field = `<</Subtype/Widget/FT/Tx/T(a)${cover(0, 5)}>>`
-  host.open(
-    'doc',
-    fileOf([
-      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
-      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 30]/Annots[<</Subtype/Stamp${cover(0, 6)}>>4 0 R<</Subtype/Stamp${cover(15, 7)}>>]>>`,
-      field,
-      fill('1 1 0'),
-      fill('1 0 0'),
-      fill('0 0 1')
-    ])
-  )
-  const image = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
-  const seen = [5, 20, 40].map(x => color(image, x, 15).slice(0, 3).join())
-  assert.deepEqual(seen, ['255,255,0', '0,0,255', '0,0,255'])
-})
+for (const turned of [0, 90])
+  test(`what was put on a form field later shows on top of it, on a page turned by ${turned}`, () => {
+    const cover = (x: number, form: number) => `/Rect[${x} 0 ${x + 30} 30]/F 4/AP<</N ${form} 0 R>>`
+    const fill = (colour: string) =>
+      stream(`${colour} rg 0 0 1 1 re f`, '/Subtype/Form/BBox[0 0 1 1]')
+    const field = `<</Subtype/Widget/FT/Tx/T(a)${cover(0, 5)}>>`
+    host.open(
+      'doc',
+      fileOf([
+        '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>',
+        '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 60 30]/Rotate ${turned}/Annots[<</Subtype/Stamp${cover(0, 6)}>>4 0 R<</Subtype/Stamp${cover(15, 7)}>>]>>`,
+        field,
+        fill('1 1 0'),
+        fill('1 0 0'),
+        fill('0 0 1')
+      ])
+    )
+    const image = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+    const seen = [5, 20, 40].map(x =>
+      color(image, ...((turned ? [15, x] : [x, 15]) as [number, number]))
+        .slice(0, 3)
+        .join()
+    )
+    assert.deepEqual(seen, ['255,255,0', '0,0,255', '0,0,255'])
+  })
