@@ -18,7 +18,10 @@ import { installSystemPackages, isInstalled } from './system-packages.mjs'
 /** Sets up whatever is missing or out of date. */
 export async function setUp({ hasWindow = true } = {}) {
   await installPackages()
-  await alone(isBuildOld, async () => (await import('./build.mjs')).buildAll())
+  await alone(isBuildOld, async () => {
+    console.error('Getting Vellumora ready …')
+    await (await import('./build.mjs')).buildAll()
+  })
   const { findBrowser } = await import('../dist/host/browser.js')
   if (!findBrowser()) installBrowser(findBrowser)
   if (process.platform === 'linux' && hasWindow) installDesktopTools()
