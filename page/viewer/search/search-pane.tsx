@@ -41,6 +41,12 @@ export function SearchPane({ doc }: { doc: Doc }) {
   const asked = useRef(0)
 
   useEffect(() => box.current?.focus(), [])
+  // The find bar searches for other words meanwhile.
+  useEffect(() => {
+    if (!search) return
+    setQuery(search.query)
+    setFlags(search.flags)
+  }, [search?.query, search?.flags])
 
   const start = async () => {
     const question = ++asked.current
@@ -64,7 +70,9 @@ export function SearchPane({ doc }: { doc: Doc }) {
             spellcheck={false}
             onInput={event => setQuery(event.currentTarget.value)}
             onKeyDown={event => {
-              if (event.key === 'Enter' && !event.isComposing) void start()
+              if (event.isComposing) return
+              if (event.key === 'Enter') void start()
+              else if (event.key === 'Escape') ctl(doc)?.el?.focus({ preventScroll: true })
             }}
           />
           <IconButton icon="search" label="Search" onClick={start} />

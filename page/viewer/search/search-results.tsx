@@ -86,6 +86,9 @@ export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }
   )
 }
 
+/** The rest of a word in which the context begins. Some scripts have no spaces. */
+const CUT_WORD = /^\S{0,20}\s/
+
 /**
  * A match with what stands around it, in bold. The engine gives up to 40 characters before it, fewer
  * where blanks were joined, so it is the last one that starts within them.
@@ -96,7 +99,7 @@ function withMark({ context, start }: SearchHit, words: string) {
   const end = at + words.length
   return (
     <>
-      {context.slice(0, at)}
+      {start > 40 ? context.slice(0, at).replace(CUT_WORD, '') : context.slice(0, at)}
       <b>{context.slice(at, end)}</b>
       {context.slice(end)}
     </>
