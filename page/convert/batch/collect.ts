@@ -27,6 +27,8 @@ export interface CollectSpec {
   ocr: boolean
 }
 
+const UNREAD = ' (could not be read)'
+
 /** The boxes last drawn on each document. */
 export const collectBoxes = new WeakMap<Doc, CollectBox[]>()
 
@@ -86,12 +88,12 @@ export async function collect(spec: CollectSpec, job: Job, active?: Doc): Promis
     job.step(i, files.length)
     const name = basename(path)
     try {
-      const isActive = active?.path === path
+      const isActive = active?.path && (await velm.isSameFile(active.path, path))
       const values = await (isActive ? read(active) : withFile(path, '', job.signal, read))
       table.push([name, ...values])
     } catch {
       job.signal.throwIfAborted()
-      table.push([`${name} (could not be read)`, ...boxes.map(() => '')])
+      table.push([name + UNREAD, ...boxes.map(() => '')])
     }
   }
   return table
@@ -110,8 +112,12 @@ export async function collectDataCommand(doc: Doc): Promise<void> {
   await attempt(async () => {
     const table = await runJob('Collecting the data', job => collect(spec, job, doc))
     await velm.writeFile(path, new TextEncoder().encode(toCsv(table)))
-    const empty = table.slice(1).filter(([, ...values]) => !values.some(Boolean)).length
-    const note = empty ? ` ${plural(empty, 'file')} had nothing in the boxes.` : ''
+    const empty = table.slice(1).filter(([, ...values]) => !values.some(Boolean))
+    const unread = empty.filter(([name]) => name!.endsWith(UNREAD)).length
+    const blank = empty.length - unread
+    const note =
+      (blank ? ` ${plural(blank, 'file')} had nothing in the boxes.` : '') +
+      (unread ? ` ${plural(unread, 'file')} could not be read.` : '')
     const rows = plural(spec.files.length, 'row')
     app.toast(`Saved ${rows} to ${basename(path)}.${note}`, 'ok', openAction(path))
   }, 'Vellumora could not collect the data.')

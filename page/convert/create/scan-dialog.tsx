@@ -60,6 +60,9 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
   const hasOwnWindow = app.info.platform === 'win32'
   const isSaved = Object.hasOwn(saved, preset)
 
+  // The user may have saved settings as "photo". Their names never end in a space.
+  const readyId = (id: string) => (Object.hasOwn(saved, id) ? `${id} ` : id)
+
   const field = <Key extends keyof ScanSettings>(key: Key) => ({
     value: settings[key],
     onChange(value: ScanSettings[Key]) {
@@ -68,7 +71,7 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
     }
   })
   const choosePreset = (id: string) => {
-    const ready = SCAN_PRESETS.find(row => row.id === id)?.settings
+    const ready = SCAN_PRESETS.find(row => readyId(row.id) === id)?.settings
     setChosen({ ...chosen, ...(Object.hasOwn(saved, id) ? saved[id] : ready) })
     setPreset(id)
   }
@@ -134,7 +137,7 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
         >
           <option value="">My settings below</option>
           {SCAN_PRESETS.map(({ id, label }) => (
-            <option key={id} value={id}>
+            <option key={id} value={readyId(id)}>
               {label}
             </option>
           ))}
