@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { makePdf } from '../../../tests/pdf'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
+import { factsOf, knownFiles } from '../../core/files/file-facts'
 import { host, lastNotice } from '../../protect/testing'
 import { startWatching, stopWatching, watchResults, watchState } from './watching'
 
@@ -117,6 +118,16 @@ test('a newer version of a file is handled too, but not one that was only away',
   put('a.pdf', pdf)
   await looks(4)
   assert.deepEqual(results(), ['/a-done.pdf', '/a-done (2).pdf'])
+
+  // Saved in this window.
+  const doc = new Doc()
+  doc.path = '/in/a.pdf'
+  app.docs.push(doc)
+  put('a.pdf', pdf)
+  knownFiles.set(doc, await factsOf(doc.path))
+  await looks(4)
+  assert.equal(results().length, 2)
+  app.docs.pop()
   stopWatching()
 })
 
