@@ -123,8 +123,11 @@ test('pages do not leave a file that forbids copying', async () => {
   await assert.rejects(insertFile(await open('A'), '/x.pdf', 0), /x\.pdf do not allow copying/)
   await open(file)
   answer()
-  for (const command of ['pages-extract', 'pages-split', 'pages-nup']) await run(command)
-  assert.equal(notices().match(/do not allow copying/g)?.length, 3)
+  for (const command of ['pages-extract', 'pages-split', 'pages-nup']) {
+    app.toasts = []
+    await run(command)
+    assert.match(notices(), /do not allow copying/, command)
+  }
 })
 
 const SPLITS: [SplitRule, Record<string, string>][] = [
