@@ -19,6 +19,8 @@ const [NARROWEST, WIDEST] = [20, 80]
 const AHEAD = 1.5
 const KEPT = 3
 const EARLIER_PAGES = 10
+/** One notch of a wheel, or a part of a pinch. */
+const WHEEL_STEP = 50
 
 /** What stays in its place while the pages around it get their text. */
 interface Held extends Place {
@@ -43,6 +45,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const atTop = useRef<Place>(held.current)
   const measure = `${size} ${width}`
   const drawnMeasure = useRef(measure)
+  const wheeled = useRef(0)
 
   /** The sections' own top, below the button for earlier pages. */
   const sectionsTop = () =>
@@ -101,16 +104,16 @@ export function ReadingView({ doc }: { doc: Doc }) {
 
   // After each drawing: the pages' real heights are known.
   useLayoutEffect(() => {
+    if (measure !== drawnMeasure.current) {
+      drawnMeasure.current = measure
+      column.forgetHeights()
+      held.current = heldAt(atTop.current)
+    }
     if (doc.view.page !== shown.current) {
       // It was chosen in the status bar, or by a bookmark or a search result.
       shown.current = doc.view.page
       goTo({ page: doc.view.page, share: 0 })
       return
-    }
-    if (measure !== drawnMeasure.current) {
-      drawnMeasure.current = measure
-      column.forgetHeights()
-      held.current = heldAt(atTop.current)
     }
     const sections = [...scroller.current!.querySelectorAll<HTMLElement>('.reading-page')]
     const heights = sections.map(section => section.getBoundingClientRect().height)
@@ -140,6 +143,16 @@ export function ReadingView({ doc }: { doc: Doc }) {
     if (!link) return
     event.preventDefault()
     void attempt(() => openLink(link.textContent, link.href))
+  }
+
+  const zoomByWheel = (event: WheelEvent) => {
+    if (!event.ctrlKey) return
+    event.preventDefault()
+    wheeled.current += event.deltaY
+    if (Math.abs(wheeled.current) < WHEEL_STEP) return
+    const direction = wheeled.current < 0 ? 1 : -1
+    wheeled.current = 0
+    void attempt(() => stepTextSize(direction))
   }
 
   const [first, last] = drawn
@@ -203,6 +216,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
         tabIndex={0}
         ref={scroller}
         onScroll={follow}
+        onWheel={zoomByWheel}
         onClick={click}
         onKeyDown={event => {
           if (!event.ctrlKey || !/^[ac]$/i.test(event.key)) return

@@ -97,6 +97,12 @@ test('the reading view begins with the current page, offers those before it, and
   assert.equal(await page.evaluate(fontSize), '21px')
   await run('zoom-in')
   await page.waitForFunction(`(${fontSize})() === '23px'`)
+  const scroller = (await (await page.$('.reading-scroller'))!.boundingBox())!
+  await page.mouse.move(scroller.x + 50, scroller.y + 50)
+  await page.keyboard.down('Control')
+  await page.mouse.wheel({ deltaY: 100 })
+  await page.keyboard.up('Control')
+  await page.waitForFunction(`(${fontSize})() === '21px'`)
   await press(`Page ${reached + 1}`)
   await page.waitForFunction(() => !document.querySelector('.reading-view'))
   await becomesPage(reached)

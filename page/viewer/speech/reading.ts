@@ -37,8 +37,9 @@ export async function readAloud(doc: Doc, first: number, toEnd = false): Promise
   const stopWatching = app.onUI(() => doc.closed && end(reading))
   try {
     if (!(await voices()).length) throw new Refusal(noVoices())
-    const last = toEnd ? doc.count - 1 : first
-    for (let page = first; page <= last && !reading.ended; page++) await readPage(reading, page)
+    // Pages may be added or deleted meanwhile.
+    const last = () => (toEnd ? doc.count - 1 : first)
+    for (let page = first; page <= last() && !reading.ended; page++) await readPage(reading, page)
   } finally {
     stopWatching()
     end(reading)
