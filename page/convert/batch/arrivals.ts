@@ -1,6 +1,7 @@
 // Which PDFs of a watched folder are new there, and whole.
 import type { FileStat } from '../../../host/contract'
 import { app } from '../../core/app'
+import { isBackup } from '../../core/files/backup'
 import { changedElsewhere } from '../../core/files/file-facts'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -81,7 +82,8 @@ export class Arrivals {
   async #list(): Promise<string[]> {
     const paths = await velm.listDir(this.#folder, ['.pdf'])
     // Hidden files are other programs' own, such as the notes that some systems keep beside each file.
-    return paths.filter(path => !basename(path).startsWith('.')).sort(compare)
+    const isMeant = (path: string) => !basename(path).startsWith('.') && !isBackup(path)
+    return paths.filter(isMeant).sort(compare)
   }
 
   #know(path: string, version: Version | undefined | null): void {

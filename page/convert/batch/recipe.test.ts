@@ -124,6 +124,15 @@ test('redacted text is gone from the whole file, or the file fails', async () =>
   assert.match(none!.note, /nothing found/)
 })
 
+test('a backup that still has the redacted text is named', async t => {
+  const pdf = await makePdf(pages('Call 555-123-4567 now'))
+  t.after(() => app.saveSettings({ backupOnSave: false }))
+  await app.saveSettings({ backupOnSave: true })
+  const recipe = { steps: [step('redact')], outDir: '/in', replaces: true }
+  const [result] = await run({ 'a.pdf': pdf }, recipe)
+  assert.match(result!.note, /“a \(backup\)\.pdf” holds the file as it was/)
+})
+
 test('a scan without text is no proof that there is nothing to redact', async () => {
   const scan = await makePdf([{}], doc => {
     doc.getPage(0).drawRectangle({ x: 10, y: 10, width: 90, height: 90 })

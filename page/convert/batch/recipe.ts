@@ -3,7 +3,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { errorText, Refusal } from '../../core/errors'
-import { backUp } from '../../core/files/backup'
+import { backUp, backupWarning } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
 import { sealed } from '../../core/files/hooks'
 import { pdfFileName, writeNew } from '../../core/files/results'
@@ -156,7 +156,8 @@ function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): P
     for (const [i, step] of steps.entries()) {
       job.step(i, steps.length)
       // Files that have been written can't be taken back.
-      if (kindOf(step.action)?.makesFiles) await mustBeRedacted(doc, context, job)
+      if (kindOf(step.action)?.makesFiles)
+        await mustBeRedacted(doc, steps.slice(0, i), context, job)
       const note = await runStep(doc, step, context, {
         signal: job.signal,
         step: (done, total) => job.step(i + done / Math.max(total, 1), steps.length)
@@ -164,19 +165,29 @@ function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): P
       notes.push(`${kindOf(step.action)?.label ?? step.action}: ${note}`)
     }
     job.step(steps.length, steps.length)
-    await mustBeRedacted(doc, context, job)
-    if (run.savePdf !== false) context.written.push(await save(doc, run, path, context, job))
-    return notes
+    await mustBeRedacted(doc, steps, context, job)
+    if (run.savePdf === false) return notes
+    const saved = await save(doc, run, path, context, job)
+    context.written.push(saved)
+    const warning = saved === path && doc.hasSecretsOnDisk && (await backupWarning(path))
+    return warning ? [...notes, warning] : notes
   })
 }
 
 /** Steps after the redaction may have removed what it left in the document's properties, say. */
-async function mustBeRedacted(doc: Doc, { redacted }: StepContext, job: Job): Promise<void> {
+async function mustBeRedacted(
+  doc: Doc,
+  done: RecipeStep[],
+  { redacted }: StepContext,
+  job: Job
+): Promise<void> {
+  const isCleaned = done.some(({ action }) => action === 'sanitize')
+  const advice = isCleaned ? '' : ' The step “Remove hidden information” may help.'
   for (const words of redacted) {
     const places = await placesOfMentions(doc, words, job)
     if (places.length)
       throw new Refusal(
-        `The redacted text would still be in the file: ${places.join('; ')}. The step “Remove hidden information” may help.`
+        `The redacted text would still be in the file: ${places.join('; ')}.${advice}`
       )
   }
 }

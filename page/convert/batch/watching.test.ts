@@ -90,8 +90,9 @@ test('a file that stays incomplete is tried in the end, and a failure is told', 
 test('results in the watched folder are no new files, by whatever path it was chosen', async () => {
   host.files.clear()
   await startWatching('/in', BATES, '/link')
-  put('a.pdf', pdf)
+  for (const name of ['a.pdf', 'old (backup).pdf', '.a.pdf']) put(name, pdf)
   await looks(8)
+  for (const name of ['old (backup).pdf', '.a.pdf']) host.files.delete(`/in/${name}`)
   assert.deepEqual(names(), ['a.pdf', 'a-done.pdf'])
 
   const renamed = host.files.get('/in/a-done.pdf')!

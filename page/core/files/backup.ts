@@ -6,6 +6,8 @@ import { velm } from '../velm'
 
 const backupOf = (path: string) => `${path.replace(/\.pdf$/i, '')} (backup).pdf`
 
+export const isBackup = (path: string) => path.endsWith(' (backup).pdf')
+
 /** Keeps what is about to be overwritten. A copy that fails doesn't stop the save. */
 export async function backUp(path: string): Promise<void> {
   try {
@@ -17,13 +19,18 @@ export async function backUp(path: string): Promise<void> {
 }
 
 /** After a save that removed or locked away content: the backup, if there is one, still has it. */
-export function offerToDeleteBackup(path: string): Promise<void> {
+export async function backupWarning(path: string): Promise<string | undefined> {
   const backup = backupOf(path)
+  if (await velm.exists(backup))
+    return `“${basename(backup)}” holds the file as it was before. What you have just removed or protected can still be read there.`
+}
+
+export function offerToDeleteBackup(path: string): Promise<void> {
   return attempt(async () => {
-    if (!(await velm.exists(backup))) return
-    const text = `“${basename(backup)}” holds the file as it was before. What you have just removed or protected can still be read there.`
+    const text = await backupWarning(path)
+    if (!text) return
     if (app.cli) app.toast(text)
     else if (await app.confirm('Delete the backup copy?', text, 'Delete', 'Keep it', true))
-      await velm.deleteFile(backup)
+      await velm.deleteFile(backupOf(path))
   }, 'Vellumora could not delete the backup copy.')
 }
