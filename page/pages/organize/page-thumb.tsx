@@ -8,9 +8,6 @@ import { pictureVersion } from '../../viewer/drawing/pictures'
 /** Above this many pictures, those go that no thumbnail shows: a long document would fill the memory. */
 const MOST_KEPT = 60
 
-/** No line is drawn thinner than a pixel: at the small size itself, forms and tables turn black. */
-const REDUCTION = 2
-
 /** The pictures that are on screen. */
 const shown = new WeakSet<CachedBitmap>()
 
@@ -90,14 +87,11 @@ function useThumbPicture(doc: Doc, page: number, widthPx: number): CachedBitmap 
 async function drawThumb(doc: Doc, page: number, scale: number) {
   if (doc.closed) return
   const ver = pictureVersion(doc, page)
-  const large = await doc.engine.call('bitmap', doc.id, page, {
-    scale: REDUCTION * scale,
+  const { bmp, w, h } = await doc.engine.call('bitmap', doc.id, page, {
+    scale,
     annots: true,
     forms: true
   })
-  const [w, h] = [large.w, large.h].map(px => Math.max(1, Math.round(px / REDUCTION)))
-  const look = { resizeWidth: w, resizeHeight: h, resizeQuality: 'medium' } as const
-  const bmp = await createImageBitmap(large.bmp, look).finally(() => large.bmp.close())
   if (doc.closed || ver !== pictureVersion(doc, page)) {
     bmp.close()
     return

@@ -32,7 +32,7 @@ test('each thumbnail is drawn once', async () => {
     worker.postMessage = (request, transfer) => {
       const [, page, options] = request.args as [string, number, RenderOptions]
       // The viewer's pictures are larger, and that of the recent list has no fields.
-      if (request.op === 'bitmap' && options.scale < 0.8 && options.forms) pages.push(page)
+      if (request.op === 'bitmap' && options.scale < 0.4 && options.forms) pages.push(page)
       send(request, transfer)
     }
     doc.thumbs.clear()
