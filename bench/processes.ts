@@ -20,7 +20,7 @@ function statField(pid: number | 'self', field: number): number {
 }
 
 /** The host and all the browser's processes. */
-function processesOf({ host }: Program): number[] {
+function processesOf({ host }: Pick<Program, 'host'>): number[] {
   const pids = readdirSync('/proc').map(Number).filter(Boolean)
   const parents = new Map(pids.map(pid => [pid, statField(pid, 4)]))
   const isOurs = (pid: number): boolean =>
@@ -31,7 +31,7 @@ function processesOf({ host }: Program): number[] {
 const sum = (values: number[]) => values.reduce((all, one) => all + one, 0)
 
 /** Heaps, and what the processes share among themselves; not the files that they have mapped. */
-export function privateMemoryMb(program: Program): number {
+export function privateMemoryMb(program: Pick<Program, 'host'>): number {
   const lines = processesOf(program).flatMap(pid => [
     ...read(`${pid}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm)
   ])

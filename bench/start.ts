@@ -9,6 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PDFDocument, rgb } from '@cantoo/pdf-lib'
 import { findBrowser } from '../host/runtime/browser'
 import { type Bench, type Figure, median, ms } from './kit'
+import { HAS_PROC, privateMemoryMb } from './processes'
 
 const TURNS = 5
 const SCREEN = { w: 1600, h: 1000 }
@@ -18,6 +19,8 @@ const MAGENTA = Buffer.from([255, 0, 255])
 const FIRST_STAY_MS = 8000
 const STAY_MS = 500
 const LONGEST_MS = 30_000
+/** By then nothing is drawn or loaded any more. */
+const SETTLED_MS = 15_000
 
 export async function start({ folder, file }: Bench): Promise<Figure[]> {
   if (spawnSync('Xvfb', ['-help']).error)
@@ -63,7 +66,20 @@ export async function start({ folder, file }: Bench): Promise<Figure[]> {
       value: ms(median(ours)),
       beside: `${median(ours.map((took, turn) => took / peers[turn]!)).toFixed(2)} × the browser's own viewer (${ms(median(peers))})`
     })
-    return [figure('Start to first page', direct), figure('The same through npm start', byNpm)]
+    const figures = [
+      figure('Start to first page', direct),
+      figure('The same through npm start', byNpm)
+    ]
+    if (!HAS_PROC) return figures
+    const memory: number[] = []
+    for (const command of commands.slice(0, 2))
+      await timeStart(command, env, join(folder, 'Xvfb_screen0'), SETTLED_MS, host =>
+        memory.push(privateMemoryMb({ host }))
+      )
+    const [theirs, ours] = memory as [number, number]
+    const name = 'Memory with the document open'
+    const beside = `${(ours / theirs).toFixed(2)} × the browser's own viewer (${theirs.toFixed(0)} MB)`
+    return [...figures, { name, value: `${ours.toFixed(0)} MB`, beside }]
   } finally {
     xvfb.kill()
   }
@@ -80,7 +96,8 @@ async function timeStart(
   [program, ...args]: string[],
   env: NodeJS.ProcessEnv,
   pixels: string,
-  stayMs: number
+  stayMs: number,
+  look?: (program: ChildProcess) => void
 ): Promise<number> {
   await untilPage(pixels, false)
   const begun = performance.now()
@@ -89,6 +106,7 @@ async function timeStart(
     await untilPage(pixels, true)
     const took = performance.now() - begun
     await wait(stayMs)
+    look?.(child)
     return took
   } finally {
     await end(child)
