@@ -3,6 +3,7 @@
 import { app } from '../core/app'
 import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
+import { warmEngine } from '../core/document/engine-client'
 import { mustAllow } from '../core/document/permissions'
 import { newBlank } from '../core/files/blank'
 import { saveDoc, writeCopy } from '../core/files/files'
@@ -13,6 +14,8 @@ import { velm } from '../core/velm'
 import { selectedText } from '../viewer/tools/text-selection'
 
 export async function openDialog(): Promise<void> {
+  // It is ready when the user has found the file.
+  warmEngine()
   const paths = await velm.openDialog({
     title: 'Open',
     // What belongs together mostly lies together.

@@ -282,10 +282,22 @@ export class Engine {
 }
 
 let warm: Engine | null = null
+let cooling: ReturnType<typeof setTimeout> | undefined
+/** An engine that waits for a document takes memory. Who opens several does so one soon after another. */
+const WARM_MS = 10_000
 
 /** Starts an engine ahead of the document that will need one. */
 export function warmEngine(): void {
-  warm ??= new Engine()
+  keepWarm(warm ?? new Engine())
+}
+
+function keepWarm(engine: Engine): void {
+  warm = engine
+  clearTimeout(cooling)
+  cooling = setTimeout(() => {
+    warm?.terminate()
+    warm = null
+  }, WARM_MS)
 }
 
 /** The engine that was started ahead, or a new one. Whoever takes it ends it. */
@@ -304,7 +316,7 @@ export function passOn(engine: Engine, id: string): void {
   engine.refused.clear()
   // It comes before whatever the next document asks.
   engine.call('close', id).catch(() => engine.terminate())
-  warm = engine
+  keepWarm(engine)
 }
 
 /** Runs work with an engine of its own, which ends with the work, or at once when `signal` calls it off. */
