@@ -39,8 +39,8 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const redraw = useRedraw()
   const close = () => void leaveReadingView(doc)
   const held = useRef<Held>({ page: column.start, share: 0, isStart: true })
-  /** The current page as this view has set it: any other was chosen elsewhere. */
-  const shown = useRef(doc.view.page)
+  /** Where this view would have the pages scroll to: any other place was chosen elsewhere. */
+  const shown = useRef(doc.scrollTo)
   /** What is at the view's top stays there when the text gets another size or width. */
   const atTop = useRef<Place>(held.current)
   const measure = `${size} ${width}`
@@ -83,9 +83,10 @@ export function ReadingView({ doc }: { doc: Doc }) {
     const around = Array.from({ length: last - first + 1 }, (_, i) => first + i)
     // Downwards from the one being read, then those before it.
     pages.want([...around.filter(page => page >= now), ...around.filter(p => p < now).reverse()])
-    if (now === doc.view.page) return
-    shown.current = doc.view.page = now
-    doc.scrollTo = { page: now }
+    // A place that was chosen elsewhere comes with the next drawing.
+    if (now === doc.view.page || doc.scrollTo !== shown.current) return
+    doc.view.page = now
+    shown.current = doc.scrollTo = { page: now }
     app.notify()
   }
 
@@ -109,9 +110,9 @@ export function ReadingView({ doc }: { doc: Doc }) {
       column.forgetHeights()
       held.current = heldAt(atTop.current)
     }
-    if (doc.view.page !== shown.current) {
-      // It was chosen in the status bar, or by a bookmark or a search result.
-      shown.current = doc.view.page
+    if (doc.scrollTo !== shown.current) {
+      // It was chosen in the status bar, or by a key, a bookmark or a search result.
+      shown.current = doc.scrollTo
       goTo({ page: doc.view.page, share: 0 })
       return
     }
@@ -136,6 +137,8 @@ export function ReadingView({ doc }: { doc: Doc }) {
     const before = place()
     column.start -= earlier
     goTo(before)
+    // The button may go, and the keys with it.
+    scroller.current!.focus({ preventScroll: true })
   }
 
   const click = (event: MouseEvent) => {
@@ -153,6 +156,18 @@ export function ReadingView({ doc }: { doc: Doc }) {
     const direction = wheeled.current < 0 ? 1 : -1
     wheeled.current = 0
     void attempt(() => stepTextSize(direction))
+  }
+
+  /** At once: the browser's own way there would end where a page on the way gets its text. */
+  const jump = (event: KeyboardEvent) => {
+    const ends: Record<string, Place> = {
+      Home: { page: column.start, share: 0 },
+      End: { page: doc.count - 1, share: 1 }
+    }
+    const end = ends[event.key]
+    if (!end || event.ctrlKey || event.shiftKey || event.altKey) return
+    event.preventDefault()
+    goTo(end)
   }
 
   const [first, last] = drawn
@@ -219,6 +234,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
         onWheel={zoomByWheel}
         onClick={click}
         onKeyDown={event => {
+          jump(event)
           if (!event.ctrlKey || !/^[ac]$/i.test(event.key)) return
           // Selected text is copied by the browser, not by the command for text on the pages.
           event.stopPropagation()
