@@ -29,6 +29,8 @@ test(
     const { page } = await openProgram([path])
     await page.setViewport({ width: 1500, height: 1000 })
     await page.waitForSelector('.page canvas')
+    // It comes a little later, and moves the pages down.
+    await page.waitForSelector('.message ::-p-text(This PDF is a form)')
 
     const until = (condition: string) => page.waitForFunction(condition, { polling: 30 })
     const press = async (keys: string) => {
@@ -48,6 +50,7 @@ test(
     /** A point of a page, in points from its top left. */
     const at = async (index: number, x: number, y: number) => {
       await page.evaluate(`__vellumoraGo(__vellumora.doc, ${index})`)
+      await until('!__vellumora.doc.scrollTo')
       const element = await page.waitForSelector(`.page[data-page="${index}"]`)
       await element!.scrollIntoView()
       const { x: left, y: top, width } = (await element!.boundingBox())!
@@ -55,9 +58,10 @@ test(
     }
 
     await choose('comment', 'tool-highlight')
-    await page.mouse.move(...(await at(0, 74, 68)))
+    const [x, y] = await at(0, 74, 68)
+    await page.mouse.move(x, y)
     await page.mouse.down()
-    await page.mouse.move(...(await at(0, 110, 68)), { steps: 4 })
+    await page.mouse.move(x + 60, y, { steps: 4 })
     await page.mouse.up()
     await lastStep('Add highlight')
     await press('Escape')
