@@ -16,9 +16,10 @@ export function BookmarksPane({ doc }: { doc: Doc }) {
   const [, setDrawn] = useState(0)
   const [renaming, setRenaming] = useState<BookmarkNode | null>(null)
   outline.redraw = () => setDrawn(count => count + 1)
+  // After each drawing: a step that came and went between two of them has changed the bookmarks, too.
   useEffect(() => {
     outline.refresh()
-  }, [doc, doc.undoStack.at(-1)])
+  })
 
   const { tree, selected, failure } = outline
   const add = (inside: boolean) =>
