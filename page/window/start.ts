@@ -31,7 +31,8 @@ export async function startApp(): Promise<void> {
     applyTheme(app.settings)
   )
   enrichCommands()
-  void showLanguage(app.settings)
+  // The window is in English already.
+  if (app.settings.uiLang !== 'en') void showLanguage(app.settings)
   bindKeys()
   const [items, job] = await waiting
   if (job) {

@@ -2,7 +2,7 @@
 import type { Point } from '../../../engine/types'
 import type { Doc, DocView } from '../../core/document/doc'
 import { ctl, type ViewerCtl } from '../controller'
-import { isContinuous, PAGE_GAP, pagesBetween } from '../layout'
+import { isContinuous, type LayoutBox, PAGE_GAP, pagesBetween } from '../layout'
 import { pageCanvas, withPixels } from './canvases'
 
 /** The longest side of a page picture in device pixels; a tile shows what needs more. */
@@ -158,15 +158,12 @@ export function trimBitmaps(vc: ViewerCtl, kept: number): void {
  * has passed.
  */
 export function drawAhead(vc: ViewerCtl, down: boolean): void {
-  const { doc, lay, visible, vh } = vc
+  const { doc, own, lay, visible } = vc
   const edge = vc.box(down ? visible.at(-1)! : visible[0]!)
   if (!edge) return
-  const [top, bottom] = down
-    ? [edge.y + edge.h, edge.y + edge.h + AHEAD_HEIGHTS * vh]
-    : [edge.y - AHEAD_HEIGHTS * vh, edge.y]
-  let next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
-  if (!down) next.reverse()
-  if (!isContinuous(doc.view.mode)) next = pagesTurnedTo(doc, visible)
+  const next = isContinuous(own.view.mode)
+    ? pagesScrolledTo(vc, edge, down)
+    : pagesTurnedTo(doc, visible)
   next.length = Math.min(next.length, AHEAD)
 
   const prefix = keyPrefix(vc)
@@ -174,6 +171,14 @@ export function drawAhead(vc: ViewerCtl, down: boolean): void {
   doc.queue.cancel(key => /^w?b\d/.test(key) && key.startsWith(prefix) && !wanted.has(key))
   for (const page of next)
     if (!hasFreshPicture(doc, page, lay.ppp, vc.own)) requestPicture(vc, page)
+}
+
+function pagesScrolledTo({ lay, visible, vh }: ViewerCtl, edge: LayoutBox, down: boolean) {
+  const [top, bottom] = down
+    ? [edge.y + edge.h, edge.y + edge.h + AHEAD_HEIGHTS * vh]
+    : [edge.y - AHEAD_HEIGHTS * vh, edge.y]
+  const next = pagesBetween(lay, top, bottom).filter(page => !visible.includes(page))
+  return down ? next : next.reverse()
 }
 
 /** Where pages are shown one by one, those of the next turn aren't laid out yet. */

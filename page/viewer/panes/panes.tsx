@@ -9,7 +9,6 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../navigate'
-import { PaneHeader } from './pane-header'
 import { PaneResizer } from './pane-resizer'
 import './panes.css'
 
@@ -54,16 +53,6 @@ registerPane(
   lazy(async () => (await import('../search/search-pane')).SearchPane)
 )
 
-/** The pane of a list that isn't built yet. */
-function LaterPane({ title }: { title: string }) {
-  return (
-    <>
-      <PaneHeader title={title} />
-      <p class="pane-empty">This version of Vellumora does not list these yet.</p>
-    </>
-  )
-}
-
 /** One button for each pane; a click shows it, or hides it when it shows. */
 export function PaneRail({ doc }: { doc: Doc }) {
   const hits = doc.search?.total ?? 0
@@ -96,7 +85,6 @@ export function LeftPane({ doc }: { doc: Doc }) {
   return (
     <aside class="left-pane" style={{ width: `${width}px` }} aria-label={pane?.title}>
       {pane?.show && <pane.show key={`${doc.id} ${pane.id}`} doc={doc} />}
-      {pane && !pane.show && <LaterPane title={pane.title} />}
       <PaneResizer
         width={width}
         min={MIN_WIDTH}
