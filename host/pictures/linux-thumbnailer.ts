@@ -1,24 +1,16 @@
 // The entry by which Linux file managers find the program that draws a PDF's thumbnail.
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { entryFolder, execArguments } from '../system/desktop-entry'
 
-const entryPath = () =>
-  join(
-    process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
-    'thumbnailers',
-    'vellumora.thumbnailer'
-  )
-
-/** As the Desktop Entry Specification quotes an argument: "%" begins a field code. */
-const quoted = (word: string) => `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+const entryPath = () => join(entryFolder('thumbnailers'), 'vellumora.thumbnailer')
 
 function entry(): string {
   const program = [process.execPath, fileURLToPath(new URL('./thumbnailer.js', import.meta.url))]
   return `[Thumbnailer Entry]
 TryExec=${process.execPath}
-Exec=${program.map(quoted).join(' ')} %i %o %s
+Exec=${execArguments(program)} %i %o %s
 MimeType=application/pdf;
 
 [X-Tumbler Settings]

@@ -2,10 +2,10 @@
 // the host sees windows, pages and messages only.
 import { spawn } from 'node:child_process'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPEvents } from 'puppeteer-core'
+import { entryFolder, execArguments } from '../system/desktop-entry'
 import { userFolders } from '../system/user-folders'
 import { appWindowFlags, type Browser, forgetApp, NO_SCREEN, startBrowser } from './browser'
 import { MANIFEST_ID, ORIGIN } from './origin'
@@ -137,12 +137,12 @@ async function install({ steer, browser }: Runtime): Promise<void> {
  */
 async function mendLaunchers(profile: string): Promise<void> {
   if (process.platform !== 'linux') return
-  const menu = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications')
+  const menu = entryFolder('applications')
   for (const name of await readdir(menu)) {
     const launcher = join(menu, name)
     const text = name.endsWith('.desktop') ? await readFile(launcher, 'utf8') : ''
     if (!text.includes(`--user-data-dir=${profile}`)) continue
-    const command = [process.execPath, process.argv[1]].map(part => JSON.stringify(part)).join(' ')
+    const command = execArguments([process.execPath, process.argv[1]])
     await writeFile(
       launcher,
       text.replace(/^Exec=.*$/m, () => `Exec=${command}`)

@@ -1,7 +1,7 @@
 // Making Vellumora the program that opens PDF files.
 import { mkdir, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { entryFolder, execArguments } from './desktop-entry'
 import { runTool, startTool, type ToolError } from './tools'
 
 const LAUNCHER = 'vellumora-pdf.desktop'
@@ -15,8 +15,7 @@ export function becomeDefault(): Promise<boolean> {
 }
 
 async function setXdgDefault(): Promise<boolean> {
-  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
-  const folder = join(data, 'applications')
+  const folder = entryFolder('applications')
   const program = resolve(process.argv[1])
   await mkdir(folder, { recursive: true })
   await writeFile(
@@ -25,7 +24,7 @@ async function setXdgDefault(): Promise<boolean> {
       '[Desktop Entry]',
       'Type=Application',
       'Name=Vellumora',
-      `Exec=${[process.execPath, program].map(quoted).join(' ')} %F`,
+      `Exec=${execArguments([process.execPath, program])} %F`,
       `Icon=${join(dirname(program), '..', 'bundle', 'img', 'icon.svg')}`,
       `MimeType=${PDF_TYPE};`,
       // The menu has a launcher already.
@@ -44,7 +43,3 @@ async function setXdgDefault(): Promise<boolean> {
     }
   )
 }
-
-/** An argument of Exec: quoted for it, then escaped as every text of a desktop entry. */
-const quoted = (argument: string) =>
-  `"${argument.replace(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
