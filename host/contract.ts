@@ -500,6 +500,8 @@ export interface HostMessages {
   onAiChunk: { id: string; piece: string }
   onUiAction: UiAction
   onOpenFiles: string[]
+  /** What another window has changed. */
+  onSettings: StoredSettings
   onCloseRequest: undefined
   /** The program was told to end from outside, and nobody can be asked. */
   onEnding: undefined

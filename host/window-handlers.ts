@@ -1,8 +1,17 @@
 // What a page asks of its window.
 import type { WindowCommands, WindowState } from './contract'
+import { changeSettings } from './files/stores'
 import { cur, type Handlers } from './handlers'
 import { thisRun } from './this-run'
-import { closeWindow, createWindow, focused, type HostWindow, viewOf, windows } from './windows'
+import {
+  closeWindow,
+  createWindow,
+  focused,
+  type HostWindow,
+  send,
+  viewOf,
+  windows
+} from './windows'
 
 type Commands = {
   [Name in keyof WindowCommands]: (
@@ -72,6 +81,11 @@ export const windowHandlers = {
     return true
   },
   windowCount: () => windows.length,
+  setSettings(patch) {
+    const changed = changeSettings(patch)
+    for (const other of windows) if (other !== cur()) send(other, 'onSettings', patch)
+    return changed
+  },
   async closeNow(): Promise<true> {
     const window = cur()
     if (window) await closeWindow(window)

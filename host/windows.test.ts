@@ -49,6 +49,10 @@ test('each window gets its own answers, is asked before it closes, and the last 
   await Promise.all([first.evaluate(name, 'One'), second.evaluate(name, 'Two')])
   assert.deepEqual([await first.title(), await second.title()], ['One', 'Two'])
 
+  // An option that one window changes shows in the other.
+  await second.evaluate(() => window.velm.setSettings({ theme: 'dark' }))
+  await first.waitForFunction(() => document.documentElement.dataset.scheme === 'dark')
+
   // The page may say no: then the window stays.
   await second.evaluate(() => {
     Object.assign(window, { asked: 0 })

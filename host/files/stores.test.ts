@@ -6,7 +6,7 @@ import { logHandlers, logLine } from '../log'
 import type { FileBytes } from '../runtime/bytes'
 import { testFolder } from '../testing'
 import { userFolder, userPath } from '../this-run'
-import { storeHandlers } from './stores'
+import { changeSettings, storeHandlers } from './stores'
 
 const folder = testFolder()
 const files = Array.from({ length: 62 }, (_, i) => join(folder, `${i}.pdf`))
@@ -15,9 +15,9 @@ const names = async () =>
   (await storeHandlers.recent()).map(entry => Number.parseInt(entry.name, 10))
 
 test('settings of several windows add up; a nested record is replaced whole', () => {
-  storeHandlers.setSettings({ theme: 'light', tools: { ink: 1, text: 2 } })
-  storeHandlers.setSettings({ theme: 'dark' })
-  const merged = storeHandlers.setSettings({ tools: { ink: 3 } })
+  changeSettings({ theme: 'light', tools: { ink: 1, text: 2 } })
+  changeSettings({ theme: 'dark' })
+  const merged = changeSettings({ tools: { ink: 3 } })
   assert.deepEqual(merged, { theme: 'dark', tools: { ink: 3 } })
   assert.deepEqual(storeHandlers.settings(), merged)
 })

@@ -154,7 +154,6 @@ function freeIdPath(name: string): string {
 
 export const storeHandlers = {
   settings: readSettings,
-  setSettings: changeSettings,
   recent,
   addRecent,
   updateRecent,

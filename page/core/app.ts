@@ -5,6 +5,7 @@ import type { MenuItem } from './controls'
 import type { CertLock, Doc } from './document/doc'
 import { errorText, isQuiet, plainError, Refusal } from './errors'
 import { defaultSettings, type Settings } from './settings'
+import { usableSettings } from './settings-checks'
 import { applyTheme } from './theme'
 import { clamp } from './util'
 import { velm } from './velm'
@@ -201,8 +202,8 @@ export class AppStore {
     const [info, stored, recent] = await Promise.all([velm.info(), velm.settings(), velm.recent()])
     this.info = info
     this.recent = recent
-    this.settings = { ...defaultSettings, ...(stored as Partial<Settings>) }
-    this.settings.tools = { ...this.settings.tools }
+    // Copies: settings are changed in place.
+    this.settings = { ...structuredClone(defaultSettings), ...usableSettings(stored) }
     const { settings, ui } = this
     if (!settings.author) {
       settings.author = nameFromLogin(info.username)
@@ -218,6 +219,16 @@ export class AppStore {
   async saveSettings(patch: Partial<Settings>): Promise<void> {
     Object.assign(this.settings, patch)
     await velm.setSettings(patch)
+    this.#showSettings(patch)
+  }
+
+  /** Takes over what another window has changed. */
+  takeSettings(patch: Partial<Settings>): void {
+    Object.assign(this.settings, patch)
+    this.#showSettings(patch)
+  }
+
+  #showSettings(patch: Partial<Settings>): void {
     applyTheme(this.settings)
     for (const hook of this.settingsHooks) hook(patch)
     this.notify()

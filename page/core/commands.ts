@@ -213,13 +213,13 @@ export async function setKeys(id: string, keys: string | null): Promise<void> {
     own[id] = keys
   }
   await app.saveSettings({ keys: own })
-  bindKeys()
 }
 
-export async function resetKeys(): Promise<void> {
-  await app.saveSettings({ keys: {} })
-  bindKeys()
-}
+export const resetKeys = (): Promise<void> => app.saveSettings({ keys: {} })
+
+app.settingsHooks.add(({ keys }) => {
+  if (keys) bindKeys()
+})
 
 /** The commands that fit what the user typed, best first, at most twelve. */
 export function searchCommands(text: string): CommandDef[] {

@@ -46,6 +46,14 @@ test('settings of another kind, and those that belong to this computer, are left
   assert.deepEqual(readSettings(settingsFile({ ...wanted, ...unwanted })), wanted)
 })
 
+test('stored settings that nobody could work with give way to the usual ones', async () => {
+  host.settings = { theme: 'dark', quickAccess: null, tools: 4, units: 'yards', windowBounds: {} }
+  await app.init()
+  const { theme, quickAccess, tools, units } = app.settings
+  assert.deepEqual([theme, tools, units], ['dark', {}, 'in'])
+  assert.deepEqual(quickAccess, defaultSettings.quickAccess)
+})
+
 test('an import says whom the user would trust, and where text would go', () => {
   const ai = { ...defaultSettings.ai, base: 'https://ai.example', ask: false }
   const dontAsk = { 'delete-pages': true }

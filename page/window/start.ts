@@ -70,6 +70,7 @@ export async function startApp(): Promise<void> {
 
 function listenToHost(): void {
   velm.onOpenFiles(openItems)
+  velm.onSettings(patch => app.takeSettings(patch))
   velm.onFullscreen(on => {
     app.ui.fullscreen = on
     if (!on) stopPresenting()

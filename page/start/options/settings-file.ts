@@ -1,8 +1,8 @@
 // Moving the settings to another computer, and putting them back to how they were at first.
 import { app, type Settings } from '../../core/app'
-import { bindKeys } from '../../core/commands'
 import { attempt } from '../../core/job'
 import { defaultSettings } from '../../core/settings'
+import { isRecord, usableSettings } from '../../core/settings-checks'
 import { plural } from '../../core/util'
 import { velm } from '../../core/velm'
 
@@ -40,91 +40,16 @@ export const importSettings = () =>
     ]
     if (!(await app.confirm('Import settings?', text.join('\n\n'), 'Import'))) return
     await app.saveSettings(settings)
-    bindKeys()
     app.toast('Settings imported.', 'ok')
   }, 'Vellumora could not import the settings.')
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-const isText = (value: unknown) => typeof value === 'string'
-const isOneOf =
-  (...choices: string[]) =>
-  (value: unknown) =>
-    choices.includes(value as string)
-const isListOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
-  Array.isArray(value) && value.every(isItem)
-const isRecordOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
-  isRecord(value) && Object.values(value).every(isItem)
-/** Stamps and signatures are pictures; anything else under their address could be fetched from outside. */
-const isPicture = (value: unknown) =>
-  isRecord(value) &&
-  isText(value.id) &&
-  /^data:image\//.test(String(value.data)) &&
-  [value.w, value.h].every(Number.isFinite)
-
-const isBetween = (least: number, most: number) => (value: unknown) =>
-  typeof value === 'number' && value >= least && value <= most
-
-/** For settings whose default doesn't tell all: a value of another kind would break what reads it. */
-const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
-  nameSet: value => typeof value === 'boolean',
-  theme: isOneOf('light', 'dark', 'contrast', 'system'),
-  pageTheme: isOneOf('normal', 'dark', 'sepia', 'custom'),
-  pageColors: isRecordOf(isText),
-  defaultMode: isOneOf('continuous', 'single', 'two-continuous', 'two'),
-  units: isOneOf('in', 'mm', 'cm', 'pt'),
-  tools: isRecordOf(isRecord),
-  stamps: isListOf(isPicture),
-  signatures: isListOf(isPicture),
-  ocrLangs: isListOf(isText),
-  quickAccess: isListOf(isText),
-  leftPane: value => value === null || isText(value),
-  trusted: isListOf(isText),
-  trustedCertificates: isListOf(isText),
-  dontAsk: isRecordOf(value => typeof value === 'boolean'),
-  simple: value => typeof value === 'boolean',
-  uiScale: isBetween(0.5, 3),
-  leftWidth: isBetween(160, 560),
-  readRate: isBetween(0.5, 2),
-  gridStep: value => value === 0 || isBetween(1, 720)(value),
-  measureScale: value =>
-    isRecord(value) &&
-    [value.paper, value.real].every(isBetween(Number.MIN_VALUE, Number.MAX_VALUE)) &&
-    isText(value.unit),
-  ai: value =>
-    isRecord(value) &&
-    [value.preset, value.provider, value.base, value.model].every(isText) &&
-    [value.maxChars ?? 0, value.lang ?? '', value.ask ?? true].map(it => typeof it).join() ===
-      'number,string,boolean',
-  uiLang: isText,
-  calm: value => typeof value === 'boolean',
-  touch: isOneOf('auto', 'on', 'off'),
-  snap: value => typeof value === 'boolean',
-  penDraws: value => typeof value === 'boolean',
-  rememberAnswers: value => typeof value === 'boolean',
-  keys: isRecordOf(isText),
-  welcomed: value => typeof value === 'boolean',
-  scanPresets: isRecordOf(isRecord),
-  scanPreset: isText,
-  scanLast: isRecord,
-  recipes: isListOf(value => isRecord(value) && isText(value.name) && Array.isArray(value.steps)),
-  shapeText: value => typeof value === 'boolean'
-}
 
 /** The settings in a file's text, without any that this program doesn't know or couldn't use. */
 export function readSettings(text: string): Partial<Settings> {
   const file: unknown = JSON.parse(text)
   if (!isRecord(file) || file.vellumoraSettings !== 1 || !isRecord(file.settings))
     throw new Error('That file is not a Vellumora settings file.')
-  const usable = Object.entries(file.settings).filter(([name, value]) => {
-    const key = name as keyof Settings
-    if (STAYS_HERE.has(key)) return false
-    if (Object.hasOwn(CHECKS, key)) return CHECKS[key]!(value)
-    if (!Object.hasOwn(defaultSettings, key)) return false
-    const usual = defaultSettings[key]
-    return isRecord(usual) ? isRecord(value) : typeof value === typeof usual
-  })
-  return Object.fromEntries(usable)
+  const wanted = Object.entries(file.settings).filter(([key]) => !STAYS_HERE.has(key as never))
+  return usableSettings(Object.fromEntries(wanted))
 }
 
 /** What the user would trust from then on, and where their text would go. */
