@@ -80,6 +80,8 @@ export interface DialogEntry {
   props: Record<string, unknown>
   /** Completes the `dialog` call that opened it. */
   resolve: (result: unknown) => void
+  /** What the user saw behind it. It can't outlive that document, which it may be about to change. */
+  doc: Doc | null
 }
 
 export interface OpenMenu {
@@ -320,7 +322,7 @@ export class AppStore {
     if (this.cli) return Promise.reject(unanswered(name, props))
     return new Promise(resolve => {
       const answer = (result: unknown) => resolve((result ?? null) as Result | null)
-      this.dialogs = [...this.dialogs, { name, props, resolve: answer }]
+      this.dialogs = [...this.dialogs, { name, props, resolve: answer, doc: this.doc }]
       this.notify()
     })
   }

@@ -222,6 +222,19 @@ test('the window closes only when every document may', async () => {
   assert.deepEqual([host.closed, host.settings.session], [true, ['/docs/b.pdf']])
 })
 
+test('a dialog goes with the document that it was opened over', async () => {
+  const a = await open('/a.pdf')
+  const b = await open('/b.pdf')
+  app.setActive(0)
+  const crop = app.dialog('crop')
+  b.dirty = true
+  const closing = closeWindow()
+  assert.equal(await crop, null)
+  answer(2)
+  assert.equal(await closing, false)
+  assert.deepEqual([a.closed, app.dialogs], [true, []])
+})
+
 test('a document shows while the user is asked about it', async () => {
   const [a, b] = [await open('/a.pdf'), await open('/b.pdf')]
   a.dirty = true

@@ -332,6 +332,8 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     if (app.ui.side === doc.id) app.ui.side = null
     if (app.ui.reflow === doc.id) app.ui.reflow = null
     if (app.ui.split?.id === doc.id) app.ui.split = null
+    // The window's own close button works while a dialog is open.
+    for (const dialog of app.dialogs) if (dialog.doc === doc) app.closeDialog(dialog)
     // With a dead engine the recovery copy is all that is left of the changes.
     const isLastCopy = doc.engine.dead
     const index = app.docs.indexOf(doc)
