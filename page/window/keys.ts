@@ -56,8 +56,14 @@ function pressed(event: KeyboardEvent): void {
     event.stopPropagation()
     return
   }
-  if (!covered() && handleKey(event)) return
+  if (!covered() && !actsUnseen(event) && handleKey(event)) return
   if (isBrowserKey(event)) event.preventDefault()
+}
+
+/** A presentation has no room for panes, tools and rulers, so they can't be turned on behind its back. */
+function actsUnseen(event: KeyboardEvent): boolean {
+  const id = app.ui.presenting && commandForKey(keyName(event))?.id
+  return !!id && /^(pane-|tool-|edit-|(ai-pane|read-mode|view-rulers)$)/.test(id)
 }
 
 function released(event: KeyboardEvent): void {

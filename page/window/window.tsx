@@ -120,7 +120,7 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
           <DocViews doc={doc} active={active} />
         )}
         {app.ui.reflow === doc.id && !presenting && <ReadingView doc={doc} />}
-        {hasBars && app.ui.find && <FindBar key={doc.id} doc={doc} />}
+        {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
         {hasBars && <ToolHint />}
       </div>
     </section>

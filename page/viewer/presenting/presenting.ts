@@ -3,6 +3,7 @@ import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { velm } from '../../core/velm'
+import { clearSearch } from '../search/search'
 
 export interface PresentOptions {
   /** How pages come in. */
@@ -25,6 +26,11 @@ export function startPresenting(): void {
   if (!doc || ui.presenting) return
   ui.presenting = true
   ui.backstage = null
+  if (ui.find) {
+    // Its marks aren't for the audience.
+    ui.find = false
+    clearSearch(doc)
+  }
   doc.presentSaved = { ...doc.view }
   showFrom(doc, { mode: 'single', fit: 'page' })
   window.addEventListener('click', turnPage, true)
@@ -61,9 +67,9 @@ function setFullScreen(on: boolean): void {
   velm.win('fullscreen', on).catch(() => {})
 }
 
-/** False for dialogs, and for the notices and the reading bar, whose buttons do their work. */
+/** False for dialogs, and for the bars that float over the pages, whose buttons do their work. */
 function isForPages({ target }: Event): boolean {
-  const floats = target instanceof Element && target.closest('.notice, .read-bar')
+  const floats = target instanceof Element && target.closest('.notice, .read-bar, .find-bar')
   return !app.dialogs.length && !floats
 }
 

@@ -52,17 +52,23 @@ export function FindBar({ doc }: { doc: Doc }) {
   const pressed = (event: KeyboardEvent) => {
     const { key, isComposing, shiftKey } = event
     // The window knows which of the other keys type here: Ctrl+S still saves.
-    if (!isComposing && !/^(Escape|Enter|F3)$/.test(key)) return
+    if (!isComposing && !/^(Enter|F3)$/.test(key)) return
     event.stopPropagation()
     if (isComposing) return
     event.preventDefault()
-    if (key === 'Escape') close()
-    else if (doc.search?.query === text) nextHit(doc, shiftKey ? -1 : 1)
+    if (doc.search?.query === text) nextHit(doc, shiftKey ? -1 : 1)
     else void runSearch(doc, text, flags)
   }
 
   return (
-    <search class="find-bar">
+    <search
+      class="find-bar"
+      onKeyDown={event => {
+        if (event.key !== 'Escape') return
+        event.stopPropagation()
+        close()
+      }}
+    >
       <input
         ref={box}
         value={text}
@@ -97,14 +103,17 @@ export function FindBar({ doc }: { doc: Doc }) {
         onClick={() => nextHit(doc, -1)}
       />
       <IconButton icon="chevron-down" label="Next (Enter)" onClick={() => nextHit(doc, 1)} />
-      <IconButton
-        icon="list"
-        label="List all results in the Search pane"
-        onClick={() => {
-          app.ui.leftPane = 'search'
-          app.notify()
-        }}
-      />
+      {/* A presentation has no room for the pane. */}
+      {!app.ui.presenting && (
+        <IconButton
+          icon="list"
+          label="List all results in the Search pane"
+          onClick={() => {
+            app.ui.leftPane = 'search'
+            app.notify()
+          }}
+        />
+      )}
       <IconButton icon="x" label="Close (Esc)" onClick={close} />
     </search>
   )
