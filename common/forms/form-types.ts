@@ -83,6 +83,8 @@ export interface FieldLogic extends FieldScripts {
   js?: boolean
   /** A signature field that holds a signature. */
   signed?: boolean
+  /** How many fields signing this one makes read-only. */
+  locks?: number
   action?: ButtonAction
   look: FieldLook
 }

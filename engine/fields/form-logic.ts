@@ -12,6 +12,7 @@ import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { Rect } from '../types'
 import { readAction } from './button-actions'
+import { fieldsLockedBy } from './field-lock'
 import { calculationOrder } from './field-scripts'
 import {
   dictAt,
@@ -39,8 +40,10 @@ export function formLogic(host: EngineHost, id: string): FormLogic {
   }
   for (const field of form.fields.values()) {
     const own: FieldLogic = { ...form.scripts.get(field.name), look: fieldLook(file, field) }
-    if (field.type === FIELD.SIGNATURE)
+    if (field.type === FIELD.SIGNATURE) {
       own.signed = file.dict(fieldEntry(file, field, 'V')).has('Contents')
+      own.locks = fieldsLockedBy(file, form, field).length
+    }
     logic.fields.set(
       field.name,
       field.type === FIELD.BUTTON ? { ...own, ...readAction(form, field) } : own

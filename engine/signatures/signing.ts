@@ -2,12 +2,21 @@
 
 import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
-import { fieldEntry, walkFields } from '../fields/field-tree'
+import { fieldsLockedBy, lockFields, lockOf } from '../fields/field-lock'
+import { type Field, fieldEntry, walkFields } from '../fields/field-tree'
 import { changeCatalog, changeDict } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
 import { pdfDate } from '../file/pdf-dates'
-import { decimal, type PdfDict, Ref, textString, toBytes, toText } from '../file/pdf-syntax'
+import {
+  decimal,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  textString,
+  toBytes,
+  toText
+} from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
@@ -83,9 +92,10 @@ function withSignature(host: EngineHost, id: string, spec: SignatureSpec, increm
     ? compacted(host, host.written(id), pw)
     : host.save(id, { incremental })
   const file = new EditedFile(host, saved, pw)
-  const signature = file.add(signatureDictionary(spec.sign))
-  const field =
-    spec.existing === undefined ? addField(host, id, file, spec) : takeField(host, file, spec)
+  const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
+  const lock = empty && lockOf(file, empty)
+  const signature = file.add(signatureDictionary(spec.sign, referencesOf(file, spec.sign, lock)))
+  const field = empty ? showIn(host, file, empty, spec) : addField(host, id, file, spec)
   changeDict(file, field, [], dict => dict.set('V', signature))
   changeCatalog(file, ['AcroForm'], form => {
     const flags = Number(file.resolve(form.get('SigFlags'))) | SIGNATURES_EXIST_AND_APPEND_ONLY
@@ -99,7 +109,7 @@ export const DAMAGED_END =
   'This PDF has a damaged end, so nothing can be added to it without breaking its signatures.'
 
 /** /ByteRange comes first and /Contents next, which is where `prepareSignature` looks for them. */
-function signatureDictionary(sign: SignatureSpec['sign']): PdfDict {
+function signatureDictionary(sign: SignatureSpec['sign'], references: PdfDict[]): PdfDict {
   const dict = dictionary({
     Type: '/Sig',
     Filter: '/Adobe.PPKLite',
@@ -108,15 +118,32 @@ function signatureDictionary(sign: SignatureSpec['sign']): PdfDict {
     Contents: `<${'0'.repeat(2 * SIGNATURE_SPACE)}>`,
     M: `(${pdfDate(sign.time)})`
   })
-  if (sign.certify) {
-    const params = dictionary({ Type: '/TransformParams', P: String(sign.certify), V: '/1.2' })
-    const docMdp = { Type: '/SigRef', TransformMethod: '/DocMDP', TransformParams: params }
-    dict.set('Reference', [dictionary(docMdp)])
-  }
+  if (references.length) dict.set('Reference', references)
   const { name, reason, location, contact } = sign
   const texts = { Name: name, Reason: reason, Location: location, ContactInfo: contact }
   for (const [key, text] of Object.entries(texts)) if (text) dict.set(key, textString(text))
   return dict.set('Prop_Build', dictionary({ App: dictionary({ Name: '/Vellumora' }) }))
+}
+
+/** What the signature forbids to change: DocMDP for the document, FieldMDP for the fields that it locks. */
+function referencesOf(
+  file: EditedFile,
+  { certify }: SignatureSpec['sign'],
+  lock?: PdfDict
+): PdfDict[] {
+  const reference = (method: string, params: Record<string, PdfValue>, more = {}) =>
+    dictionary({
+      Type: '/SigRef',
+      TransformMethod: method,
+      TransformParams: dictionary({ Type: '/TransformParams', ...params, V: '/1.2' }),
+      ...more
+    })
+  const references = certify ? [reference('/DocMDP', { P: String(certify) })] : []
+  if (!lock?.has('Action')) return references
+  const params: Record<string, PdfValue> = { Action: file.resolve(lock.get('Action'))! }
+  if (lock.has('Fields')) params.Fields = file.list(lock.get('Fields'))
+  const data = { Data: file.trailer.get('Root')! }
+  return [...references, reference('/FieldMDP', params, data)]
 }
 
 function appearanceOf(host: EngineHost, file: EditedFile, spec: SignatureSpec): PdfDict {
@@ -147,13 +174,20 @@ function addField(host: EngineHost, id: string, file: EditedFile, spec: Signatur
   return widget
 }
 
-/** The empty field of that name, whose widget gets the appearance. */
-function takeField(host: EngineHost, file: EditedFile, spec: SignatureSpec): Ref {
-  const field = walkFields(file, []).fields.get(spec.existing!)
+/** Finds the empty signature field of that name, and locks the fields that it says. */
+function takeField(file: EditedFile, name: string): Field {
+  const tree = walkFields(file, [])
+  const field = tree.fields.get(name)
   if (field?.type !== FIELD.SIGNATURE)
     throw new Error('Vellumora could not find that signature field in the saved file.')
   if (file.dict(fieldEntry(file, field, 'V')).has('Contents'))
     throw new Error('That field is already signed.')
+  lockFields(file, fieldsLockedBy(file, tree, field))
+  return field
+}
+
+/** Gives the field's widget the appearance. */
+function showIn(host: EngineHost, file: EditedFile, field: Field, spec: SignatureSpec): Ref {
   const [num] = field.nums
   changeDict(file, new Ref(field.widgets[0]?.num ?? num), [], dict => {
     for (const [key, value] of appearanceOf(host, file, spec)) dict.set(key, value)

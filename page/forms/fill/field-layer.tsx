@@ -63,10 +63,11 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
   const moveOn = ({ widget, logic }: NonNullable<typeof formEdit.cur>, step: number) => {
-    const order = widgets.filter(one => hasEditor(one) && styleOf(logic, one))
-    const next = step ? order[order.findIndex(({ id }) => id === widget.id) + step] : undefined
-    if (next) return openEditor({ doc, widget: next, logic })
-    focusOn(widgets.findIndex(({ id }) => id === widget.id))
+    const from = widgets.findIndex(({ id }) => id === widget.id)
+    const next = widgets[from + step]
+    if (step && next && hasEditor(next) && styleOf(logic, next))
+      return openEditor({ doc, widget: next, logic })
+    focusOn(next ? from + step : from)
   }
   /** Without opening its editor. */
   const focusOn = (index: number) => {

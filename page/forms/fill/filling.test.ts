@@ -62,11 +62,11 @@ test('tabbing through a form changes nothing, and neither does Escape', async ()
   await click('rate')
   for (const name of ['rate', 'when', 'price', 'size', 'remark']) {
     await editing(name)
-    if (name === 'remark') await keyboard.type('Not this')
-    await keyboard.press(name === 'remark' ? 'Escape' : 'Tab')
+    if (name === 'price') await keyboard.type('Not this')
+    if (name === 'price') await keyboard.press('Escape')
+    await keyboard.press('Tab')
   }
   // The check box is next, and its turn comes after anything that was committed.
-  await keyboard.press('Tab')
   await keyboard.press('Space')
   await until('doc.undoStack.some(step => step.after.has("news"))')
   assert.equal(await page.evaluate('__vellumora.doc.undoStack.length'), 1)
@@ -122,7 +122,7 @@ test('a button mails the form to the address that its author wrote', async () =>
   )
   await keyboard.press('Tab')
   await editing('last')
-  for (const key of ['Tab', 'Tab', 'Enter'] as const) await keyboard.press(key)
+  for (const key of ['Tab', 'Enter'] as const) await keyboard.press(key)
   assert.equal(await (await page.waitForFunction('window.sentTo')).jsonValue(), 'jö@example.org')
 })
 

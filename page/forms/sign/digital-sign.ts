@@ -5,6 +5,7 @@ import type { SignatureSpec } from '../../../engine/signatures/signing'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { mustAllow } from '../../core/document/permissions'
 import { endTyping } from '../../core/document/typing'
 import { cancelled, Refusal } from '../../core/errors'
 import { askIfNewer, dropOldSecrets, saveSigned } from '../../core/files/files'
@@ -24,20 +25,28 @@ import { type Placement, waitForBox } from './signature-box'
 interface Target {
   page: number
   w: FieldWidget
+  /** How many fields signing it makes read-only. */
+  locks?: number
 }
 
 /** From these proportions on, the picture stands beside the text instead of above it. */
 const WIDE_BOX = 2.2
 
 export async function signField(doc: Doc, page: number, widget: FieldWidget): Promise<void> {
-  const isSigned = (await readLogic(doc)).fields.get(widget.field.name)?.signed
-  await (isSigned ? showPane('signatures') : digitalSign(doc, { page, w: widget }))
+  const { signed, locks } = (await readLogic(doc)).fields.get(widget.field.name) ?? {}
+  await (signed ? showPane('signatures') : digitalSign(doc, { page, w: widget, locks }))
 }
 
 export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
   await endTyping()
   await mustBeSignable(doc)
-  const request = await app.dialog<SignRequest>('sign-digital', { doc, widget: target?.w })
+  // Signing an empty field is filling in; a new one changes the form.
+  if (!target) mustAllow(doc, 'modify')
+  const request = await app.dialog<SignRequest>('sign-digital', {
+    doc,
+    widget: target?.w,
+    locks: target?.locks
+  })
   if (!request) return
   const placement = target
     ? { page: target.page, rect: fromE(target.w.rect) }
@@ -68,10 +77,6 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
 /** Fails before the user has typed a password for nothing. */
 async function mustBeSignable(doc: Doc): Promise<void> {
   mustBeAppendable(doc)
-  if (doc.info?.encrypted)
-    throw new Refusal(
-      'Remove the password first (Protect > Remove security). A certificate signature locks the file as it is, so add protection before others sign, not after.'
-    )
   const earlier = doc.incremental ? await doc.engine.call('signatures', doc.id) : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Refusal(

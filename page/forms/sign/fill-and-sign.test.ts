@@ -231,14 +231,21 @@ test('certificate signatures', needs('openssl', 'pdftotext'), async t => {
     assert.ok(!host.files.has(doc.path!.replace('.pdf', ' (backup).pdf')))
   })
 
-  await t.test('a password that is not saved yet is in the way, until it is removed', async () => {
+  await t.test('a password stays on the signed file, and one taken off stays off', async () => {
     const doc = await open({})
     await setPassword(doc, { user: 'a', owner: 'b', perms: 0 })
-    await assert.rejects(sign(doc, {}), /Remove the password first/)
-    await savedFile(doc)
-    await removeSecurity(doc)
     await sign(doc, {})
-    const signed = (await openFile(host.files.get(doc.path!)!))!
+    const reopened = (await openFile(host.files.get(doc.path!)!, 'a'))!
+    assert.deepEqual([reopened.info!.encrypted, reopened.info!.signatureCount], [true, 1])
+    answering()
+    await assert.rejects(digitalSign(reopened), /do not allow/)
+
+    const freed = await open({})
+    await setPassword(freed, { user: 'a', owner: 'b', perms: 0 })
+    await savedFile(freed)
+    await removeSecurity(freed)
+    await sign(freed, {})
+    const signed = (await openFile(host.files.get(freed.path!)!))!
     assert.deepEqual([signed.info!.encrypted, signed.info!.signatureCount], [false, 1])
   })
 

@@ -3,7 +3,6 @@ import { POPUP } from '../../../common/annot-subtypes'
 import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
-import { Refusal } from '../../core/errors'
 import { fromE } from '../../core/util'
 import { claimName, createField, takenNames } from '../fields/new-fields'
 
@@ -25,7 +24,6 @@ const LETTER_WIDTH = 0.55
 export async function prepareForSigning(doc: Doc, given: string[]): Promise<number> {
   const names = given.map(name => name.trim()).filter(Boolean)
   if (!names.length) return 0
-  if (doc.info?.encrypted) throw new Refusal('Remove the password first to add a signature field.')
   const consequence = 'Adding boxes changes its pages, so the signatures will no longer be valid.'
   if (!(await mayBreakSignatures(doc, consequence))) return 0
   const { w, h } = doc.pages[doc.count - 1]

@@ -119,6 +119,34 @@ describe('signing', judges, async () => {
     await assert.rejects(signPdf(doc, ann, spec({ name: 'b' }, 3)), /Only the first signature/)
   })
 
+  test('signing a field locks the others that its author chose, and says so in the signature', async () => {
+    const field = (name: string, rest: string) =>
+      `<</Subtype/Widget/T(${name})/F 4/P 3 0 R/Rect[9 9 99 29]${rest}>>`
+    const form = fileOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]>>>>',
+      '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Annots[4 0 R 5 0 R 6 0 R]>>',
+      field('price', '/FT/Tx'),
+      field('remark', '/FT/Tx'),
+      field('seller', '/FT/Sig/Lock<</Type/SigFieldLock/Action/Exclude/Fields[(remark)]>>')
+    ])
+    const doc = await open(new Uint8Array(form))
+    const file = await signed(doc, spec({ ...visible('Ann'), existing: 'seller' }, 2))
+    assert.deepEqual(pdfsigVerdicts(authority, file), ACCEPTED)
+    const answers = await doc.engine.call('fieldAnswers', doc.id)
+    assert.deepEqual(
+      answers.slice(0, 2).map(({ name, flags }) => [name, flags]),
+      [
+        ['price', 1],
+        ['remark', 0]
+      ]
+    )
+    const methods = Buffer.from(file)
+      .toString('latin1')
+      .match(/TransformMethod ?\/\w+/g)
+    assert.equal(String(methods), 'TransformMethod /DocMDP,TransformMethod /FieldMDP')
+  })
+
   test('what cannot lead to a valid signature is refused', async () => {
     const doc = await open(plain)
     const old = idOf(authority.issue('Old', { key: 'ec', to: '20210101000000Z' }))

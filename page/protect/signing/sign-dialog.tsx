@@ -9,6 +9,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { errorText, plainError } from '../../core/errors'
 import { attempt } from '../../core/job'
+import { plural } from '../../core/util'
 import { isWrongPassword } from '../ids/pkcs12'
 import { signaturePicture } from './box-preview'
 import { IdSelect, useIdChoice } from './id-choice'
@@ -66,9 +67,11 @@ interface SignDialogProps extends DialogProps<SignRequest> {
   doc: Doc
   /** The empty signature field that was clicked. */
   widget?: FieldWidget
+  /** How many fields signing that one makes read-only. */
+  locks?: number
 }
 
-export function SignDialog({ doc, widget, close }: SignDialogProps) {
+export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
   const ids = useIdChoice()
   const { chosen } = ids
   const [choices, setChoices] = useState<Choices>(() => ({
@@ -226,6 +229,11 @@ export function SignDialog({ doc, widget, close }: SignDialogProps) {
                   tick('overwrite', `Save over ${doc.name} (otherwise a signed copy is saved)`)}
               </div>
             </Row>
+          )}
+          {locks > 0 && (
+            <Hint>
+              {`Signing here also locks ${plural(locks, 'form field')}, as the author of this form has set it.`}
+            </Hint>
           )}
           <Hint>
             Signing saves the file. Changes after signing are kept as additions, so the signature
