@@ -23,10 +23,16 @@ import {
 } from './editing'
 import { FieldEditor } from './field-editor'
 import { crossPages, takeCrossing } from './page-crossing'
-import { hasEditor, isFillable, labelOf, styleOf, tabOrder } from './widgets'
+import { hasEditor, isChosen, isFillable, labelOf, styleOf, tabOrder, tabStops } from './widgets'
 import './field-layer.css'
 
 const ROLES = { [FIELD.CHECKBOX]: 'checkbox', [FIELD.RADIO]: 'radio' } as const
+const ARROW_STEPS: Record<string, number> = {
+  ArrowDown: 1,
+  ArrowRight: 1,
+  ArrowUp: -1,
+  ArrowLeft: -1
+}
 
 export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
   const redraw = useRedraw()
@@ -51,6 +57,7 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
       'field' in annot && isShown(annot) && isFillable(annot as FieldWidget)
   )
   const widgets = tabOrder(fillable, cachedLogic(doc)?.tabs.get(page))
+  const stops = tabStops(widgets)
   const edits = [...formEdit.settling, front && formEdit.cur].filter(
     one => one && isShownIn(one, doc, page)
   )
@@ -63,15 +70,16 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
 
   /** After the editor has closed. Without a next one, the field keeps the keyboard's place on the page. */
   const moveOn = ({ widget, logic }: NonNullable<typeof formEdit.cur>, step: number) => {
-    const from = widgets.findIndex(({ id }) => id === widget.id)
-    const next = widgets[from + step]
-    if (step && next && hasEditor(next) && styleOf(logic, next))
+    const here = widgets.find(({ id }) => id === widget.id)
+    const next = step ? stops[stops.indexOf(here!) + step] : undefined
+    if (next && hasEditor(next) && styleOf(logic, next))
       return openEditor({ doc, widget: next, logic })
-    focusOn(next ? from + step : from)
+    focusOn(next ?? here)
   }
   /** Without opening its editor. */
-  const focusOn = (index: number) => {
+  const focusOn = (widget?: FieldWidget) => {
     isReturning.current = true
+    const index = widgets.indexOf(widget!)
     layer.current?.querySelectorAll<HTMLElement>('.page-field')[index]?.focus()
     isReturning.current = false
   }
@@ -84,19 +92,29 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
     const isByKey = relatedTarget && (currentTarget as Element).matches(':focus-visible')
     if (isByKey && !isReturning.current) enter(widget)
   }
-  const onKeyDown = (event: KeyboardEvent, index: number) => {
+  const onKeyDown = (event: KeyboardEvent, widget: FieldWidget) => {
     // Space ticks or opens the field; it must not also turn the page.
     if (event.key === ' ') event.stopPropagation()
+    const arrow = widget.field.type === FIELD.RADIO && !event.altKey && ARROW_STEPS[event.key]
+    if (arrow) {
+      event.preventDefault()
+      event.stopPropagation()
+      const group = widgets.filter(({ field }) => field.name === widget.field.name)
+      const next = group.at((group.indexOf(widget) + arrow) % group.length)!
+      focusOn(next)
+      return void attempt(() => activateField(doc, next))
+    }
     const step = event.shiftKey ? -1 : 1
-    const leavesPage = event.key === 'Tab' && !event.ctrlKey && !widgets[index + step]
-    if (leavesPage && crossPages(doc, page, step)) event.preventDefault()
+    const isLast = widget === stops.at(step > 0 ? -1 : 0)
+    if (event.key === 'Tab' && !event.ctrlKey && isLast && crossPages(doc, page, step))
+      event.preventDefault()
   }
   useEffect(() => {
-    const step = front && widgets.length && takeCrossing(doc, page)
+    const step = front && stops.length && takeCrossing(doc, page)
     if (!step) return
-    const index = step > 0 ? 0 : widgets.length - 1
-    focusOn(index)
-    enter(widgets[index])
+    const first = stops.at(step > 0 ? 0 : -1)!
+    focusOn(first)
+    enter(first)
   })
 
   return (
@@ -107,9 +125,9 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
           <path class="mark-field-required" d={rectsPath(required.map(annotRect), ppp)} />
         </svg>
       )}
-      {widgets.map((widget, index) => {
+      {widgets.map(widget => {
         const { x, y, w, h } = annotRect(widget)
-        const { field, exportValue } = widget
+        const { field } = widget
         const role = ROLES[field.type]
         return (
           <button
@@ -119,10 +137,11 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
             class={field.type === FIELD.TEXT ? 'page-field page-field-text' : 'page-field'}
             title={labelOf(widget)}
             aria-label={labelOf(widget)}
-            {...(role && { role, 'aria-checked': field.value === exportValue })}
+            tabIndex={stops.includes(widget) ? 0 : -1}
+            {...(role && { role, 'aria-checked': isChosen(widget) })}
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}
             onFocus={event => onArrival(event, widget)}
-            onKeyDown={event => onKeyDown(event, index)}
+            onKeyDown={event => onKeyDown(event, widget)}
             onClick={() => attempt(() => activateField(doc, widget))}
           />
         )

@@ -28,7 +28,9 @@ const FIELDS: Partial<NewField>[] = [
   { name: 'office', page: 2, flags: 1 },
   { name: 'last', page: 4 },
   { name: 'send', page: 4, type: FIELD.BUTTON, action: { kind: 'email', to: 'jö@example.org' } },
-  { name: 'back', page: 4, type: FIELD.BUTTON, action: { kind: 'page', page: 1 } }
+  { name: 'back', page: 4, type: FIELD.BUTTON, action: { kind: 'page', page: 1 } },
+  ...['yes', 'no', 'maybe'].map(state => ({ name: 'agree', page: 4, type: FIELD.RADIO, state })),
+  { name: 'end', page: 4 }
 ]
 
 const folder = mkdtempSync(join(tmpdir(), 'filling-'))
@@ -124,6 +126,19 @@ test('a button mails the form to the address that its author wrote', async () =>
   await editing('last')
   for (const key of ['Tab', 'Enter'] as const) await keyboard.press(key)
   assert.equal(await (await page.waitForFunction('window.sentTo')).jsonValue(), 'jö@example.org')
+})
+
+test('the arrow keys choose within a group of radio buttons, and Tab passes it in one step', async () => {
+  const chosen = (place: number) =>
+    page.waitForSelector(`:nth-child(${place} of .page-field[role=radio])[aria-checked=true]:focus`)
+  await page.focus('.page-field[aria-label="agree"]')
+  await keyboard.press('ArrowUp')
+  await chosen(3)
+  await keyboard.press('ArrowRight')
+  await chosen(1)
+  await keyboard.press('Tab')
+  await editing('end')
+  await keyboard.press('Escape')
 })
 
 test('the pages keep the keyboard when a button leads away from its own page', async () => {

@@ -29,6 +29,20 @@ export function tabOrder(widgets: FieldWidget[], tabs?: string): FieldWidget[] {
   return lines.flatMap(line => line.sort((a, b) => a[along] - b[along]).map(one => one.widget))
 }
 
+export const isChosen = ({ field, exportValue }: FieldWidget): boolean =>
+  field.value === exportValue
+
+/** Those that Tab stops at: of a group of radio buttons only the chosen one, or else the first. */
+export function tabStops(widgets: FieldWidget[]): FieldWidget[] {
+  const stops = new Map<string, FieldWidget>()
+  for (const widget of widgets) {
+    const key = widget.field.type === FIELD.RADIO ? `group ${widget.field.name}` : widget.id
+    if (!stops.has(key) || isChosen(widget)) stops.set(key, widget)
+  }
+  const all = new Set(stops.values())
+  return widgets.filter(widget => all.has(widget))
+}
+
 /** Of its field's widgets, the one in its place. */
 export function styleOf(logic: FormLogic, widget: FieldWidget): WidgetStyle | undefined {
   const { x, y } = widget.rect.origin
