@@ -1,5 +1,7 @@
 // Failures as sentences that people can act on.
 
+const onWindows = /^Win/.test(globalThis.navigator?.platform ?? '')
+
 /** The first row whose words occur in the failure's text gives the sentence. */
 const SENTENCES: [words: RegExp, sentence: string | null][] = [
   [
@@ -8,7 +10,9 @@ const SENTENCES: [words: RegExp, sentence: string | null][] = [
   ],
   [
     /EACCES|EPERM|access is denied|permission denied|operation not permitted/i,
-    'Vellumora is not allowed to use that file or folder. It may be read-only, or protected by Windows.'
+    onWindows
+      ? 'Vellumora is not allowed to use that file or folder. It may be read-only, or protected by Windows.'
+      : 'Vellumora is not allowed to use that file or folder. It may be read-only, or belong to somebody else.'
   ],
   [
     /EBUSY|resource busy|being used by another process|locked/i,

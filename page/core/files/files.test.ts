@@ -145,11 +145,15 @@ test('a file that another program has changed is replaced only when the user wan
   assert.equal(await saveDoc(doc), false)
   assert.equal(host.files.get('/docs/a.pdf'), theirs)
   const asked = answer(0)
-  host.bridge.saveDialog = async () => '/docs/b.pdf'
+  let proposed: string | undefined
+  host.bridge.saveDialog = async ({ defaultPath }) => {
+    proposed = defaultPath
+    return '/docs/b.pdf'
+  }
   assert.equal(await saveDoc(doc), true)
   assert.deepEqual(
-    [asked, doc.path, host.files.get('/docs/a.pdf')],
-    [['ask'], '/docs/b.pdf', theirs]
+    [asked, proposed, doc.path, host.files.get('/docs/a.pdf')],
+    [['ask'], '/docs/a (copy).pdf', '/docs/b.pdf', theirs]
   )
   host.files.set('/docs/b.pdf', theirs)
   answer(1)

@@ -208,10 +208,12 @@ const rememberView: AppStore['rememberView'] = doc => {
   app.saveSettings({ views: Object.fromEntries(newest) }).catch(() => {})
 }
 
-async function askForPath(doc: Doc): Promise<string | null> {
+async function askForPath({ path, name }: Doc): Promise<string | null> {
+  const named = /\.pdf$/i.test(name) ? name : `${stripExt(name)}.pdf`
   return velm.saveDialog({
     title: 'Save As',
-    defaultPath: /\.pdf$/i.test(doc.name) ? doc.name : `${stripExt(doc.name)}.pdf`,
+    // Beside a file that somebody else has changed, not over it.
+    defaultPath: path ? `${stripExt(path)} (copy).pdf` : named,
     filters: [{ name: 'PDF', extensions: ['pdf'] }]
   })
 }
