@@ -8,6 +8,7 @@ import { makePdf } from '../../../tests/pdf'
 import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
+import { setPageEditor } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow, saveDoc } from './files'
 import { openMovedDoc } from './moving'
@@ -392,9 +393,18 @@ test('a document whose engine died goes on from its newest copy', async () => {
   app.toasts = []
   await endEngine(doc)
   assert.match(notice(), /keeps stopping on a\.pdf/)
-  // Its copy is all that is left of the work, so closing the document leaves it there.
-  await app.closeDoc(doc, false)
+  // Neither a question nor an open editor holds it back, since nothing more can be saved.
+  setPageEditor({
+    commit: async () => assert.ok(doc.closed),
+    hasTyping: () => false,
+    addTyping: async (_, file) => file,
+    recovered() {}
+  })
+  assert.equal(await app.closeDoc(doc), true)
+  // Its copy is all that is left of the work.
   assert.equal(recoveryFiles().length, 2)
+  await app.toasts.at(-1)?.action?.run()
+  assert.deepEqual([await notes(app.doc!), app.doc!.dirty], [['copied'], true])
 })
 
 test('a document reopens whichever password its copy or its file has', async () => {

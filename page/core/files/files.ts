@@ -9,7 +9,7 @@ import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import { fileHooks, keepSignedFile, openHooks, sealed } from './hooks'
-import { clearRecovery } from './recovery'
+import { clearRecovery, offerLastCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
 declare global {
@@ -323,12 +323,18 @@ export async function writeCopy(
   await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
 }
 
+/** Whether nothing of the document could be saved: its engine has stopped and isn't being restarted. */
+async function isLost(doc: Doc): Promise<boolean> {
+  return doc.engine.dead && (await doc.settled(CLOSE_WAIT_MS)) && doc.engine.dead
+}
+
 const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
   closing.run(doc, async () => {
     if (doc.closed) return true
-    if (doc === app.doc) await endTyping()
+    const lost = await isLost(doc)
+    if (doc === app.doc && !lost) await endTyping()
     const settled = await doc.settled(CLOSE_WAIT_MS)
-    if (ask && (doc.dirty || !settled) && !(await mayClose(doc))) return false
+    if (ask && !lost && (doc.dirty || !settled) && !(await mayClose(doc))) return false
     rememberView(doc)
     if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
     if (app.ui.side === doc.id) app.ui.side = null
@@ -336,14 +342,15 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     if (app.ui.split?.id === doc.id) app.ui.split = null
     // The window's own close button works while a dialog is open.
     for (const dialog of app.dialogs) if (dialog.doc === doc) app.closeDialog(dialog)
-    // With a dead engine the recovery copy is all that is left of the changes.
-    const isLastCopy = doc.engine.dead
+    const { dead } = doc.engine
     const index = app.docs.indexOf(doc)
     app.docs = app.docs.filter(other => other !== doc)
     doc.dispose()
     const active = app.active > index ? app.active - 1 : app.active
     app.setActive(Math.min(active, app.docs.length - 1))
-    if (!isLastCopy) await clearRecovery(doc)
+    // Its editor has nothing left to write to, and closes.
+    if (lost) await endTyping()
+    await (dead ? offerLastCopy(doc) : clearRecovery(doc))
     return true
   })
 

@@ -38,6 +38,7 @@ const RETRY_MS = 10_000
 const PATIENCE_MS = 20_000
 /** An engine that stops again so soon isn't restarted. */
 const RESTART_PAUSE_MS = 60_000
+const TIME: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: '2-digit' }
 
 let recoveryFolder: Promise<string> | undefined
 
@@ -220,6 +221,23 @@ export async function offerRecovery(): Promise<void> {
   }
 }
 
+/** For a document that was closed without its engine: nothing but its copy still has the changes. */
+export async function offerLastCopy(doc: Doc): Promise<void> {
+  if (doc.recoverVer === undefined) return
+  const files = await filesOf(doc.id)
+  const copy = { ...files, ...(await readRecord(files)) }
+  const open = async () => {
+    if (await recover(copy).catch(reportCopy(copy))) await deleteCopy(copy)
+  }
+  const time = new Date(copy.time).toLocaleTimeString(undefined, TIME)
+  app.toast(
+    `Your work on ${copy.name} is kept as it was at ${time}.`,
+    'info',
+    { label: 'Open it', run: open },
+    12_000
+  )
+}
+
 function reportCopy({ name }: RecoveryCopy): (failure: unknown) => false {
   return failure => {
     app.error(failure, `Vellumora could not open the recovered copy of ${name}.`)
@@ -256,7 +274,7 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
       const files = await filesOf(doc.id)
       const bytes = await unlocked(doc, await fileBytes(files.copyPath))
       const time = new Date((await readRecord(files)).time)
-      const copyTime = time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+      const copyTime = time.toLocaleTimeString(undefined, TIME)
       if (bytes) return { bytes, copyTime }
     } catch {
       // As if there were no copy.

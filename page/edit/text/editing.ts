@@ -135,7 +135,7 @@ export async function cancelEdit(): Promise<void> {
       label: 'Keep it',
       run: () => attempt(() => resume(edit))
     })
-  if (!edit.copied) return
+  if (!edit.copied || edit.doc.closed) return
   // The recovery copy has what was just thrown away.
   edit.doc.edits++
   if (!edit.doc.dirty) await clearRecovery(edit.doc)

@@ -91,7 +91,7 @@ function answerOf({ typed = '', logic, widget: { field } }: FieldEdit) {
 export function commitEdit(): boolean {
   const edit = formEdit.cur
   if (!edit) return true
-  if (edit.typed !== undefined) {
+  if (edit.typed !== undefined && !edit.doc.closed) {
     const answer = answerOf(edit)
     if ('error' in answer) {
       if (!app.toasts.some(({ text }) => text === answer.error)) app.toast(answer.error, 'error')
