@@ -418,6 +418,8 @@ defs([
     tip: 'Find words in this document.',
     keys: 'Ctrl+F',
     run: () => {
+      // The words are on the pages, not on their thumbnails.
+      app.ui.organize = false
       app.ui.find = true
       app.notify()
       focusSoon('.find-bar input', 30)

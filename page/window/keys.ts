@@ -56,14 +56,26 @@ function pressed(event: KeyboardEvent): void {
     event.stopPropagation()
     return
   }
-  if (!covered() && !actsUnseen(event) && handleKey(event)) return
+  if (!covered() && commandKey(event)) return
   if (isBrowserKey(event)) event.preventDefault()
 }
 
-/** A presentation has no room for panes, tools and rulers, so they can't be turned on behind its back. */
-function actsUnseen(event: KeyboardEvent): boolean {
-  const id = app.ui.presenting && commandForKey(keyName(event))?.id
-  return !!id && /^(pane-|tool-|edit-|(ai-pane|read-mode|view-rulers)$)/.test(id)
+/** What a presentation has no room for, so that it can't be turned on behind its back. */
+const HIDDEN_WHILE_PRESENTING = /^(pane-|tool-|edit-|(ai-pane|read-mode|view-rulers)$)/
+
+/** Runs the command of a key where one can see what it does. */
+function commandKey(event: KeyboardEvent): boolean {
+  const name = keyName(event)
+  const { id = '', tab } = commandForKey(name) ?? {}
+  if (app.ui.presenting && HIDDEN_WHILE_PRESENTING.test(id)) return false
+  const needsPages = app.ui.backstage && tab !== 'File' && tab !== 'Help'
+  // Single letters choose tools.
+  if ((needsPages && name.length === 1) || !handleKey(event)) return false
+  if (needsPages) {
+    app.ui.backstage = null
+    app.notify()
+  }
+  return true
 }
 
 function released(event: KeyboardEvent): void {

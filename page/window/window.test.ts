@@ -131,12 +131,22 @@ test('a menu takes the keyboard and gives it back without waiting for a frame', 
   assert.deepEqual(holders, ['menu', 'status-page'])
 })
 
-test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {
+test('keys for the pages leave the File view, but letters choose no tool behind it', async () => {
   await page.evaluate(() => {
-    window.__vellumora.ui.find = true
+    window.__vellumora.ui.backstage = 'info'
     window.__vellumora.notify()
   })
+  await page.waitForSelector('.backstage')
+  await page.keyboard.press('h')
+  assert.equal(await page.evaluate(() => window.__vellumora.ui.tool), 'select')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('f')
+  await page.keyboard.up('Control')
+  await page.waitForFunction(() => !document.querySelector('.backstage'))
   await page.waitForSelector('.find-bar input:focus')
+})
+
+test('the find bar searches what was typed; Enter and F3 go on from hit to hit', async () => {
   await page.keyboard.type('apple')
   await shows('1 of 12', '.find-count')
   await page.keyboard.press('Enter')
