@@ -5,16 +5,16 @@ import { join } from 'node:path'
 import { parse } from 'acorn'
 import { transform } from 'esbuild'
 import { ROOT } from './root.mjs'
+import { isCount, isText, noteCall, SLOT, scopeOf, textsIn } from './word-variants.mjs'
 
-const SLOT = '{}'
 const LONGEST = 400
 const SENTENCE = /^(\p{Lu}|\{\})[^$]*\p{Ll}{2}[^$]* \p{Ll}{2}/u
-/** A text with conditions inside becomes one text for each way to read it, up to so many. */
-const MOST_VARIANTS = 8
 
 /** Properties that hold something for the program, not for people. */
 const NOT_SHOWN =
   /^(id|ids|icon|class|cls|className|type|kind|style|key|keys|kw|tab|role|tool|mode|act|font|fontFamily|href|src|for|htmlFor|rel|target|cursor|accept|autocomplete|inputMode|code|op|action|provider|base|model|extensions|dir|lang|d|viewBox|fill|stroke|form|slot|pane|menu|aria-(?!label$|description$|valuetext$|roledescription$)[a-z]+|data-(?!tip|tipt|label|hint).*|on[A-Z].*)$/
+/** Properties whose whole value is for the program, conditions included. */
+const NEVER_SHOWN = /^(class|cls|className|icon|style|transform|viewBox|selector)$/
 /** Properties that hold text for people, even when it is a single small word. */
 const SHOWN =
   /^(children|label|title|text|tip|hint|placeholder|suffix|prefix|alt|ok|cancel|aria-(label|description|valuetext|roledescription)|data-(tip|tipt|label|hint))$/
@@ -30,7 +30,7 @@ export async function gatherWords() {
   const files = ['page', 'engine', 'host', 'common'].flatMap(folder =>
     readdirSync(join(ROOT, folder), { recursive: true }).map(name => join(folder, String(name)))
   )
-  const texts = await Promise.all(
+  const modules = await Promise.all(
     files
       .filter(name => /\.tsx?$/.test(name) && !/\.(d|test)\.|testing\.ts/.test(name))
       .map(async name => {
@@ -40,28 +40,45 @@ export async function gatherWords() {
           jsxImportSource: 'preact'
         })
         const tree = parse(code, { ecmaVersion: 'latest', sourceType: 'module' })
-        const texts = textsOf(tree)
-        // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
-        return /^(engine|host)/.test(name) ? texts.filter(text => SENTENCE.test(text)) : texts
+        return { name, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
       })
   )
+  for (const { tree, scope } of modules) visitAll(tree, scope, noteCall)
+  const texts = modules.map(({ name, tree, scope }) => {
+    const texts = textsOf(tree, scope)
+    // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
+    return /^(engine|host)/.test(name) ? texts.filter(text => SENTENCE.test(text)) : texts
+  })
   return [...new Set(texts.flat())].sort((a, b) => (a < b ? -1 : 1))
 }
 
-export function textsOf(tree) {
+function visitAll(node, outer, onCall) {
+  const scope = node.params || node.type === 'BlockStatement' ? scopeOf(node, outer) : outer
+  if (node.type === 'CallExpression') onCall(node, scope)
+  for (const key in node) {
+    const value = node[key]
+    if (typeof value !== 'object') continue
+    for (const part of Array.isArray(value) ? value : [value])
+      if (part?.type) visitAll(part, scope, onCall)
+  }
+}
+
+function textsOf(tree, moduleScope) {
   const found = []
-  const add = (node, isRead) => {
-    for (const variant of variantsOf(node).flatMap(text => text.split(' · '))) {
+  const add = (node, isRead, scope) => {
+    for (const variant of textsIn(node, scope).flatMap(text => text.split(' · '))) {
       const text = variant.replace(/\s+/g, ' ').trim()
       if (isRead ? hasWords(text) : isProse(text)) found.push(...filledIn(text))
     }
   }
-  const visit = (node, isRead) => {
-    if (isText(node)) add(node, isRead)
-    else if (isCount(node)) add(node, true)
-    for (const [part, isPartRead] of partsOf(node, isRead)) visit(part, isPartRead)
+  const visit = (node, isRead, outer) => {
+    const opens = node.params || node.type === 'BlockStatement'
+    const scope = opens ? scopeOf(node, outer) : outer
+    if (isText(node)) add(node, isRead, scope)
+    else if (isCount(node)) add(node, true, scope)
+    for (const [part, isPartRead] of partsOf(node, isRead)) visit(part, isPartRead, scope)
   }
-  visit(tree, false)
+  visit(tree, false, moduleScope)
   return found
 }
 
@@ -90,7 +107,8 @@ function partsOf(node, isRead) {
       const key = node.key.name ?? String(node.key.value ?? '')
       // A key with a capital is the heading of what it holds.
       const heading = /^[A-Z][a-z]/.test(key) && !node.computed && { type: 'Literal', value: key }
-      if (!node.computed && NOT_SHOWN.test(key) && isText(node.value)) return []
+      if (!node.computed && (NEVER_SHOWN.test(key) || (NOT_SHOWN.test(key) && isText(node.value))))
+        return []
       return [...(heading ? [[heading, false]] : []), [node.value, SHOWN.test(key)]]
     }
     case 'CallExpression':
@@ -112,54 +130,6 @@ function partsOf(node, isRead) {
       if (part?.type) parts.push([part, passesOn && key !== 'test'])
   }
   return parts
-}
-
-function isText(node) {
-  if (node?.type === 'Literal') return typeof node.value === 'string'
-  if (node?.type === 'TemplateLiteral') return true
-  return node?.type === 'BinaryExpression' && node.operator === '+'
-    ? isText(node.left) || isText(node.right)
-    : false
-}
-
-/** "3 pages" */
-const isCount = node =>
-  node.type === 'CallExpression' &&
-  node.callee.name === 'plural' &&
-  node.arguments[1]?.type === 'Literal'
-
-/** The ways in which an expression can read. */
-function variantsOf(node) {
-  switch (node.type) {
-    case 'Literal':
-      return [typeof node.value === 'string' ? node.value : SLOT]
-    case 'TemplateLiteral':
-      return joined(
-        node.quasis.flatMap(({ value }, i) => [
-          [value.cooked ?? ''],
-          ...(node.expressions[i] ? [variantsOf(node.expressions[i])] : [])
-        ])
-      )
-    case 'BinaryExpression':
-      return isText(node) ? joined([variantsOf(node.left), variantsOf(node.right)]) : [SLOT]
-    case 'ConditionalExpression':
-      return [...variantsOf(node.consequent), ...variantsOf(node.alternate)]
-    case 'CallExpression': {
-      if (!isCount(node)) return [SLOT]
-      const [, one, many] = node.arguments
-      return [`${SLOT} ${one.value}`, `${SLOT} ${many?.value ?? `${one.value}s`}`]
-    }
-  }
-  return [SLOT]
-}
-
-function joined(parts) {
-  let texts = ['']
-  for (const part of parts) {
-    const longer = texts.flatMap(text => part.map(next => text + next))
-    texts = longer.length > MOST_VARIANTS ? texts.map(text => text + SLOT) : longer
-  }
-  return texts
 }
 
 /** Reports write their templates with "<pages>", or with "#" for a count and "(s)" for its plural. */

@@ -9,6 +9,9 @@ const TABLE = {
   'Saved {}.': '{} gespeichert.',
   '(page {} of {})': '({2}: {1})',
   'Moved {} to {}': '{0} = {2}{3}',
+  'Page {}': 'Seite {}',
+  'Page {} of {}': 'Seite {} von {}',
+  'It stays open.': 'Es bleibt offen.',
   Yes: 'No',
   No: 'Yes'
 }
@@ -27,6 +30,13 @@ const CASES: [english: string, shown: string | undefined][] = [
   ['Moved a to b to c', 'Moved a to b to c = b to c'],
   ['Yes', 'No'],
   ['Open · (page 3 of 10) · Ann', 'Öffnen · (10: 3) · Ann'],
+  ['Page 3', 'Seite 3'],
+  ['Page 3 of 10', 'Seite 3 von 10'],
+  ['Saved a.pdf. It stays open.', 'a.pdf gespeichert. Es bleibt offen.'],
+  ['Saved a.pdf. Page 3', 'a.pdf gespeichert. Seite 3'],
+  ['Saved a.pdf. Disk full. Open', 'a.pdf gespeichert. Disk full. Öffnen'],
+  ['Saved It stays open..', 'Es bleibt offen. gespeichert.'],
+  ['Open\n\nSaved a.pdf.', 'Öffnen\n\na.pdf gespeichert.'],
   ['', undefined]
 ]
 for (const [english, shown] of CASES)

@@ -15,8 +15,13 @@ export interface WordTable {
 /** Translates one text; undefined for a text that the table lacks. */
 export type Translate = (text: string) => string | undefined
 
+const LINES = /(\s*\n\s*)/
 /** Between facts in a row: "3 pages · 2.1 MB". */
-const SEPARATOR = /((?:^| )· )/
+const FACTS = /((?:^| )· )/
+/** Between sentences. The program adds some only when they are true. */
+const SENTENCES = /((?<=[.?!:…]) (?=[\p{Lu}\p{N}“"]))/u
+/** An inserted part that is a sentence of the program, not a name. */
+const IS_SENTENCE = /^\p{Lu}.* .*[.?!]$/u
 const SLOT = /\{\d*\}/
 /** Texts that no entry names, such as file sizes, come again and again. */
 const REMEMBERED = 2000
@@ -36,20 +41,43 @@ export function translator(words: Record<string, unknown>): Translate | null {
   }
   if (!exact.size) return null
 
-  const filled = new Map<string, string | undefined>()
+  // The one that says most fits best: "Page {} of {}" goes before "Page {}".
+  const weight = ({ literals }: { literals: string[] }) => literals.join('').length
+  patterns.sort((one, other) => weight(other) - weight(one))
+
+  /** Translates what the text consists of; undefined unless one of its pieces, or all, are known. */
+  const inPieces = (text: string, separator: RegExp, needsAll = false) => {
+    const pieces = text.split(separator)
+    if (pieces.length < 2) return
+    const shown = pieces.map(translate)
+    const isKnown = (piece: string | undefined, i: number) => piece !== undefined || i % 2 === 1
+    if (needsAll ? !shown.every(isKnown) : shown.every(piece => piece === undefined)) return
+    return shown.map((piece, i) => piece ?? pieces[i]).join('')
+  }
   const fillIn = (text: string) => {
-    const facts = text.split(SEPARATOR)
-    const shown = facts.length > 1 ? facts.map(fact => translate(fact) ?? fact) : facts
-    if (shown.some((fact, i) => fact !== facts[i])) return shown.join('')
+    const facts = inPieces(text, FACTS)
+    if (facts !== undefined) return facts
+    let loose: string | undefined
     for (const { literals, translation } of patterns) {
       const parts = partsBetween(literals, text)
-      if (parts) return withParts(translation, [text, ...parts])
+      if (!parts) continue
+      const said = parts.map((part, i) =>
+        IS_SENTENCE.test(part) && !/[“"]$/.test(literals[i]!) ? (translate(part) ?? part) : part
+      )
+      const filled = withParts(translation, [text, ...said])
+      if (!parts.some(part => SENTENCES.test(part))) return filled
+      // The inserted part has swallowed other sentences. They may have entries of their own.
+      loose ??= filled
     }
+    return inPieces(text, SENTENCES, loose !== undefined) ?? loose
   }
+  const filled = new Map<string, string | undefined>()
   const translate: Translate = text => {
     const core = normalized(text)
     if (!core) return
     let translation = exact.get(core)
+    const lines = translation === undefined ? inPieces(text, LINES) : undefined
+    if (lines !== undefined) return lines
     if (translation === undefined) {
       if (!filled.has(core)) {
         if (filled.size >= REMEMBERED) filled.clear()
