@@ -66,14 +66,6 @@ export function defs(rows: CommandDef[]): void {
   for (const row of rows) def(row)
 }
 
-/**
- * Rows of commands that aren't built yet. They show everywhere, disabled. Building a command means
- * moving its row into a `defs` list and giving it its `run`.
- */
-export function later(rows: Omit<CommandDef, 'run' | 'enabled' | 'checked'>[]): void {
-  for (const row of rows) def({ ...row, run: () => {}, enabled: () => false })
-}
-
 export function cmd(id: string): CommandDef | undefined {
   return CMDS.get(id)
 }

@@ -82,15 +82,18 @@ function Ask({ title, text, buttons, close }: AskProps) {
     <Modal
       title={title}
       onClose={() => close(buttons.length - 1)}
-      footer={buttons.map((label, at) => (
-        <Button
-          key={label}
-          label={label}
-          kind={at === 0 ? 'main' : 'plain'}
-          focus={at === 0}
-          onClick={() => close(at)}
-        />
-      ))}
+      // As in every dialog, the main button stands at the end.
+      footer={buttons
+        .map((label, at) => (
+          <Button
+            key={label}
+            label={label}
+            kind={at === 0 ? 'main' : 'plain'}
+            focus={at === 0}
+            onClick={() => close(at)}
+          />
+        ))
+        .reverse()}
     >
       <p class="dialog-text">{text}</p>
     </Modal>
