@@ -97,6 +97,8 @@ test('signers who do not fit get new pages, and each a field of their own', asyn
     [rows[0], rows[1], rows[9]],
     ['Signature Dr Ann: 1, 72', 'Signature Dr Ann 1: 1, 142', 'Signature h: 2, 72']
   )
+  await doc.undo()
+  assert.deepEqual([doc.count, doc.canUndo, (await doc.annots(0)).length], [1, false, 0])
 })
 
 test('signers go below a scan and below a placed signature, and a long name clears "Date"', async () => {

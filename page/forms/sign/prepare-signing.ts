@@ -26,6 +26,18 @@ export async function prepareForSigning(doc: Doc, given: string[]): Promise<numb
   if (!names.length) return 0
   const consequence = 'Adding boxes changes its pages, so the signatures will no longer be valid.'
   if (!(await mayBreakSignatures(doc, consequence))) return 0
+  const last = doc.undoStack.at(-1)
+  try {
+    await addRows(doc, names)
+  } finally {
+    // One Undo takes all of it back, also when it has stopped halfway.
+    const steps = doc.undoStack.slice(doc.undoStack.indexOf(last!) + 1)
+    for (const _ of steps.slice(1)) doc.mergeLastSteps('Add signature boxes')
+  }
+  return names.length
+}
+
+async function addRows(doc: Doc, names: string[]): Promise<void> {
   const { w, h } = doc.pages[doc.count - 1]
   const taken = await takenNames(doc)
   let y = (await lowestContent(doc, doc.count - 1)) + BELOW_TEXT
@@ -40,7 +52,6 @@ export async function prepareForSigning(doc: Doc, given: string[]): Promise<numb
     await addRow(doc, name, y, taken)
     y += ROW_HEIGHT
   }
-  return names.length
 }
 
 /** The bottom edge of all that the page shows: a scan has no text, and the boxes would hide it. */
