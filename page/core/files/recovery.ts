@@ -40,14 +40,11 @@ const PATIENCE_MS = 20_000
 const RESTART_PAUSE_MS = 60_000
 const TIME: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: '2-digit' }
 
-let recoveryFolder: Promise<string> | undefined
-
-function folder(): Promise<string> {
-  recoveryFolder ??= velm.userPath('recovery').then(async path => {
-    await velm.mkdir(path)
-    return path
-  })
-  return recoveryFolder
+/** Made each time: the disk may have been full before, or somebody may have tidied up. */
+async function folder(): Promise<string> {
+  const path = await velm.userPath('recovery')
+  await velm.mkdir(path)
+  return path
 }
 
 async function filesOf(id: string): Promise<CopyFiles> {
