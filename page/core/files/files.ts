@@ -4,6 +4,7 @@ import { type AppStore, app } from '../app'
 import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { endTyping } from '../document/typing'
+import { Refusal } from '../errors'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
@@ -270,7 +271,7 @@ export async function dropOldSecrets(doc: Doc): Promise<void> {
 export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
   const open = await findOpen(path)
   if (open && open !== doc)
-    throw new Error(`${basename(path)} is open. Close it first, or choose another name.`)
+    throw new Refusal(`${basename(path)} is open. Close it first, or choose another name.`)
 }
 
 async function writeDoc(doc: Doc, path: string): Promise<void> {
