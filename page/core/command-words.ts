@@ -107,7 +107,7 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   'edit-content': 'edit pdf edit text edit image modify content change text',
   'edit-add-text': 'add text insert text type text box',
   'edit-add-image': 'add image insert picture photo logo',
-  'edit-whiteout': 'whiteout white out erase cover blank out correction',
+  'edit-whiteout': 'whiteout white out erase cover blank out correction hide text',
   'edit-link': 'link hyperlink url web link',
   'edit-links-detect': 'create links from urls auto link web addresses',
   'edit-links-remove': 'remove links delete hyperlinks',
@@ -126,7 +126,7 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   'redact-apply': 'apply redaction burn in remove permanently black out',
   'remove-metadata': 'remove metadata author title clean',
   'remove-hidden': 'remove hidden information sanitize clean scrub',
-  'pages-organize': 'organize pages page organizer arrange pages thumbnails reorder',
+  'pages-organize': 'organize pages page organizer arrange pages thumbnails reorder sort',
   'pages-rotate-cw': 'rotate pages clockwise right turn',
   'pages-rotate-ccw': 'rotate pages counterclockwise left turn',
   'pages-rotate-180': 'rotate 180 upside down flip',
@@ -153,12 +153,12 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   'save-copy': 'save a copy duplicate backup',
   'save-all': 'save everything all documents',
   close: 'close file close tab close document',
-  'close-all': 'close everything all documents all tabs',
-  'reopen-closed': 'undo close reopen tab restore closed',
+  'close-all': 'close everything all documents all tabs quit exit',
+  'reopen-closed': 'undo close reopen tab restore closed recent',
   'rename-file': 'rename file change file name',
   revert: 'revert discard changes reload start over last saved',
   'show-folder': 'open file location containing folder explorer finder',
-  print: 'print paper printer hard copy',
+  print: 'print paper printer hard copy double sided duplex',
   properties: 'document properties metadata author title info fonts details',
   options: 'preferences settings configure',
   'next-doc': 'next tab switch document',
@@ -175,7 +175,7 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   'tool-squiggly': 'squiggly wavy underline',
   'tool-note': 'sticky note comment annotation add comment',
   'tool-textbox': 'text box add text comment free text',
-  'tool-typewriter': 'typewriter type text add text comment fill form',
+  'tool-typewriter': 'typewriter type text add text comment fill form fill out',
   'tool-callout': 'callout text arrow balloon',
   'tool-caret': 'insert text caret proofread',
   'tool-pencil': 'pencil draw freehand ink pen scribble',
@@ -207,7 +207,7 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   'bookmarks-import': 'import bookmarks outline text',
   'bookmarks-every': 'bookmark each page',
   'field-text': 'text field add text form box',
-  'field-check': 'check box tick box form',
+  'field-check': 'check box tick box form checkbox',
   'field-radio': 'radio button option button choice form',
   'field-combo': 'dropdown combo box list choice form',
   'field-list': 'list box choice form',
@@ -250,5 +250,17 @@ export const COMMAND_KEYWORDS: Record<string, string> = {
   compress: 'reduce file size compress pdf optimize shrink smaller email',
   ocr: 'ocr text recognition make searchable scanned text',
   'form-detect': 'prepare form detect fields auto create fields',
-  'sign-add': 'fill and sign add signature draw signature sign yourself'
+  'sign-add': 'fill and sign add signature draw signature sign yourself e-sign pdf',
+  'export-word': 'save as',
+  'export-excel': 'export save as convert',
+  'export-ppt': 'export save as convert slides',
+  'export-images': 'export save as convert jpeg photo',
+  'read-page': 'speak speech voice listen',
+  'read-doc': 'speak speech voice listen',
+  batch: 'watched folder automatic'
 }
+
+/** Words that say nothing about which command is meant: "sign the document", "export to Excel". */
+export const FILLERS: ReadonlySet<string> = new Set(
+  'how do i a an the my this to of in on as and or for from with into pdf file document'.split(' ')
+)

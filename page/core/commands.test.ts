@@ -139,6 +139,8 @@ const SEARCHES: [typed: string, first: string[]][] = [
   // Both words occur, in the label and among the search words.
   ['size ACTUAL', ['Actual size']],
   ['merge pdf join', ['Combine files']],
+  // Few texts say "sign the document" in full.
+  ['sign the document', ['Sign']],
   ['no such command', []]
 ]
 for (const [typed, first] of SEARCHES)

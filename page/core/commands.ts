@@ -2,7 +2,7 @@
 // learn of a command from its row. Modules register their rows while the page loads.
 
 import { app } from './app'
-import { COMMAND_KEYWORDS, COMMAND_TIPS } from './command-words'
+import { COMMAND_KEYWORDS, COMMAND_TIPS, FILLERS } from './command-words'
 import type { IconName } from './controls/icons'
 import { type Act, mustAllow } from './document/permissions'
 
@@ -213,15 +213,26 @@ app.settingsHooks.add(({ keys }) => {
   if (keys) bindKeys()
 })
 
+function rowsWith(words: string[]): CommandDef[] {
+  return [...CMDS.values()].filter(({ label, tip, kw, tab }) => {
+    const haystack = [label, tip, kw, tab].join(' ').toLowerCase()
+    return words.every(word => haystack.includes(word))
+  })
+}
+
 /** The commands that fit what the user typed, best first, at most twelve. */
 export function searchCommands(text: string): CommandDef[] {
-  const wanted = text.trim().toLowerCase()
+  let wanted = text.trim().toLowerCase()
   if (!wanted) return []
   const words = wanted.split(/\s+/)
+  const telling = words.filter(word => !FILLERS.has(word))
+  let rows = rowsWith(words)
+  if (!rows.length && telling.length) {
+    rows = rowsWith(telling)
+    wanted = telling.join(' ')
+  }
   const found: { row: CommandDef; score: number }[] = []
-  for (const row of CMDS.values()) {
-    const haystack = [row.label, row.tip, row.kw, row.tab].join(' ').toLowerCase()
-    if (!words.every(word => haystack.includes(word))) continue
+  for (const row of rows) {
     const label = row.label.toLowerCase()
     const place = label.startsWith(wanted) ? 0 : label.includes(wanted) ? 1 : 2
     found.push({ row, score: place + (can(row.id) ? 0 : 3) })
