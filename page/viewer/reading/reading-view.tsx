@@ -11,6 +11,7 @@ import { goPage, leaveReadingView } from '../navigate'
 import { openLink } from '../overlay/links'
 import { choices, choose, LARGEST, READING_THEMES, SMALLEST, stepTextSize } from './choices'
 import { Column, type Place } from './column'
+import { clearFound, markFound } from './found-words'
 import { ReadingPages } from './reading-pages'
 import './reading-view.css'
 
@@ -46,6 +47,9 @@ export function ReadingView({ doc }: { doc: Doc }) {
   const measure = `${size} ${width}`
   const drawnMeasure = useRef(measure)
   const wheeled = useRef(0)
+  const hit = `${doc.search?.index} ${doc.search?.query}`
+  /** The search result that was last brought into view. */
+  const shownHit = useRef(hit)
 
   /** The sections' own top, below the button for earlier pages. */
   const sectionsTop = () =>
@@ -100,6 +104,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
     return () => {
       release()
       pages.end()
+      clearFound()
     }
   }, [])
 
@@ -131,6 +136,18 @@ export function ReadingView({ doc }: { doc: Doc }) {
     // The room for the other pages depends on them.
     if (isNew.includes(true)) redraw()
     else follow()
+  })
+
+  useLayoutEffect(() => {
+    const view = scroller.current!
+    const found = markFound(view, doc)
+    if (!found || hit === shownHit.current) return
+    shownHit.current = hit
+    const { top, bottom } = found.getBoundingClientRect()
+    const seen = view.getBoundingClientRect()
+    if (top >= seen.top && bottom <= seen.bottom) return
+    view.scrollTop += top - seen.top - seen.height / 3
+    follow()
   })
 
   const showEarlier = () => {

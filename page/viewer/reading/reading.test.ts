@@ -109,6 +109,26 @@ test('the reading view begins with the current page, offers those before it, and
   await becomesPage(reached)
 })
 
+test('the reading view marks what the find bar finds, and brings it into view', async () => {
+  await goTo(0)
+  await run('reflow')
+  await page.waitForSelector('.reading-page p')
+  await run('find')
+  await page.waitForSelector('.find-bar input:focus')
+  await page.keyboard.type('line of page 45')
+  await page.waitForFunction(() => {
+    const [mark] = CSS.highlights.get('reading-hit-current') ?? []
+    const view = document.querySelector('.reading-scroller')!.getBoundingClientRect()
+    const { top } = (mark as Range | undefined)?.getBoundingClientRect() ?? { top: 0 }
+    return String(mark) === 'line of page 45' && top > view.top && top < view.bottom
+  })
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.find-bar') && !CSS.highlights.size)
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => !document.querySelector('.reading-view'))
+  await becomesPage(44)
+})
+
 test('what lays out pages anew leaves the reading view, at the page that was read', async () => {
   await goTo(30)
   for (const command of ['split-view', 'mode-two', 'zoom-page', 'mode-continuous']) {

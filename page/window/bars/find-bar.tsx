@@ -1,7 +1,7 @@
 // The quick search box over the active document.
 import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { IconButton } from '../../core/controls'
+import { IconButton, onEscape } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { debounce } from '../../core/util'
 import { ctl } from '../../viewer/controller'
@@ -36,6 +36,7 @@ export function FindBar({ doc }: { doc: Doc }) {
   useLayoutEffect(() => {
     box.current?.focus()
     box.current?.select()
+    return () => leaveEscape.current()
   }, [])
 
   const close = () => {
@@ -44,6 +45,12 @@ export function FindBar({ doc }: { doc: Doc }) {
     // Back to reading.
     ctl(doc)?.el?.focus({ preventScroll: true })
     app.notify()
+  }
+  // While the focus is in the bar, Escape closes it before anything that it lies over.
+  const leaveEscape = useRef(() => {})
+  const takeEscape = () => {
+    leaveEscape.current()
+    leaveEscape.current = onEscape(close)
   }
   const toggle = (flag: number) => {
     setFlags(flags ^ flag)
@@ -61,14 +68,7 @@ export function FindBar({ doc }: { doc: Doc }) {
   }
 
   return (
-    <search
-      class="find-bar"
-      onKeyDown={event => {
-        if (event.key !== 'Escape') return
-        event.stopPropagation()
-        close()
-      }}
-    >
+    <search class="find-bar" onFocusIn={takeEscape} onFocusOut={() => leaveEscape.current()}>
       <input
         ref={box}
         value={text}
