@@ -7,9 +7,10 @@ import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
+import { looksLikePdf } from '../../core/files/files'
 import { CONVERTIBLE_EXTENSIONS } from '../../core/files/filters'
 import { attempt } from '../../core/job'
-import { basename, clamp, parseRanges, plural, rangesText } from '../../core/util'
+import { basename, clamp, fileBytes, parseRanges, plural, rangesText } from '../../core/util'
 import { velm } from '../../core/velm'
 import { OrientationRow, PAPERS, paperSize } from '../geometry/paper'
 import type { BlankPages } from './page-ops'
@@ -29,8 +30,9 @@ function useSourceFile(options: FileDialogOptions) {
     attempt(async () => {
       const [path] = await velm.openDialog(options)
       if (!path) return
+      const isPdf = isPdfName(path) || looksLikePdf(await fileBytes(path))
       // Other kinds of files are turned into a PDF once, when they are inserted.
-      if (!isPdfName(path)) return setFile({ path, pageCount: 1, password: '' })
+      if (!isPdf) return setFile({ path, pageCount: 1, password: '' })
       const pdf = await withEngine(engine => openSourceFile(engine, path))
       if (pdf) setFile({ path, pageCount: pdf.pageCount, password: pdf.password })
     })

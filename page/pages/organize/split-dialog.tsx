@@ -26,9 +26,14 @@ export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
     setRunning(false)
   }
   const choice = (value: SplitRule['by'], label: string, fields: ComponentChildren) => (
-    <div class="form-row split-choice" onFocusIn={() => setBy(value)}>
+    // Using a row chooses it. Tab alone doesn't: it passes all of them on its way to the buttons.
+    <div
+      class="form-row split-choice"
+      onPointerDown={() => setBy(value)}
+      onInput={() => setBy(value)}
+    >
       <label class="check-box">
-        <input type="radio" name="split-by" checked={by === value} onChange={() => setBy(value)} />
+        <input type="radio" name="split-by" checked={by === value} />
         {label}
       </label>
       <div>{fields}</div>
