@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { typedAddress } from './addresses'
 import {
   basename,
   dirname,
@@ -64,6 +65,7 @@ const TEXTS: [made: string, expected: string][] = [
   [stripExt('name.'), 'name.'],
   [joinPath('C:\\docs\\', 'a.pdf'), 'C:\\docs\\a.pdf'],
   [joinPath('/docs', 'a.pdf'), '/docs/a.pdf'],
+  [typedAddress('https://http://a.org'), 'http://a.org'],
   [mimeOf('photo.JPG'), 'image/jpeg'],
   [mimeOf('a.constructor'), 'application/octet-stream']
 ]

@@ -1,5 +1,6 @@
 // The dialogs that ask for a web address.
 import { useState } from 'preact/hooks'
+import { typedAddress } from '../../core/addresses'
 import { app } from '../../core/app'
 import { FormDialog, Hint, Row, TextField } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
@@ -10,8 +11,7 @@ const SCHEME = 'https://'
 
 function useAddress() {
   const [text, setText] = useState(SCHEME)
-  // An address that is pasted behind the given scheme brings its own.
-  const change = (typed: string) => setText(typed.replace(/^https:\/\/(?=https?:\/\/)/i, ''))
+  const change = (typed: string) => setText(typedAddress(typed))
   const row = (
     <Row label="Web address">
       <TextField label="Web address" value={text} onChange={change} />

@@ -1,5 +1,6 @@
 // The dialog that asks where a link goes.
 import { useState } from 'preact/hooks'
+import { typedAddress } from '../../core/addresses'
 import { CheckBox, NumberField, Segmented } from '../../core/controls'
 import { FormDialog, Hint, Row } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
@@ -27,8 +28,7 @@ export function LinkDialog({ doc, link, close }: LinkDialogProps) {
   const last = doc.pages.length - 1
   const [page, setPage] = useState(clamp(link?.page ?? doc.view.page, 0, last))
   const [border, setBorder] = useState(link?.border ?? false)
-  // A whole address may be pasted behind the proposed beginning.
-  const url = typed.trim().replace(/^https:\/\/(?=https?:\/\/|mailto:)/i, '')
+  const url = typed.trim()
   return (
     <FormDialog
       title={link ? 'Change link' : 'Add link'}
@@ -52,7 +52,7 @@ export function LinkDialog({ doc, link, close }: LinkDialogProps) {
             data-focus
             spellcheck={false}
             value={typed}
-            onInput={event => setTyped(event.currentTarget.value)}
+            onInput={event => setTyped(typedAddress(event.currentTarget.value))}
           />
           <Hint>For example https://example.com or mailto:name@example.com</Hint>
         </Row>

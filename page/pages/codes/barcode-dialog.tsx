@@ -1,5 +1,6 @@
 // The dialog that makes a QR code or a barcode for the placing tool.
 import { useMemo, useState } from 'preact/hooks'
+import { typedAddress } from '../../core/addresses'
 import { app } from '../../core/app'
 import { Icon, NumberField, Segmented } from '../../core/controls'
 import { FormDialog, Hint, Row, Select, TextField } from '../../core/controls/form'
@@ -160,12 +161,13 @@ export function BarcodeDialog({ doc, close }: DialogProps<CodeToPlace> & { doc: 
           {(holds === 'url' || holds === 'text') && (
             <Row label={textLabel}>
               <TextField
+                focus
                 label={textLabel}
                 placeholder={kind === 'ean13' ? '12 digits' : undefined}
                 rows={kind === 'qr' ? 3 : 1}
                 value={text}
                 wrong={wrong}
-                onChange={setText}
+                onChange={typed => setText(holds === 'url' ? typedAddress(typed) : typed)}
               />
             </Row>
           )}

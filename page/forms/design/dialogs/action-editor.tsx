@@ -1,5 +1,6 @@
 // The rows that say what a button does.
 import type { ButtonAction } from '../../../../common/forms/form-types'
+import { typedAddress } from '../../../core/addresses'
 import { NumberField, Segmented } from '../../../core/controls'
 import { Row, TextField } from '../../../core/controls/form'
 import type { Doc } from '../../../core/document/doc'
@@ -43,7 +44,7 @@ export function ActionEditor({ doc, action, onChange, names }: ActionEditorProps
           <TextField
             label="Web address"
             value={action.url}
-            onChange={url => onChange({ ...action, url })}
+            onChange={url => onChange({ ...action, url: typedAddress(url) })}
           />
         </Row>
       )}
