@@ -160,6 +160,9 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
   await page.keyboard.up('Shift')
   await page.keyboard.up('Control')
   await page.waitForSelector('.search-pane input:focus')
+  // A switch acts on what is listed.
+  await page.locator('.search-pane ::-p-text(Match case)').click()
+  await page.waitForFunction(() => window.__vellumora.doc?.search?.flags === 1)
   await page.focus('.find-bar input')
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('.find-bar'))

@@ -48,13 +48,25 @@ export function SearchPane({ doc }: { doc: Doc }) {
     setFlags(search.flags)
   }, [search?.query, search?.flags])
 
-  const start = async () => {
+  const start = (chosen = flags) => {
+    void runSearch(doc, query, chosen)
+    return lookElsewhere(chosen, places)
+  }
+  const lookElsewhere = async (chosen: number, where: SearchPlaces) => {
     const question = ++asked.current
     setFound([])
-    void runSearch(doc, query, flags)
-    if (!Object.values(places).some(Boolean)) return
-    const hits = await searchPlaces(doc, query, flags, places, app.docs)
+    if (!Object.values(where).some(Boolean)) return
+    const hits = await searchPlaces(doc, query, chosen, where, app.docs)
     if (question === asked.current) setFound(hits)
+  }
+  // What is listed follows the switches.
+  const toggle = (flag: number) => {
+    setFlags(flags ^ flag)
+    if (search?.query) void start(flags ^ flag)
+  }
+  const setPlace = (place: keyof SearchPlaces, on: boolean) => {
+    if (search?.query) void lookElsewhere(flags, { ...places, [place]: on })
+    return app.setToolProps('searchPlaces', { [place]: on })
   }
 
   return (
@@ -75,17 +87,17 @@ export function SearchPane({ doc }: { doc: Doc }) {
               else if (event.key === 'Escape') ctl(doc)?.el?.focus({ preventScroll: true })
             }}
           />
-          <IconButton icon="search" label="Search" onClick={start} />
+          <IconButton icon="search" label="Search" onClick={() => start()} />
         </div>
         <CheckBox
           label="Match case"
           value={(flags & MATCH_CASE) > 0}
-          onChange={() => setFlags(flags ^ MATCH_CASE)}
+          onChange={() => toggle(MATCH_CASE)}
         />
         <CheckBox
           label="Whole words"
           value={(flags & WHOLE_WORDS) > 0}
-          onChange={() => setFlags(flags ^ WHOLE_WORDS)}
+          onChange={() => toggle(WHOLE_WORDS)}
         />
         {morePlaces &&
           PLACE_LABELS.map(([place, label]) => (
@@ -93,7 +105,7 @@ export function SearchPane({ doc }: { doc: Doc }) {
               key={place}
               label={label}
               value={places[place]}
-              onChange={on => app.setToolProps('searchPlaces', { [place]: on })}
+              onChange={on => setPlace(place, on)}
             />
           ))}
         <button type="button" class="search-more" onClick={() => setMorePlaces(!morePlaces)}>
