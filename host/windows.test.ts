@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { openProgram } from '../tests/window'
@@ -52,6 +54,17 @@ test('each window gets its own answers, is asked before it closes, and the last 
   // An option that one window changes shows in the other.
   await second.evaluate(() => window.velm.setSettings({ theme: 'dark' }))
   await first.waitForFunction(() => document.documentElement.dataset.scheme === 'dark')
+
+  // Neither the pages nor the browser itself reach any other server.
+  const asked: string[] = []
+  const server = createServer(({ url }, answer) => answer.end(`${asked.push(url!)}`))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const elsewhere = await program.browser.newPage()
+  const { port } = server.address() as AddressInfo
+  await assert.rejects(elsewhere.goto(`http://127.0.0.1:${port}/`), /ERR_NAME_NOT_RESOLVED/)
+  assert.deepEqual(asked, [])
+  await elsewhere.close()
+  server.close()
 
   // The page may say no: then the window stays.
   await second.evaluate(() => {

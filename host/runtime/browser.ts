@@ -240,7 +240,10 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     ...(test ? ['--remote-debugging-port=0'] : []),
     `--user-data-dir=${profile}`,
     `--disk-cache-dir=${cacheFolder(profile)}`,
-    `--host-resolver-rules=MAP ${NAME}:80 127.0.0.1:${port}`,
+    // The pages need no other host: the program makes their web requests itself. The browser's own
+    // ones, such as for updates and dictionaries, would go out unasked.
+    `--host-resolver-rules=MAP ${NAME}:80 127.0.0.1:${port},MAP * ~NOTFOUND`,
+    '--no-proxy-server',
     // The windows are the program's; the browser's own doings stay out of them.
     '--no-first-run',
     '--no-default-browser-check',
