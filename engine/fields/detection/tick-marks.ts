@@ -24,8 +24,9 @@ export function checkBlank(chars: Char[], rect: Rect, name = ''): Blank {
   }
 }
 
+/** Some fonts state a character box much taller than the square in it. */
 function squareAround({ cx, cy, w, h }: Char): Rect {
-  const side = Math.max(w, h, 8)
+  const side = Math.max(Math.min(w, h), 8)
   return { x: cx - side / 2, y: cy - side / 2, w: side, h: side }
 }
 

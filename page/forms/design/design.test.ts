@@ -77,7 +77,8 @@ test('a printed form becomes named fields in reading order, in one undo step', a
     ['Date of birth (mm/dd/yyyy)', 'Smoker: Yes, No, Maybe']
   )
   assert.deepEqual([comb.flag, comb.maxLen], [FIELD_FLAGS.COMB, 9])
-  const { fields } = await readLogic(doc)
+  const { fields, widgets } = await readLogic(doc)
+  assert.equal(String(widgets.get('Smoker')!.map(({ state }) => state)), 'Yes,No,Maybe')
   assert.deepEqual(fields.get('Date of birth 1')!.fmt, { kind: 'date', fmt: 'mm/dd/yyyy' })
 
   await run('form-detect')

@@ -66,9 +66,14 @@ export async function makeFields(doc: Doc, places: Place[]): Promise<void> {
   const taken = await takenNames(doc)
   const specs = byField(places).flatMap(own => {
     const options = { name: freeName(taken, own[0]), tooltip: tooltipOf(own) }
-    return own.map(({ kind, page, rect, maxLen }): NewField => {
+    const states = new Set(['Off'])
+    return own.map(({ kind, page, rect, maxLen, option }): NewField => {
       const spec = fieldSpec(kind, page, rect, options)
-      return maxLen ? { ...spec, maxLen, flags: FIELD_FLAGS.COMB } : spec
+      if (maxLen) return { ...spec, maxLen, flags: FIELD_FLAGS.COMB }
+      // "Yes" tells more in exported answers than "Choice1".
+      if (!option || states.has(option)) return spec
+      states.add(option)
+      return { ...spec, state: option }
     })
   })
   await addFields(doc, 'Find form fields', specs)

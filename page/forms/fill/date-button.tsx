@@ -28,7 +28,7 @@ export function DateButton({ edit, value, pattern }: Props) {
         class="field-picker"
         tabIndex={-1}
         aria-label="Calendar"
-        value={date ? fmtDate(date, 'yyyy-mm-dd') : ''}
+        value={date ? fmtDate(date, 'yyyy-mm-dd').padStart(10, '0') : ''}
         onChange={({ currentTarget }) => {
           const picked = parseDate(currentTarget.value)
           // The calendar also reports each month that is leafed through, so it doesn't commit.
