@@ -25,3 +25,8 @@ export function mustBeOrdinary(doc: Doc): void {
 export function shownXfa(doc: Doc): XfaState | null {
   return doc.xfa?.show ? xfaOf(doc) : null
 }
+
+/** Refuses work on the file's pages while the user sees those that the form builds. */
+export function mustShowFilePages(doc: Doc): void {
+  if (shownXfa(doc)) mustBeOrdinary(doc)
+}

@@ -88,8 +88,8 @@ test('typed answers are changes, and are in the recovery copy', async () => {
   assert.deepEqual(await answersOf(join(userData, 'recovery', copy)), ANSWERS)
 })
 
-test('flattening and clearing ask for a normal copy, and claim nothing', async () => {
-  for (const command of ['form-flatten', 'form-clear']) {
+test('flattening, clearing and changing pages ask for a normal copy, and claim nothing', async () => {
+  for (const command of ['form-flatten', 'form-clear', 'pages-duplicate', 'hf-add']) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
     await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')
   }

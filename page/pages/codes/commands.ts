@@ -1,9 +1,9 @@
 // The command that puts a QR code or a barcode on a page.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { setTool } from '../../viewer/tools/tools'
+import { pageDefs } from '../page-defs'
 import type { CodeToPlace } from './barcodes'
 
 registerDialog(
@@ -11,7 +11,7 @@ registerDialog(
   lazy(async () => (await import('./barcode-dialog')).BarcodeDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'barcode-add',
     label: 'QR code or barcode',

@@ -1,8 +1,8 @@
 // The command that cuts scanned spreads apart.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
+import { pageDefs } from '../page-defs'
 
-defs([
+pageDefs([
   {
     id: 'pages-split-fold',
     label: 'Split spreads at the fold',

@@ -1,9 +1,9 @@
 // Commands for the size and the boxes of pages, with their dialogs.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 const ops = () => import('./geometry-ops')
 const dialogs = () => import('./sheet-dialogs')
@@ -30,7 +30,7 @@ registerDialog(
   lazy(async () => (await dialogs()).StepRepeatDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'pages-crop',
     label: 'Crop pages',

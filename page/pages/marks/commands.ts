@@ -1,8 +1,8 @@
 // Commands that add and remove headers, footers, page numbers, Bates numbers, watermarks and backgrounds.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 registerDialog(
   'stamp-text',
@@ -24,7 +24,7 @@ const removing = (subtypes: string[], words: string) =>
     run: async () => (await import('./page-marks')).removeMarks(app.doc!, subtypes, words)
   }) as const
 
-defs([
+pageDefs([
   {
     id: 'hf-add',
     label: 'Add header & footer',

@@ -1,14 +1,16 @@
 // Commands that organise whole pages, with their dialogs and the pane of thumbnails.
 
 import { app } from '../../core/app'
-import { type CommandDef, defs } from '../../core/commands'
+import type { CommandDef } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectPages, selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { leaveReadingView } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
 import { deselectComments } from '../../viewer/tools/tools'
+import { pageDefs } from '../page-defs'
 import { loadOps, type PageOps } from './load-ops'
 import { ThumbsPane } from './thumbs-pane'
 
@@ -47,7 +49,7 @@ function onPages(work: (ops: PageOps, doc: Doc, pages: number[]) => unknown): Co
 
 const selecting = (set: PageSet) => () => selectPages(app.doc!, set)
 
-defs([
+pageDefs([
   {
     id: 'pages-organize',
     label: 'Organize pages',
@@ -55,6 +57,7 @@ defs([
     tab: 'Pages',
     tip: 'See every page in a grid to rotate, move, delete, insert and extract pages.',
     run: () => {
+      if (!app.ui.organize) mustShowFilePages(app.doc!)
       leaveReadingView(app.doc!)
       app.ui.organize = !app.ui.organize
       deselectComments()

@@ -3,11 +3,13 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allPages, pagesText, setPageSelection } from '../../core/document/page-selection'
 import { clamp, PAPER, rangesText } from '../../core/util'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
 
 /** A change that a file's permission to assemble pages covers. */
-export function assemble<Result>(doc: Doc, label: string, work: () => Promise<Result>) {
+export async function assemble<Result>(doc: Doc, label: string, work: () => Promise<Result>) {
+  mustShowFilePages(doc)
   return doc.change(label, work, 'structure', 'assemble')
 }
 
@@ -31,6 +33,7 @@ export async function keepingPlace<Result>(
 }
 
 export async function rotate(doc: Doc, pages: number[], quarters: number): Promise<void> {
+  mustShowFilePages(doc)
   const turn = ((quarters % 4) + 4) % 4
   const by = (turns: number) => () => doc.engine.call('rotatePages', doc.id, pages, turns)
   await doc.changeOp(`Rotate ${pagesText(pages.length)}`, by(turn), by((4 - turn) % 4))

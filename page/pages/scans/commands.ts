@@ -1,8 +1,8 @@
 // Commands for scanned pages and for pages as pictures.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 registerDialog(
   'rasterize',
@@ -13,7 +13,7 @@ registerDialog(
   lazy(async () => (await import('./dialogs')).CleanScansDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'pages-rasterize',
     label: 'Pages to pictures',

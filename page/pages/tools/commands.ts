@@ -1,8 +1,8 @@
 // Commands that treat the pages as a set, and those that make or save bookmarks.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 registerDialog(
   'blank-pages',
@@ -31,7 +31,7 @@ registerDialog(
 
 const bookmarks = () => import('./bookmark-tools')
 
-defs([
+pageDefs([
   {
     id: 'pages-delete-blank',
     label: 'Delete blank pages',

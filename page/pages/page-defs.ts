@@ -1,0 +1,16 @@
+// The rows of commands that work on pages.
+import { app } from '../core/app'
+import { type CommandDef, defs } from '../core/commands'
+import { mustShowFilePages } from '../forms/xfa/xfa-state'
+
+/** Registers commands. Those that read or change pages are refused while the file's pages don't show. */
+export function pageDefs(rows: CommandDef[]): void {
+  const checked = (row: CommandDef): CommandDef => ({
+    ...row,
+    run(argument) {
+      mustShowFilePages(app.doc!)
+      return row.run(argument)
+    }
+  })
+  defs(rows.map(row => (row.act ? checked(row) : row)))
+}
