@@ -51,6 +51,9 @@ test('a silent server ends in a timeout, or when the page calls the request off'
   await assert.rejects(fetching, /Cancelled/)
 })
 
+test('a server without encryption is told from one with a doubtful certificate', () =>
+  assert.rejects(webRequest(origin.replace('http:', 'https:'), LIMITS), /no secure connection/))
+
 test('a POST keeps its body through a redirect, except through "See Other"', async () => {
   const post = async (status: number) =>
     `${(await webRequest(`${origin}/?status=${status}&location=/`, { ...LIMITS, body: 'x' })).data}`

@@ -144,6 +144,11 @@ async function readBody(response: Response, request: WebRequest, silence: NodeJS
 function withCause(failure: unknown): unknown {
   const cause = (failure as Error).cause as NodeJS.ErrnoException | undefined
   if (!cause) return failure
+  // OpenSSL's own words for these are addresses and file names of its source.
+  if (cause.code?.startsWith('ERR_SSL_'))
+    return new Error(
+      'That server offers no secure connection. If you trust it, put http:// in front of the address.'
+    )
   if (/CERT|SSL|TLS|SIGNATURE/.test(cause.code ?? ''))
     return new Error(`That server's identity could not be confirmed (${cause.message}).`)
   return new ConnectionFailure(`Failed to fetch: ${cause.message || cause.code}`)
