@@ -21,7 +21,8 @@ import {
   readBlock,
   readBlocks,
   rewriteBlock,
-  rewriteBlocks
+  rewriteBlocks,
+  screenText
 } from './editing/block-editing'
 import { compress } from './images/compression'
 import { grayscale } from './images/grayscale'
@@ -55,6 +56,7 @@ export const engineContentOps = {
   textToOutlines,
   readBlock,
   readBlocks,
+  screenText,
   missingText,
   rewriteBlock,
   rewriteBlocks,

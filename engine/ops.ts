@@ -97,6 +97,7 @@ const READING: (keyof typeof ALL)[] = [
   'charStyles',
   'readBlock',
   'readBlocks',
+  'screenText',
   'missingText',
   'mcidsOf',
   // Hidden objects are no part of the file.

@@ -19,6 +19,7 @@ import {
   type BlockSource,
   type MissingText,
   type RichRun,
+  type ScreenText,
   SUPPLY_GRID,
   type SuppliedText,
   type TextLook,
@@ -29,6 +30,7 @@ import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
 import { reflow } from './reflow'
+import { screenTextOf } from './screen-text'
 
 function refuse(reason: string): never {
   throw new Error(`This text cannot be changed: ${reason}. You can still move or delete it.`)
@@ -98,7 +100,20 @@ export function readBlock(
   return withPageText(host, id, page, open => runsOf(open(source)))
 }
 
-/** The same for many blocks of a page; instead of the runs, why a block can't be changed. */
+/** The same, with the fonts to show it in while it is edited. */
+export function screenText(
+  host: EngineHost,
+  id: string,
+  page: number,
+  source: BlockSource
+): ScreenText {
+  return withPageText(host, id, page, open => {
+    const block = open(source)
+    return { runs: runsOf(block), ...screenTextOf(block.glyphs, block.old) }
+  })
+}
+
+/** The text of many blocks of a page, or why a block can't be changed. */
 export function readBlocks(
   host: EngineHost,
   id: string,

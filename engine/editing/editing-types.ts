@@ -78,6 +78,15 @@ export interface MissingText {
  */
 export const SUPPLY_GRID = { x: 0, y: 0, size: 10, lead: 4, lists: false } satisfies TypesetSpec
 
+/** A block's text, and what a browser needs to show it as the page does. */
+export interface ScreenText {
+  runs: RichRun[]
+  /** Font programs with the glyphs that the PDF has, for each style; none when they have no outlines. */
+  fonts: { bold: boolean; italic: boolean; data: Uint8Array }[]
+  /** The usual gap between two letters in ems, kerning included. */
+  tracking: number
+}
+
 export interface SuppliedText {
   /** The index of its first page object. */
   first: number

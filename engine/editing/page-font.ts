@@ -1,11 +1,14 @@
 // A font of the page, by character code: what a code reads as, how far it advances, and which code shows a
 // character. PDFium knows every encoding and font format, but has no call that takes a code, so it is shown
 // the codes on a scratch page and asked about the objects.
+
+import { readPoints } from '../content/objects/path-points'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { LoadedFile } from '../file/loaded-file'
 import { hexString, type PdfValue, Ref, toBytes, toText } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type CodeSplitter, codeSplitterOf, isVertical } from '../text/character-codes'
+import type { OutlineGlyph } from '../text/opentype/outline-font'
 import { UNKNOWN_CHAR } from './editing-types'
 import { codeNumber, readToUnicode } from './to-unicode'
 
@@ -21,6 +24,10 @@ const PROBE_SIZE = 10
 const ALL_BYTES = Array.from({ length: 256 }, (_, code) => String.fromCharCode(code))
 /** A two-byte code that no font has a glyph for. */
 const UNUSED_CODE = '\xff\xfe'
+const twoBytes = (code: number) => String.fromCharCode(code >> 8, code & 255)
+const PRIVATE_USE = 0xe000
+/** More glyphs than anybody types, but not all of a Chinese font. */
+const MAX_OUTLINES = 1000
 /** Bounds that so many codes of a simple font share are those of .notdef. */
 const NOTDEF_SHARE = 24
 
@@ -103,7 +110,7 @@ export class PageFont {
       ? ALL_BYTES
       : [...this.toUnicode]
           .filter(([, text]) => text === char)
-          .map(([number]) => String.fromCharCode(number >> 8, number & 255))
+          .map(([number]) => twoBytes(number))
           .filter(code => this.split(code).length === 1)
     return candidates.find(code => {
       const { text, advance, ink } = this.info(code)
@@ -114,6 +121,62 @@ export class PageFont {
   private isNotdef(ink: string): boolean {
     if (!this.isSimple) return ink === this.info(UNUSED_CODE).ink
     return ALL_BYTES.filter(code => this.info(code).ink === ink).length >= NOTDEF_SHARE
+  }
+
+  /** What the font draws for each single character that it has; nothing for a Type 3 font. */
+  outlines(): OutlineGlyph[] {
+    const spare = this.isSimple ? ALL_BYTES : [...this.toUnicode.keys()].map(twoBytes)
+    this.probe([...this.uses.keys(), UNUSED_CODE, ...spare.slice(0, MAX_OUTLINES)])
+    const glyphs = new Map<string, OutlineGlyph>()
+    const codes: string[] = []
+    for (const { text } of this.found.known.values()) {
+      const code = Array.from(text).length === 1 && text !== ' ' && this.codeFor(text)
+      if (!code || text === UNKNOWN_CHAR || glyphs.has(text)) continue
+      glyphs.set(text, { char: text, advance: this.info(code).advance, points: [] })
+      codes.push(code)
+    }
+    const all = [...glyphs.values()]
+    if (all.length) this.draw(codes, all)
+    return all.filter(({ points }) => points.length)
+  }
+
+  /** PDFium gives a glyph's outline by its character, so each code gets a character of its own. */
+  private draw(codes: string[], glyphs: OutlineGlyph[]): void {
+    const { m } = this.host
+    const font = this.file.dict(this.value)
+    const [descendant] = this.file.list(font.get('DescendantFonts'))
+    const descriptor = this.file.dict(this.file.dict(descendant ?? font).get('FontDescriptor'))
+    const isEmbedded = ['FontFile', 'FontFile2', 'FontFile3'].some(key => descriptor.has(key))
+    const pairs = codes.map((code, i) => `${hexString(code)} <${(PRIVATE_USE + i).toString(16)}>`)
+    const cmap = toBytes(`${pairs.length} beginbfchar\n${pairs.join('\n')}\nendbfchar`)
+    const data = toBytes(`BT /F 1 Tf ${hexString(codes[0])} Tj ET`)
+    this.file.asPdf(
+      add => {
+        const own = new Map(font)
+        // The stand-in for a missing font is chosen by the real characters.
+        if (isEmbedded) own.set('ToUnicode', add(dictionary({ Length: String(cmap.length) }), cmap))
+        return {
+          page: dictionary({
+            MediaBox: ['0', '0', '100', '100'],
+            Contents: add(dictionary({ Length: String(data.length) }), data),
+            Resources: dictionary({ Font: dictionary({ F: add(own) }) })
+          })
+        }
+      },
+      docPtr => {
+        const page = m.FPDF_LoadPage(docPtr, 0)
+        const handle = m.FPDFTextObj_GetFont(m.FPDFPage_GetObject(page, 0))
+        for (const [i, glyph] of glyphs.entries()) {
+          const char = isEmbedded ? PRIVATE_USE + i : glyph.char.codePointAt(0)!
+          const path = handle && m.FPDFFont_GetGlyphPath(handle, char, 1)
+          if (path)
+            glyph.points = readPoints(this.host, m.FPDFGlyphPath_CountGlyphSegments(path), at =>
+              m.FPDFGlyphPath_GetGlyphPathSegment(path, at)
+            )
+        }
+        m.FPDF_ClosePage(page)
+      }
+    )
   }
 
   /** Shows every code twice on a line of its own: the second glyph starts at the first one's advance. */

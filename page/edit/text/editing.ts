@@ -13,6 +13,7 @@ import { STD_FAMS } from '../blocks/standard-fonts'
 import { changeSel } from '../tool/selection'
 import { editState, redraw, takeLook } from '../tool/state'
 import { noteOverrun } from './overrun'
+import { readForEditor } from './own-fonts'
 import { runText, sameLook } from './rich-runs'
 import {
   blockRuns,
@@ -71,15 +72,15 @@ async function beginEdit(
   block: ContentBlock,
   caret?: TextEdit['caret']
 ): Promise<void> {
-  const [{ objs, ver }, runs] = await Promise.all([
+  const [{ objs, ver }, { runs, ownFonts }] = await Promise.all([
     pageBlocks(doc, page),
-    blockRuns(doc, page, block)
+    readForEditor(doc, page, block)
   ])
   // Before anything is typed in vain.
   await doc.mustEdit()
   if (editState.editing || doc !== app.doc || ver !== doc.pageVer[page] || app.ui.tool !== 'edit')
     return
-  const edit = { ...editFromBlock(doc, page, block, runs), caret, objects: objs }
+  const edit = { ...editFromBlock(doc, page, block, runs), caret, objects: objs, ownFonts }
   editState.editing = edit
   editState.page = page
   editState.hot = ''

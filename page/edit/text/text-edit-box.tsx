@@ -1,23 +1,22 @@
 // The editable box that lies over a page while its text is edited.
 import { useLayoutEffect, useRef } from 'preact/hooks'
-import { needsShaping } from '../../../common/scripts'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
-import { clamp } from '../../core/util'
 import { ctl } from '../../viewer/controller'
 import { screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import { cancelEdit, commitEdit } from './editing'
 import { breakLine, type RichKind, richCmd } from './formatting'
 import { renderRichRuns, rescaleRichSizes } from './rich-text'
+import { matchingSpacing } from './screen-fit'
 import { refocus, selectionOf, surface, syncRich, type } from './surface'
 import {
   ASCENT,
   baseLook,
   editorFont,
+  editorLeft,
   editorWidth,
-  OWN_FONTS,
   runsOf,
   type TextEdit
 } from './text-edit'
@@ -31,13 +30,18 @@ export function editorOn(doc: Doc, page: number, ppp: number) {
 
 const ALIGNS = ['start', 'center', 'right', 'justify']
 const PADDING_PX = 2
+/** Keeps rounding from breaking a line early. */
+const SLACK_PX = 1
 /** Where the focus may go without ending the edit. */
 const COMPANIONS = '.text-edit-box, .edit-bar, .menu, .color-popover'
 
 function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const ref = useRef<HTMLDivElement>(null)
   const fit = () => {
-    ref.current!.style.width = `${editorWidth(edit) * ppp + 2 * PADDING_PX + 2}px`
+    const { style } = ref.current!
+    const width = editorWidth(edit)
+    style.width = `${width * ppp + 2 * PADDING_PX + SLACK_PX}px`
+    style.left = `${editorLeft(edit, width) * ppp - PADDING_PX}px`
   }
   useLayoutEffect(() => {
     surface.ppp = ppp
@@ -71,7 +75,6 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
       spellcheck
       dir="auto"
       style={{
-        left: `${box.x * ppp - PADDING_PX}px`,
         top: `${top * ppp - PADDING_PX}px`,
         minHeight: `${Math.max(box.h, size * lead) * ppp + 2 * PADDING_PX}px`,
         paddingLeft: `${Math.max(0, -indent) * ppp + PADDING_PX}px`,
@@ -80,7 +83,9 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
         fontWeight: font.bold ? 'bold' : 'normal',
         fontStyle: font.italic ? 'italic' : 'normal',
         lineHeight: px(size * lead),
-        letterSpacing: px(edit.tracking ?? matchingSpacing(edit)),
+        letterSpacing: px(
+          edit.tracking ?? matchingSpacing(edit, editorWidth(edit) + SLACK_PX / ppp)
+        ),
         textIndent: px(indent),
         textAlign: ALIGNS[edit.align],
         color
@@ -170,21 +175,6 @@ function handleKey(
   else if (kind) richCmd(edit.doc, kind, true)
   else return false
   return true
-}
-
-/**
- * The letter spacing with which the screen font runs as wide as the PDF's, so that the editor breaks its
- * lines about where the page does. The tightest line decides: justified ones are stretched.
- */
-function matchingSpacing(edit: TextEdit): number {
-  const { block, size, touched } = edit
-  if (!block || edit.family !== OWN_FONTS || needsShaping(block.text)) return 0
-  if (touched.size || touched.bold || touched.italic) return 0
-  const font = editorFont(edit)
-  const extras = block.lines
-    .filter(({ text }) => text.length > 12)
-    .map(({ text, box }) => (box.w - screenMetrics(text, font, size).width) / text.length)
-  return extras.length ? clamp(Math.min(...extras), -0.08 * size, 0.08 * size) : 0
 }
 
 function isLight(color: string): boolean {

@@ -17,6 +17,7 @@ import {
 } from '../blocks/standard-fonts'
 import { cssName, facesNow } from '../fonts/fonts'
 import { matchPdfFont } from '../fonts/matching'
+import type { OwnFonts } from './own-fonts'
 import { allBaseLook, type RichRun, runText, type TextLook } from './rich-runs'
 
 /** As a family: keep the fonts of the PDF. */
@@ -54,6 +55,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   original: RichRun[]
   /** The objects that the block's page had. */
   objects?: PageObject[]
+  /** The PDF's own fonts, when the browser can show them. */
+  ownFonts?: OwnFonts
   /** Whether the document's recovery copy has the typing in it. */
   copied?: boolean
   /** The last known selection. */
@@ -125,12 +128,12 @@ export function editFromBlock(
   return edit
 }
 
-export function editorFont({ family, block, bold, italic }: TextEdit): ScreenFont {
+export function editorFont({ family, block, ownFonts, bold, italic }: TextEdit): ScreenFont {
   const isStandard = STD_FAMS.includes(family)
   const names = isStandard || family === OWN_FONTS ? [] : [family]
   if (family === OWN_FONTS && block) {
     const face = matchPdfFont(facesNow(), block.pdfFont, '', bold, italic)
-    names.push(face?.family ?? '', friendlyFont(block.pdfFont))
+    names.push(ownFonts?.family ?? '', face?.family ?? '', friendlyFont(block.pdfFont))
   }
   const standard = stdName(isStandard ? family : (block?.font ?? 'Helvetica'), bold, italic)
   return {
@@ -150,4 +153,13 @@ export function editorWidth(edit: TextEdit): number {
     .map(line => screenMetrics(line, font, size).width + tracking * line.length)
   const wanted = Math.max(...widths) + 1.6 * size + Math.max(0, indent)
   return Math.min(edit.wrapW, Math.max(wanted, box.w, 60))
+}
+
+/** Where the editor's text starts: centred text grows to both sides, as it will on the page. */
+export function editorLeft({ box, block, align }: TextEdit, width: number): number {
+  if (!block) return box.x
+  const { lines } = block
+  // The first glyph's ink starts a little off its origin.
+  if (align % 3 === 0) return box.x + lines[0].base[0] - lines[0].box.x
+  return box.x + (block.box.w - width) / (align === 1 ? 2 : 1)
 }

@@ -1,0 +1,59 @@
+// A block's fonts and spacing for a browser, so that its text looks the same while it is edited.
+import { type OutlineGlyph, outlineFont } from '../text/opentype/outline-font'
+import type { ScreenText, TextLook } from './editing-types'
+import type { Cluster, OldText } from './old-text'
+import { type PageGlyphs, sizeOf } from './page-glyphs'
+
+export function screenTextOf(glyphs: PageGlyphs, { clusters }: OldText): Omit<ScreenText, 'runs'> {
+  const tracking = trackingIn(clusters)
+  const space = spaceIn(clusters) - tracking
+  const uses = new Map<string, { cluster: Cluster; count: number }>()
+  for (const cluster of clusters) {
+    const { look, like, text } = cluster
+    if (!text.trim()) continue
+    const key = [look.bold, look.italic, like.style.font].join()
+    const use = uses.get(key) ?? { cluster, count: 0 }
+    use.count++
+    uses.set(key, use)
+  }
+  // A font for each style. Its glyphs come from the font that sets most, and then from the others.
+  const styles = new Map<string, { look: TextLook; glyphs: Map<string, OutlineGlyph> }>()
+  for (const { cluster } of [...uses.values()].sort((a, b) => b.count - a.count)) {
+    const { look, like } = cluster
+    const style = [look.bold, look.italic].join()
+    const { glyphs: chosen } = styles.get(style) ?? { glyphs: new Map<string, OutlineGlyph>() }
+    styles.set(style, { look, glyphs: chosen })
+    for (const glyph of glyphs.font(like.style.font)!.outlines())
+      if (!chosen.has(glyph.char)) chosen.set(glyph.char, glyph)
+  }
+  const fonts = [...styles.values()]
+    .filter(style => style.glyphs.size)
+    .map(({ look: { bold, italic }, glyphs: chosen }) => {
+      const all = [...chosen.values(), { char: ' ', advance: space, points: [] }]
+      return { bold, italic, data: outlineFont(all) }
+    })
+  return { fonts, tracking }
+}
+
+const emsOf = (length: number, { like }: Cluster) => length / sizeOf(like.style)
+
+function trackingIn(clusters: Cluster[]): number {
+  const isLetter = (cluster?: Cluster) => !!cluster?.text.trim() && cluster.glyphs.length > 0
+  const kerns = clusters
+    .filter((cluster, i) => isLetter(cluster) && isLetter(clusters[i + 1]))
+    .map(cluster => emsOf(cluster.kern, cluster))
+    .filter(kern => Math.abs(kern) < MAX_TRACKING)
+  return kerns.length ? kerns.reduce((sum, kern) => sum + kern, 0) / kerns.length : 0
+}
+
+/** Wider gaps are tab stops, or lie between the dots of a leader. */
+const MAX_TRACKING = 0.22
+
+/** The narrowest usual space: a browser can widen those of a justified line, but not narrow them. */
+function spaceIn(clusters: Cluster[]): number {
+  const spaces = clusters
+    .filter(({ text, w }) => text === ' ' && w > 0)
+    .map(cluster => emsOf(cluster.w, cluster))
+    .sort((a, b) => a - b)
+  return spaces[Math.floor(spaces.length / 20)] ?? 0.25
+}

@@ -1,0 +1,46 @@
+// Reads a block for the editor, which shows it in the PDF's own fonts.
+import type { ScreenText } from '../../../engine/editing/editing-types'
+import type { Doc } from '../../core/document/doc'
+import type { ContentBlock } from '../blocks/blocks'
+import { mergeRuns, type RichRun } from './rich-runs'
+import { sourceOf } from './set-text'
+
+export interface OwnFonts {
+  /** Their CSS family. */
+  family: string
+  /** The letter spacing on the page, in ems. */
+  tracking: number
+}
+
+/** Fails when the block can't be changed faithfully. */
+export async function readForEditor(
+  doc: Doc,
+  page: number,
+  block: ContentBlock
+): Promise<{ runs: RichRun[]; ownFonts?: OwnFonts }> {
+  const source = await sourceOf(doc, page, block)
+  const text = await doc.engine.call('screenText', doc.id, page, source)
+  return { runs: mergeRuns(text.runs), ownFonts: await loadFonts(text) }
+}
+
+let shown: FontFace[] = []
+let count = 0
+
+/** Loads the fonts in place of those of the last block. */
+async function loadFonts({ fonts, tracking }: ScreenText): Promise<OwnFonts | undefined> {
+  const family = `page-text-${++count}`
+  try {
+    const faces = fonts.map(({ bold, italic, data }) => {
+      const look = { weight: bold ? 'bold' : 'normal', style: italic ? 'italic' : 'normal' }
+      return new FontFace(family, data as Uint8Array<ArrayBuffer>, look)
+    })
+    await Promise.all(faces.map(face => face.load()))
+    for (const face of shown) document.fonts.delete(face)
+    for (const face of faces) document.fonts.add(face)
+    shown = faces
+    return faces.length ? { family, tracking } : undefined
+  } catch {
+    // A similar font of this computer does as well.
+    return undefined
+  }
+}
