@@ -9,6 +9,7 @@ import { newBlank } from '../core/files/blank'
 import { saveDoc, writeCopy } from '../core/files/files'
 import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
 import { pdfFileName } from '../core/files/results'
+import { attempt } from '../core/job'
 import { basename, dirname, fileBytes, joinPath, stripExt } from '../core/util'
 import { velm } from '../core/velm'
 import { selectedText } from '../viewer/tools/text-selection'
@@ -223,7 +224,10 @@ defs([
     tab: 'File',
     tip: 'Open again the document you closed last.',
     needsDoc: false,
-    run: () => app.openPath(app.closedPaths.pop()!),
+    run: () => {
+      const path = app.closedPaths.pop()!
+      return attempt(() => app.openPath(path), `Vellumora could not open ${basename(path)}.`)
+    },
     enabled: () => app.closedPaths.length > 0
   },
   {

@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { app } from '../core/app'
 import { isTextField } from '../core/commands'
+import { basename } from '../core/util'
 import { velm } from '../core/velm'
 import { ctl } from '../viewer/controller'
 import './file-drop.css'
@@ -66,7 +67,7 @@ async function takeFiles(files: File[], clientX: number, clientY: number) {
         await dropImageAt(doc, hit.i, { x: hit.x + at * STEP, y: hit.y + at * STEP }, path)
       } else await app.openPath(path)
     } catch (error) {
-      app.error(error)
+      app.error(error, `Vellumora could not open ${basename(path)}.`)
     }
   }
 }
