@@ -70,7 +70,8 @@ export interface TextSelection {
 export type Selection =
   | TextSelection
   | { kind: 'annots'; page: number; ids: string[] }
-  | { kind: 'pages'; pages: number[] }
+  /** `reading` is the page that was being read when they were selected. */
+  | { kind: 'pages'; pages: number[]; reading?: number }
 
 /** Where the viewer shall scroll after its next layout. */
 export interface ScrollRequest {

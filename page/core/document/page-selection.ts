@@ -1,10 +1,18 @@
 // The pages that page commands act on.
 import type { PageInfo } from '../../../engine/types'
+import { app } from '../app'
 import type { Doc } from './doc'
 
-/** The selected pages in ascending order; none when something else is selected. */
-export function selectedPages({ sel, count }: Doc): number[] {
-  return sel?.kind === 'pages' ? sel.pages.filter(page => page < count) : []
+/**
+ * The selected pages in ascending order; none when something else is selected. A click on a thumbnail
+ * selects its page, though most only want to go there. So a single page stays selected only until the
+ * reader goes on to another one: else "Delete pages" would delete a page that is long out of sight.
+ */
+export function selectedPages({ sel, count, view }: Doc): number[] {
+  if (sel?.kind !== 'pages') return []
+  const { pages, reading = view.page } = sel
+  const isLeft = pages.length === 1 && reading !== view.page && !app.ui.organize
+  return isLeft ? [] : pages.filter(page => page < count)
 }
 
 /** The selected pages, or else the current page alone. */
@@ -18,9 +26,9 @@ export function allPages(doc: Doc): number[] {
 }
 
 /** Makes these the selection; an empty list clears it. */
-export function setPageSelection(doc: Doc, pages: number[]): void {
+export function setPageSelection(doc: Doc, pages: number[], reading = doc.view.page): void {
   const sorted = [...new Set(pages)].sort((a, b) => a - b)
-  doc.sel = sorted.length ? { kind: 'pages', pages: sorted } : null
+  doc.sel = sorted.length ? { kind: 'pages', pages: sorted, reading } : null
   doc.touch()
 }
 

@@ -1,5 +1,6 @@
 // The command that cuts scanned spreads apart.
 import { app } from '../../core/app'
+import { selectedPages } from '../../core/document/page-selection'
 import { pageDefs } from '../page-defs'
 
 pageDefs([
@@ -13,8 +14,7 @@ pageDefs([
     act: 'modify',
     async run() {
       const doc = app.doc!
-      const pages = doc.sel?.kind === 'pages' ? [...doc.sel.pages] : undefined
-      await (await import('./spreads')).splitSpreads(doc, pages)
+      await (await import('./spreads')).splitSpreads(doc, selectedPages(doc))
     }
   }
 ])

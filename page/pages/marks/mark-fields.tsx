@@ -88,6 +88,7 @@ export function SavedSettings({ id, current, apply }: SavedSettingsProps) {
         value={name}
         disabled={!names.length}
         options={[['', none], ...names.map(one => [one, one] as const)]}
+        isName={chosen => !!chosen}
         onChange={chosen => {
           setName(chosen)
           if (chosen) apply(saved[chosen])

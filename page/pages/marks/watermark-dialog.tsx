@@ -143,7 +143,9 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
       {usesFile && (
         <>
           <Row label="File">
-            <span class="form-file">{file?.name ?? 'None chosen'}</span>
+            <span class="form-file" translate={!file}>
+              {file?.name ?? 'None chosen'}
+            </span>
             <Button label="Browse…" onClick={browse} />
           </Row>
           <Row label="Size">

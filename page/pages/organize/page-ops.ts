@@ -72,11 +72,11 @@ export async function movePagesTo(doc: Doc, pages: number[], before: number): Pr
   const order = others.toSpliced(first, 0, ...moved)
   if (order.every((page, index) => page === index)) return
   await reorder(doc, `Move ${pagesText(moved.length)}`, order)
+  goPage(doc, first)
   setPageSelection(
     doc,
     moved.map((_, i) => first + i)
   )
-  goPage(doc, first)
 }
 
 function reorder(doc: Doc, label: string, order: number[]) {
@@ -117,7 +117,9 @@ async function insertBlanks(doc: Doc, label: string, { at, w, h, count }: BlankP
 
 /** Keeps the same pages selected after their indices have changed. */
 export function shiftSelection(doc: Doc, moved: (page: number) => number): void {
-  if (doc.sel?.kind === 'pages') setPageSelection(doc, doc.sel.pages.map(moved))
+  if (doc.sel?.kind !== 'pages') return
+  const { pages, reading = doc.view.page } = doc.sel
+  setPageSelection(doc, pages.map(moved), moved(reading))
 }
 
 export async function duplicate(doc: Doc, pages: number[]): Promise<void> {

@@ -43,7 +43,7 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
   const { pages } = doc
   const current = doc.view.page
   const layout = useMemo(() => layOut(pages, width, room, grid), [pages, width, room])
-  const selected = useMemo(() => new Set(selectedPages(doc)), [doc.sel, pages])
+  const selected = useMemo(() => new Set(selectedPages(doc)), [doc.sel, pages, current])
 
   const range = (beyond: number) => {
     const { scrollTop = 0, clientHeight = 0 } = list.current ?? {}
@@ -107,8 +107,8 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
 
   const selectOnly = (page: number) => {
     anchor.current = page
-    setPageSelection(doc, [page])
     if (!grid) goPage(doc, page)
+    setPageSelection(doc, [page])
   }
 
   const pressed = (event: PointerEvent) => {

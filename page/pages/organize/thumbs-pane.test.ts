@@ -59,7 +59,7 @@ async function untilPages(letters: string) {
   )
 }
 
-test('PageDown after a click on a thumbnail scrolls the document', async () => {
+test('PageDown after a click on a thumbnail scrolls the document, and leaves the page', async () => {
   await page.click('#thumb-1')
   const before = await scrollTop()
   await page.keyboard.press('PageDown')
@@ -68,6 +68,10 @@ test('PageDown after a click on a thumbnail scrolls the document', async () => {
     {},
     before
   )
+  // "Delete pages" must not delete a page that was only clicked to go there, long ago.
+  await page.keyboard.press('End')
+  await page.waitForSelector('#thumb-11.on')
+  assert.equal(await page.$('.thumb[aria-selected=true]'), null)
 })
 
 test('deleting an earlier page keeps the reading place', async () => {

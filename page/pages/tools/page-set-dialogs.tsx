@@ -64,6 +64,7 @@ export function BlankPagesDialog({ doc, close }: ToolDialogProps) {
           <b>{rangesText(blank)}</b>
         </p>
       )}
+      {blank.length === doc.count && <Hint wrong>A PDF needs at least one page.</Hint>}
       <CheckBox
         label="Also count pages with only a few specks or a faint shadow (blank sheets from a scanner)"
         value={specks}

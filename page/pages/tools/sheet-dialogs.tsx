@@ -155,7 +155,7 @@ export function OverlayDialog({ doc, close }: ToolDialogProps) {
       </Hint>
       <Row label="PDF to add">
         <Button label="Choose…" focus onClick={() => attempt(choose)} />
-        <span class="form-file" title={path}>
+        <span class="form-file" title={path} translate={!path}>
           {path ? basename(path) : 'No file chosen'}
         </span>
       </Row>

@@ -4,6 +4,7 @@ import { app } from '../../core/app'
 import { Button, Modal } from '../../core/controls'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
+import { selectedPages } from '../../core/document/page-selection'
 import { cancelled } from '../../core/errors'
 import { rangesText } from '../../core/util'
 import { selectedText } from '../tools/text-selection'
@@ -65,11 +66,11 @@ export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
 }
 
 async function countSelected(doc: Doc): Promise<Counted | null> {
-  const { sel } = doc
-  if (sel?.kind === 'pages')
+  const pages = selectedPages(doc)
+  if (pages.length)
     return {
-      title: `Selected pages (${rangesText(sel.pages)})`,
-      counts: await countWords(doc, sel.pages)
+      title: `Selected pages (${rangesText(pages)})`,
+      counts: await countWords(doc, pages)
     }
   const text = await selectedText(doc)
   return text.trim() ? { title: 'Selected text', isText: true, counts: countText([text]) } : null

@@ -5,6 +5,7 @@ import { cmd, on, run } from '../../core/commands'
 import { closedByClick, IconButton, type MenuItem } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
+import { selectedPages } from '../../core/document/page-selection'
 import { clamp, fmtLen, paperName } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
 import { PointerPosition } from '../../viewer/guides/pointer-position'
@@ -117,7 +118,8 @@ function message(doc: Doc): string {
   if (app.reading) return `Reading page ${app.reading.page + 1} aloud…`
   if (sel?.kind === 'annots')
     return `${counted(sel.ids.length, 'comment')} selected — Delete removes, arrow keys nudge`
-  if (sel?.kind === 'pages') return `${counted(sel.pages.length, 'page')} selected`
+  const pages = selectedPages(doc).length
+  if (pages) return `${counted(pages, 'page')} selected`
   return search?.running ? 'Searching…' : ''
 }
 
