@@ -2,6 +2,7 @@
 // that is, before the window is first drawn.
 import './window/features'
 import './window/edit-menu'
+import './window/spelling-marks'
 import './window/leaving'
 import { showStartFailure, startApp } from './window/start'
 

@@ -30,7 +30,9 @@ async function load(): Promise<void> {
   }
   for (const word of ownWords()) words.add(word)
   addEventListener('storage', ({ key }) => {
-    if (key === OWN_WORDS) for (const word of ownWords()) words.add(word)
+    if (key !== OWN_WORDS) return
+    for (const word of ownWords()) words.add(word)
+    answers.clear()
   })
   checker = words
 }
@@ -64,6 +66,25 @@ export function spellWrong(word: string): boolean {
   }
 }
 
+/** Which words were wrong: texts are checked again with each letter that is typed. */
+const answers = new Map<string, boolean>()
+
+const WORD_PATTERN = /\p{L}(?:[\p{L}\p{M}'’]*[\p{L}\p{M}])?/gu
+/** Short words in capitals are abbreviations. */
+const ABBREVIATION = /^\p{Lu}{1,5}$/u
+
+/** The misspelt words of a text, with their offsets. */
+export function misspeltIn(text: string): { word: string; at: number }[] {
+  if (!ready()) return []
+  return Array.from(text.matchAll(WORD_PATTERN), ({ 0: word, index: at }) => ({ word, at })).filter(
+    ({ word }) => {
+      if (word.length < 2 || ABBREVIATION.test(word)) return false
+      if (!answers.has(word)) answers.set(word, spellWrong(word.replaceAll('’', "'")))
+      return answers.get(word)
+    }
+  )
+}
+
 const ALPHABET = 'abcdefghijklmnopqrstuvwxyz'
 
 export function spellSuggest(word: string): string[] {
@@ -92,6 +113,7 @@ export async function spellAdd(word: string): Promise<boolean> {
   try {
     localStorage.setItem(OWN_WORDS, JSON.stringify([...new Set([...ownWords(), word])]))
     ready()?.add(word)
+    answers.clear()
     return true
   } catch {
     return false

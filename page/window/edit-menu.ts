@@ -16,7 +16,7 @@ window.addEventListener('contextmenu', event => {
   if (field) app.openMenu(event.clientX, event.clientY, editMenu(field, event))
 })
 
-function isTextField(target: EventTarget | null): target is HTMLElement {
+export function isTextField(target: EventTarget | null): target is HTMLElement {
   if (target instanceof HTMLInputElement)
     return /^(text|search|url|tel|email|password|number)$/.test(target.type)
   return (
@@ -25,7 +25,7 @@ function isTextField(target: EventTarget | null): target is HTMLElement {
   )
 }
 
-const isSpellChecked = (field: HTMLElement) =>
+export const isSpellChecked = (field: HTMLElement) =>
   field.spellcheck && !(field instanceof HTMLInputElement && field.type !== 'text')
 
 function editMenu(field: HTMLElement, at: MouseEvent): MenuItem[] {

@@ -45,7 +45,6 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
       tabIndex={0}
       aria-multiline="true"
       aria-label="Text box"
-      spellcheck
       style={{
         ...place(x * ppp, y * ppp),
         minWidth: `${w * ppp}px`,

@@ -68,4 +68,23 @@ test('the first check finds the misspelt words, and corrections reach comments a
   assert.deepEqual(texts, [corrected, 'the ABCD', 'teh ABCD', false])
   const forLeftOutLetter = await page.evaluate(() => window.velm.spellSuggest('Ths'))
   assert.ok(forLeftOutLetter.includes('This'))
+
+  // Lines while typing, unless the option is off.
+  await click('Done')
+  await page.locator('.page-field-text').click()
+  await page.keyboard.type('Two mistaks and onne')
+  await page.waitForFunction(() => {
+    const marks = [...(CSS.highlights.get('misspelt') ?? [])]
+    return marks.join() === 'mistaks'
+  })
+  await page.keyboard.press('Escape')
+  await page.evaluate(async () => {
+    await (window as unknown as { __vellumora: typeof app }).__vellumora.saveSettings({
+      spelling: false
+    })
+  })
+  await page.waitForFunction(() => !document.body.spellcheck)
+  await page.locator('.page-field-text').click()
+  await page.locator('.field-editor input').wait()
+  assert.equal(await page.evaluate(() => CSS.highlights.has('misspelt')), false)
 })

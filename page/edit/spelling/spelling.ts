@@ -1,6 +1,7 @@
 // Finding misspelt words in a document's comments and text fields, and correcting them.
 import { FIELD } from '../../../common/annot-subtypes'
 import type { Doc } from '../../core/document/doc'
+import { misspeltIn } from '../../core/spelling'
 import { velm } from '../../core/velm'
 import { commitText } from '../../forms/fill/answers'
 
@@ -18,10 +19,6 @@ export interface MisspeltWord {
 }
 
 type CheckedText = Omit<MisspeltWord, 'word' | 'at'>
-
-const WORD_PATTERN = /\p{L}(?:[\p{L}\p{M}'’]*[\p{L}\p{M}])?/gu
-/** Short words in capitals are abbreviations. */
-const ABBREVIATION = /^\p{Lu}{1,5}$/u
 
 const READ_ONLY = 1
 const PASSWORD = 8192
@@ -56,16 +53,8 @@ export async function findSlips(doc: Doc): Promise<MisspeltWord[]> {
     fieldTexts(doc),
     velm.spellReady()
   ])
-  const answers = new Map<string, boolean>()
-  const isMisspelt = (word: string) => {
-    if (word.length < 2 || ABBREVIATION.test(word)) return false
-    if (!answers.has(word)) answers.set(word, velm.spellWrong(word.replaceAll('’', "'")))
-    return answers.get(word)
-  }
   return [...comments, ...fields].flatMap(checked =>
-    Array.from(checked.text.matchAll(WORD_PATTERN))
-      .filter(([word]) => isMisspelt(word))
-      .map(({ 0: word, index: at }) => ({ ...checked, word, at }))
+    misspeltIn(checked.text).map(found => ({ ...checked, ...found }))
   )
 }
 

@@ -72,7 +72,6 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
       aria-multiline="true"
       tabIndex={0}
       contentEditable
-      spellcheck
       dir="auto"
       style={{
         top: `${top * ppp - PADDING_PX}px`,

@@ -25,7 +25,8 @@ export function TextEditor({ edit, field, box, value }: EditorProps) {
     'aria-required': !!(field.flag & FIELD_FLAGS.REQUIRED),
     value: text,
     maxLength: field.maxLen || undefined,
-    spellcheck: false,
+    // Otherwise as everywhere.
+    spellcheck: cells || field.flag & FIELD_FLAGS.NOSPELL ? false : undefined,
     autocomplete: 'off',
     onInput: ({ currentTarget }: { currentTarget: { value: string } }) =>
       setTyped(edit, currentTarget.value)
