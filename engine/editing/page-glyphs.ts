@@ -173,7 +173,8 @@ export class PageGlyphs {
     const token = this.stream.file.resolve(this.propertiesOf(mark).properties.get('ActualText'))
     const text = typeof token === 'string' && isStringToken(token) ? plainText(decode(token)) : ''
     // The text of several words can't be shared out among their glyphs, so these speak for themselves.
-    if (!text || /\S \S/.test(text)) return undefined
+    // So do the dots of a leader, whose ActualText is often a tab and characters that stand for nothing.
+    if (!text || /\S \S|[\p{Cc}\ufffd]/u.test(text)) return undefined
     if (!this.spans.has(mark)) this.spans.set(mark, { text, k })
     return this.spans.get(mark)
   }

@@ -143,7 +143,7 @@ test('new letters, also from another font, keep the tag, order, opacity and ink 
 
 test('one word gets its own look, and the others keep theirs', async () => {
   await draw(text('(one two ) Tj 1 0 0 rg (three) Tj'))
-  await change({
+  const substituted = await change({
     runs: [
       { text: 'one ' },
       { text: 'two', bold: true, size: 12 },
@@ -151,6 +151,7 @@ test('one word gets its own look, and the others keep theirs', async () => {
       { text: '2', script: 1 }
     ]
   })
+  assert.deepEqual(substituted, [])
   const runs = await blockRuns(doc, 0, (await blocks())[0])
   assert.deepEqual(
     runs.map(({ text, bold, size, color, script }) => [text.trim(), bold, size, color, script]),
@@ -197,6 +198,11 @@ test('an ActualText no longer tells the old word', needs('pdftotext'), async () 
   assert.equal(await read(), 'oldkept')
   await replace('old', 'new')
   assert.match(judge('pdftotext', await doc.saveBytes(), '-'), /^new ?kept\s*$/)
+})
+
+test('the dots of a leader read as dots, whatever their ActualText says', async () => {
+  await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
+  assert.equal(await read(), 'Tax...')
 })
 
 test('text that outgrows the clip of its cell stays visible', async () => {

@@ -113,9 +113,13 @@ export async function changeBlock(
     first: objects.length,
     widths: lineWidths
   })
-  // Nobody expects a Latin font to have Arabic or Chinese letters.
-  const isSurprise = ({ text }: MissingText, i: number) =>
-    family === OWN_FONTS && !fonts[i].face && /^[^\u0590-\u1dff\u2e80-\uffff]+$/.test(text)
+  // Nobody expects a Latin font to have Arabic or Chinese letters, or to stay the same in bold.
+  const isSurprise = ({ text, k, bold, italic }: MissingText, i: number) =>
+    family === OWN_FONTS &&
+    !fonts[i].face &&
+    bold === !!objects[k].bold &&
+    italic === !!objects[k].italic &&
+    /^[^\u0590-\u1dff\u2e80-\uffff]+$/.test(text)
   return [...new Set(missing.filter(isSurprise).map(({ word }) => word))]
 }
 
