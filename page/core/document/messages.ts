@@ -5,6 +5,8 @@ import type { Doc } from './doc'
 
 export interface DocMessage {
   id: string
+  /** The bar shows the three lowest: from 1 for what stands in the way of work, to 9 for mere hints. */
+  rank: number
   /** Decides the colours. */
   kind: 'lock' | 'info' | 'warn'
   icon: IconName
@@ -18,16 +20,12 @@ export function messagesOf(doc: Doc): DocMessage[] {
   return messages.get(doc) ?? []
 }
 
-/** The bar shows the first three, so what matters most comes first. */
-const ORDER = ['pdfa', 'xfa', 'signed', 'secured', 'form', 'scan', 'media', 'cjk', 'attach']
-
 /** Shows a message; one with the same id is replaced. */
 export function addMessage(doc: Doc, message: DocMessage): void {
   const others = messagesOf(doc).filter(({ id }) => id !== message.id)
-  const place = ({ id }: DocMessage) => ORDER.indexOf(id)
   messages.set(
     doc,
-    [...others, message].sort((a, b) => place(a) - place(b))
+    [...others, message].sort((a, b) => a.rank - b.rank)
   )
   doc.touch()
 }

@@ -36,6 +36,7 @@ export async function buildAndTell(doc: Doc): Promise<void> {
   if (!form)
     return addMessage(doc, {
       id: 'xfa',
+      rank: 2,
       kind: 'warn',
       icon: 'triangle-alert',
       text: 'This is an Adobe LiveCycle (XFA) form that builds its pages while it opens, and Vellumora could not build them. Open it in Adobe Acrobat Reader, or ask the sender for an ordinary PDF form.',
@@ -44,6 +45,7 @@ export async function buildAndTell(doc: Doc): Promise<void> {
   const pages = form.pages.length === 1 ? 'page' : `${form.pages.length} pages`
   addMessage(doc, {
     id: 'xfa',
+    rank: 2,
     kind: 'info',
     icon: 'file-text',
     text: `This is an Adobe LiveCycle (XFA) form. Vellumora builds its ${pages} so you can fill it in, save and print it. A normal copy of it works in every PDF program.`,

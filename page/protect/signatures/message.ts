@@ -15,6 +15,7 @@ export function announceSignatures(doc: Doc): void {
     const signatures = count === 1 ? 'a certificate signature' : `${count} certificate signatures`
     addMessage(doc, {
       id: 'signed',
+      rank: 3,
       kind: 'info',
       icon: 'badge-check',
       text: `This PDF is signed with ${signatures}.`,

@@ -13,6 +13,7 @@ export function lockArchival(doc: Doc, { part, conformance }: PdfaClaim): void {
     doc.locked = LOCKED
     addMessage(doc, {
       id: 'pdfa',
+      rank: 1,
       kind: 'lock',
       icon: 'archive',
       text: `This file says it follows ${name}, the standard for keeping documents unchanged for the long term, so it is open read-only.`,
@@ -21,6 +22,7 @@ export function lockArchival(doc: Doc, { part, conformance }: PdfaClaim): void {
   } else if (messageBar)
     addMessage(doc, {
       id: 'pdfa',
+      rank: 1,
       kind: 'info',
       icon: 'archive',
       text: `This file says it follows ${name}, the archival standard. Changes may break that claim.`,

@@ -63,6 +63,7 @@ function allRead(doc: Doc): Promise<void> {
 const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promise<Message>> = {
   xfa: doc =>
     doc.info?.formType === 3 && {
+      rank: 2,
       kind: 'warn',
       icon: 'triangle-alert',
       text: 'This form also holds an older Adobe LiveCycle (XFA) version of itself. Vellumora fills in the ordinary form. Removing the old part makes every program show the same thing.',
@@ -72,6 +73,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
     const forbidden = forbiddenUses(doc)
     return (
       !!forbidden && {
+        rank: 4,
         kind: 'info',
         icon: 'lock',
         text: `The author of this PDF does not allow ${forbidden}.`,
@@ -84,6 +86,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
     const highlights = app.settings.highlightFields
     return (
       count > 0 && {
+        rank: 5,
         kind: 'info',
         icon: 'form',
         text: `This PDF is a form with ${plural(count, 'field')} to fill in.`,
@@ -97,6 +100,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
   },
   scan: async doc =>
     (await looksScanned(doc)) && {
+      rank: 6,
       kind: 'info',
       icon: 'scan-text',
       text: 'This PDF looks like a scan: its words are pictures, so they cannot be searched, copied or read aloud.',
@@ -104,6 +108,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
     },
   media: (_, { models }) =>
     models && {
+      rank: 7,
       kind: 'info',
       icon: 'box',
       text: 'This PDF holds 3D models. Vellumora shows their pictures but cannot turn them; the rest of the file works as usual.',
@@ -113,9 +118,10 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
     const language = await cjkWithoutFont(doc, cjk)
     return (
       !!language && {
+        rank: 8,
         kind: 'warn',
         icon: 'languages',
-        text: `Some text in this PDF is in ${languageName(language)}, and its font is not in the file or on this computer, so that text does not show. Get the font (about 30 MB, once) to show it.`,
+        text: `Some text in this PDF is in ${languageName(language)}, and its font is not in the file or on this computer, so that text does not show. Get the font (about 5 MB, once) to show it.`,
         actions: [{ label: 'Get the font', run: () => getCjkFont(doc, language) }]
       }
     )
@@ -124,6 +130,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
     const count = info?.attachmentCount ?? 0
     return (
       count > 0 && {
+        rank: 9,
         kind: 'info',
         icon: 'paperclip',
         text: `This PDF carries ${count === 1 ? 'an attached file' : `${count} attached files`}.`,
