@@ -1,5 +1,6 @@
 // The page's entry. Every module that registers commands, tools or dialogs is imported here or by one
 // that is, before the window is first drawn.
+import './core/whole-texts'
 import './window/features'
 import './window/edit-menu'
 import './window/spelling-marks'

@@ -195,6 +195,9 @@ function variantsOf(node, scope, depth = 0) {
       )
     case 'BinaryExpression':
       return isText(node) ? joined([partOf(inside(node.left)), partOf(inside(node.right))]) : [SLOT]
+    case 'LogicalExpression':
+      if (node.operator === '&&') return ['', ...inside(node.right)]
+      break
     case 'CallExpression': {
       const { callee } = node
       if (callee.type === 'MemberExpression' && /^to(Lower|Upper)Case$/.test(callee.property.name))
@@ -229,7 +232,10 @@ function joined(parts) {
   let texts = ['']
   for (const part of parts) {
     const longer = texts.flatMap(text => part.map(next => text + next))
-    texts = longer.length > MOST_VARIANTS ? texts.map(text => text + SLOT) : longer
+    if (longer.length <= MOST_VARIANTS) texts = longer
+    // Whole sentences don't need what stands around them.
+    else
+      texts = [...texts.map(text => text + SLOT), ...part.filter(next => next[0] === SENTENCE_ENDS)]
   }
   return texts
 }

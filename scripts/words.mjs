@@ -43,7 +43,11 @@ export async function gatherWords() {
         return { name, tree, scope: scopeOf(tree, null, name.replace(/\.tsx?$/, '')) }
       })
   )
-  for (const { tree, scope } of modules) visitAll(tree, scope, noteCall)
+  for (const { tree, scope } of modules)
+    visitAll(tree, scope, (call, scope) => {
+      joinTexts(call)
+      noteCall(call, scope)
+    })
   const texts = modules.map(({ name, tree, scope }) => {
     const texts = textsOf(tree, scope)
     // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
@@ -61,6 +65,44 @@ function visitAll(node, outer, onCall) {
     for (const part of Array.isArray(value) ? value : [value])
       if (part?.type) visitAll(part, scope, onCall)
   }
+}
+
+/** Neighbouring texts of an element are shown as one, as `page/core/whole-texts.ts` has it. */
+function joinTexts({ callee, arguments: [, props] }) {
+  const children = callee.name === 'jsxs' && propertyOf(props, 'children')
+  if (children?.type !== 'ArrayExpression') return
+  const joined = []
+  for (const child of children.elements) {
+    const last = joined.at(-1)
+    if (!child || holdsElement(child)) joined.push(child)
+    else if (last?.type === 'JoinedTexts') last.parts.push(child)
+    else joined.push({ type: 'JoinedTexts', parts: [child] })
+  }
+  children.elements = joined.map(child => (child?.parts ? templateOf(child.parts) : child))
+}
+
+const propertyOf = (node, name) => node?.properties?.find(({ key }) => key?.name === name)?.value
+
+/** Whether the expression gives an element, or a list of them, instead of a text. */
+function holdsElement(node) {
+  if (node.type === 'CallExpression' && /^jsxs?$/.test(node.callee.name)) return true
+  return Object.values(node)
+    .flat()
+    .some(part => part?.type && holdsElement(part))
+}
+
+function templateOf(parts) {
+  if (parts.length === 1) return parts[0]
+  const texts = ['']
+  const expressions = []
+  for (const part of parts)
+    if (part.type === 'Literal') texts.push(texts.pop() + part.value)
+    else {
+      expressions.push(part)
+      texts.push('')
+    }
+  const quasis = texts.map(cooked => ({ type: 'TemplateElement', value: { cooked } }))
+  return { type: 'TemplateLiteral', quasis, expressions }
 }
 
 function textsOf(tree, moduleScope) {
@@ -92,7 +134,7 @@ function partsOf(node, isRead) {
     case 'TemplateLiteral':
       // The words of a condition inside a text are part of that text.
       return node.expressions
-        .filter(part => part.type !== 'ConditionalExpression' && !isText(part))
+        .filter(part => part.type !== 'ConditionalExpression' && !isText(part.right ?? part))
         .map(part => [part, false])
     case 'BinaryExpression':
       // Comparisons hold values, not texts.
