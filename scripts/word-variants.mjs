@@ -25,11 +25,12 @@ const calls = new Map()
 export function scopeOf(node, parent, file = parent?.file) {
   const names = new Map()
   const declare = (pattern, value) => {
+    const member = (inner, key) =>
+      inner && declare(inner, value && key !== undefined ? { ...value, member: key } : null)
     if (pattern?.type === 'Identifier') names.set(pattern.name, value)
-    else if (pattern?.type === 'AssignmentPattern') declare(pattern.left, null)
-    else if (pattern?.type === 'ObjectPattern')
-      for (const { key, value: inner } of pattern.properties)
-        if (inner) declare(inner, value && key.name ? { ...value, member: key.name } : null)
+    if (pattern?.type === 'AssignmentPattern') declare(pattern.left, null)
+    for (const { key, value: inner } of pattern?.properties ?? []) member(inner, key?.name)
+    for (const [at, inner] of (pattern?.elements ?? []).entries()) member(inner, at)
   }
   const scope = { names, parent, file }
   for (const [at, parameter] of (node.params ?? []).entries())
@@ -102,7 +103,9 @@ function meantBy({ node, scope }, depth) {
       if (!found) return itself
       const values = found.parameterOf ? argumentsFor(found, depth) : meant(found.node, found.scope)
       if (!values.length) return itself
-      return found.member ? values.flatMap(value => membersOf(value, found.member, depth)) : values
+      return found.member !== undefined
+        ? values.flatMap(value => membersOf(value, found.member, depth))
+        : values
     }
     case 'ChainExpression':
       return meant(node.expression)
@@ -148,6 +151,8 @@ function answersOf(step) {
 /** What an object or a list holds under this key, or under any. */
 function membersOf({ node, scope }, key, depth) {
   const inside = value => meantBy({ node: value, scope }, depth + 1)
+  if (node.type === 'ArrayExpression' && typeof key === 'number')
+    return node.elements[key] ? inside(node.elements[key]) : []
   if (node.type === 'ArrayExpression')
     return node.elements.filter(part => part && part.type !== 'SpreadElement').flatMap(inside)
   if (node.type === 'NewExpression' && node.callee.name === 'Map')

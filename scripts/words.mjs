@@ -74,12 +74,16 @@ function joinTexts({ callee, arguments: [, props] }) {
   const joined = []
   for (const child of children.elements) {
     const last = joined.at(-1)
-    if (!child || holdsElement(child)) joined.push(child)
+    if (!child || (holdsElement(child) && !isInline(child))) joined.push(child)
     else if (last?.type === 'JoinedTexts') last.parts.push(child)
     else joined.push({ type: 'JoinedTexts', parts: [child] })
   }
   children.elements = joined.map(child => (child?.parts ? templateOf(child.parts) : child))
 }
+
+/** Bold words, names and code stand inside a sentence, which is translated around them. */
+const isInline = ({ type, arguments: given }) =>
+  type === 'CallExpression' && /^(b|bdi|code)$/.test(given[0]?.value)
 
 const propertyOf = (node, name) => node?.properties?.find(({ key }) => key?.name === name)?.value
 

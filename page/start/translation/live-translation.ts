@@ -16,6 +16,10 @@ const MARKED = '[translate], bdi, .viewer, script, style'
 /** What the user types. */
 const TYPED = 'textarea, [contenteditable]:not([contenteditable="false"])'
 
+/** Bold words, names and code stand inside a sentence, which is translated around them. */
+const INLINE = 'b, bdi, code'
+const SLOT = /\{\d*\}/
+
 interface Shown {
   english: string
   shown: string
@@ -67,14 +71,52 @@ function eachNode(root: Node, onText: (text: Text) => void, onElement: (element:
 function translateText(text: Text): void {
   // What was written here comes back as a change of its own.
   if (texts.get(text)?.shown === text.data || !text.parentElement) return
-  const shown = translate?.(text.data)
   const { parentElement: parent } = text
-  if (shown === undefined || isOwn(parent) || parent.closest(TYPED)) {
-    texts.delete(text)
-    return
-  }
-  texts.set(text, { english: text.data, shown })
+  const isLeftAlone = isOwn(parent) || !!parent.closest(TYPED)
+  if (!isLeftAlone && translateSentence(text)) return
+  const shown = isLeftAlone ? undefined : translate?.(text.data)
+  if (shown === undefined) texts.delete(text)
+  else show(text, shown)
+}
+
+const englishOf = (text: Text) => {
+  const known = texts.get(text)
+  return known?.shown === text.data ? known.english : text.data
+}
+
+function show(text: Text, shown: string): void {
+  texts.set(text, { english: englishOf(text), shown })
   text.data = shown
+}
+
+/** Translates a sentence with elements in it, which keep their order; false when it isn't in the table. */
+function translateSentence(text: Text): boolean {
+  const isPart = (node: Node | null) =>
+    node instanceof Text || (node instanceof Element && node.matches(INLINE))
+  let first: Node = text
+  while (isPart(first.previousSibling)) first = first.previousSibling!
+  /** The texts before, between and behind the elements. */
+  const gaps: Text[][] = [[]]
+  const elements: Node[] = []
+  for (let node: Node | null = first; node && isPart(node); node = node.nextSibling)
+    if (node instanceof Text) gaps.at(-1)!.push(node)
+    else {
+      elements.push(node)
+      gaps.push([])
+    }
+  if (!elements.length) return false
+  const shown = translate?.(gaps.map(gap => gap.map(englishOf).join('')).join('{}'))?.split(SLOT)
+  if (shown?.length !== gaps.length) return false
+  for (const [i, gap] of gaps.entries()) {
+    if (!gap.length && shown[i]) {
+      // Stays, empty, when English comes back.
+      const added = new Text()
+      text.parentNode!.insertBefore(added, elements[i] ?? elements.at(-1)!.nextSibling)
+      gap.push(added)
+    }
+    for (const [at, part] of gap.entries()) show(part, at ? '' : shown[i]!)
+  }
+  return true
 }
 
 function translateAttributes(element: Element): void {
