@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 
 export const SLOT = '{}'
 /** One inserted part with more ways to read it, such as a language's name, stays a "{}". */
-const MOST_PARTS = 12
+const MOST_PARTS = 24
 const MOST_VARIANTS = 24
 const DEEPEST = 8
 /** Stands around a whole sentence that was put into a text. */
@@ -21,20 +21,26 @@ const modules = new Map()
 /** From a function to the arguments with which it is called. */
 const calls = new Map()
 
-/** The names that a module, a function or a block declares. */
-export function scopeOf(node, parent, file = parent?.file) {
+/** The names that a module, a function or a block declares; `call` has a function's arguments, if known. */
+export function scopeOf(node, parent, file = parent?.file, call = null) {
   const names = new Map()
   const declare = (pattern, value) => {
     const member = (inner, key) =>
       inner && declare(inner, value && key !== undefined ? { ...value, member: key } : null)
     if (pattern?.type === 'Identifier') names.set(pattern.name, value)
-    if (pattern?.type === 'AssignmentPattern') declare(pattern.left, null)
+    if (pattern?.type === 'AssignmentPattern')
+      declare(pattern.left, value && { ...value, otherwise: pattern.right })
     for (const { key, value: inner } of pattern?.properties ?? []) member(inner, key?.name)
     for (const [at, inner] of (pattern?.elements ?? []).entries()) member(inner, at)
   }
   const scope = { names, parent, file }
   for (const [at, parameter] of (node.params ?? []).entries())
-    declare(parameter, { parameterOf: node, at })
+    declare(
+      parameter,
+      call
+        ? call.given[at] && { node: call.given[at], scope: call.scope }
+        : { parameterOf: node, at }
+    )
   for (const step of Array.isArray(node.body) ? node.body : []) {
     const declaration = step.declaration ?? step
     if (declaration?.type === 'FunctionDeclaration' && declaration.id)
@@ -101,11 +107,13 @@ function meantBy({ node, scope }, depth) {
     case 'Identifier': {
       const found = lookUp(node.name, scope)
       if (!found) return itself
-      const values = found.parameterOf ? argumentsFor(found, depth) : meant(found.node, found.scope)
-      if (!values.length) return itself
-      return found.member !== undefined
-        ? values.flatMap(value => membersOf(value, found.member, depth))
-        : values
+      const whole = found.parameterOf ? argumentsFor(found, depth) : meant(found.node, found.scope)
+      if (!whole.length) return itself
+      const values =
+        found.member === undefined
+          ? whole
+          : whole.flatMap(value => membersOf(value, found.member, depth))
+      return found.otherwise ? [...values, ...meant(found.otherwise)] : values
     }
     case 'ChainExpression':
       return meant(node.expression)
@@ -123,6 +131,8 @@ function meantBy({ node, scope }, depth) {
       const { callee } = node
       // Numbers with their units are the same in any language.
       if (isCount(node) || /^fmt/.test(callee.name)) return itself
+      if (callee.object?.name === 'Object' && callee.property.name === 'entries')
+        return meant(node.arguments[0]).map(entriesOf)
       // One row of a table.
       if (callee.type === 'MemberExpression' && /^(find|get|at)$/.test(callee.property.name)) {
         const values = meant(callee.object).flatMap(value => membersOf(value, undefined, depth))
@@ -131,7 +141,8 @@ function meantBy({ node, scope }, depth) {
       if (callee.type !== 'Identifier') return itself
       const [made, ...others] = meant(callee)
       if (others.length || !/Function/.test(made?.node.type)) return itself
-      const inside = scopeOf({ params: made.node.params }, made.scope)
+      const call = { given: node.arguments, scope }
+      const inside = scopeOf({ params: made.node.params }, made.scope, undefined, call)
       if (made.node.body.type !== 'BlockStatement') return meant(made.node.body, inside)
       const block = scopeOf(made.node.body, inside)
       const results = made.node.body.body.flatMap(answersOf)
@@ -139,6 +150,12 @@ function meantBy({ node, scope }, depth) {
     }
   }
   return itself
+}
+
+function entriesOf({ node, scope }) {
+  const list = elements => ({ type: 'ArrayExpression', elements })
+  const rows = (node.properties ?? []).filter(part => part.type === 'Property')
+  return { node: list(rows.map(({ key, value }) => list([key, value]))), scope }
 }
 
 function answersOf(step) {
@@ -173,7 +190,7 @@ export function textsIn(node, scope) {
     const texts = [first]
     // Inside a sentence, such as a quoted one, the inserted one belongs to it.
     for (const part of others)
-      if (/(^|[.?!:]) ?$/.test(texts.at(-1))) texts.push(part)
+      if (/(^(\{\})?|[.?!:]) ?$/.test(texts.at(-1))) texts.push(part)
       else texts.push(texts.pop() + part)
     // Each line is a text of its own, too.
     return texts.flatMap(part => part.split('\n')).map(part => part.replace(/([.?!]) ?\{\}$/, '$1'))
@@ -222,9 +239,10 @@ function variantsOf(node, scope, depth = 0) {
   ]
 }
 
-/** Only words make another text of it: "_{}" and "PDF/X-4" are names. */
+/** Only words make another text of it: "_{}", "PDF/X-4" and file names aren't translated. */
 function partOf(texts) {
-  const hasWords = text => /\p{Ll}{2}|^\p{Ll}?$|\{\}.* | .*\{\}/u.test(text)
+  const hasWords = text =>
+    /\p{Ll}{2}|^\p{Ll}?$|\{\}.* | .*\{\}/u.test(text) && !/^[^ ]+\.\w+$/.test(text)
   const parts = new Set(texts.map(text => (hasWords(text) ? text : SLOT)))
   return parts.size > MOST_PARTS ? [SLOT] : [...parts].map(apart)
 }

@@ -112,7 +112,9 @@ function templateOf(parts) {
 function textsOf(tree, moduleScope) {
   const found = []
   const add = (node, isRead, scope) => {
-    for (const variant of textsIn(node, scope).flatMap(text => text.split(' · '))) {
+    const variants = textsIn(node, scope)
+    const isWhole = text => variants.length === 1 || !/\(\)|“”| [.,]( |$)/.test(text)
+    for (const variant of variants.filter(isWhole).flatMap(text => text.split(' · '))) {
       const text = variant.replace(/\s+/g, ' ').trim()
       if (isRead ? hasWords(text) : isProse(text)) found.push(...filledIn(text))
     }

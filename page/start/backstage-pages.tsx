@@ -212,7 +212,7 @@ function PageFacts({ doc: { count, pages } }: { doc: Doc }) {
     <>
       {count}
       {first && ` · ${inches(first.w)} × ${inches(first.h)} in `}
-      {first && paperName(first.w, first.h)}
+      {first && <span>{paperName(first.w, first.h)}</span>}
     </>
   )
 }

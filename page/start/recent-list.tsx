@@ -90,8 +90,7 @@ function RecentRow({ file }: { file: RecentEntry }) {
           <b>{name}</b>
           <span>{folder}</span>
           <span translate>
-            {pages && plural(pages, 'page')}
-            {pages && ' · '}
+            {pages && `${plural(pages, 'page')} · `}
             {fmtDate(opened)}
           </span>
         </span>

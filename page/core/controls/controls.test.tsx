@@ -24,7 +24,7 @@ for (const [text, min, max, number] of NUMBERS)
 
 test('a button with a menu runs its own click when it has one, and then shows no caret', () => {
   const menu = () => []
-  assert.match(render(<BigButton icon="file" label="Insert" menu={menu} />), /Insert\s▾/)
+  assert.match(render(<BigButton icon="file" label="Insert" menu={menu} />), /▾/)
   assert.doesNotMatch(
     render(<BigButton icon="file" label="Insert" menu={menu} onClick={() => {}} />),
     /▾/

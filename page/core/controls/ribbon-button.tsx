@@ -9,7 +9,7 @@ import { closedByClick } from './press-outside'
 import './ribbon-button.css'
 
 /** Says that a button opens a menu or a group. The label stays a text of its own, for translation. */
-const ARROW = '\u00a0▾'
+const ARROW = <i aria-hidden="true">{'\u00a0▾'}</i>
 
 export interface RibbonButtonProps extends Marked {
   icon: IconName

@@ -39,8 +39,15 @@ const BACKGROUND: Choices = {
 }
 
 const KINDS = {
-  watermark: { defaults: WATERMARK, icon: 'droplets', plain: 'Text', scale: 'of the page width' },
+  watermark: {
+    name: 'watermark',
+    defaults: WATERMARK,
+    icon: 'droplets',
+    plain: 'Text',
+    scale: 'of the page width'
+  },
   background: {
+    name: 'background',
     defaults: BACKGROUND,
     icon: 'paint-bucket',
     plain: 'A color',
@@ -66,7 +73,7 @@ const sourceOf = (file: MarkFile) => (file.mime === 'application/pdf' ? 'pdf' : 
 type Props = DialogProps<true> & { doc: Doc; kind: MarkSpec['kind'] }
 
 export function WatermarkDialog({ doc, kind, close }: Props) {
-  const { defaults, icon, plain, scale } = KINDS[kind]
+  const { name, defaults, icon, plain, scale } = KINDS[kind]
   // Files aren't remembered, so neither is the choice of one.
   const withoutFile = (choices: Choices) => ({ ...choices, source: defaults.source })
   const [choices, setChoices] = useState(() =>
@@ -74,7 +81,7 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
   )
   const [chosenFile, setFile] = useState<MarkFile>()
   const [pages, setPages] = useState(EVERY_PAGE)
-  const [busy, run] = useWork(`Vellumora could not add the ${kind}.`)
+  const [busy, run] = useWork(`Vellumora could not add the ${name}.`)
   const set = (changed: Partial<Choices>) => setChoices(old => ({ ...old, ...changed }))
   const { source } = choices
   const usesFile = source !== defaults.source
@@ -96,7 +103,7 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
   const add = async () => {
     const opacity = choices.opacity / 100
     const count = await applyMark(doc, { ...choices, kind, file, layout, opacity, pages })
-    app.toast(`Added the ${kind} to ${plural(count, 'page')}.`, 'ok')
+    app.toast(`Added the ${name} to ${plural(count, 'page')}.`, 'ok')
     close(true)
     await app.setToolProps(`mark-${kind}`, choices)
   }
@@ -104,12 +111,12 @@ export function WatermarkDialog({ doc, kind, close }: Props) {
   const isEmpty = usesFile ? !file : source === 'text' && !choices.text.trim()
   return (
     <FormDialog
-      title={`Add ${kind}`}
+      title={`Add ${name}`}
       icon={icon}
       size="mid"
       ok={busy ? 'Working…' : 'Add'}
       disabled={busy || isEmpty || !pagesOf(doc, pages)}
-      extra={`Remove it later with Remove ${kind}.`}
+      extra={`Remove it later with Remove ${name}.`}
       onOk={() => run(add)}
       onClose={close}
     >

@@ -23,12 +23,12 @@ function useSearch<Result>(
   search: (progress: Progress) => Promise<Result>
 ) {
   const [result, setResult] = useState<Result | null>(null)
-  const [count, setCount] = useState('')
+  const [at, setAt] = useState<[page: number, total: number]>()
   useEffect(() => {
     const control = new AbortController()
     const progress: Progress = (done, total) => {
       control.signal.throwIfAborted()
-      setCount(` (${Math.min(done + 1, total)} of ${total})`)
+      setAt([Math.min(done + 1, total), total])
     }
     search(progress).then(setResult, failure => {
       if (control.signal.aborted) return
@@ -37,7 +37,7 @@ function useSearch<Result>(
     })
     return () => control.abort()
   }, [])
-  const waiting = <p class="page-search">{`${label}${count}`}</p>
+  const waiting = <p class="page-search">{at ? `${label} (${at[0]} of ${at[1]})` : label}</p>
   return { result, waiting }
 }
 

@@ -16,7 +16,10 @@ const OWN = 'Qx'
 const file = join(userData, `${OWN}open.pdf`)
 writeFileSync(file, await makePdf([{ text: [`${OWN}text`] }, {}], addNames))
 const texts: string[] = JSON.parse(readFileSync('dist/bundle/words.json', 'utf8'))
-const words = Object.fromEntries(texts.map(text => [text, `⟦${text}⟧`]))
+/** What the program puts into a text stands outside the brackets, so that English in it shows, too. */
+const words = Object.fromEntries(
+  texts.map(text => [text, text.replace(/(?<=^|\{\})(?!\{\}|$).+?(?=\{\}|$)/g, '⟦$&⟧')])
+)
 mkdirSync(join(userData, 'lang'))
 writeFileSync(
   join(userData, 'lang', 'xx.json'),
@@ -63,11 +66,11 @@ const bareTexts = () =>
     const found = new Set<string>()
     const own =
       '[translate="no"], bdi, .viewer, textarea, [contenteditable], script, style, kbd, .menu-keys'
-    /** Units, dates and keys are the same in any language, or follow the system's. */
+    /** Units, dates, colours and keys are the same in any language, or follow the system's. */
+    const SAME =
+      /\b([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)\b|\b\w{3} \d+, \d{4}(, \d+:\d+ [AP]M)?|#[\da-f]{6}|report-done|https:\S+|\S*Qx\S*/g
     const isBare = (text: string) =>
-      /\p{L}{2}/u.test(text) &&
-      !text.includes('⟦') &&
-      !/^[\d.,×…·\s]*([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)?( [·(]|$)|^\w{3} \d+, \d{4}/.test(text)
+      /\p{L}{2}/u.test(text.replace(/⟦[^⟧]*⟧/g, '').replace(SAME, ''))
     const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
     for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
       const text = node.textContent!.trim()

@@ -12,6 +12,7 @@ const TABLE = {
   'Page {}': 'Seite {}',
   'Page {} of {}': 'Seite {} von {}',
   'It stays open.': 'Es bleibt offen.',
+  'It stays open. You can close it.': 'Es bleibt offen, bis man es schließt.',
   Yes: 'No',
   No: 'Yes'
 }
@@ -33,6 +34,7 @@ const CASES: [english: string, shown: string | undefined][] = [
   ['Page 3', 'Seite 3'],
   ['Page 3 of 10', 'Seite 3 von 10'],
   ['Saved a.pdf. It stays open.', 'a.pdf gespeichert. Es bleibt offen.'],
+  ['Open. It stays open. You can close it.', 'Open. Es bleibt offen, bis man es schließt.'],
   ['Saved a.pdf. Page 3', 'a.pdf gespeichert. Seite 3'],
   ['Saved a.pdf. Disk full. Open', 'a.pdf gespeichert. Disk full. Öffnen'],
   ['Saved It stays open..', 'Es bleibt offen. gespeichert.'],

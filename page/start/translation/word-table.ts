@@ -19,7 +19,7 @@ const LINES = /(\s*\n\s*)/
 /** Between facts in a row: "3 pages · 2.1 MB". */
 const FACTS = /((?:^| )· )/
 /** Between sentences. The program adds some only when they are true. */
-const SENTENCES = /((?<=[.?!:…]) (?=[\p{Lu}\p{N}“"]))/u
+const SENTENCES = /((?<=[.?!…]) (?=[\p{Lu}\p{N}“"])|(?<=:) (?=[\p{Lu}“"]))/u
 /** An inserted part that is a sentence of the program, not a name. */
 const IS_SENTENCE = /^\p{Lu}.* .*[.?!]$/u
 const SLOT = /\{\d*\}/
@@ -49,10 +49,19 @@ export function translator(words: Record<string, unknown>): Translate | null {
   const inPieces = (text: string, separator: RegExp, needsAll = false) => {
     const pieces = text.split(separator)
     if (pieces.length < 2) return
-    const shown = pieces.map(translate)
-    const isKnown = (piece: string | undefined, i: number) => piece !== undefined || i % 2 === 1
-    if (needsAll ? !shown.every(isKnown) : shown.every(piece => piece === undefined)) return
-    return shown.map((piece, i) => piece ?? pieces[i]).join('')
+    let shown = ''
+    let known = 0
+    let unknown = 0
+    for (let from = 0, to = 0; from < pieces.length; from = to + 1) {
+      // Several sentences may have one entry.
+      const run = () => pieces.slice(from, to).join('')
+      for (to = pieces.length; to > from + 1 && !exact.has(run()); ) to -= 2
+      const piece = translate(run())
+      if (piece === undefined) unknown++
+      else known++
+      shown += (piece ?? run()) + (pieces[to] ?? '')
+    }
+    return (needsAll ? !unknown : known) ? shown : undefined
   }
   const fillIn = (text: string) => {
     const facts = inPieces(text, FACTS)

@@ -21,7 +21,7 @@ interface Counted {
 export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
   const [whole, setWhole] = useState<TextCounts | null>(null)
   const [selected, setSelected] = useState<Counted | null>(null)
-  const [progress, setProgress] = useState('')
+  const [progress, setProgress] = useState('Counting…')
   useEffect(() => {
     let isClosed = false
     const count = async () => {
@@ -30,7 +30,7 @@ export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
       setWhole(
         await countWords(doc, pages, (done, total) => {
           if (isClosed) throw cancelled()
-          setProgress(` (page ${Math.min(done + 1, total)} of ${total})`)
+          setProgress(`Counting (page ${Math.min(done + 1, total)} of ${total})…`)
         })
       )
     }
@@ -49,11 +49,7 @@ export function WordCountDialog({ doc, close }: DialogProps & { doc: Doc }) {
       footer={<Button label="Close" kind="main" focus onClick={close} />}
     >
       <div class="word-count">
-        {whole ? (
-          <Counts title="Whole document" counts={whole} />
-        ) : (
-          <p role="status">{`Counting${progress}…`}</p>
-        )}
+        {whole ? <Counts title="Whole document" counts={whole} /> : <p role="status">{progress}</p>}
         {selected && <Counts {...selected} />}
         {whole?.words === 0 && (
           <p class="form-hint">
