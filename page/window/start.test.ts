@@ -162,4 +162,5 @@ test('a program that is told to end keeps the work of the last second, and names
   await program.page.keyboard.press('Enter')
   await program.page.waitForFunction(() => window.__vellumora.doc?.dirty)
   assert.deepEqual(await notes(), ['Just now'])
+  assert.deepEqual(await program.page.evaluate(() => window.__vellumora.settings.session), [file])
 })

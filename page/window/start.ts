@@ -5,7 +5,7 @@ import type { WindowItem } from '../../host/contract'
 import { app } from '../core/app'
 import { bindKeys, enrichCommands, run } from '../core/commands'
 import { errorText, isQuiet } from '../core/errors'
-import { closeWindow } from '../core/files/files'
+import { closeWindow, openPaths } from '../core/files/files'
 import { openMovedDoc } from '../core/files/moving'
 import { keepWork, offerRecovery, startAutosave } from '../core/files/recovery'
 import { applyTheme } from '../core/theme'
@@ -18,6 +18,9 @@ import { installKeys } from './keys'
 import { AppWindow } from './window'
 
 const WELCOME_AFTER_MS = 400
+
+/** The page is hidden and works for a command line; the user's windows aren't its own. */
+let isJob = false
 
 export async function startApp(): Promise<void> {
   logFaults()
@@ -36,6 +39,7 @@ export async function startApp(): Promise<void> {
   bindKeys()
   const [items, job] = await waiting
   if (job) {
+    isJob = true
     await automated
     return (await import('./jobs')).runCliJob(job)
   }
@@ -76,7 +80,10 @@ function listenToHost(): void {
     if (!on) stopPresenting()
     app.notify()
   })
-  velm.onEnding(() => keepWork().finally(() => velm.readyToEnd()))
+  velm.onEnding(async () => {
+    if (!isJob) await app.saveSettings({ session: openPaths() }).catch(() => {})
+    await keepWork().finally(() => velm.readyToEnd())
+  })
   velm.onCloseRequest(() => closeWindow().catch(failure => app.error(failure)))
 }
 

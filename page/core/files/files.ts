@@ -370,14 +370,18 @@ async function mayClose(doc: Doc): Promise<boolean> {
   return closes
 }
 
+/** The open files, the active one last: reopening them in this order shows it. */
+export function openPaths(): string[] {
+  const active = app.doc?.path
+  const paths = app.docs.flatMap(({ path }) => path ?? [])
+  return active ? [...paths.filter(path => path !== active), active] : paths
+}
+
 /** Closes every document and then the window; the first one that stays open keeps the rest. */
 export function closeWindow(): Promise<boolean> {
   return closing.run('window', async () => {
-    const active = app.doc?.path
-    const paths = app.docs.flatMap(({ path }) => path ?? [])
+    const session = openPaths()
     for (const doc of [...app.docs]) if (!(await app.closeDoc(doc))) return false
-    // The active one last, so that reopening them in this order shows it.
-    const session = active ? [...paths.filter(path => path !== active), active] : paths
     await app.saveSettings({ session }).catch(() => {})
     await velm.closeNow()
     return true
