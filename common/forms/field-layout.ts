@@ -16,10 +16,10 @@ export const statedFontSize = (size: number, height: number): number =>
 
 /** The symbols of check boxes: ZapfDingbats characters, with advances in thousandths of an em. */
 export const CHECK_STYLES = [
-  { char: '4', name: 'Check', preview: '✔', advance: 846 },
-  { char: '8', name: 'Cross', preview: '✘', advance: 677 },
-  { char: 'l', name: 'Circle', preview: '●', advance: 791 },
-  { char: 'u', name: 'Diamond', preview: '◆', advance: 788 },
-  { char: 'n', name: 'Square', preview: '■', advance: 761 },
-  { char: 'H', name: 'Star', preview: '★', advance: 816 }
+  { char: '4', label: '✔ Check', advance: 846 },
+  { char: '8', label: '✘ Cross', advance: 677 },
+  { char: 'l', label: '● Circle', advance: 791 },
+  { char: 'u', label: '◆ Diamond', advance: 788 },
+  { char: 'n', label: '■ Square', advance: 761 },
+  { char: 'H', label: '★ Star', advance: 816 }
 ]

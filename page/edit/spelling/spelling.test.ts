@@ -18,10 +18,11 @@ const file = await makePdf([{}], doc => {
   const note = { Type: 'Annot', Subtype: 'Text', Rect: [50, 700, 70, 720] }
   const Contents = PDFHexString.fromText(NOTE)
   page.node.addAnnot(doc.context.register(doc.context.obj({ ...note, Contents })))
-  for (const [i, name] of ['Remark', 'Secret'].entries()) {
+  for (const [i, name] of ['Remark', 'Secret', 'Code'].entries()) {
     const field = doc.getForm().createTextField(name)
     field.setText('teh ABCD')
     if (name === 'Secret') field.enablePassword()
+    if (name === 'Code') field.disableSpellChecking()
     for (const x of [50, 300]) field.addToPage(page, { x, y: 600 - 60 * i })
   }
 })

@@ -1,5 +1,6 @@
 // Finding misspelt words in a document's comments and text fields, and correcting them.
 import { FIELD } from '../../../common/annot-subtypes'
+import { FIELD_FLAGS } from '../../../common/forms/form-types'
 import type { Doc } from '../../core/document/doc'
 import { misspeltIn } from '../../core/spelling'
 import { velm } from '../../core/velm'
@@ -20,8 +21,8 @@ export interface MisspeltWord {
 
 type CheckedText = Omit<MisspeltWord, 'word' | 'at'>
 
-const READ_ONLY = 1
-const PASSWORD = 8192
+const { PASSWORD, READONLY, NOSPELL } = FIELD_FLAGS
+const UNCHECKED = PASSWORD | READONLY | NOSPELL
 
 async function commentTexts(doc: Doc): Promise<CheckedText[]> {
   const comments = await doc.engine.call('allComments', doc.id)
@@ -39,7 +40,7 @@ async function fieldTexts(doc: Doc): Promise<CheckedText[]> {
   const texts = new Map<string, CheckedText>()
   for (const { field, pageIndex: page } of await doc.engine.call('fields', doc.id)) {
     const { name, type, flag, value } = field
-    if (type !== FIELD.TEXT || !value || flag & (PASSWORD | READ_ONLY) || texts.has(name)) continue
+    if (type !== FIELD.TEXT || !value || flag & UNCHECKED || texts.has(name)) continue
     const where = `Field “${name}” on page ${page + 1}`
     texts.set(name, { kind: 'field', page, key: name, where, text: value })
   }

@@ -88,6 +88,7 @@ export function MergeDialog({ doc, fields, close }: DialogProps & { doc: Doc; fi
   const [flatten, setFlatten] = useState(false)
   const matched = [...columns.values()].filter(column => column >= 0).length
   const choices = (sheet?.headings ?? []).map((text, i) => [i, text || `Column ${i + 1}`] as const)
+  const isHeading = (column: number) => !!sheet?.headings[column]
 
   const choose = async () => {
     const chosen = await chooseSheet()
@@ -137,13 +138,14 @@ export function MergeDialog({ doc, fields, close }: DialogProps & { doc: Doc; fi
             <ul class="merge-columns">
               {fields.map(name => (
                 <li key={name}>
-                  <span data-tip={name}>
+                  <span data-tip={name} translate={false}>
                     <bdi>{name}</bdi>
                   </span>
                   <Select
                     label={`Column for ${name}`}
                     value={columns.get(name) ?? -1}
                     options={[[-1, '(leave empty)'], ...choices]}
+                    isName={isHeading}
                     onChange={column => setColumns(new Map(columns).set(name, column))}
                   />
                 </li>
@@ -158,6 +160,7 @@ export function MergeDialog({ doc, fields, close }: DialogProps & { doc: Doc; fi
               label="Name files by"
               value={nameCol}
               options={[[-1, 'Row number'], ...choices]}
+              isName={isHeading}
               disabled={mode !== 'files'}
               onChange={setNameCol}
             />

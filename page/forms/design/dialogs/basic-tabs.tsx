@@ -161,9 +161,7 @@ export function LookTab(props: TabProps) {
       {(type === FIELD.CHECKBOX || type === FIELD.RADIO) && (
         <Row label="Check style">
           <Segmented
-            options={CHECK_STYLES.map(
-              ({ char, name, preview }) => [char, `${preview} ${name}`] as const
-            )}
+            options={CHECK_STYLES.map(({ char, label }) => [char, label] as const)}
             value={look.check || (type === FIELD.RADIO ? 'l' : '4')}
             onChange={check => setLook({ check })}
           />
