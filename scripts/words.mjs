@@ -200,7 +200,7 @@ function isProse(text) {
   if (
     !hasWords(text) ||
     /(serif|monospace|cursive)$/.test(text) ||
-    /[;<>\\{}|]|[^ ]=|::|\/\/|^[./#@]/.test(plain)
+    /[;<>\\{}|]|[^ +]=|::|\/\/|^[./#@]/.test(plain)
   )
     return false
   return (

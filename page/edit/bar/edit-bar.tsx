@@ -121,7 +121,11 @@ function TextControls({ doc }: { doc: Doc }) {
         value={look.family === OWN_FONTS && !block ? STD_FAMS[0] : look.family}
         onChange={event => apply({ family: event.currentTarget.value })}
       >
-        {block && <option value={OWN_FONTS}>Same as the text{ownFont && ` (${ownFont})`}</option>}
+        {block && (
+          <option value={OWN_FONTS}>
+            {ownFont ? `Same as the text (${ownFont})` : 'Same as the text'}
+          </option>
+        )}
         <optgroup label="Always available">
           {STD_FAMS.map(family => (
             <option key={family} value={family} translate={false}>

@@ -100,6 +100,13 @@ test('no tab shows bare English', async () => {
   await check(Object.keys(tabs), at => tabs[Number(at)]!.click())
 })
 
+test('the bar over edited text shows no bare English', () =>
+  check(['edit-content'], async id => {
+    await page.evaluate(id => window.__vellumoraCmds.run(id), id)
+    await page.locator('.block-text').click({ count: 2 })
+    await page.waitForSelector('.text-edit-box')
+  }))
+
 /** The panes, each with a name of the document that it lists. */
 const PANES = {
   ...{ thumbs: '', search: '', signatures: '', tags: '' },
