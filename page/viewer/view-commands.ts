@@ -31,13 +31,17 @@ function ofDoc(question: (doc: Doc) => boolean): () => boolean {
   return () => !!app.doc && question(app.doc)
 }
 
-/** Puts the focus into a field that the next redraw brings, with its text selected. */
-function focusSoon(selector: string, delayMs: number): void {
-  setTimeout(() => {
-    const field = document.querySelector<HTMLInputElement>(selector)
-    field?.focus()
-    field?.select()
-  }, delayMs)
+/** Brings up a field and selects its text before the next key arrives, which belongs into it. */
+async function showField(selector: string): Promise<void> {
+  app.ui.backstage = null
+  // The words are on the pages, not on their thumbnails.
+  app.ui.organize = false
+  app.now()
+  // The components draw once the present task has ended.
+  await null
+  const field = document.querySelector<HTMLInputElement>(selector)
+  field?.focus()
+  field?.select()
 }
 
 async function askPage(doc: Doc): Promise<void> {
@@ -292,8 +296,8 @@ defs([
     keys: 'Ctrl+Shift+F',
     run: () => {
       app.ui.leftPane = 'search'
-      app.notify()
-      focusSoon('.search-pane input', 50)
+      app.ui.readMode = false
+      return showField('.search-pane input')
     }
   },
   {
@@ -418,11 +422,8 @@ defs([
     tip: 'Find words in this document.',
     keys: 'Ctrl+F',
     run: () => {
-      // The words are on the pages, not on their thumbnails.
-      app.ui.organize = false
       app.ui.find = true
-      app.notify()
-      focusSoon('.find-bar input', 30)
+      return showField('.find-bar input')
     }
   },
   {

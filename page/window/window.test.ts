@@ -159,7 +159,9 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
   await page.keyboard.press('F')
   await page.keyboard.up('Shift')
   await page.keyboard.up('Control')
-  await page.waitForSelector('.search-pane input:focus')
+  // Whoever types on at once types into the box.
+  await page.keyboard.type('apple')
+  assert.equal(await page.$eval('.search-pane input', box => box.value), 'apple')
   // A switch acts on what is listed.
   await page.locator('.search-pane ::-p-text(Match case)').click()
   await page.waitForFunction(() => window.__vellumora.doc?.search?.flags === 1)

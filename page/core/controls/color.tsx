@@ -87,7 +87,7 @@ function Popover({ x, y, value, allowNone, onPick, button }: OpenPopover) {
     <div
       class="color-popover"
       role="dialog"
-      aria-label="Colour"
+      aria-label="Color"
       ref={box}
       onKeyDown={event => {
         event.stopPropagation()

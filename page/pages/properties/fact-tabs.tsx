@@ -72,7 +72,11 @@ export function FontsTab({ doc, fonts }: { doc: Doc; fonts: Reading<FontRow[]> }
   if (!fonts.value) return <Hint>Reading fonts…</Hint>
   return (
     <>
-      {fonts.value.length ? <Table rows={fonts.value} /> : <Hint>No text, so no fonts.</Hint>}
+      {fonts.value.length ? (
+        <Table rows={fonts.value} own={0} />
+      ) : (
+        <Hint>No text, so no fonts.</Hint>
+      )}
       {doc.count > FONT_PAGES && <Hint>{`From the first ${FONT_PAGES} pages.`}</Hint>}
     </>
   )
@@ -120,20 +124,23 @@ export function PageLabelsTab({ doc }: { doc: Doc }) {
   ]
   return (
     <>
-      <Table rows={doc.pages.slice(0, LISTED_PAGES).map(row)} />
+      <Table rows={doc.pages.slice(0, LISTED_PAGES).map(row)} own={1} />
       {doc.count > LISTED_PAGES && <Hint>{`The first ${LISTED_PAGES} pages are listed.`}</Hint>}
     </>
   )
 }
 
-function Table({ rows }: { rows: string[][] }) {
+/** The column `own` comes from the file, so no translation touches it. */
+function Table({ rows, own }: { rows: string[][]; own: number }) {
   return (
     <table class="properties-table">
       <tbody>
         {rows.map((cells, row) => (
           <tr key={row}>
             {cells.map((text, column) => (
-              <td key={column}>{text}</td>
+              <td key={column} translate={column !== own}>
+                {text}
+              </td>
             ))}
           </tr>
         ))}

@@ -109,13 +109,15 @@ test('the bar over edited text shows no bare English', () =>
 
 /** The panes, each with a name of the document that it lists. */
 const PANES = {
-  ...{ thumbs: '', search: '', signatures: '', tags: '' },
+  ...{ thumbs: '', search: 'text', signatures: '', tags: '' },
   ...{ comments: 'comment', fields: 'field', attachments: 'attached', bookmarks: 'bookmark' },
   ...{ layers: 'layer', dests: 'place' }
 }
 
-test('no pane shows bare English, or offers a name for translation', () =>
-  check(Object.keys(PANES), async pane => {
+test('no pane shows bare English, or offers a name for translation', async () => {
+  await page.evaluate("__vellumoraCmds.run('pane-search')")
+  await page.keyboard.type(`${OWN}text\n`)
+  await check(Object.keys(PANES), async pane => {
     await page.evaluate(id => {
       window.__vellumora.ui.leftPane = id
       window.__vellumora.now()
@@ -126,7 +128,8 @@ test('no pane shows bare English, or offers a name for translation', () =>
       {},
       name ? OWN + name : '⟦'
     )
-  }))
+  })
+})
 
 test('no page of the File view shows bare English', async () => {
   const show = (id: string | null) =>

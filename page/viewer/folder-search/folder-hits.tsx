@@ -60,13 +60,13 @@ interface SectionProps extends FileHits {
 function FileSection({ file, hits, top, height, open }: SectionProps) {
   return (
     <section style={place(0, top, undefined, height)}>
-      <h3 data-tip={file}>
-        {basename(file)} <span>· {plural(hits.length, 'match', 'matches')}</span>
+      <h3 data-tip={file} translate={false}>
+        {basename(file)} <span translate>· {plural(hits.length, 'match', 'matches')}</span>
       </h3>
       {hits.slice(0, MOST_ROWS).map((hit, n) => (
         <button key={n} type="button" onClick={() => open(hit)}>
-          <span>p. {hit.page + 1}</span>
-          <span>
+          <span>{`p. ${hit.page + 1}`}</span>
+          <span translate={false}>
             {hit.before}
             <mark>{hit.match}</mark>
             {hit.after}

@@ -92,7 +92,7 @@ test('a folder is searched around its bad files, and the next time without openi
     ['6 matches in 3 of 3 PDFs · 1 could not be read', ['short.pdf']]
   )
   await page.waitForFunction(() =>
-    document.querySelector('.folder-index')!.textContent!.includes('4 files')
+    document.querySelector('.folder-index')?.textContent?.includes('4 files')
   )
 })
 

@@ -9,6 +9,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../navigate'
+import { SearchPane } from '../search/search-pane'
 import { PaneResizer } from './pane-resizer'
 import './panes.css'
 
@@ -48,10 +49,8 @@ registerPane(
   'dests',
   lazy(async () => (await import('./dests-pane')).DestsPane)
 )
-registerPane(
-  'search',
-  lazy(async () => (await import('../search/search-pane')).SearchPane)
-)
+// Not loaded late: what is typed right behind its shortcut belongs into its box.
+registerPane('search', SearchPane)
 
 /** One button for each pane; a click shows it, or hides it when it shows. */
 export function PaneRail({ doc }: { doc: Doc }) {

@@ -1,5 +1,5 @@
 // The side pane that lists every place where the words stand.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
@@ -9,7 +9,13 @@ import { followLink } from '../overlay/links'
 import { PaneHeader } from '../panes/pane-header'
 import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
 import { searchHooks } from './search-hooks'
-import { matchSummary, type PlaceHit, type SearchPlaces, searchPlaces } from './search-places'
+import {
+  EMPTY,
+  matchSummary,
+  type PlaceHit,
+  type SearchPlaces,
+  searchPlaces
+} from './search-places'
 import { SearchResults } from './search-results'
 import './search-pane.css'
 
@@ -40,7 +46,7 @@ export function SearchPane({ doc }: { doc: Doc }) {
   /** Tells the answer of the latest search from that of an earlier one. */
   const asked = useRef(0)
 
-  useEffect(() => box.current?.focus(), [])
+  useLayoutEffect(() => box.current?.focus(), [])
   // The find bar searches for other words meanwhile.
   useEffect(() => {
     if (!search) return
@@ -129,12 +135,12 @@ export function SearchPane({ doc }: { doc: Doc }) {
           {found.map(hit => (
             <li key={`${hit.doc.id} ${hit.kind} ${hit.id ?? hit.context}`}>
               <button type="button" class="search-hit" onClick={() => goToPlace(hit)}>
-                <b>
+                <b translate={hit.kind !== 'doc'}>
                   {hit.kind === 'doc' && <Icon name="file-text" />}
                   {hit.label}
                   {hit.kind !== 'doc' && hit.kind !== 'attachment' && ` · page ${hit.page + 1}`}
                 </b>
-                <span>{hit.context}</span>
+                <span translate={hit.kind === 'doc' || hit.context === EMPTY}>{hit.context}</span>
               </button>
             </li>
           ))}

@@ -8,6 +8,8 @@ import { MATCH_CASE, runSearch, WHOLE_WORDS } from './search'
 const CONTEXT_BEFORE = 30
 const CONTEXT_AFTER = 40
 const CONTEXT_WITHOUT = 80
+/** Stands for the answer of a field that has none. */
+export const EMPTY = '(empty)'
 /** What a very long document has found by then is listed. */
 const LONGEST_WAIT_MS = 30_000
 
@@ -124,7 +126,7 @@ async function searchFields(doc: Doc, pattern: RegExp): Promise<PlaceHit[]> {
     const filled = value !== '' && value !== 'Off'
     const found = (filled && pattern.test(value)) || pattern.test(name)
     if (!found && !pattern.test(alternateName ?? '')) return []
-    const context = filled ? contextOf(value, pattern) : '(empty)'
+    const context = filled ? contextOf(value, pattern) : EMPTY
     const label = `Field ${alternateName || name}`
     return [{ doc, kind: 'field' as const, page: pageIndex, label, context, id }]
   })

@@ -59,7 +59,7 @@ export function SearchResults({ doc, search }: { doc: Doc; search: SearchState }
             show(doc)
           }}
         >
-          <span>…{withMark(hits[n]!, query)}…</span>
+          <span translate={false}>…{withMark(hits[n]!, query)}…</span>
         </button>
       )
     }

@@ -36,7 +36,9 @@ export function ReadBar({ reading: { page, paused } }: { reading: ReadingState }
             {app.info.platform === 'win32' ? 'Windows default voice' : 'Default voice'}
           </option>
           {names.map(name => (
-            <option key={name}>{name}</option>
+            <option key={name} translate={false}>
+              {name}
+            </option>
           ))}
         </select>
       </label>

@@ -6,7 +6,7 @@ import { closedByClick, IconButton, type MenuItem } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { selectedPages } from '../../core/document/page-selection'
-import { clamp, fmtLen, paperName } from '../../core/util'
+import { clamp, fmtLen, paperName, plural } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
 import { PointerPosition } from '../../viewer/guides/pointer-position'
 import { findPage, goPage, setZoom } from '../../viewer/navigate'
@@ -117,14 +117,10 @@ function message(doc: Doc): string {
     return `Scrolling by itself, ${autoScroll}: Up and Down change the speed, Space pauses, Esc stops`
   if (app.reading) return `Reading page ${app.reading.page + 1} aloud…`
   if (sel?.kind === 'annots')
-    return `${counted(sel.ids.length, 'comment')} selected — Delete removes, arrow keys nudge`
+    return `${plural(sel.ids.length, 'comment')} selected — Delete removes, arrow keys nudge`
   const pages = selectedPages(doc).length
-  if (pages) return `${counted(pages, 'page')} selected`
+  if (pages) return `${plural(pages, 'page')} selected`
   return search?.running ? 'Searching…' : ''
-}
-
-function counted(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? '' : 's'}`
 }
 
 function ViewButtons({ doc }: { doc: Doc }) {
