@@ -25,7 +25,7 @@ test('the recent list finds names and folders in any case, the pinned ones first
 const settingsFile = (settings: unknown, mark: unknown = 1) =>
   JSON.stringify({ vellumoraSettings: mark, settings })
 
-for (const text of [settingsFile({}, '1'), settingsFile(null), settingsFile([]), '[]', 'null'])
+for (const text of [settingsFile({}, '1'), settingsFile(null), settingsFile([]), '[]', 'PK'])
   test(`${text} is no settings file`, () =>
     assert.throws(() => readSettings(text), /not a Vellumora settings file/))
 

@@ -45,11 +45,19 @@ export const importSettings = () =>
 
 /** The settings in a file's text, without any that this program doesn't know or couldn't use. */
 export function readSettings(text: string): Partial<Settings> {
-  const file: unknown = JSON.parse(text)
+  const file = parsed(text)
   if (!isRecord(file) || file.vellumoraSettings !== 1 || !isRecord(file.settings))
     throw new Error('That file is not a Vellumora settings file.')
   const wanted = Object.entries(file.settings).filter(([key]) => !STAYS_HERE.has(key as never))
   return usableSettings(Object.fromEntries(wanted))
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
 }
 
 /** What the user would trust from then on, and where their text would go. */
