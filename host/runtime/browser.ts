@@ -232,6 +232,18 @@ export const appWindowFlags = (profile: string, address: string) => [
 
 const isRoot = () => process.getuid?.() === 0
 
+/** Features of the browser's that the program has no use for, and that cost time or memory. */
+const UNUSED = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'GlobalMediaControls',
+  'BackgroundResourceFetch',
+  // Pages for an address bar that no window has. Their process took 43 MB.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup'
+]
+
 function flags(options: BrowserOptions, profile: string, installed: boolean): string[] {
   const { hidden, test, port, address, place } = options
   const { x, y, width, height } = place
@@ -253,7 +265,7 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     '--disable-component-update',
     '--disable-default-apps',
     '--disable-sync',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,BackgroundResourceFetch',
+    `--disable-features=${UNUSED.join()}`,
     // The compiled PDF engine is kept for the next start; otherwise the browser waits in vain for a
     // quiet moment to do it. Whoever drives the program may have memory released at once.
     `--js-flags=--wasm-caching-hard-threshold=150000${test ? ' --expose-gc' : ''}`,
