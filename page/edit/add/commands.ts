@@ -2,8 +2,9 @@
 import { drawState } from '../../comments/records'
 import { chooseTool } from '../../comments/tools/choose'
 import { app } from '../../core/app'
-import { type CommandDef, defs } from '../../core/commands'
+import type { CommandDef } from '../../core/commands'
 import type { IconName } from '../../core/controls/icons'
+import { pageDefs } from '../../pages/page-defs'
 import { setTool } from '../../viewer/tools/tools'
 
 /** The comment tools that can draw into the page's content. */
@@ -16,7 +17,7 @@ const DRAW_KINDS: [tool: string, label: string, icon: IconName, what: string][] 
   ['pencil', 'Freehand', 'pencil', 'a freehand line']
 ]
 
-defs([
+pageDefs([
   {
     id: 'edit-add-image',
     label: 'Add picture',

@@ -1,12 +1,12 @@
 // The commands for links.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../../pages/page-defs'
 import { selectHooks } from '../../viewer/tools/select-tool'
 import { setTool } from '../../viewer/tools/tools'
 
-defs([
+pageDefs([
   {
     id: 'edit-link',
     label: 'Links',

@@ -1,10 +1,12 @@
 // The commands that start the content editor. Its code loads when it is first used.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { setTool } from '../../viewer/tools/tools'
 import { editState } from './state'
 
 async function startEditTool(): Promise<void> {
+  mustShowFilePages(app.doc!)
   await import('./edit-tool')
   setTool('edit')
 }
@@ -46,6 +48,7 @@ defs([
     act: 'modify',
     checked: () => app.ui.tool === 'add-text',
     async run() {
+      mustShowFilePages(app.doc!)
       await import('./add-text-tool')
       setTool('add-text')
     }

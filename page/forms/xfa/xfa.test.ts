@@ -89,7 +89,13 @@ test('typed answers are changes, and are in the recovery copy', async () => {
 })
 
 test('flattening, clearing and changing pages ask for a normal copy, and claim nothing', async () => {
-  for (const command of ['form-flatten', 'form-clear', 'pages-duplicate', 'hf-add']) {
+  for (const command of [
+    'form-flatten',
+    'form-clear',
+    'pages-duplicate',
+    'hf-add',
+    'edit-content'
+  ]) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
     await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')
   }
