@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 export const SLOT = '{}'
 /** One inserted part with more ways to read it, such as a language's name, stays a "{}". */
 const MOST_PARTS = 24
-const MOST_VARIANTS = 24
+const MOST_VARIANTS = 64
 const DEEPEST = 8
 /** Stands around a whole sentence that was put into a text. */
 const SENTENCE_ENDS = '\u0001'
@@ -180,7 +180,16 @@ function membersOf({ node, scope }, key, depth) {
   const named = node.properties.filter(part => part.type === 'Property')
   const nameOf = part => part.key.name ?? String(part.key.value)
   const one = key !== undefined && named.find(part => nameOf(part) === String(key))
-  return (one ? [one] : key === undefined ? named : []).flatMap(part => inside(part.value))
+  if (one) return inside(one.value)
+  const spread = node.properties
+    .filter(part => part.type === 'SpreadElement')
+    .flatMap(part => inside(part.argument))
+    .flatMap(part =>
+      part.node.type === 'ObjectExpression'
+        ? membersOf(part, key, depth + 1)
+        : [{ node: UNKNOWN, scope }]
+    )
+  return [...(key === undefined ? named.flatMap(part => inside(part.value)) : []), ...spread]
 }
 
 /** The texts as which people may read an expression. */
@@ -224,6 +233,8 @@ function variantsOf(node, scope, depth = 0) {
       const { callee } = node
       if (callee.type === 'MemberExpression' && /^to(Lower|Upper)Case$/.test(callee.property.name))
         return inside(callee.object).map(text => text[callee.property.name]())
+      if (callee.name === 'capital')
+        return inside(node.arguments[0]).map(text => text.charAt(0).toUpperCase() + text.slice(1))
     }
   }
   if (depth > DEEPEST) return [SLOT]

@@ -51,7 +51,9 @@ export async function gatherWords() {
   const texts = modules.map(({ name, tree, scope }) => {
     const texts = textsOf(tree, scope)
     // The engine and the host speak to people in sentences; their other texts are PDF and scripts.
-    return /^(engine|host)/.test(name) ? texts.filter(text => SENTENCE.test(text)) : texts
+    return /^(engine|host)/.test(name)
+      ? texts.filter(text => SENTENCE.test(text) || /^pages? \{\}/.test(text))
+      : texts
   })
   return [...new Set(texts.flat())].sort((a, b) => (a < b ? -1 : 1))
 }
@@ -113,7 +115,7 @@ function textsOf(tree, moduleScope) {
   const found = []
   const add = (node, isRead, scope) => {
     const variants = textsIn(node, scope)
-    const isWhole = text => variants.length === 1 || !/\(\)|“”| [.,]( |$)/.test(text)
+    const isWhole = text => variants.length === 1 || !/\(\)|“”|\{\}\{\}| [.,]( |$)/.test(text)
     for (const variant of variants.filter(isWhole).flatMap(text => text.split(' · '))) {
       const text = variant.replace(/\s+/g, ' ').trim()
       if (isRead ? hasWords(text) : isProse(text)) found.push(...filledIn(text))

@@ -25,7 +25,7 @@ export interface SignedData {
 /** Reads a ContentInfo, which padding may follow. Its signer may be among the certificates `known`. */
 export function readSignedData(bytes: Uint8Array, known: ParsedCertificate[] = []): SignedData {
   const info = readDer(bytes)
-  if (info.at(0).oid !== CMS_OIDS.signedData) throw new Error('The data is no CMS signature.')
+  if (info.at(0).oid !== CMS_OIDS.signedData) throw new Error('The data is not a CMS signature.')
   const data = info.at(1, 0)
   const plain = (list?: Der) =>
     (list?.items ?? []).filter(({ tag }) => tag === TAG.sequence).map(item => item.bytes)

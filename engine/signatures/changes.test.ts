@@ -136,7 +136,7 @@ const copied = firstField(file => {
 // biome-ignore format: one case a row
 const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the same objects written again', both(set('page', ''), set('font', '')), /^ok /],
-  ['an answer', fill, /^ok .*form answers$/],
+  ['an answer', fill, /^ok .* answers$/],
   ['an answer and its total', both(fill, answer('total', '5')), /^ok /],
   ['a note on the text', note, /^ok .*comments$/],
   ['a highlight on the text', add(`/Subtype/Highlight${OVER_AMOUNT}/C[1 1 0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), /^ok /],
@@ -212,7 +212,7 @@ describe('changes after a signature', needs('openssl'), async () => {
   const plain = fileOf(Object.values(CONTRACT))
   const verdicts = async (pdf: Uint8Array) =>
     (await checkSignatures(host, pdf, '', [authority.root.cert.fingerprint])).map(
-      ({ status, integrity, since = '' }) => `${status} ${integrity} ${since}`
+      ({ status, integrity, since }) => `${status} ${integrity} ${since ?? ''}`
     )
 
   for (const [name, edit, expected, how] of UPDATES)
@@ -296,7 +296,7 @@ describe('changes after a signature', needs('openssl'), async () => {
       look: { w: 200, h: 40, lines: [], image }
     })
     const [first, second] = await verdicts(await signBytes(host, update(once, fill), ann, at(50)))
-    assert.match(first, /^ok .*form answers, signatures$/)
+    assert.match(first, /^ok .* answers,signatures$/)
     assert.match(second, /^ok The document has not been changed/)
     assert.match((await verdicts(await signBytes(host, once, ann, at(690))))[0], COVERED)
     const commented = update(await signBytes(host, once, ann), note)

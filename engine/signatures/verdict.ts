@@ -23,7 +23,7 @@ export interface SignatureCheck {
   identity: string
   covers: 'all' | 'earlier' | 'unknown'
   /** What was added afterwards, when all of that is allowed. */
-  since?: string
+  since?: Change[]
   signer?: string
   email?: string
   issuer?: string
@@ -52,14 +52,14 @@ export const CERTIFIED = [
 ]
 
 /** The changes that a signature tolerates, with the lowest DocMDP level that allows each. */
-const ALLOWED: Partial<Record<Change, { level: number; words: string }>> = {
-  answers: { level: 2, words: 'form answers' },
-  calculated: { level: 2, words: 'calculated values' },
-  comments: { level: 3, words: 'comments' },
-  emptySignatureFields: { level: 3, words: 'empty signature fields' },
-  signatures: { level: 2, words: 'signatures' },
-  timeStamps: { level: 1, words: 'time stamps' },
-  validationData: { level: 1, words: 'validation data' }
+const ALLOWED: Partial<Record<Change, number>> = {
+  answers: 2,
+  calculated: 2,
+  comments: 3,
+  emptySignatureFields: 3,
+  signatures: 2,
+  timeStamps: 1,
+  validationData: 1
 }
 
 /** The others, the gravest first. "forbidden" stands for any that the certification doesn't allow. */
@@ -89,7 +89,7 @@ const DOUBTFUL: Partial<Record<Change, number>> = {
 }
 
 function objectionTo({ changes, level }: LaterChanges) {
-  const isForbidden = (change: Change) => (ALLOWED[change]?.level ?? DOUBTFUL[change] ?? 3) > level
+  const isForbidden = (change: Change) => (ALLOWED[change] ?? DOUBTFUL[change] ?? 3) > level
   const all = [...changes, ...(changes.some(isForbidden) ? ['forbidden'] : [])]
   return OBJECTIONS.find(([change]) => all.includes(change))
 }
@@ -159,14 +159,11 @@ export function verdictOn(bytes: Integrity, who: Identity, later?: LaterChanges)
     }
   if (!later)
     return { ...signer, integrity: 'The document has not been changed since it was signed.' }
-  const added = Object.entries(ALLOWED).filter(([change]) =>
-    later.changes.includes(change as Change)
-  )
   return {
     ...signer,
     integrity:
       'The signed version is intact; changes were saved after this signature (such as later signatures or filled-in fields).',
-    since: added.map(([, { words }]) => words).join(', ')
+    since: (Object.keys(ALLOWED) as Change[]).filter(change => later.changes.includes(change))
   }
 }
 

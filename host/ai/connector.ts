@@ -133,9 +133,9 @@ function addressOf({ provider, base }: AiServer): string {
 
 const LIMITS: Record<WebLimit['code'], (address: string) => string> = {
   address: address =>
-    `Vellumora can't use ${address} as an AI service: it is no web address, or it sends requests on to another one. Check the server address in Options > AI helper.`,
+    `Vellumora can't use ${address} as an AI service: it is not a web address, or it sends requests on to another one. Check the server address in Options > AI helper.`,
   time: address => `${address} did not answer in time. Try again, or send less text at once.`,
-  size: address => `The answer of ${address} was too long.`
+  size: address => `The answer from ${address} was too long.`
 }
 
 function unreachable(address: string): string {
@@ -146,7 +146,7 @@ function unreachable(address: string): string {
 
 /** The sentence for an unsuccessful answer, with what the service says about it. */
 function refusal({ status, data }: WebAnswer, { provider }: AiServer): string {
-  const { name } = SERVICES[provider]
+  const name = capital(SERVICES[provider].name)
   const detail = detailOf(parsed(String(data)))
   const inBrackets = detail && ` (${detail})`
   switch (status) {

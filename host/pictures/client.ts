@@ -40,7 +40,7 @@ async function tryConnect(): Promise<Socket | null> {
   // The folder for temporary files is everybody's: a stranger may wait there for this user's files.
   if (process.getuid && lstatSync(pipe).uid !== process.getuid()) {
     socket.destroy()
-    throw new Error(`Somebody else listens at ${pipe}.`)
+    throw new Error(`Another program is using ${pipe}.`)
   }
   return socket
 }

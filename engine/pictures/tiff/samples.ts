@@ -67,7 +67,7 @@ export function readSamples(file: Uint8Array, tags: Directory, photometric: numb
   const isIndex = photometric === PHOTOMETRIC.palette
   const isReadable = depth > 0 && (isIndex ? depth <= 8 : depth <= 16 || depth === 32)
   if (!isReadable || depths.slice(0, count).some(other => other !== depth))
-    throw unread(`${depths.join(', ')} bits a sample`)
+    throw unread(`${depths.join(', ')} bits per sample`)
   const planes = tags.PlanarConfiguration?.[0] === 2 ? count : 1
   const [across, down] = photometric === PHOTOMETRIC.yCbCr ? (tags.YCbCrSubSampling ?? [2, 2]) : []
   const isSubsampled = across * down > 1

@@ -2,6 +2,7 @@
 import { useState } from 'preact/hooks'
 import { Button, CheckBox, Modal } from '../../core/controls'
 import type { DialogProps } from '../../core/dialogs'
+import { listed } from '../../core/listed'
 import { presetOf } from '../services'
 import './ai.css'
 
@@ -29,7 +30,7 @@ export function ConsentDialog({ what, service, close }: ConsentProps) {
     >
       <div class="ai-consent">
         <p>
-          To answer, Vellumora will send {what} to <b translate={false}>{service}</b>
+          To answer, Vellumora will send {listed([what])} to <b translate={false}>{service}</b>
           {presetOf()?.needsKey !== false && ', using your key'}. It will not ask again for this
           document while it is open.
         </p>

@@ -52,13 +52,13 @@ async function mark(tool: string, drag: MarkupDrag): Promise<void> {
   toolDone()
 }
 
-function markupTool(id: string, label: string): Tool {
+function markupTool(id: string, label: string, verb = label.toLowerCase()): Tool {
   let drag: MarkupDrag | null = null
   return {
     id,
     label,
     cls: 'tool-text',
-    hint: `Drag across text to ${label.toLowerCase()} it. Drag over a picture or an empty area to mark a box.`,
+    hint: `Drag across text to ${verb} it. Drag over a picture or an empty area to mark a box.`,
     down({ doc, i: page, x, y }) {
       const begun: MarkupDrag = { doc, page, from: { x, y }, to: { x, y } }
       drag = begun
@@ -90,6 +90,6 @@ function markupTool(id: string, label: string): Tool {
 
 registerTool(markupTool('highlight', 'Highlight'))
 registerTool(markupTool('underline', 'Underline'))
-registerTool(markupTool('strikeout', 'Strikethrough'))
+registerTool(markupTool('strikeout', 'Strikethrough', 'strike through'))
 registerTool(markupTool('squiggly', 'Squiggly underline'))
 registerTool(markupTool('redact', 'Redact'))

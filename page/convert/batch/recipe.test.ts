@@ -219,7 +219,7 @@ test('a file that gets nowhere is given up, and the next has its turn', async t 
   const results = await run({ 'a.pdf': pdf, 'b.pdf': pdf }, { steps: [step('compress')] })
   assert.deepEqual(
     results.map(({ ok, note }) => ok || note),
-    ['It took too long, and was given up.', true]
+    ['It took too long, so Vellumora gave up.', true]
   )
 })
 

@@ -117,7 +117,7 @@ async function resultOf(run: RecipeJob, path: string, context: StepContext, job:
   let quietSeconds = 0
   const watch = setInterval(() => {
     if (++quietSeconds < MOST_SECONDS_WITHOUT_PROGRESS) return
-    control.abort(new Refusal('It took too long, and was given up.'))
+    control.abort(new Refusal('It took too long, so Vellumora gave up.'))
   }, 1000)
   const ofFile: Job = {
     signal,

@@ -4,6 +4,7 @@ import { type CertLock, Doc } from '../../core/document/doc'
 import { withPassword } from '../../core/files/other-pdf'
 import { unprotectedNote } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
+import { listed } from '../../core/listed'
 import { stripExt } from '../../core/util'
 import { setSide, workIn } from '../../viewer/side-by-side'
 import { lookChanges, otherDifferences, wordChanges } from './differences'
@@ -77,7 +78,7 @@ export async function compareDocs(
   })
   if (!changes.length) {
     if (hasWords && others.length)
-      app.toast(`The pages have the same text, but their ${others.join(' and ')} differ.`)
+      app.toast(`The pages have the same text, but their ${listed(others, ' and ')} differ.`)
     else if (hasWords) app.toast('The two documents have the same text.', 'ok')
     else app.toast('Neither document has words to compare. Compare how the pages look instead.')
     return

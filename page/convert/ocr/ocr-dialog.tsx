@@ -7,6 +7,7 @@ import { choicePages, PageChoice } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
+import { listed } from '../../core/listed'
 import { velm } from '../../core/velm'
 import { ensureLang, langPath, OCR_LANGS, SHIPPED_OCR_LANGS } from './languages'
 import type { OcrOptions } from './ocr-doc'
@@ -80,7 +81,7 @@ export function OcrDialog({ doc, editable, close }: OcrDialogProps) {
               {!offered.includes(code) && (
                 <button
                   type="button"
-                  aria-label={`Download ${name}`}
+                  aria-label={`Download ${listed([name])}`}
                   disabled={!!downloading}
                   onClick={() => download(code)}
                 >

@@ -275,7 +275,7 @@ export class Engine {
         seconds = 0
       } else if (++seconds >= limitOf(waiting.request)) {
         this.worker.terminate()
-        this.#endedBy(waiting.request, `it worked for ${seconds} seconds without an end`)
+        this.#endedBy(waiting.request, `it did not finish within ${seconds} seconds`)
       }
     }, 1000)
   }

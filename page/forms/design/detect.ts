@@ -4,6 +4,7 @@ import type { Blank } from '../../../engine/fields/detection/labels'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { type Job, runJob } from '../../core/job'
+import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
 import { addFields, claimName, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
 
@@ -96,6 +97,6 @@ export async function detectFields(doc: Doc): Promise<boolean> {
     const count = made.filter(other => other === sort).length
     return count ? plural(count, one, many) : []
   })
-  app.toast(`Made ${counts.join(', ')}. Check them, then rename or delete as needed.`, 'ok')
+  app.toast(`Made ${listed(counts)}. Check them, then rename or delete as needed.`, 'ok')
   return true
 }

@@ -86,10 +86,9 @@ export async function cleanScans(
     app.toast('No scanned pictures were found on those pages.')
     return 0
   }
-  const done = [`Cleaned ${plural(count, 'scanned picture')}`]
-  if (holes) done.push(`took out ${plural(holes, 'punch hole')}`)
-  if (cropped) done.push(`cropped ${plural(cropped, 'page')} to the paper`)
-  app.toast(`${done.join(', ')}.`, 'ok')
+  const punched = holes ? `, took out ${plural(holes, 'punch hole')}` : ''
+  const trimmed = cropped ? `, cropped ${plural(cropped, 'page')} to the paper` : ''
+  app.toast(`Cleaned ${plural(count, 'scanned picture')}${punched}${trimmed}.`, 'ok')
   return count
 }
 

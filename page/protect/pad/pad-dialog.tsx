@@ -79,7 +79,15 @@ export function SignatureDialog({ kind, close }: PadProps) {
     <>
       {tab !== 'Saved' && (
         <span class="form-extra">
-          <CheckBox label={`Save this ${noun} for next time`} value={keeps} onChange={setKeeps} />
+          <CheckBox
+            label={
+              kind === 'sign'
+                ? 'Save this signature for next time'
+                : 'Save these initials for next time'
+            }
+            value={keeps}
+            onChange={setKeeps}
+          />
         </span>
       )}
       <Button label="Cancel" onClick={close} />

@@ -135,8 +135,8 @@ function Results({ found, unsearched, pageCount }: Findings & { pageCount: numbe
       {unsearched.length > 0 && (
         <Hint wrong>
           {unsearched.length === 1
-            ? `Page ${pages} has no text and could not be searched. If it is a scan, run Recognize Text (OCR) first.`
-            : `Pages ${pages} have no text and could not be searched. If they are scans, run Recognize Text (OCR) first.`}
+            ? `Page ${pages} has no text and could not be searched. If it is a scan, use Convert > Recognize text first.`
+            : `Pages ${pages} have no text and could not be searched. If they are scans, use Convert > Recognize text first.`}
         </Hint>
       )}
     </div>

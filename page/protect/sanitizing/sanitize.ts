@@ -7,6 +7,7 @@ import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
 import { type Job, runJob } from '../../core/job'
+import { listed } from '../../core/listed'
 import { fileBytes, plural, rangesText } from '../../core/util'
 import { renewTraces } from '../traces'
 
@@ -85,15 +86,13 @@ export async function reportCleaning(
   removed: string[],
   redacted?: RegExp
 ): Promise<void> {
-  const done = removed.length
-    ? `Removed ${removed.join(', ')}. Save the file to keep the change.`
-    : ''
+  const done = removed.length ? `Removed ${listed(removed)}. Save the file to keep the change.` : ''
   const warn = (text: string) => app.toast(`${text} ${done}`.trim(), 'error', undefined, WARNING_MS)
   try {
     const places = redacted
       ? await runJob('Checking for the redacted text', job => placesOfMentions(doc, redacted, job))
       : []
-    if (places.length) warn(`The redacted text is still in the file: ${places.join('; ')}.`)
+    if (places.length) warn(`The redacted text is still in the file: ${listed(places, '; ')}.`)
     else app.toast(done || 'Nothing needed removing.', done ? 'ok' : 'info')
   } catch (failure) {
     warn('The file was not checked for other mentions of the redacted text.')

@@ -1,5 +1,6 @@
 // The side pane with the verdict on each certificate signature.
 import { useEffect, useState } from 'preact/hooks'
+import type { Change } from '../../../engine/signatures/changes'
 import { app } from '../../core/app'
 import { can, run } from '../../core/commands'
 import { Icon, IconButton } from '../../core/controls'
@@ -7,6 +8,7 @@ import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { errorText } from '../../core/errors'
 import { attempt } from '../../core/job'
+import { listed } from '../../core/listed'
 import { PaneHeader } from '../../viewer/panes/pane-header'
 import { trust } from '../ids/id-files'
 import { compareWithSigned, openSignedVersion, removeLastSignature } from './signed-versions'
@@ -88,6 +90,16 @@ function SignatureList({ doc, checks }: { doc: Doc; checks: SignatureCheck[] }) 
   )
 }
 
+const ADDED: Partial<Record<Change, string>> = {
+  answers: 'form answers',
+  calculated: 'calculated values',
+  comments: 'comments',
+  emptySignatureFields: 'empty signature fields',
+  signatures: 'signatures',
+  timeStamps: 'time stamps',
+  validationData: 'validation data'
+}
+
 function Title({ status, title }: Pick<SignatureCheck, 'status' | 'title'>) {
   return (
     <h3>
@@ -125,7 +137,7 @@ function Facts(check: SignatureCheck) {
         </p>
       )}
       <p>{check.integrity}</p>
-      {since && <p>Added since: {since}.</p>}
+      {since && <p>Added since: {listed(since.map(change => ADDED[change]!))}.</p>}
       {identity && <p>{identity}</p>}
       {issuer && (
         <p class="signature-aside">

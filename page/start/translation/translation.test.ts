@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import { type PDFDocument, PDFName, type PDFObject, PDFString } from '@cantoo/pdf-lib'
 import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
+import { makePng } from '../../../tests/picture-files'
 import { openProgram } from '../../../tests/window'
 import { dialogRegistry } from '../../core/dialogs'
 import '../../window/features'
@@ -33,11 +34,13 @@ writeFileSync(
 const { page } = await openProgram([file], { userData })
 await page.waitForFunction(() => document.documentElement.lang === 'xx' && window.__vellumora.doc)
 
-/** A comment, fields, an attached file, a bookmark, a layer and a named place. */
-function addNames(doc: PDFDocument): void {
+/** A picture, a comment, fields, an attached file, a bookmark, a layer and a named place. */
+async function addNames(doc: PDFDocument): Promise<void> {
   doc.setTitle(`${OWN}title`)
   const { context, catalog } = doc
   const [first] = doc.getPages()
+  const picture = await doc.embedPng(makePng(2, 2, () => [0, 0, 255]))
+  first!.drawImage(picture, { x: 200, y: 300, width: 200, height: 200 })
   const text = (name: string) => PDFString.of(OWN + name)
   const form = doc.getForm()
   form.createTextField(`${OWN}field`).addToPage(first!, { x: 72, y: 500 })
@@ -160,37 +163,57 @@ const PROPS: Record<string, object> = {
   watermark: { kind: 'watermark' },
   'fields-copy-pages': { page: 0 },
   'form-merge': { fields: [OWN] },
+  'sig-details': {
+    check: {
+      chain: [{ name: OWN, issuer: OWN, from: '1', to: '2', fingerprint: '3', serial: '4' }]
+    }
+  },
   'compare-result': { changes: [], olderName: OWN, newerName: OWN },
   'archive-report': { ok: true, report: { problems: [], changes: [], notes: [] }, file: OWN }
 }
-/** They describe an object, a comment, a field or a signature that was chosen. */
-const CHOSEN = [
-  ...['annot-props', 'redact-repeat', 'field-props', 'sig-details'],
-  ...['size-position', 'opacity', 'step-repeat', 'picture-crop', 'picture-adjust']
-]
+/** They describe the chosen picture. */
+const OF_PICTURE = ['size-position', 'opacity', 'step-repeat', 'picture-crop', 'picture-adjust']
+
+const openDialog = (name: string) =>
+  page.evaluate(
+    async (name, props) => {
+      const { __vellumora: app } = window
+      for (const entry of app.dialogs) app.closeDialog(entry)
+      app.now()
+      const doc = app.doc!
+      const annots = await doc.annots(0)
+      const comment = annots.find(({ contents }) => contents)!
+      const widget = annots.find(annot => 'field' in annot)
+      const chosen = { page: 0, id: comment.id, mark: comment, widget }
+      let isOpen = true
+      void app.dialog(name, { doc, ...chosen, ...props }).then(() => {
+        isOpen = false
+      })
+      const frame = () => new Promise(requestAnimationFrame)
+      // One that has nothing to show says so in a notice.
+      while (isOpen && !document.querySelector('.modal')) await frame()
+      await frame()
+    },
+    name,
+    PROPS[name] ?? {}
+  )
 
 test('no dialog shows bare English', () =>
   check(
-    Object.keys(dialogRegistry).filter(name => !CHOSEN.includes(name)),
-    name =>
-      page.evaluate(
-        async (name, props) => {
-          const { __vellumora: app } = window
-          for (const entry of app.dialogs) app.closeDialog(entry)
-          app.now()
-          let isOpen = true
-          void app.dialog(name, { doc: app.doc, ...props }).then(() => {
-            isOpen = false
-          })
-          const frame = () => new Promise(requestAnimationFrame)
-          // One that has nothing to show says so in a notice.
-          while (isOpen && !document.querySelector('.modal')) await frame()
-          await frame()
-        },
-        name,
-        PROPS[name] ?? {}
-      )
+    Object.keys(dialogRegistry).filter(name => !OF_PICTURE.includes(name)),
+    openDialog
   ))
+
+test('no dialog about a picture shows bare English', async () => {
+  await page.evaluate(() => {
+    const { __vellumora: app } = window
+    for (const entry of app.dialogs) app.closeDialog(entry)
+    void window.__vellumoraCmds.run('edit-content')
+  })
+  await page.locator('.block-image').click()
+  await page.waitForSelector('.edit-outlines .chosen')
+  await check(OF_PICTURE, openDialog)
+})
 
 test('English comes back, and names were never touched', async () => {
   const name = () => page.$eval('.doc-tabs', tabs => tabs.textContent)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { listed } from '../../core/listed'
 import { translator } from './word-table'
 
 const TABLE = {
@@ -44,6 +45,16 @@ const CASES: [english: string, shown: string | undefined][] = [
 for (const [english, shown] of CASES)
   test(`${JSON.stringify(english)} reads ${JSON.stringify(shown)}`, () =>
     assert.equal(translator(TABLE)!(english), shown))
+
+test('lists of words are translated inside a sentence, and names are not', () => {
+  const table = { 'Removed {}.': 'Entfernt: {}.', comments: 'Kommentare', '{} links': '{} Links' }
+  const translate = translator(table)!
+  assert.equal(
+    translate(`Removed ${listed(['comments', '3 links'])}.`),
+    'Entfernt: Kommentare, 3 Links.'
+  )
+  assert.equal(translate('Removed comments.'), 'Entfernt: comments.')
+})
 
 test('a table that translates nothing is none', () =>
   assert.equal(translator({ Open: ' ', Save: 'Save', Close: 3 }), null))

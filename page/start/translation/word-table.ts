@@ -1,4 +1,5 @@
 // A translation of the interface, and how it translates one text.
+import { translateList } from '../../core/listed'
 
 export interface WordTable {
   /** A language code such as "de" or "pt-BR"; "en" for the English template. */
@@ -20,8 +21,8 @@ const LINES = /(\s*\n\s*)/
 const FACTS = /((?:^| )· )/
 /** Between sentences. The program adds some only when they are true. */
 const SENTENCES = /((?<=[.?!…]) (?=[\p{Lu}\p{N}“"])|(?<=:) (?=[\p{Lu}“"]))/u
-/** An inserted part that is a sentence of the program, not a name. */
-const IS_SENTENCE = /^\p{Lu}.* .*[.?!]$/u
+/** An inserted part that is a sentence of the program, or tells pages, and no name. */
+const IS_SAID = /^(\p{Lu}.* .*[.?!]|pages? \d[\d, -]*( and \d+ more)?)$/u
 const SLOT = /\{\d*\}/
 /** Texts that no entry names, such as file sizes, come again and again. */
 const REMEMBERED = 2000
@@ -70,9 +71,11 @@ export function translator(words: Record<string, unknown>): Translate | null {
     for (const { literals, translation } of patterns) {
       const parts = partsBetween(literals, text)
       if (!parts) continue
-      const said = parts.map((part, i) =>
-        IS_SENTENCE.test(part) && !/[“"]$/.test(literals[i]!) ? (translate(part) ?? part) : part
-      )
+      const inTable = (part: string) => translate(part) ?? part
+      const said = parts.map((part, i) => {
+        if (/[“"]$/.test(literals[i]!)) return part
+        return IS_SAID.test(part) ? inTable(part) : (translateList(part, inTable) ?? part)
+      })
       const filled = withParts(translation, [text, ...said])
       if (!parts.some(part => SENTENCES.test(part))) return filled
       // The inserted part has swallowed other sentences. They may have entries of their own.

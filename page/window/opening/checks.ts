@@ -8,6 +8,7 @@ import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { allows } from '../../core/document/permissions'
+import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
 import { showPane } from '../../viewer/panes/pane-header'
 import { lockArchival } from './archival'
@@ -146,9 +147,9 @@ function forbiddenUses({ info }: Doc): string {
     !allows(info, 'copy') && 'copying text',
     !allows(info, 'modify') && 'changes',
     !allows(info, 'annotate') && 'comments'
-  ].filter(Boolean)
-  const last = uses.pop()
-  return uses.length ? `${uses.join(', ')} or ${last}` : last || ''
+  ].filter((use): use is string => !!use)
+  const last = listed(uses.splice(-1))
+  return uses.length ? `${listed(uses)} or ${last}` : last
 }
 
 async function fillableFields(doc: Doc): Promise<number> {
