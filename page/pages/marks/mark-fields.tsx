@@ -88,7 +88,7 @@ export function SavedSettings({ id, current, apply }: SavedSettingsProps) {
         value={name}
         disabled={!names.length}
         options={[['', none], ...names.map(one => [one, one] as const)]}
-        isName={chosen => !!chosen}
+        isName={Boolean}
         onChange={chosen => {
           setName(chosen)
           if (chosen) apply(saved[chosen])

@@ -265,8 +265,8 @@ function BatesRows({ choices, set }: RowProps) {
       </Row>
       <Row>
         <Hint>
-          First page will read <b>{batesNumber(batesOf(choices))}</b>. Bates numbers continue across
-          documents: the next start number is remembered.
+          First page will read <b translate={false}>{batesNumber(batesOf(choices))}</b>. Bates
+          numbers continue across documents: the next start number is remembered.
         </Hint>
       </Row>
     </>
