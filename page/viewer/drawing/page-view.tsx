@@ -92,7 +92,7 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
         <div class="page-picture" ref={holder} />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
         <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
-        {app.settings.showGrid && <PageGrid ppp={ppp} />}
+        {app.settings.showGrid && !app.ui.presenting && <PageGrid ppp={ppp} />}
       </div>
       {blank &&
         (doc.canDraw(page) ? (

@@ -16,10 +16,14 @@ function docWith(hits: number[], page = 0) {
     id: 'a',
     count: hits.length,
     pages: hits.map(() => ({ w: 600, h: 800, rot: 0, label: '' })),
+    pageVer: hits.map(() => 0),
+    listeners: new Set<() => void>(),
     view: { page },
     search: null as SearchState | null,
     closed: false,
-    touch() {},
+    touch() {
+      for (const listener of this.listeners) listener()
+    },
     engine: {
       async call(_op: string, _id: string, i: number): Promise<SearchHit[]> {
         asked.push(i)
@@ -48,6 +52,19 @@ test('a search starts at the page being read and keeps its first hit there', asy
   assert.equal(hitAt(doc, doc.search!.index)?.page, 3)
   assert.equal(doc.search?.total, 6)
   assert.ok(doc.search?.done && !doc.search.running)
+})
+
+test('after an edit the words are looked for again', async () => {
+  const hits = [2, 3]
+  const { doc } = docWith(hits)
+  await runSearch(doc, 'words')
+  nextHit(doc, -1)
+  hits[1] = 1
+  doc.pageVer[1]!++
+  doc.touch()
+  assert.equal(doc.search?.done, false)
+  while (!doc.search?.done) await new Promise(resolve => setTimeout(resolve, 10))
+  assert.deepEqual([doc.search.total, doc.search.index], [3, 2])
 })
 
 test('a page is searched again when the engine had to start anew', async () => {

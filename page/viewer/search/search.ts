@@ -3,6 +3,7 @@ import type { Rect, SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
 import type { EngineError } from '../../core/document/engine-client'
+import { debounce } from '../../core/util'
 import { ctl, type ViewerCtl } from '../controller'
 import { rememberView } from '../history'
 
@@ -12,6 +13,8 @@ export const WHOLE_WORDS = 2
 
 /** A long search shows its first hits at once and the others in steps, so that scrolling stays smooth. */
 const PUBLISH_MS = 150
+/** After the last edit the words are looked for again. */
+const EDITS_REST_MS = 300
 /** Points between a hit and the top of the view. */
 const ABOVE_HIT = 60
 
@@ -44,6 +47,7 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   doc.search = state
   doc.touch()
   if (!running) return
+  followEdits(doc)
 
   const start = doc.view.page
   const before: SearchState['results'] = []
@@ -90,6 +94,47 @@ export async function runSearch(doc: Doc, query: string, flags = 0, jump = true)
   state.running = false
   state.done = true
   if (state.index < 0 && total) state.index = 0
+  doc.touch()
+  app.notify()
+}
+
+const followed = new WeakSet<Doc>()
+
+/** Edits change and move what was found. So it is looked for again, once they rest. */
+function followEdits(doc: Doc): void {
+  if (followed.has(doc)) return
+  followed.add(doc)
+  const edition = () => `${doc.count} ${doc.pageVer.reduce((sum, version) => sum + version, 0)}`
+  let known = edition()
+  const again = debounce(() => searchAgain(doc), EDITS_REST_MS)
+  doc.listeners.add(() => {
+    const now = edition()
+    if (now === known) return
+    known = now
+    if (!doc.search?.query.trim()) return
+    // Until then nobody acts on all hits.
+    doc.search.done = false
+    again()
+  })
+}
+
+/** What was found before stays in view meanwhile. */
+async function searchAgain(doc: Doc): Promise<void> {
+  const { search } = doc
+  if (!search || doc.closed) return
+  const { query, flags, running } = search
+  if (running) return runSearch(doc, query, flags, false)
+  const generation = nextGeneration(doc)
+  const results: SearchState['results'] = []
+  let total = 0
+  for (let page = 0; page < doc.count; page++) {
+    const hits = await searchPage(doc, page, query, flags)
+    if (searchGeneration.get(doc) !== generation || doc.closed) return
+    if (hits.length) results.push({ page, hits })
+    total += hits.length
+  }
+  const index = Math.min(Math.max(search.index, 0), total - 1)
+  doc.search = { ...search, results, total, index, done: true }
   doc.touch()
   app.notify()
 }
