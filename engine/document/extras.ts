@@ -102,7 +102,9 @@ export function xmpPacket(file: EditedFile): string {
   const ref = file.catalog.get('Metadata')
   const stream = file.stream(ref)
   if (!stream) return ''
+  // The file may lie in PDFium's memory, which moves when PDFium decodes.
+  const plain = stream.data?.slice()
   const decoded = file.underCryptFilter(ref) ?? file.decoded(stream)
   // Some files name a filter for a packet that is stored plain.
-  return new TextDecoder().decode(decoded.length ? decoded : stream.data)
+  return new TextDecoder().decode(decoded.length ? decoded : plain)
 }

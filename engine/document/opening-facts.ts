@@ -1,6 +1,6 @@
 // What people should know about a document before they work with it, read without parsing page content.
 
-import { readableFile } from '../file/document-edit'
+import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -27,22 +27,23 @@ const MODEL_PAGES = 60
 const CJK_PAGES = 10
 
 export function openingFacts(host: EngineHost, id: string): OpeningFacts {
-  const file = readableFile(host, id)
-  const pages = pageNumbers(host, id).map(num => file.dict(new Ref(num)))
-  return {
-    pdfa: pdfaClaim(xmpPacket(file)),
-    models: pages
-      .slice(0, MODEL_PAGES)
-      .some(page =>
+  const numbers = pageNumbers(host, id).slice(0, MODEL_PAGES)
+  return lookInto(host, id, file => {
+    const pages = numbers.map(num => file.dict(new Ref(num)))
+    return {
+      models: pages.some(page =>
         file
           .list(page.get('Annots'))
           .some(annot => file.resolve(file.dict(annot).get('Subtype')) === '/3D')
       ),
-    cjk: pages.slice(0, CJK_PAGES).flatMap((dict, page) => {
-      const language = missingCjk(file, dict)
-      return language ? [{ page, language }] : []
-    })
-  }
+      cjk: pages.slice(0, CJK_PAGES).flatMap((dict, page) => {
+        const language = missingCjk(file, dict)
+        return language ? [{ page, language }] : []
+      }),
+      // Last, because PDFium may have to decode it.
+      pdfa: pdfaClaim(xmpPacket(file))
+    }
+  })
 }
 
 /** The PDF/A identification in an XMP packet (ISO 19005-1, 6.7.11): attributes or elements. */

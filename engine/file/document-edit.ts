@@ -71,3 +71,13 @@ export function changeDict(
 export function readableFile(host: EngineHost, id: string): EditedFile {
   return new EditedFile(host, host.written(id), host.peek(id).pw)
 }
+
+/**
+ * Lets `look` read the document's objects. As long as it is unchanged they are read where PDFium has the
+ * file, not from a copy that would stay: `look` must keep nothing of it, nor read on after calling PDFium.
+ */
+export function lookInto<T>(host: EngineHost, id: string, look: (file: EditedFile) => T): T {
+  const { current, loaded, pw } = host.peek(id)
+  if (current || loaded.mayBeChanged || loaded.isDamaged) return look(readableFile(host, id))
+  return look(new EditedFile(host, loaded.view(), pw))
+}

@@ -28,7 +28,7 @@ export class LoadedFile {
   ) {}
 
   /** Valid only until the next call of PDFium, which may move the heap. */
-  private view(): Uint8Array {
+  view(): Uint8Array {
     return this.host.m.pdfium.HEAPU8.subarray(this.filePtr, this.filePtr + this.size)
   }
 
