@@ -266,6 +266,8 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     '--disable-default-apps',
     '--disable-sync',
     `--disable-features=${UNUSED.join()}`,
+    // All it serves is the loopback server: a process of its own would take 15 MB.
+    '--enable-features=NetworkServiceInProcess2',
     // The compiled PDF engine is kept for the next start; otherwise the browser waits in vain for a
     // quiet moment to do it. Whoever drives the program may have memory released at once.
     `--js-flags=--wasm-caching-hard-threshold=150000${test ? ' --expose-gc' : ''}`,
