@@ -58,6 +58,11 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['Ann Smith\n12 High Street\nSpringfield']
   ],
   [
+    'the entries of a table of contents do not flow on',
+    lines(0, 9, 'one . . . . . . 1', 'two . . . . . . 2', 'three . . . . . 3'),
+    ['one . . . . . . 1\ntwo . . . . . . 2\nthree . . . . . 3']
+  ],
+  [
     'the low underline of typewriter text is its own',
     [text('link', 0, 9), path(0, 11.4, 20, 0.5)],
     ['link']

@@ -30,6 +30,8 @@ export interface BlockLine {
   fonts: Map<string, number>
   /** Thin paths that underline it or strike it out. */
   bars: number[]
+  /** Whether dots lead to its end, as in a table of contents. */
+  leads: boolean
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
   /** Whether the hyphen at its end belongs to a compound; unset until somebody has asked. */
@@ -38,12 +40,16 @@ export interface BlockLine {
 
 export const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE}(?:\\s|$)`, 'u')
 
+/** Dots up to the page number, or up to the edge. */
+const LEADER = /(?:[.·…_] ?){5,}\S{0,8}$/u
+
 // Distances in ems.
 const SAME_BASELINE = 0.35
 const MAX_GAP = 2.2
 const MAX_OVERLAP = 0.6
 const WORD_GAP = 0.18
 const MIN_GUTTER = 0.6
+const MIN_LEADER = 3
 /** How far above or below a gap other lines must leave it free for it to be a gutter. */
 const GUTTER_REACH = 3.8
 
@@ -145,6 +151,9 @@ function lineOf(objects: TextObject[]): BlockLine {
     right = object === inked[0] ? rightOf(object) : Math.max(right, rightOf(object))
     fonts.set(object.font ?? '', (fonts.get(object.font ?? '') ?? 0) + own.length)
   }
+  const last = inked[inked.length - 1]
+  // The dots of some leaders are no characters.
+  const isUnreadLeader = !last.text && last.box.w > MIN_LEADER * last.size
   return {
     ks: objects.map(({ k }) => k),
     text,
@@ -155,7 +164,8 @@ function lineOf(objects: TextObject[]): BlockLine {
     obj,
     parts,
     fonts,
-    bars: []
+    bars: [],
+    leads: isUnreadLeader || LEADER.test(text.trimEnd())
   }
 }
 

@@ -140,7 +140,8 @@ export function finishParagraph(lines: BlockLine[]): {
   lines.forEach((line, i) => {
     if (i) {
       const fits = fitsAfter(lines[i - 1], line, right, align === ALIGN.left ? undefined : left)
-      line.soft = !hasOnlyBreaks && !fits && !LIST_MARKER.test(line.text)
+      const isNew = fits || lines[i - 1].leads || LIST_MARKER.test(line.text)
+      line.soft = !hasOnlyBreaks && !isNew
       text += !line.soft ? '\n' : /[-\u00ad]$/.test(text) ? '' : ' '
     }
     parts.push(...line.parts.map(part => ({ ...part, at: part.at + text.length })))
