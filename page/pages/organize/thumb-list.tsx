@@ -107,8 +107,9 @@ export function ThumbList({ doc, grid = false, width }: ThumbListProps) {
 
   const selectOnly = (page: number) => {
     anchor.current = page
+    // As if it were read now, also in the grid: once that closes, what counts is the page that shows.
+    setPageSelection(doc, [page], page)
     if (!grid) goPage(doc, page)
-    setPageSelection(doc, [page])
   }
 
   const pressed = (event: PointerEvent) => {

@@ -148,8 +148,14 @@ test('extracted pages never replace a file in the folder', async () => {
   await page.waitForSelector('::-p-text(Saved 1 file)')
   assert.equal(readFileSync(taken, 'utf8'), 'precious')
   assert.match(readFileSync(join(folder, 'pages - page 2 (2).pdf'), 'latin1'), /^%PDF/)
+})
+
+test('a page clicked in the grid is not selected behind the page that shows afterwards', async () => {
+  await page.click('#thumb-2')
+  await page.waitForSelector('#thumb-2[aria-selected=true]')
   await page.evaluate("__vellumoraCmds.run('pages-organize')")
-  await page.waitForSelector('.thumbs-pane')
+  await page.waitForSelector('.thumbs-pane .thumb')
+  assert.equal(await page.$('.thumb[aria-selected=true]'), null)
 })
 
 test('the window goes on when the pane redraws for a document that was just closed', async () => {
