@@ -4,7 +4,7 @@ import type { RecentEntry } from '../../host/contract'
 import { app } from '../core/app'
 import { Button, Icon, IconButton } from '../core/controls'
 import { attempt } from '../core/job'
-import { fmtDate, plural } from '../core/util'
+import { basename, fmtDate, plural } from '../core/util'
 import { velm } from '../core/velm'
 import './recent-list.css'
 
@@ -100,17 +100,19 @@ function RecentRow({ file }: { file: RecentEntry }) {
   )
 }
 
-const open = (path: string) =>
-  attempt(async () => {
-    app.ui.backstage = null
-    app.notify()
-    await app.openPath(path)
-  })
+const open = (path: string) => {
+  app.ui.backstage = null
+  app.notify()
+  return change(() => app.openPath(path), `Vellumora could not open ${basename(path)}.`)
+}
 
-/** The host keeps the list; the window reads it again after each change. */
-const change = (request: () => Promise<unknown>) =>
+/** The host keeps the list, without files that are gone; the window reads it again after each request. */
+const change = (request: () => Promise<unknown>, failed?: string) =>
   attempt(async () => {
-    await request()
-    app.recent = await velm.recent()
-    app.notify()
-  })
+    try {
+      await request()
+    } finally {
+      app.recent = await velm.recent()
+      app.notify()
+    }
+  }, failed)
