@@ -86,7 +86,6 @@ export function ChoiceEditor({
           aria-controls="field-choices"
           aria-activedescendant={active < 0 ? undefined : `field-choice-${active}`}
           readOnly={!takesText}
-          placeholder={isList ? undefined : 'Choose…'}
           autocomplete="off"
           value={text}
           onKeyDown={onKeyDown}
@@ -95,6 +94,12 @@ export function ChoiceEditor({
             setTyped(edit, currentTarget.value)
           }}
         />
+        {/* No placeholder: its translation would take the field's name along. */}
+        {!isList && !text && (
+          <span class="field-prompt" translate aria-hidden="true">
+            Choose…
+          </span>
+        )}
       </TextArea>
       <div
         ref={list}
