@@ -12,7 +12,7 @@ const SENTENCE = /^(\p{Lu}|\{\})[^$]*\p{Ll}{2}[^$]* \p{Ll}{2}/u
 
 /** Properties that hold something for the program, not for people. */
 const NOT_SHOWN =
-  /^(id|ids|icon|class|cls|className|type|kind|style|key|keys|kw|tab|role|tool|mode|act|font|fontFamily|href|src|for|htmlFor|rel|target|cursor|accept|autocomplete|inputMode|code|op|action|provider|base|model|extensions|dir|lang|d|viewBox|fill|stroke|form|slot|pane|menu|aria-(?!label$|description$|valuetext$|roledescription$)[a-z]+|data-(?!tip|tipt|label|hint).*|on[A-Z].*)$/
+  /^(id|ids|icon|class|cls|className|type|kind|style|key|keys|kw|tab|role|tool|mode|act|font|fontFamily|href|src|for|htmlFor|rel|target|cursor|accept|autocomplete|inputMode|code|op|action|provider|base|model|extensions|dir|lang|d|viewBox|fill|stroke|form|slot|pane|aria-(?!label$|description$|valuetext$|roledescription$)[a-z]+|data-(?!tip|tipt|label|hint).*|on[A-Z].*)$/
 /** Properties whose whole value is for the program, conditions included. */
 const NEVER_SHOWN = /^(class|cls|className|icon|style|transform|viewBox|selector)$/
 /** Properties that hold text for people, even when it is a single small word. */
@@ -149,7 +149,7 @@ function partsOf(node, isRead) {
       return [node.left, node.right].filter(side => !isText(side)).map(side => [side, false])
     case 'VariableDeclarator':
       // Search words aren't shown.
-      if (/KEYWORDS/.test(node.id.name)) return []
+      if (/KEYWORDS|SCRIPT_FONTS/.test(node.id.name)) return []
       return [node.id, node.init].filter(Boolean).map(part => [part, isRead])
     case 'SwitchCase':
       return node.consequent.map(step => [step, isRead])
@@ -164,6 +164,8 @@ function partsOf(node, isRead) {
     case 'CallExpression':
     case 'NewExpression': {
       const name = node.callee.name ?? node.callee.property?.name ?? ''
+      // Lists of endings, fonts, codes and search words.
+      if (name === 'split' || name === 'words') return []
       const isElement = /^jsxs?$/.test(name)
       const shown = node.arguments.filter(
         (argument, i) => !isText(argument) || !(NAMES_ONLY.test(name) || (isElement && i !== 1))
@@ -191,8 +193,12 @@ function filledIn(text) {
 
 const bare = text => text.replace(/( ?(\{\}|<pages>))+ ?/g, ' ')
 
+/** Command ids, style sheets and content streams. */
+const CODE =
+  /^[a-z\d]+(-[a-z\d]+)+$|\}px|gradient\(|\[[a-z-]+\]|^(button|input|textarea)[,:]|\b(Tf|BMC)\b/
+
 function hasWords(text) {
-  return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text))
+  return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text)) && !CODE.test(text)
 }
 
 /** Words as people read them: a capital or a number in front, or several words in a row. */
@@ -208,7 +214,7 @@ function isProse(text) {
   return (
     /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(plain) ||
     /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
-    /\p{L}{2,},? \p{L}{2,}/u.test(plain) ||
+    /\p{L}{2,},?( \p{N}+)? \p{L}{2,}/u.test(plain) ||
     /^(\{\})? \(\p{L}{3}/u.test(text)
   )
 }

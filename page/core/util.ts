@@ -1,6 +1,7 @@
 // Small shared functions and tables: ids, rectangles, lengths and paper, page ranges as people type
 // them, file names, sizes and dates for display.
 import type { EngineRect, Rect } from '../../engine/types'
+import { listed } from './listed'
 import { velm } from './velm'
 
 /** Screen pixels per page point at 100% zoom. */
@@ -88,7 +89,7 @@ export function paperName(width: number, height: number): string {
   const long = Math.max(width, height)
   for (const [name, [w, h]] of Object.entries(PAPER)) {
     if (Math.abs(short - w!) < 3 && Math.abs(long - h!) < 3)
-      return width > height ? `${name} (landscape)` : name
+      return width > height ? `${listed([name])} (landscape)` : name
   }
   return ''
 }

@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { allPages } from '../../core/document/page-selection'
 import { type Job, runJob } from '../../core/job'
+import { listed } from '../../core/listed'
 import { textFonts } from '../../edit/fonts/prepare'
 import { batesNumber, fillTokens } from './fill-ins'
 import { linesOf, pictureRect, slotLines, watermarkLines } from './mark-layout'
@@ -122,7 +123,8 @@ async function write(doc: Doc, job: Job, marks: PageMarks): Promise<void> {
 }
 
 /** Removes the marks with these subtypes from every page; `words` names them to the user. */
-export async function removeMarks(doc: Doc, subtypes: string[], words: string): Promise<void> {
+export async function removeMarks(doc: Doc, subtypes: string[], kind: string): Promise<void> {
+  const words = listed([kind])
   const work = (job: Job) => engineJob(doc, job, 'removeArtifacts', doc.id, allPages(doc), subtypes)
   const removed = await doc.change(
     `Remove ${words}`,

@@ -213,7 +213,13 @@ function FormatRow({ doc, choices: { fmt }, set }: RowProps & { doc: Doc }) {
   )
   return (
     <Row label="Format">
-      <Select label="Format" value={fmt} options={options} onChange={fmt => set({ fmt })} />
+      <Select
+        label="Format"
+        value={fmt}
+        options={options}
+        onChange={fmt => set({ fmt })}
+        isName={() => true}
+      />
     </Row>
   )
 }

@@ -71,7 +71,7 @@ const bareTexts = () =>
       '[translate="no"], bdi, .viewer, textarea, [contenteditable], script, style, kbd, .menu-keys'
     /** Units, dates, colours and keys are the same in any language, or follow the system's. */
     const SAME =
-      /\b([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)\b|\b\w{3} \d+, \d{4}(, \d+:\d+ [AP]M)?|#[\da-f]{6}|report-done|https:\S+|\S*Qx\S*/g
+      /\b([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)\b|\b\w{3} \d+, \d{4}(, \d+:\d+ [AP]M)?|#[\da-f]{6}|report-done|Helvetica|https:\S+|\S*Qx\S*/g
     const isBare = (text: string) =>
       /\p{L}{2}/u.test(text.replace(/⟦[^⟧]*⟧/g, '').replace(SAME, ''))
     const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
@@ -208,7 +208,7 @@ test('no dialog about a picture shows bare English', async () => {
   await page.evaluate(() => {
     const { __vellumora: app } = window
     for (const entry of app.dialogs) app.closeDialog(entry)
-    void window.__vellumoraCmds.run('edit-content')
+    if (!document.querySelector('.edit-outlines')) void window.__vellumoraCmds.run('edit-content')
   })
   await page.locator('.block-image').click()
   await page.waitForSelector('.edit-outlines .chosen')

@@ -3,6 +3,7 @@ import { app } from '../../core/app'
 import { isTextField } from '../../core/commands'
 import { onEscape } from '../../core/controls'
 import type { Doc, DocView } from '../../core/document/doc'
+import { listed } from '../../core/listed'
 import { clamp } from '../../core/util'
 import { controllers } from '../controller'
 import { isContinuous } from '../layout'
@@ -121,6 +122,7 @@ function pressed(event: KeyboardEvent): void {
 
 function showState({ paused, speed }: AutoScroll): void {
   const steps = Math.round(Math.abs(speed) / SPEED_STEP)
-  app.ui.autoScroll = paused ? 'paused' : `${speed > 0 ? 'down' : 'up'} at speed ${steps}`
+  const motion = `${speed > 0 ? 'down' : 'up'} at speed ${steps}`
+  app.ui.autoScroll = paused ? 'paused' : listed([motion])
   app.notify()
 }

@@ -75,7 +75,9 @@ function Busy({ label, cancel, done = 0, total }: NonNullable<typeof app.busy>) 
         ref={box}
         onKeyDown={keepFocusInside}
       >
-        <div class="busy-label">{label}…</div>
+        <div class="busy-label">
+          <span>{label}</span>…
+        </div>
         <div
           class={percent === undefined ? 'busy-bar busy-endless' : 'busy-bar'}
           role="progressbar"
