@@ -33,6 +33,10 @@ const SHRINK = 0.35
 const FULL_ENOUGH = 0.85
 const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE} `, 'u')
 
+/** Dots up to the page number, or up to the edge. */
+const LEADER = /(?<=.)(?:[.·] ?){5,}\S{0,8} ?$/u
+const isDot = (text: string) => text === '.' || text === '·'
+
 const isSpace = ({ text }: { text: string }) => /^[^\S\n]$/.test(text)
 const sum = (values: number[]) => values.reduce((a, b) => a + b, 0)
 
@@ -110,8 +114,10 @@ class Reflow {
     for (const piece of pieces)
       if (piece.text === '\n') paragraphs.push([])
       else paragraphs[paragraphs.length - 1].push(piece)
-    for (const paragraph of paragraphs) {
-      let start = 0
+    for (const whole of paragraphs) {
+      let start = this.repeatLine(whole, 0) ?? 0
+      if (start === whole.length && start) continue
+      const paragraph = start ? whole : this.withFittingLeader(whole)
       do start = this.repeatLine(paragraph, start) ?? this.setLine(paragraph, start)
       while (start < paragraph.length)
     }
@@ -133,6 +139,24 @@ class Reflow {
       start
     ).repeats = line
     return end
+  }
+
+  /** Takes dots out of the leader of a line that has grown, so that its page number stays in its column. */
+  private withFittingLeader(paragraph: Piece[]): Piece[] {
+    const line = paragraph[0]?.owner.line
+    const [leader] = LEADER.exec(paragraph.map(({ text }) => text[0] || '-').join('')) ?? []
+    if (!line || !leader || line.wraps || this.resets) return paragraph
+    const from = paragraph.length - leader.length
+    const dots = paragraph.findLastIndex(({ text }) => isDot(text)) + 1
+    const widths = this.widthsFrom(paragraph, 0, this.leftOf(paragraph, 0))
+    let excess = sum(widths) - (line.right - line.left)
+    let to = from
+    while (excess > 0 && to < dots - 4) excess -= widths[to++]
+    if (to === from || excess > 0) return paragraph
+    // What was taken too much is room before the first dot.
+    const before = { ...paragraph[from - 1], intact: false }
+    before.w -= excess
+    return [...paragraph.slice(0, from - 1), before, ...paragraph.slice(to)]
   }
 
   private setLine(paragraph: Piece[], start: number): number {

@@ -200,6 +200,15 @@ test('an ActualText no longer tells the old word', needs('pdftotext'), async () 
   assert.match(judge('pdftotext', await doc.saveBytes(), '-'), /^new ?kept\s*$/)
 })
 
+test('a longer title in a table of contents takes the place of dots', async () => {
+  await draw(text("(one..............................7) Tj (two..............................8)'"))
+  const numberAt = async () => (await doc.engine.call('search', doc.id, 0, '7', 0))[0].rects[0].x
+  const before = await numberAt()
+  await replace('one', 'number one')
+  assert.match((await lines())[0], /^number one ?\.{10,25}7$/)
+  assert.ok(Math.abs((await numberAt()) - before) < 0.1)
+})
+
 test('the dots of a leader read as dots, whatever their ActualText says', async () => {
   await draw(text('(Tax) Tj /Span <</ActualText <FEFF0008FFFDFFFD>>> BDC (...) Tj EMC'))
   assert.equal(await read(), 'Tax...')
