@@ -109,6 +109,12 @@ for (const [command, selected, answers, pages, step] of COMMANDS)
     assert.equal(await lettersOf(doc), 'ABCDE')
   })
 
+test('pages can be reversed while others are still being added', async () => {
+  const doc = await open('ABC')
+  await Promise.all([run('pages-duplicate'), run('pages-reverse')])
+  assert.equal(await lettersOf(doc), 'CBAA')
+})
+
 test('inserting a protected file asks until the password is right', async () => {
   host.files.set('/x.pdf', await locked('X', 'pear'))
   const doc = await open('A')

@@ -135,7 +135,10 @@ export async function duplicate(doc: Doc, pages: number[]): Promise<void> {
 
 export async function reversePages(doc: Doc): Promise<void> {
   if (doc.count < 2) return
-  await reorder(doc, 'Reverse page order', allPages(doc).reverse())
+  // The order is made in its turn: a change before it may have added pages.
+  await assemble(doc, 'Reverse page order', () =>
+    doc.engine.call('reorderPages', doc.id, allPages(doc).reverse())
+  )
   shiftSelection(doc, page => doc.count - 1 - page)
 }
 
