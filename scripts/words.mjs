@@ -17,7 +17,7 @@ const NOT_SHOWN =
 const NEVER_SHOWN = /^(class|cls|className|icon|style|transform|viewBox|selector)$/
 /** Properties that hold text for people, even when it is a single small word. */
 const SHOWN =
-  /^(children|label|title|text|tip|hint|placeholder|suffix|prefix|alt|ok|cancel|aria-(label|description|valuetext|roledescription)|data-(tip|tipt|label|hint))$/
+  /^(children|label|title|text|words|tip|hint|placeholder|suffix|prefix|alt|ok|cancel|aria-(label|description|valuetext|roledescription)|data-(tip|tipt|label|hint))$/
 /** Functions whose texts are names for the program. */
 const NAMES_ONLY =
   /^(call|callT|engineJob|withProgress|run|dialog|registerDialog|registerPane|registerLayer|registerTool|setTool|toolProps|setToolProps|querySelector(All)?|closest|matches|(add|remove)EventListener|getElementById|(get|set|has|remove|toggle)Attribute|setProperty|matchMedia|createElement(NS)?|appUrl|log|warn|hasOwn|of|includes|startsWith|endsWith|indexOf|lastIndexOf|split|join|replace|replaceAll|getContext|postMessage|import|RegExp|lookup|lookupMaybe|focusSoon|can|cmd|on|win|test|exec|match|fetch|URL|Worker|TextDecoder|Headers|FontFace|DateTimeFormat|NumberFormat|toLocaleString|localeCompare|normalize)$/

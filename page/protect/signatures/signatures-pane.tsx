@@ -90,14 +90,14 @@ function SignatureList({ doc, checks }: { doc: Doc; checks: SignatureCheck[] }) 
   )
 }
 
-const ADDED: Partial<Record<Change, string>> = {
-  answers: 'form answers',
-  calculated: 'calculated values',
-  comments: 'comments',
-  emptySignatureFields: 'empty signature fields',
-  signatures: 'signatures',
-  timeStamps: 'time stamps',
-  validationData: 'validation data'
+const ADDED: Partial<Record<Change, { words: string }>> = {
+  answers: { words: 'form answers' },
+  calculated: { words: 'calculated values' },
+  comments: { words: 'comments' },
+  emptySignatureFields: { words: 'empty signature fields' },
+  signatures: { words: 'signatures' },
+  timeStamps: { words: 'time stamps' },
+  validationData: { words: 'validation data' }
 }
 
 function Title({ status, title }: Pick<SignatureCheck, 'status' | 'title'>) {
@@ -137,7 +137,7 @@ function Facts(check: SignatureCheck) {
         </p>
       )}
       <p>{check.integrity}</p>
-      {since && <p>Added since: {listed(since.map(change => ADDED[change]!))}.</p>}
+      {since && <p>Added since: {listed(since.map(change => ADDED[change]!.words))}.</p>}
       {identity && <p>{identity}</p>}
       {issuer && (
         <p class="signature-aside">

@@ -141,13 +141,15 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
   }
 }
 
+const USES = [
+  { act: 'print', words: 'printing' },
+  { act: 'copy', words: 'copying text' },
+  { act: 'modify', words: 'changes' },
+  { act: 'annotate', words: 'comments' }
+] as const
+
 function forbiddenUses({ info }: Doc): string {
-  const uses = [
-    !allows(info, 'print') && 'printing',
-    !allows(info, 'copy') && 'copying text',
-    !allows(info, 'modify') && 'changes',
-    !allows(info, 'annotate') && 'comments'
-  ].filter((use): use is string => !!use)
+  const uses: string[] = USES.filter(({ act }) => !allows(info, act)).map(({ words }) => words)
   const last = listed(uses.splice(-1))
   return uses.length ? `${listed(uses)} or ${last}` : last
 }
