@@ -13,10 +13,10 @@ const SEPARATOR_STYLES = [
 const separators = (style: number) => SEPARATOR_STYLES[style] ?? SEPARATOR_STYLES[0]
 
 const SPECIAL_FORMATS = [
-  { name: 'ZIP code', digits: [5], mask: '#####' },
-  { name: 'ZIP+4 code', digits: [9], mask: '#####-####' },
-  { name: 'phone number', digits: [10, 7], mask: '(###) ###-####' },
-  { name: 'Social Security number', digits: [9], mask: '###-##-####' }
+  { digits: [5], mask: '#####', error: 'Type a ZIP code (5 digits).' },
+  { digits: [9], mask: '#####-####', error: 'Type a ZIP+4 code (9 digits).' },
+  { digits: [10, 7], mask: '(###) ###-####', error: 'Type a phone number (10 or 7 digits).' },
+  { digits: [9], mask: '###-##-####', error: 'Type a Social Security number (9 digits).' }
 ]
 const PHONE = 2
 const MOST_DECIMALS = 20
@@ -124,7 +124,7 @@ function readFormatted(format: FieldFormat, text: string): Input {
       const raw = text.replace(/\D/g, '')
       const special = SPECIAL_FORMATS[format.n]
       if (!special || special.digits.includes(raw.length)) return { raw }
-      return { error: `Type a ${special.name} (${special.digits.join(' or ')} digits).` }
+      return { error: special.error }
     }
   }
 }

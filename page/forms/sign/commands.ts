@@ -61,7 +61,10 @@ function detailCommand(key: keyof Profile, icon: IconName, label = `My ${key}`):
     tab,
     tip: `Click on the page to put your saved ${key} there.`,
     act: 'annotate',
-    run: async () => (await import('./profile')).placeDetail(key)
+    async run() {
+      const hint = `Click where your ${key} should go.`
+      await (await import('./profile')).placeDetail(key, hint)
+    }
   }
 }
 

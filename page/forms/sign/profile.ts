@@ -11,7 +11,8 @@ export function profile(): Profile {
   return app.toolProps('profile', { ...NO_DETAILS, name: app.settings.author })
 }
 
-export async function placeDetail(key: keyof Profile): Promise<void> {
+/** `hint` tells where to click. */
+export async function placeDetail(key: keyof Profile, hint: string): Promise<void> {
   const text = profile()[key].trim()
   if (!text) {
     await app.dialog('profile', { missing: key })
@@ -19,5 +20,5 @@ export async function placeDetail(key: keyof Profile): Promise<void> {
   }
   await chooseTool('typewriter')
   typewriter.text = text
-  app.toast(`Click where your ${key} should go.`)
+  app.toast(hint)
 }
