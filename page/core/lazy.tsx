@@ -2,6 +2,7 @@
 import type { ComponentType } from 'preact'
 import { useLayoutEffect } from 'preact/hooks'
 import { app } from './app'
+import { onEscape } from './controls/escape'
 import { useRedraw } from './redraw'
 
 /** `lazy(async () => (await import('./crop-dialog')).CropDialog)` */
@@ -13,17 +14,23 @@ export function lazy<Props extends object>(
     const redraw = useRedraw()
     useLayoutEffect(() => {
       if (Loaded) return
-      load().then(
-        component => {
-          Loaded = component
-          redraw()
-        },
-        failure => {
-          app.error(failure)
-          // A dialog that can't show would keep the window covered.
-          if ('close' in props && typeof props.close === 'function') props.close()
-        }
-      )
+      const close = 'close' in props && typeof props.close === 'function' ? props.close : null
+      // Whoever cancels a dialog before it shows needn't do so again.
+      const release = close ? onEscape(() => close()) : () => {}
+      load()
+        .finally(release)
+        .then(
+          component => {
+            Loaded = component
+            redraw()
+          },
+          failure => {
+            app.error(failure)
+            // A dialog that can't show would keep the window covered.
+            close?.()
+          }
+        )
+      return release
     }, [])
     return Loaded ? <Loaded {...props} /> : null
   }
