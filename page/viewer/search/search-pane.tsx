@@ -1,5 +1,5 @@
 // The side pane that lists every place where the words stand.
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
@@ -47,8 +47,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
   const asked = useRef(0)
 
   useLayoutEffect(() => box.current?.focus(), [])
-  // The find bar searches for other words meanwhile.
-  useEffect(() => {
+  // The find bar searches for other words meanwhile. At once, lest it replaces what is typed here.
+  useLayoutEffect(() => {
     if (!search) return
     setQuery(search.query)
     setFlags(search.flags)
