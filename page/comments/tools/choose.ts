@@ -10,11 +10,16 @@ export interface ToolChoice {
   toPage?: boolean
 }
 
+let choices = 0
+
 export async function chooseTool(
   id: string,
   { lock = false, toPage = false }: ToolChoice = {}
 ): Promise<void> {
+  const choice = ++choices
   await import('./all-tools')
+  // The first use takes a moment to load, and the two clicks of a double click can arrive here in any order.
+  if (choice !== choices) return
   lockTool(lock)
   Object.assign(drawState, { toPage, lock })
   setTool(id)

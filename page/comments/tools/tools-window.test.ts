@@ -46,6 +46,19 @@ async function chooseFile(name: string, bytes: Uint8Array): Promise<void> {
   await press('From a picture or PDF…')
 }
 
+test('a double click on the very first tool keeps it in hand', async () => {
+  await page.evaluate(`{
+    const { run } = __vellumoraMods
+    void run('tool-note', { lock: false })
+    void run('tool-note', { lock: true })
+  }`)
+  await clickPage('note', 200, 300)
+  await page.waitForSelector('textarea[aria-label="Comment"]')
+  assert.equal(await page.evaluate('__vellumora.ui.tool'), 'note')
+  await page.evaluate(`__vellumoraMods.run('undo')`)
+  await run('tool-select')
+})
+
 test('own stamps are scaled down, put upright, and a broken picture gets a sentence', async () => {
   await run('stamps')
   await chooseFile('broken.png', makePng(9, 9, () => [0, 0, 0, 255]).subarray(0, 30))
