@@ -64,9 +64,11 @@ export function MatchList(props: MatchListProps) {
                   {place}
                 </button>
                 <span title={fixed} dir="auto">
-                  {before}
-                  <b>{text}</b>
-                  {after}
+                  <bdi>
+                    {before}
+                    <b>{text}</b>
+                    {after}
+                  </bdi>
                 </span>
                 <Button
                   label="Replace"

@@ -13,7 +13,8 @@ import { openProgram } from '../../../tests/window'
 const folder = mkdtempSync(join(tmpdir(), 'vellumora-tags-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 const file = join(folder, 'a.pdf')
-const pdf = await PDFDocument.load(await scannedPdf([{ text: ['Harbour lights', 'at dusk'] }]))
+const scan = await scannedPdf([{ text: ['Harbour lights', 'at dusk'] }])
+const pdf = await PDFDocument.load(scan)
 const added = pdf.insertPage(0, [612, 792])
 added.drawText('First words', { x: 72, y: 700, size: 12 })
 added.drawImage(await pdf.embedPng(makePng(4, 4, () => [0, 90, 0])), {
@@ -83,4 +84,18 @@ test('the words in a dragged box are read and copied', async () => {
   const words = await page.waitForSelector('.ocr-text textarea')
   assert.match(await words!.evaluate(({ value }) => value), /Harbour lights\s+at dusk/)
   assert.equal(await page.evaluate('__vellumora.ui.tool'), 'select')
+})
+
+test('a scan without recognised text is not said to be tagged', async () => {
+  await page.evaluate(
+    bytes => window.__vellumora.openBytes(new Uint8Array(bytes), 'scan.pdf'),
+    Array.from(scan)
+  )
+  await run('a11y-autotag')
+  await page.waitForFunction(
+    `__vellumora.toasts.some(({ text }) => text.startsWith('There is no text'))`
+  )
+  const state =
+    '[__vellumora.doc.name, __vellumora.doc.undoStack.length, __vellumora.doc.info.tagged]'
+  assert.deepEqual(await page.evaluate(state), ['scan.pdf', 0, false])
 })

@@ -2,8 +2,10 @@
 import type { TagBlock, TagCounts } from '../../../engine/structure/structure-types'
 import { PAGES_AHEAD, readPages } from '../../convert/page-loop'
 import { app } from '../../core/app'
+import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
+import { Refusal } from '../../core/errors'
 import { type Job, runJob } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { plural } from '../../core/util'
@@ -33,6 +35,10 @@ export function autoTag(doc: Doc, job: Job): Promise<TagCounts> {
   const tag = async () => {
     const plan = await planTags(doc, half(0))
     const counts = await engineJob(doc, half(1), 'tagDocument', doc.id, plan)
+    if (!counts.parts) {
+      const text = 'There is no text to tag. Recognize the text first if the pages are scanned.'
+      throw new Refusal(text, { label: 'Recognize text', run: () => run('ocr') })
+    }
     await doc.refreshInfo()
     return counts
   }

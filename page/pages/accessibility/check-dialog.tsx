@@ -124,6 +124,7 @@ const FIXES: Partial<Record<CheckId, (doc: Doc) => Promise<unknown>>> = {
     if (lang) await setTitleAndLanguage(doc, { lang })
   },
   security: () => run('protect-remove'),
+  tagged: () => run('a11y-autotag'),
   bookmarks: doc => autoBookmarks(doc, false),
   async tooltips(doc) {
     const pages = await describeFields(doc)

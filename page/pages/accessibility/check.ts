@@ -128,7 +128,8 @@ function rowsOf(doc: Doc, findings: Findings): AccessibilityRow[] {
       ? pass('The file says what is a heading, a paragraph, a list and a picture.')
       : fail(
           'The file has no tags, so screen readers guess the reading order. Make it again from the original program with tags turned on (in Word: Save as PDF, Options, “Document structure tags for accessibility”).'
-        )
+        ),
+    'Add tags automatically'
   )
   add(
     'scanned',

@@ -135,7 +135,7 @@ export function ReadingOrderDialog({ doc, close }: DialogProps & { doc: Doc }) {
                     onChange={alt => change([{ ref: part.ref, alt }])}
                   />
                 ) : (
-                  <span class="order-text" title={part.text} translate={false}>
+                  <span class="order-text" title={part.text} translate={!part.text}>
                     {part.text || '(nothing to read)'}
                   </span>
                 )}

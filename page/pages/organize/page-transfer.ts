@@ -6,6 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { pagesText, selPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
+import type { OtherPdf } from '../../core/files/other-pdf'
 import { openUnsaved, unprotectedNote } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { basename, clamp, plural, rangesText, stripExt } from '../../core/util'
@@ -34,6 +35,9 @@ async function insertPdf(
   return count
 }
 
+/** Whether pages lose their file's protection in this document. */
+const isExposed = (source: OtherPdf, doc: Doc) => source.encrypted && !doc.info?.encrypted
+
 /** A file that ends an engine must not end the document's own. */
 function readSource(path: string, password?: string) {
   return app.working(`Reading ${basename(path)}`, () =>
@@ -53,8 +57,7 @@ export async function insertFile(
   const source = await readSource(path, password)
   if (!source) return 0
   const count = await insertPdf(doc, `Insert ${source.name}`, source, at, pages)
-  const unprotected = source.encrypted && !doc.info?.encrypted
-  const note = unprotected ? ' They are not protected here like the original.' : ''
+  const note = isExposed(source, doc) ? ' They are not protected here like the original.' : ''
   app.toast(`Inserted ${pagesText(count)} from ${source.name}.${note}`, 'ok')
   return count
 }
@@ -171,6 +174,8 @@ export async function replaceDialog(doc: Doc, given = selPages(doc)): Promise<vo
   await assemble(doc, `Replace ${pagesText(pages.length)}`, () =>
     doc.engine.call('replacePages', doc.id, pages, file.bytes, source, file.password)
   )
+  if (isExposed(file, doc))
+    app.toast(`The pages from ${file.name} are not protected here like the original.`)
 }
 
 /** Copies pages into another open document; answers how many. */
