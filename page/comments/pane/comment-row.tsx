@@ -8,6 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { editableText, typed, typingEnded } from '../../core/document/typing'
 import { attempt } from '../../core/job'
+import { listed } from '../../core/listed'
 import { fmtDate } from '../../core/util'
 import { velm } from '../../core/velm'
 import { ctl } from '../../viewer/controller'
@@ -91,7 +92,7 @@ export function CommentRow(props: RowProps) {
   return (
     <article
       class={selected ? 'comment-row on' : 'comment-row'}
-      aria-label={`${label} on page ${page + 1}`}
+      aria-label={`${listed([label])} on page ${page + 1}`}
       aria-current={selected}
       tabIndex={props.tabStop ? 0 : -1}
       onClick={event => isOwn(event) && goToComment(doc, comment)}

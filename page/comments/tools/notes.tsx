@@ -92,7 +92,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
           grip.current = null
         }}
       >
-        <b>{annot.author || 'Comment'}</b>
+        <b translate={!annot.author}>{annot.author || 'Comment'}</b>
         <small>{fmtDate(annot.modified ?? annot.created)}</small>
         <IconButton icon="x" label="Close" onClick={close} />
       </header>

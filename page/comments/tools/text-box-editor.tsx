@@ -41,6 +41,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
       ref={box}
       class="text-box-editor"
       contentEditable="plaintext-only"
+      translate
       role="textbox"
       tabIndex={0}
       aria-multiline="true"

@@ -42,6 +42,7 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
   return (
     <div
       class="mini-bar"
+      translate
       role="toolbar"
       aria-label="Selected text"
       data-own-presses
