@@ -23,7 +23,7 @@ const NAMES_ONLY =
   /^(call|callT|engineJob|withProgress|run|dialog|registerDialog|registerPane|registerLayer|registerTool|setTool|toolProps|setToolProps|querySelector(All)?|closest|matches|(add|remove)EventListener|getElementById|(get|set|has|remove|toggle)Attribute|setProperty|matchMedia|createElement(NS)?|appUrl|log|warn|hasOwn|of|includes|startsWith|endsWith|indexOf|lastIndexOf|split|join|replace|replaceAll|getContext|postMessage|import|RegExp|lookup|lookupMaybe|focusSoon|can|cmd|on|win|test|exec|match|fetch|URL|Worker|TextDecoder|Headers|FontFace|DateTimeFormat|NumberFormat|toLocaleString|localeCompare|normalize)$/
 /** Functions whose texts are always read by people. */
 const READ =
-  /^(toast|error|confirm|ask|prompt|working|runJob|change|Refusal|Error|cancelled|plural|group|gridField)$/
+  /^(toast|error|confirm|ask|prompt|working|runJob|change|Refusal|Error|cancelled|plural|group|gridField|said)$/
 
 /** Every text that the window can show, each once, in the order of its code units. */
 export async function gatherWords() {
@@ -214,7 +214,7 @@ function isProse(text) {
   return (
     /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(plain) ||
     /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
-    /\p{L}{2,},?( \p{N}+)? \p{L}{2,}/u.test(plain) ||
+    /\p{L}{2,},?( \p{N}+| a)? \p{L}{2,}/u.test(plain) ||
     /^(\{\})? \(\p{L}{3}/u.test(text)
   )
 }

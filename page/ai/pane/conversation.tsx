@@ -131,7 +131,7 @@ function Turns({ doc }: { doc: Doc }) {
       {!turns.length && !busy && <Welcome doc={doc} />}
       {turns.map((turn, i) =>
         turn.role === 'user' ? (
-          <p key={i} class="ai-question" dir="auto">
+          <p key={i} class="ai-question" dir="auto" translate={!isTyped(turn)}>
             {turn.shown ?? turn.content}
           </p>
         ) : (
@@ -148,7 +148,7 @@ function Welcome({ doc }: { doc: Doc }) {
   return (
     <div class="ai-welcome">
       <p>
-        Ask anything about <b>{doc.name}</b>, or pick a request above.
+        Ask anything about <b translate={false}>{doc.name}</b>, or pick a request above.
       </p>
       <p class="ai-hint">
         Using {serviceName()}
@@ -160,6 +160,9 @@ function Welcome({ doc }: { doc: Doc }) {
     </div>
   )
 }
+
+/** The user's own words, and none of the ready-made requests. */
+const isTyped = ({ shown, content }: AiTurn) => !shown || content.startsWith(`${shown}\n`)
 
 const Waiting = () => <div class="ai-waiting" role="status" aria-label="Waiting for the answer" />
 
@@ -184,7 +187,9 @@ function Answer({ doc, turn }: { doc: Doc; turn: AiTurn }) {
   }
   return (
     <div class="ai-answer">
-      <AiAnswer text={content} doc={doc} />
+      <div class="ai-text" translate={false}>
+        <AiAnswer text={content} doc={doc} />
+      </div>
       {cut && <p class="ai-cut">{CUTS[cut]}</p>}
       {!pending && partial && (
         <p class="ai-hint">Read only pages {pageList(pages ?? [])} of this long document.</p>

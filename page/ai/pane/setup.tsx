@@ -175,6 +175,7 @@ export function AiSetup({ changed, done }: AiSetupProps) {
               label="Model"
               value={settings.model}
               options={models.map(({ id, name }) => [id, name === id ? id : `${name} (${id})`])}
+              isName={Boolean}
               onChange={model => change({ model })}
             />
           ) : (

@@ -129,7 +129,7 @@ export function BatchDialog({ close }: DialogProps) {
         </Hint>
       </Row>
       <Row label="Save to">
-        <span class="batch-folder" data-tip={outDir}>
+        <span class="batch-folder" data-tip={outDir} translate={!outDir}>
           {outDir ?? 'The same folder as each file'}
         </span>
         <Button
@@ -245,7 +245,9 @@ function FilesRow({ files, onChange }: FilesRowProps) {
           {files.map(path => (
             <li key={path}>
               <Icon name="file-text" />
-              <span data-tip={path}>{basename(path)}</span>
+              <span data-tip={path} translate={false}>
+                {basename(path)}
+              </span>
               <IconButton
                 icon="x"
                 label="Remove"
@@ -302,7 +304,7 @@ function RecipeRow({ name, recipe, onChoose, onName }: RecipeRowProps) {
       >
         <option value="">{saved.length ? 'Choose saved steps…' : 'No saved recipes yet'}</option>
         {saved.map(({ name }) => (
-          <option key={name} value={name}>
+          <option key={name} value={name} translate={false}>
             {name}
           </option>
         ))}
@@ -381,6 +383,9 @@ function StepPicker({ onPick }: { onPick: (action: string) => void }) {
   )
 }
 
+/** Each part of "Add a watermark: watermarked; Print: 3 sheets printed" is translated for itself. */
+const STEPS_AND_OUTCOMES = /(: |; )/
+
 function ResultList({ results }: { results: RecipeResult[] }) {
   const list = useRef<HTMLUListElement>(null)
   useEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), [results])
@@ -394,9 +399,12 @@ function ResultList({ results }: { results: RecipeResult[] }) {
         {results.map(({ file, ok, note }, i) => (
           <li key={i} class={ok ? '' : 'batch-failed'}>
             <Icon name={ok ? 'circle-check' : 'circle-x'} />
-            <span>
-              <b>{file}</b> {note}
-            </span>
+            <p>
+              <b translate={false}>{file}</b>{' '}
+              {(ok ? note.split(STEPS_AND_OUTCOMES) : [note]).map((part, i) => (
+                <span key={i}>{part}</span>
+              ))}
+            </p>
           </li>
         ))}
       </ul>

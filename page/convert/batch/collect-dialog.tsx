@@ -187,7 +187,7 @@ function SamplePage({ doc, page, boxes, onDraw }: SamplePageProps) {
       >
         <canvas ref={canvas} />
         {boxes.map((box, i) => (
-          <b key={i} style={placeOf(box)}>
+          <b key={i} style={placeOf(box)} translate={false}>
             <span>{box.name}</span>
           </b>
         ))}

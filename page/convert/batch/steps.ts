@@ -80,10 +80,13 @@ export async function runStep(
 /** These don't mind that the pages of some forms are only placeholders. */
 const ON_ANY_FORM: ReadonlySet<StepId> = new Set(['properties', 'open-view', 'password', 'decrypt'])
 
+/** Marks single words for translators, who would take them for code. */
+const said = (text: string) => text
+
 const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> } = {
   async rotate({ doc, choices: { quarter } }) {
     await rotate(doc, allPages(doc), quarter)
-    return 'turned'
+    return said('turned')
   },
 
   async 'keep-pages'({ doc, choices: { range } }) {
@@ -106,12 +109,12 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   async straighten({ doc, job }) {
     const crooked = await crookedPages(doc, allPages(doc), job)
     const turned = crooked.length ? await level(doc, crooked, job) : []
-    return `${turned.length} straightened`
+    return said(`${turned.length} straightened`)
   },
 
   async 'clean-scans'({ doc, choices, job }) {
     const { count } = await cleanPictures(doc, allPages(doc), choices, job)
-    return count ? 'cleaned' : 'no scanned pictures'
+    return count ? said('cleaned') : 'no scanned pictures'
   },
 
   async split({ doc, choices, context, job }) {
@@ -138,7 +141,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     }
     const place = { layout: 'center', behind: false, pages: EVERY_PAGE } as const
     await applyMark(doc, { kind: 'watermark', source: 'text', text, ...look, ...place }, job)
-    return 'watermarked'
+    return said('watermarked')
   },
 
   async numbers({ doc, choices: { format, where }, job }) {
@@ -196,7 +199,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
 
   async flatten({ doc }) {
     await flattenDoc(doc)
-    return 'flattened'
+    return said('flattened')
   },
 
   async 'remove-comments'({ doc }) {
@@ -248,13 +251,13 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
 
   async sanitize({ doc, job }) {
     await sanitize(doc, { meta: true, attachments: true, scripts: true, layers: true }, job)
-    return 'cleaned'
+    return said('cleaned')
   },
 
   async password({ doc, choices: { password } }) {
     await becomeOwner(doc, 'Changing security')
     await setPassword(doc, { user: password, owner: password, perms: ALL_PERMS & ~PERM.modify })
-    return 'protected'
+    return said('protected')
   },
 
   async decrypt({ doc }) {

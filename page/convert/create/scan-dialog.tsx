@@ -123,6 +123,7 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
               ['', 'The first scanner found'],
               ...scanners.map(({ id, name }) => [id, name] as const)
             ]}
+            isName={Boolean}
             {...field('device')}
           />
         ) : (
@@ -144,7 +145,7 @@ export function ScanDialog({ insert, close }: DialogProps<ScanSettings> & { inse
           {Object.keys(saved).length > 0 && (
             <optgroup label="Saved">
               {Object.keys(saved).map(id => (
-                <option key={id} value={id}>
+                <option key={id} value={id} translate={false}>
                   {id}
                 </option>
               ))}

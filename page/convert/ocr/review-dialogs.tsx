@@ -86,7 +86,9 @@ export function OcrReviewDialog({ doc, close }: DialogProps<number> & { doc: Doc
             <ScannedWord doc={doc} doubt={doubt} />
           </Row>
           <Row label="Read as">
-            <b dir="auto">{doubt.text}</b>
+            <b dir="auto" translate={false}>
+              {doubt.text}
+            </b>
             <span>{`(${Math.round(doubt.conf)}% sure)`}</span>
           </Row>
           <Row label="Correct to">
