@@ -1,15 +1,15 @@
 // The command that replaces words in the page text.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'find-replace',
   lazy(async () => (await import('./replace-dialog')).FindReplaceDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'find-replace',
     label: 'Find & replace',

@@ -94,7 +94,8 @@ test('flattening, clearing and changing pages ask for a normal copy, and claim n
     'form-clear',
     'pages-duplicate',
     'hf-add',
-    'edit-content'
+    'edit-content',
+    'a11y-check'
   ]) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
     await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')

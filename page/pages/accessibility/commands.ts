@@ -1,10 +1,11 @@
 // Commands of tags and the accessibility check.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { togglePane } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
+import { pageDefs } from '../page-defs'
 
 registerPane(
   'tags',
@@ -27,7 +28,12 @@ registerDialog(
   lazy(async () => (await import('./alt-text-dialog')).AltTextDialog)
 )
 
-defs([
+const onFilePages = (dialog: string) => () => {
+  mustShowFilePages(app.doc!)
+  return app.dialog(dialog, { doc: app.doc })
+}
+
+pageDefs([
   {
     id: 'pane-tags',
     label: 'Reading structure',
@@ -55,7 +61,7 @@ defs([
     tab: 'Protect',
     tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
     kw: 'accessibility tags order alt text figure heading',
-    run: () => app.dialog('reading-order', { doc: app.doc })
+    run: onFilePages('reading-order')
   },
   {
     id: 'a11y-check',
@@ -64,6 +70,6 @@ defs([
     tab: 'Protect',
     tip: 'Check whether people using screen readers can read this PDF, and fix what can be fixed.',
     kw: 'accessible screen reader 508 wcag ada tags alt text',
-    run: () => app.dialog('a11y', { doc: app.doc })
+    run: onFilePages('a11y')
   }
 ])

@@ -72,9 +72,9 @@ function TagNode({ node, depth }: { node: StructNode; depth: number }) {
       <i>{hasChildren && (open ? '▾' : '▸')}</i>
       <span>
         <b>{ROLE_NAMES[type] ?? (type || '?')}</b>
-        {type === 'Figure' && (alt ? ` “${shortened(alt)}”` : <em> no description</em>)}
-        {title && <small> {title}</small>}
-        {lang && <small> [{lang}]</small>}
+        {type === 'Figure' && (alt ? <bdi> “{shortened(alt)}”</bdi> : <em> no description</em>)}
+        {title && <small translate={false}> {title}</small>}
+        {lang && <small translate={false}> [{lang}]</small>}
       </span>
     </>
   )

@@ -1,9 +1,9 @@
 // Commands and tools that read what lies in a dragged box: a table, or the words of a scan.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { boxTool } from '../../viewer/tools/box-tool'
 import { registerTool, setTool, toolDone } from '../../viewer/tools/tools'
 import './areas.css'
+import { pageDefs } from '../page-defs'
 
 /** Narrower and lower boxes come from a click or a slip. */
 const LEAST_TABLE = { w: 10, h: 6 }
@@ -15,7 +15,7 @@ const chooses = (tool: string) => ({
   checked: () => app.ui.tool === tool
 })
 
-defs([
+pageDefs([
   {
     id: 'tool-table',
     label: 'Select a table',

@@ -1,9 +1,9 @@
 // Commands of layers, and their pane.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
+import { pageDefs } from '../page-defs'
 
 const layers = () => import('./layers')
 
@@ -12,7 +12,7 @@ registerPane(
   lazy(async () => (await import('./layers-pane')).LayersPane)
 )
 
-defs([
+pageDefs([
   {
     id: 'pane-layers',
     label: 'Layers',

@@ -1,15 +1,15 @@
 // Commands of repairing, slimming, splitting by content and turning pages upright.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 registerDialog(
   'space',
   lazy(async () => (await import('./space-dialog')).SpaceDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'split-content',
     label: 'Split by content',

@@ -3,6 +3,7 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../page-defs'
 
 registerDialog(
   'page-labels',
@@ -13,7 +14,7 @@ registerDialog(
   lazy(async () => (await import('./opening-view-dialog')).OpeningViewDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'page-labels',
     label: 'Page numbering',
@@ -25,16 +26,6 @@ defs([
     run: () => app.dialog('page-labels', { doc: app.doc })
   },
   {
-    id: 'initial-view',
-    label: 'Opening view',
-    icon: 'app-window',
-    tab: 'Edit',
-    tip: 'Choose how the PDF opens for everyone: which page, zoom, side pane and layout.',
-    kw: 'initial view open action page mode',
-    act: 'modify',
-    run: () => app.dialog('initial-view', { doc: app.doc })
-  },
-  {
     id: 'bookmarks-auto',
     label: 'Bookmarks from headings',
     icon: 'bookmark-plus',
@@ -43,5 +34,18 @@ defs([
     kw: 'outline table of contents toc',
     act: 'assemble',
     run: async () => (await import('./heading-bookmarks')).askForAutoBookmarks(app.doc!)
+  }
+])
+
+defs([
+  {
+    id: 'initial-view',
+    label: 'Opening view',
+    icon: 'app-window',
+    tab: 'Edit',
+    tip: 'Choose how the PDF opens for everyone: which page, zoom, side pane and layout.',
+    kw: 'initial view open action page mode',
+    act: 'modify',
+    run: () => app.dialog('initial-view', { doc: app.doc })
   }
 ])
