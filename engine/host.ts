@@ -4,7 +4,7 @@ import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { nameAnnotations } from './annots/annot-ids'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
-import { withMisplacedObjects } from './file/offset-repair'
+import { mendedFile } from './file/opening-repair'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
@@ -257,7 +257,7 @@ export class EngineHost {
       return file
     }
     // Most other damage is PDFium's to mend.
-    const complete = attempt(() => withMisplacedObjects(bytes, password))
+    const complete = attempt(() => mendedFile(bytes, password))
     if (complete) return loadMended(complete)
     try {
       return this.load(bytes, password, noPages(), firstPages)

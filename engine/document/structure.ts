@@ -1,4 +1,6 @@
 // The structure tree of tagged documents: what each part of a page is.
+import { lookInto } from '../file/document-edit'
+import { nodesWithoutCircles } from '../file/number-tree-repair'
 import type { EngineHost } from '../host'
 import type { StructNode } from '../types'
 
@@ -8,6 +10,12 @@ const MAX_DEPTH = 40
 export function structTree(host: EngineHost, id: string, page: number): StructNode[] {
   const { m, mem } = host
   host.page(id, page)
+  const isEndless = lookInto(host, id, file => {
+    const root = file.dict(file.catalog.get('StructTreeRoot'))
+    return nodesWithoutCircles(file, root.get('ParentTree')).size > 0
+  })
+  // Without this tree, nothing tells which elements are on the page.
+  if (isEndless) return []
   const children = (count: number, get: (index: number) => number, depth: number) =>
     Array.from({ length: Math.min(MAX_CHILDREN, Math.max(0, count)) }, (_, index) => get(index))
       // Kids that aren't structure elements are marked content.

@@ -80,6 +80,21 @@ test('a page whose content is not at its offset shows it, and the file stays as 
   assert.match(OPS.extractText(host, 'a', [0])[0], /Kept/)
 })
 
+test('page labels and tags that lead in circles are read to their end', () => {
+  const entries = '/PageLabels 5 0 R/StructTreeRoot<</ParentTree 6 0 R>>'
+  const labels = '<</Kids[5 0 R<</Nums[0<</S/r>>]/Limits[0 0]>>5 0 R]>>'
+  const damaged = pageFile(
+    entries,
+    '/StructParents 0>>',
+    labels,
+    '<</Kids[7 0 R]>>',
+    '<</Kids[6 0 R]>>'
+  )
+  assert.equal(host.open('a', damaged).pages[0].label, 'i')
+  assert.deepEqual(OPS.structTree(host, 'a', 0), [])
+  assert.deepEqual(host.save('a'), damaged)
+})
+
 test('a new object never gets the number of one that a broken-off file has lost', () => {
   const text = toText(pageFile('/Lang 5 0 R', '>>', '(en)'))
   host.open('a', toBytes(text.slice(0, text.indexOf('5 0 obj'))))

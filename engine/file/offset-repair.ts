@@ -1,26 +1,22 @@
 // Mending a cross-reference table that is right about the catalog, but not about every object. PDFium takes
 // the others for missing and shows blank pages, where other readers search the file.
-import { SavedFile, type SavedObject } from './saved-file'
+import type { SavedFile, SavedObject } from './saved-file'
 
 const BLANK = 0x20
 const DIGIT_0 = 0x30
 
-/** The file plus an incremental update with the objects that aren't at their offsets; null when all are. */
-export function withMisplacedObjects(
-  bytes: Uint8Array,
-  password: string
-): Uint8Array<ArrayBuffer> | null {
-  const file = new SavedFile(bytes, password)
-  // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
-  if (file.hasXrefStream) return null
+/** The objects that aren't at their offsets; none when all are. */
+export function misplacedObjects(file: SavedFile): Map<number, SavedObject> {
   const found = new Map<number, SavedObject>()
+  // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
+  if (file.hasXrefStream) return found
   for (let num = 1; num < file.size; num++) {
     const entry = file.entryOf(num)
-    if (!entry || !('at' in entry) || !entry.at || numberAt(bytes, entry.at) === num) continue
+    if (!entry || !('at' in entry) || !entry.at || numberAt(file.bytes, entry.at) === num) continue
     const object = file.misplaced(num)
     if (object) found.set(num, object)
   }
-  return found.size ? file.with(found) : null
+  return found
 }
 
 function numberAt(bytes: Uint8Array, offset: number): number {
