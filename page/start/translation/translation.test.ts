@@ -1,17 +1,18 @@
 // The window in another language: a table that brackets every text shows what has stayed English.
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import { type PDFDocument, PDFName, type PDFObject, PDFString } from '@cantoo/pdf-lib'
-import { testFolder } from '../../../host/testing'
 import { makePdf } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
 import { openProgram } from '../../../tests/window'
 import { dialogRegistry } from '../../core/dialogs'
 import '../../window/features'
 
-const userData = testFolder()
+const userData = mkdtempSync(join(tmpdir(), 'vellumora-test-'))
 /** Stands in every name, and in what the document says itself. */
 const OWN = 'Qx'
 const file = join(userData, `${OWN}open.pdf`)
@@ -32,6 +33,8 @@ writeFileSync(
   JSON.stringify({ uiLang: 'xx', welcomed: true, author, nameSet: true })
 )
 const { page } = await openProgram([file], { userData })
+// After the program's own end.
+after(() => rm(userData, { recursive: true, force: true, maxRetries: 10 }))
 await page.waitForFunction(() => document.documentElement.lang === 'xx' && window.__vellumora.doc)
 
 /** A picture, a comment, fields, an attached file, a bookmark, a layer and a named place. */
