@@ -35,18 +35,17 @@ export function loadHandwriting(): Promise<unknown> {
   return loading
 }
 
-/** Sets the largest of the font sizes, in pixels, at which the text fits; answers its width. */
+/** Sets the largest of the font sizes, in pixels, at which the text fits. */
 function fitFont(
   context: CanvasRenderingContext2D,
   text: string,
   font: (sizePx: number) => string,
   { from, to, step, widthPx }: Record<'from' | 'to' | 'step' | 'widthPx', number>
-): number {
+): void {
   context.textBaseline = 'middle'
   for (let size = from; ; size -= step) {
     context.font = font(size)
-    const { width } = context.measureText(text)
-    if (width <= widthPx || size <= to) return Math.min(width, widthPx)
+    if (size <= to || context.measureText(text).width <= widthPx) return
   }
 }
 
@@ -64,12 +63,14 @@ export async function typedSignature(text: string, font: string, ink: string) {
 /** A PNG data URL, for the box of a certificate signature. */
 export async function nameAsPicture(name: string): Promise<string> {
   await loadHandwriting()
-  const context = blankCanvas(600, 180)
+  const context = blankCanvas(660, 180)
   const sizes = { from: 110, to: 30, step: 6, widthPx: 570 }
-  const width = fitFont(context, name, size => `italic ${size}px ${NAME_FONT}`, sizes)
+  fitFont(context, name, size => `italic ${size}px ${NAME_FONT}`, sizes)
+  // Slanted letters and flourishes reach beyond the text's width.
+  const { actualBoundingBoxLeft: left, actualBoundingBoxRight: right } = context.measureText(name)
   context.fillStyle = '#1b2a6b'
-  context.fillText(name, 15, 92, sizes.widthPx)
-  const cut = blankCanvas(width + 30, 180)
+  context.fillText(name, 15 + left, 92, sizes.widthPx)
+  const cut = blankCanvas(Math.min(left + right, 630) + 30, 180)
   cut.drawImage(context.canvas, 0, 0)
   return cut.canvas.toDataURL()
 }
