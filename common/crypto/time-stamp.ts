@@ -39,6 +39,9 @@ export async function verifyToken(token: SignedData): Promise<Verified> {
   return digest && signature
 }
 
+/** Of the PKIStatus values in RFC 3161, 2.4.2. */
+const LAST_STATUS = 5
+
 const UNREADABLE = 'The time-stamp server sent an answer Vellumora cannot read.'
 
 function readable<T>(read: () => T): T {
@@ -57,6 +60,7 @@ export async function fetchTimeStamp(value: Uint8Array, ask: AskTimeStamp): Prom
   const answer = await ask(der.sequence(der.integer(1), imprint, nonce, der.true))
   const status = readable(() => readDer(answer).at(0, 0).number)
   const bytes = readDer(answer).items[1]?.bytes
+  if (status > LAST_STATUS) throw new Error(UNREADABLE)
   // 0 is "granted", 1 "granted with modifications".
   if (status > 1 || !bytes) throw new Error(`The time-stamp server refused (status ${status}).`)
   const token = readable(() => readSignedData(bytes))

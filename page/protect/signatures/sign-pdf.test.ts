@@ -164,6 +164,7 @@ describe('signing', judges, async () => {
     authority.stamp(query.map((byte, i) => (i === query.length - fromEnd ? byte ^ 1 : byte)))
   const SERVERS: [string, (query: Uint8Array) => Uint8Array, RegExp][] = [
     ['talks nonsense', () => Buffer.from('<html>Sign in first</html>'), /cannot read/],
+    ['answers something else', () => authority.root.cert.der, /cannot read/],
     ['refuses', () => der.sequence(der.sequence(der.integer(2))), /refused \(status 2\)/],
     ['answers with another nonce', askingOther(4), /for something else/],
     ['stamps another digest', askingOther(20), /for something else/],
