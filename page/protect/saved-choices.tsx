@@ -46,6 +46,7 @@ export function SavedChoices<Choices>(props: SavedChoicesProps<Choices>) {
           ['', names.length ? words.use : words.none],
           ...names.map((name): [string, string] => [name, name])
         ]}
+        isName={Boolean}
         disabled={!names.length}
         onChange={name => name && onUse(saved[name]!)}
       />

@@ -52,8 +52,8 @@ export function DigitalIdsDialog({ close }: DialogProps) {
             <li key={entry.path} aria-label={idName(entry)}>
               <Icon name="id-card" size={24} />
               <div>
-                <b>{idName(entry)}</b>
-                {entry.meta.email && <p>{entry.meta.email}</p>}
+                <b translate={false}>{idName(entry)}</b>
+                {entry.meta.email && <p translate={false}>{entry.meta.email}</p>}
                 <p>{originOf(entry)}</p>
               </div>
               <Button

@@ -147,7 +147,7 @@ function PersonRow({ person, onChange, onRemove }: PersonRowProps) {
   const { name, mine, cert } = person
   return (
     <li aria-label={name}>
-      <b>{mine ? `${name} (you)` : name}</b>
+      <b translate={mine}>{mine ? `${name} (you)` : name}</b>
       {RIGHTS.map(([right, label]) => (
         <CheckBox
           key={right}

@@ -34,7 +34,7 @@ export function ChainDialog({ check, close }: DialogProps & { check: SignatureCh
               <li key={fingerprint}>
                 <div>
                   <p>{!at ? 'Signer' : isTop ? 'Top authority' : 'Issued by'}</p>
-                  <b>{name}</b>
+                  <b translate={false}>{name}</b>
                   {name === issuer ? ' · made by itself' : ` · issued by ${issuer}`}
                   <p>{`Good from ${from} to ${to}`}</p>
                   <p>

@@ -104,7 +104,7 @@ export function IdSelect({ ids }: { ids: ReturnType<typeof useIdChoice> }) {
         return (
           <optgroup key={title} label={title}>
             {members.map(({ key, label }) => (
-              <option key={key} value={key}>
+              <option key={key} value={key} translate={inWindows}>
                 {label}
               </option>
             ))}

@@ -132,6 +132,7 @@ function SavedLooks({ look, onChange }: { look: SignLook; onChange: LookProps['o
         label="Saved looks"
         value={chosen}
         options={[['', 'Saved looks…'], ...names.map(name => [name, name] as const)]}
+        isName={Boolean}
         disabled={!names.length}
         onChange={name => {
           setChosen(name)

@@ -297,7 +297,7 @@ function FieldList({ fields, spared, onChange }: FieldListProps) {
   const open = new Set(spared)
   return (
     <div class="sign-nested sign-ticks">
-      <div class="sign-fields">
+      <div class="sign-fields" translate={false}>
         {names.map(name => (
           <CheckBox
             key={name}
