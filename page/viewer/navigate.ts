@@ -5,7 +5,7 @@ import { clamp } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
 import { rememberView, showPage } from './history'
 import { isSpread } from './layout'
-import { showPane } from './panes/pane-header'
+import { choosePane } from './panes/pane-header'
 
 /** The factors that zooming in and out steps through. */
 export const ZOOM_STEPS = [
@@ -94,7 +94,7 @@ function keepPlace(doc: Doc): void {
 
 /** Shows a side pane, or hides it when it is the one that shows; the next start knows the choice. */
 export function togglePane(id: string): Promise<void> {
-  return showPane(app.ui.leftPane === id ? null : id)
+  return choosePane(app.ui.leftPane === id ? null : id)
 }
 
 /** The page that a typed label ("iv") or number names; null for text that is neither. */

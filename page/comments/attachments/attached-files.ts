@@ -47,7 +47,7 @@ export async function addAttachments(doc: Doc): Promise<void> {
     return doc.change('Attach files', attach, [])
   })
   await doc.refreshInfo()
-  await showPane('attachments')
+  showPane('attachments')
   app.toast(`Attached ${plural(paths.length, 'file')}.`, 'ok')
 }
 

@@ -27,7 +27,7 @@ export async function bundleChosenFiles(): Promise<void> {
   const title = typed.trim() || 'Files'
   const { bytes, unshown } = await runJob('Bundling', job => makePortfolio(paths, title, job))
   if (await openUnsaved(bytes, pdfFileName(title.replace(/[\\/:*?"<>|]+/g, '_'))))
-    await showPane('attachments')
+    showPane('attachments')
   if (unshown.length)
     app.toast(
       `No font on this computer has every character of “${unshown[0]}”${unshown.length > 1 ? ` and ${unshown.length - 1} more` : ''}, so the cover page shows “?” in their place. The files inside keep their names.`,

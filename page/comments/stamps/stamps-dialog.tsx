@@ -57,7 +57,7 @@ function useSections(): [heading: string, choices: Choice[]][] {
   const starred = sections
     .flatMap(([, choices]) => choices)
     .filter(({ id }) => favorites().includes(id))
-  sections.unshift(['Favorites', starred.map(choice => ({ ...choice, own: false }))])
+  sections.unshift(['Favorites', starred])
   return sections.filter(([, choices]) => choices.length)
 }
 
@@ -109,7 +109,12 @@ export function StampsDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
             <h3>{heading}</h3>
             <ul>
               {choices.map(choice => (
-                <StampTile key={choice.id} {...choice} onPick={() => attempt(() => pick(choice))} />
+                <StampTile
+                  key={choice.id}
+                  {...choice}
+                  deletes={choice.own && heading !== 'Favorites'}
+                  onPick={() => attempt(() => pick(choice))}
+                />
               ))}
             </ul>
           </section>
@@ -123,11 +128,12 @@ export function StampsDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
   )
 }
 
-function StampTile({ id, name, url, own, onPick }: Choice & { onPick: () => void }) {
+function StampTile(props: Choice & { deletes?: boolean; onPick: () => void }) {
+  const { id, name, url, own, deletes, onPick } = props
   const starred = favorites().includes(id)
   return (
     <li>
-      <button type="button" class="stamp-picture" title={name} onClick={onPick}>
+      <button type="button" class="stamp-picture" title={name} translate={!own} onClick={onPick}>
         {url ? <img src={url} alt={name} draggable={false} /> : name}
       </button>
       <span class="stamp-actions">
@@ -138,7 +144,7 @@ function StampTile({ id, name, url, own, onPick }: Choice & { onPick: () => void
           class={starred ? 'starred' : ''}
           onClick={() => attempt(() => toggleFavorite(id))}
         />
-        {own && (
+        {deletes && (
           <IconButton
             icon="trash"
             size={14}

@@ -34,7 +34,8 @@ const WIDE_BOX = 2.2
 
 export async function signField(doc: Doc, page: number, widget: FieldWidget): Promise<void> {
   const { signed, locks } = (await readLogic(doc)).fields.get(widget.field.name) ?? {}
-  await (signed ? showPane('signatures') : digitalSign(doc, { page, w: widget, locks }))
+  if (signed) showPane('signatures')
+  else await digitalSign(doc, { page, w: widget, locks })
 }
 
 export async function digitalSign(doc: Doc, target?: Target): Promise<void> {

@@ -66,6 +66,6 @@ export async function askForLayer(doc: Doc): Promise<void> {
   const name = await app.prompt('Add a layer', 'Name for the new layer', suggested)
   if (!name?.trim()) return
   await addPdfAsLayer(doc, path, name.trim())
-  await showPane('layers')
+  showPane('layers')
   app.toast(`Added the layer ${name.trim()}. Show or hide it in the Layers pane.`, 'ok')
 }

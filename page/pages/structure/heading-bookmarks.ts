@@ -35,7 +35,7 @@ export async function autoBookmarks(doc: Doc, replace: boolean): Promise<number>
     await doc.engine.call('setBookmarks', doc.id, [...present, ...made])
   }
   await doc.change('Make bookmarks', write, [], 'assemble')
-  await showPane('bookmarks')
+  showPane('bookmarks')
   app.toast(`Made ${plural(headings.length, 'bookmark')} from the headings.`, 'ok')
   return headings.length
 }

@@ -23,7 +23,7 @@ function pageTops(doc: Doc): Promise<Point[]> {
 
 async function setBookmarks(doc: Doc, label: string, tree: BookmarkNode[], added: number) {
   await doc.change(label, () => doc.engine.call('setBookmarks', doc.id, tree), [], 'assemble')
-  await showPane('bookmarks')
+  showPane('bookmarks')
   app.toast(`Added ${plural(added, 'bookmark')}.`, 'ok')
 }
 

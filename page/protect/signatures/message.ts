@@ -2,7 +2,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { addMessage, dismiss } from '../../core/document/messages'
-import { showPane } from '../../viewer/panes/pane-header'
+import { choosePane } from '../../viewer/panes/pane-header'
 
 /** Shows the line, and again whenever the number of signatures changes. */
 export function announceSignatures(doc: Doc): void {
@@ -19,7 +19,7 @@ export function announceSignatures(doc: Doc): void {
       kind: 'info',
       icon: 'badge-check',
       text: `This PDF is signed with ${signatures}.`,
-      actions: [{ label: 'Check signatures', run: () => showPane('signatures') }]
+      actions: [{ label: 'Check signatures', run: () => choosePane('signatures') }]
     })
   }
   doc.listeners.add(announce)

@@ -32,5 +32,5 @@ export async function addBookmarkFromSelection(doc: Doc): Promise<void> {
     await doc.engine.call('setBookmarks', doc.id, [...tree, added])
   }
   await doc.change('Add bookmark', append, [], 'assemble')
-  await showPane('bookmarks')
+  showPane('bookmarks')
 }

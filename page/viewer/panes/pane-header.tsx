@@ -21,7 +21,7 @@ export function PaneHeader({ title, children }: PaneHeaderProps) {
         class="icon-button"
         aria-label="Close pane"
         data-tip="Close pane"
-        onClick={() => showPane(null)}
+        onClick={() => choosePane(null)}
       >
         ✕
       </button>
@@ -29,10 +29,15 @@ export function PaneHeader({ title, children }: PaneHeaderProps) {
   )
 }
 
-/** Shows a side pane, or none, and remembers the choice for the next start. */
-export async function showPane(id: string | null): Promise<void> {
+/** Shows a side pane for what was just done. */
+export function showPane(id: string | null): void {
   app.ui.leftPane = id
   app.notify()
+}
+
+/** Shows the side pane that the user chose, or none, and remembers the choice for the next start. */
+export async function choosePane(id: string | null): Promise<void> {
+  showPane(id)
   try {
     await app.saveSettings({ leftPane: id })
   } catch (error) {

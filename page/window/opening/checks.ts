@@ -10,7 +10,7 @@ import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/doc
 import { allows } from '../../core/document/permissions'
 import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
-import { showPane } from '../../viewer/panes/pane-header'
+import { choosePane } from '../../viewer/panes/pane-header'
 import { lockArchival } from './archival'
 import { cjkWithoutFont, getCjkFont, languageName } from './cjk-font'
 
@@ -93,7 +93,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
         text: `This PDF is a form with ${plural(count, 'field')} to fill in.`,
         actions: [
           highlights
-            ? { label: 'Fields list', run: () => showPane('fields') }
+            ? { label: 'Fields list', run: () => choosePane('fields') }
             : { label: 'Highlight fields', run: () => run('highlight-fields') }
         ]
       }
@@ -135,7 +135,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
         kind: 'info',
         icon: 'paperclip',
         text: `This PDF carries ${count === 1 ? 'an attached file' : `${count} attached files`}.`,
-        actions: [{ label: 'Show attachments', run: () => showPane('attachments') }]
+        actions: [{ label: 'Show attachments', run: () => choosePane('attachments') }]
       }
     )
   }
