@@ -193,9 +193,9 @@ function filledIn(text) {
 
 const bare = text => text.replace(/( ?(\{\}|<pages>))+ ?/g, ' ')
 
-/** Command ids, style sheets and content streams. */
+/** Command ids, style sheets, content streams and file names. */
 const CODE =
-  /^[a-z\d]+(-[a-z\d]+)+$|\}px|gradient\(|\[[a-z-]+\]|^(button|input|textarea)[,:]|\b(Tf|BMC)\b/
+  /^[a-z\d]+(-[a-z\d]+)+$|\}px|gradient\(|\[[a-z-]+\]|^(button|input|textarea)[,:]|\b(Tf|BMC)\b|^[^.]+\.(pdf|csv|json|png)$/
 
 function hasWords(text) {
   return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text)) && !CODE.test(text)

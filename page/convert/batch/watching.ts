@@ -1,6 +1,7 @@
 // The window's watched folder: every PDF that arrives there gets the steps of a recipe.
 import { app } from '../../core/app'
 import { cancelled, Refusal } from '../../core/errors'
+import { listed } from '../../core/listed'
 import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
 import { Arrivals, QUIET_MS } from './arrivals'
@@ -109,5 +110,5 @@ async function handle(watch: Watch, path: string): Promise<void> {
   if (!result || signal.aborted) return
   watch.results.push(result)
   if (result.ok) app.toast(`Watched folder: ${basename(path)} done (${recipe.name}).`, 'ok')
-  else app.toast(`Watched folder: ${basename(path)} failed: ${result.note}`, 'error')
+  else app.toast(`Watched folder: ${basename(path)} failed: ${listed([result.note])}`, 'error')
 }
