@@ -247,6 +247,8 @@ describe('changes after a signature', needs('openssl'), async () => {
   const SHADOWS: [string, before: Edit, after: Edit, RegExp][] = [
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
     ['a decimal point wiped out', writes('1.00 euros'), add('/Subtype/Square/Rect[85 698 92 705]', WHITE), COVERED],
+    ['an 8 opened to a 3', writes('800 euros'), both(add('/Subtype/Square/Rect[72 703 76.5 705]', WHITE), add('/Subtype/Square/Rect[72 711 76.5 713]', WHITE)), COVERED],
+    ['a white text box just below a line', writes('jumping'), add('/Subtype/FreeText/Rect[60 640 240 694]', WHITE), /^ok /],
     ['a white text box over a row of dots', writes('Name ............'), add('/Subtype/FreeText/Rect[140 695 240 720]', WHITE), /^ok /],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],

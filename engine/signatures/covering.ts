@@ -136,6 +136,8 @@ const [OPAQUE, CLEAR] = [64, 128]
 const REACH = 4
 /** Ink that is less high is a rule or a row of dots, on which answers and signatures are put. */
 const LEAST_ROWS = 5
+/** So much less of a glyph turns it into another: an 8 into a 3. */
+const LEAST_GLYPH_ROWS = 2
 
 /** Whether ink in the box shows through one of the two layers, and is hidden by the other. */
 function differsInHiding(
@@ -170,15 +172,46 @@ function differsInHiding(
   }
   const isInk = (x: number, y: number) =>
     x >= 0 && x < w && y >= 0 && y < h && contrast(4 * (y * w + x)) > INK
-  for (let y = top, rows = 0; y < bottom; y++) {
+  for (let y = top, rows = 0, glyphRows = 0; y < bottom; y++) {
     let isRowHidden = false
+    let isGlyphHidden = false
     for (let x = left; x < right; x++) {
       if (!isHidden(x, y)) continue
       isRowHidden = true
       if (!isInk(x - 1, y) && isSign(isInk, x, y)) return true
+      isGlyphHidden ||= isInGlyph(isInk, x, y)
     }
     rows = isRowHidden ? rows + 1 : 0
-    if (rows === LEAST_ROWS) return true
+    glyphRows = isGlyphHidden ? glyphRows + 1 : 0
+    if (rows === LEAST_ROWS || glyphRows === LEAST_GLYPH_ROWS) return true
+  }
+  return false
+}
+
+type IsInk = (x: number, y: number) => boolean
+
+/** In pixels: a straight line of this length is a rule or a frame, and no stroke of a glyph. */
+const RULE_LENGTH = 36
+
+/** Whether the ink here is part of something as high as a glyph, but not of a line through it. */
+function isInGlyph(isInk: IsInk, x: number, y: number): boolean {
+  const reach = (stepX: number, stepY: number) => {
+    let length = 0
+    while (length < RULE_LENGTH && isInk(x + (length + 1) * stepX, y + (length + 1) * stepY))
+      length++
+    return length
+  }
+  if (Math.max(reach(1, 0) + reach(-1, 0), reach(0, 1) + reach(0, -1)) >= RULE_LENGTH) return false
+  const met = new Map([[`${x} ${y}`, [x, y]]])
+  let [top, bottom] = [y, y]
+  for (const [column, row] of met.values()) {
+    top = Math.min(top, row)
+    bottom = Math.max(bottom, row)
+    if (bottom - top + 1 >= LEAST_ROWS) return true
+    for (const step of [-1, 1]) {
+      if (isInk(column + step, row)) met.set(`${column + step} ${row}`, [column + step, row])
+      if (isInk(column, row + step)) met.set(`${column} ${row + step}`, [column, row + step])
+    }
   }
   return false
 }
@@ -187,7 +220,7 @@ function differsInHiding(
 const [SIGN_WIDTH, SIGN_HEIGHT, SIGN_GAP] = [14, 6, 8]
 
 /** Whether the ink here is a speck just before a tall glyph, as a decimal point or a minus sign is. */
-function isSign(isInk: (x: number, y: number) => boolean, x: number, y: number): boolean {
+function isSign(isInk: IsInk, x: number, y: number): boolean {
   const speck = new Map([[`${x} ${y}`, [x, y]]])
   let end = x
   for (const [column, row] of speck.values()) {
