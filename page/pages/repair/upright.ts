@@ -42,7 +42,7 @@ export async function autoRotate(doc: Doc, pages: number[], job: Job): Promise<U
       if (turns) found.push({ page, turns })
     }
   } catch (failure) {
-    if (!job.signal.aborted) throw failure
+    if (!job.signal.aborted || !found.length) throw failure
   }
   if (!found.length) return found
   await assemble(doc, 'Turn pages upright', async () => {
