@@ -215,6 +215,7 @@ function isProse(text) {
     /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(plain) ||
     /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
     /\p{L}{2,},?( \p{N}+| a)? \p{L}{2,}/u.test(plain) ||
-    /^(\{\})? \(\p{L}{3}/u.test(text)
+    /^(\{\})? \(\p{L}{3}/u.test(text) ||
+    /^pages? \{\}/.test(text)
   )
 }

@@ -24,7 +24,7 @@ async function printAndTell(paths: string[], printer: string): Promise<void> {
   if (failed.length) {
     const names = failed.map(({ path }) => basename(path)).join(', ')
     const reasons = [...new Set(failed.map(({ reason }) => reason))].slice(0, MOST_REASONS)
-    app.toast(`Printed ${files}. These did not print: ${names}. ${reasons.join(' ')}`, 'error')
+    app.toast(`Printed ${files}. These did not print: ${names}.\n${reasons.join(' ')}`, 'error')
   } else if (done.length) app.toast(sentTo(files, printer), 'ok')
 }
 

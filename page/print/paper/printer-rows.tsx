@@ -56,6 +56,8 @@ export function PrinterRow(props: PrinterRowProps) {
         label="Printer"
         value={printer}
         options={listed?.length ? listed : [[printer, printer || 'Default printer']]}
+        // The default one's label has a word of the program behind the name.
+        isName={name => !!name && !printers?.some(one => one.name === name && one.isDefault)}
         onChange={onChange}
       />
       {withProperties && printer && onWindows() && (
@@ -102,6 +104,7 @@ export function TrayRows({ options, set, sheets }: RowsProps & { sheets: PrintSh
           label="Paper tray"
           value={tray}
           options={offersBySize ? [...choices, [BY_SIZE, 'A tray for each paper size…']] : choices}
+          isName={chosen => names.includes(chosen)}
           onChange={chosen => set({ tray: chosen })}
         />
       </Row>
@@ -112,6 +115,7 @@ export function TrayRows({ options, set, sheets }: RowsProps & { sheets: PrintSh
               label={`Tray for ${paper}`}
               value={trays[paper] ?? ''}
               options={choices}
+              isName={Boolean}
               onChange={chosen => set({ trays: { ...trays, [paper]: chosen } })}
             />
           </Row>

@@ -37,6 +37,7 @@ const CASES: [english: string, shown: string | undefined][] = [
   ['Saved a.pdf. It stays open.', 'a.pdf gespeichert. Es bleibt offen.'],
   ['Open. It stays open. You can close it.', 'Open. Es bleibt offen, bis man es schließt.'],
   ['Saved a.pdf. Page 3', 'a.pdf gespeichert. Seite 3'],
+  ['Page 3 of 10. Page 4.', 'Seite 3 von 10. Seite 4.'],
   ['Saved a.pdf. Disk full. Open', 'a.pdf gespeichert. Disk full. Öffnen'],
   ['Saved It stays open..', 'Es bleibt offen. gespeichert.'],
   ['Open\n\nSaved a.pdf.', 'Öffnen\n\na.pdf gespeichert.'],

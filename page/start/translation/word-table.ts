@@ -83,6 +83,12 @@ export function translator(words: Record<string, unknown>): Translate | null {
     }
     return inPieces(text, SENTENCES, loose !== undefined) ?? loose
   }
+  /** Some lists of sentences have no full stops, but get them in a notice. */
+  const withoutStop = (text: string) => {
+    const sentence = /^\S+ .*[^.](?=\.$)/.exec(text)?.[0]
+    const shown = sentence && translate(sentence)
+    return shown && `${shown}.`
+  }
   const filled = new Map<string, string | undefined>()
   const translate: Translate = text => {
     const core = normalized(text)
@@ -93,7 +99,7 @@ export function translator(words: Record<string, unknown>): Translate | null {
     if (translation === undefined) {
       if (!filled.has(core)) {
         if (filled.size >= REMEMBERED) filled.clear()
-        filled.set(core, fillIn(core))
+        filled.set(core, fillIn(core) ?? withoutStop(core))
       }
       translation = filled.get(core)
     }
