@@ -54,10 +54,13 @@ export function ProfilePick({ path, onChange }: ProfilePickProps) {
         isName={one => paths.has(one)}
         onChange={pick}
       />
-      <Hint wrong={about.wrong}>
-        {/* The profile's own description, unless it can't be used. */}
-        <span translate={!!about.wrong}>{about.text}</span>
-      </Hint>
+      {/* The list already has the name of the built-in one. */}
+      {(path || about.wrong) && (
+        <Hint wrong={about.wrong}>
+          {/* The profile's own description, unless it can't be used. */}
+          <span translate={!!about.wrong}>{about.text}</span>
+        </Hint>
+      )}
     </div>
   )
 }
