@@ -7,7 +7,10 @@ import { fileHooks } from '../core/files/hooks'
 import { isCertLocked, lockForCerts, openForMe } from './recipients/cert-lock'
 
 export const host = startPage()
-Object.assign(fileHooks, { isCertLocked, lockForCerts, openForMe, drawEarly() {} })
+Object.assign(fileHooks, {
+  ...{ isCertLocked, lockForCerts, openForMe, drawEarly() {} },
+  forgetFileText: async () => {}
+})
 await app.init()
 
 /** Has the next dialogs answered with these, in order. Gives the list of their titles as they come. */

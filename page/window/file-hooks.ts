@@ -8,5 +8,7 @@ Object.assign(fileHooks, {
   isCertLocked,
   openForMe,
   lockForCerts,
+  forgetFileText: async path =>
+    (await import('../viewer/folder-search/search-folder')).forgetFileText(path),
   drawEarly
 } satisfies FileHooks)

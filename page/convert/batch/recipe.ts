@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { errorText, Refusal } from '../../core/errors'
 import { backUp, backupWarning } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
-import { sealed } from '../../core/files/hooks'
+import { fileHooks, sealed } from '../../core/files/hooks'
 import { pdfFileName, writeNew } from '../../core/files/results'
 import { reasonOf, withFile } from '../../core/files/unattended'
 import type { Job } from '../../core/job'
@@ -204,9 +204,11 @@ async function save(doc: Doc, run: RecipeJob, path: string, { n, outDir }: StepC
     await backUp(path)
     await velm.writeFile(path, bytes)
     doc.path = path
-    // Its picture in the recent list must not show what has been removed.
-    if (doc.hasSecretsOnDisk && app.recent.some(entry => entry.path === path))
-      await renewThumbnail(doc)
+    // Neither its picture in the recent list nor the index of its folder may tell what has been removed.
+    if (doc.hasSecretsOnDisk) {
+      if (app.recent.some(entry => entry.path === path)) await renewThumbnail(doc)
+      await fileHooks.forgetFileText(path)
+    }
     return path
   } finally {
     freeBytes(bytes)

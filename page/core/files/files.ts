@@ -256,11 +256,12 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   return true
 }
 
-/** After a save: what was removed or locked away may still be in the thumbnail and the backup. */
+/** After a save: what was removed or locked away may still be in what the program keeps, and in the backup. */
 export async function dropOldSecrets(doc: Doc): Promise<void> {
   if (!doc.hasSecretsOnDisk) return
   doc.hasSecretsOnDisk = false
   await renewThumbnail(doc).catch(() => {})
+  await fileHooks.forgetFileText(doc.path!).catch(() => {})
   await offerToDeleteBackup(doc.path!)
 }
 

@@ -17,6 +17,8 @@ export interface FileHooks {
     asks?: boolean
   ): Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
   lockForCerts(bytes: Uint8Array, lock: CertLock, incremental: boolean): Promise<Uint8Array>
+  /** Takes the file's text out of the indexes that searches of folders have kept. */
+  forgetFileText(path: string): Promise<void>
   /** Asks for the first page's picture before the document's view exists. */
   drawEarly(doc: Doc): unknown
 }

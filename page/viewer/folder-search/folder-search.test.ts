@@ -1,6 +1,6 @@
 // Searching a folder in the real program, with files that nobody can read among the others.
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { testFolder } from '../../../host/testing'
@@ -124,4 +124,15 @@ test('a click on a match opens its file there', async () => {
     return [name, view.page, search!.total]
   })
   assert.deepEqual(opened, ['long.pdf', 149, 4])
+})
+
+test('the text of a file that was redacted or locked leaves the index with the next save', async () => {
+  const indexed = () => readFileSync(join(userData, 'indexes', indexes()[0]!), 'utf8')
+  assert.match(indexed(), /long\.pdf/)
+  await page.evaluate(() => {
+    window.__vellumora.doc!.hasSecretsOnDisk = true
+    return window.__vellumoraCmds.run('save')
+  })
+  assert.doesNotMatch(indexed(), /long\.pdf/)
+  assert.match(indexed(), /short\.pdf/)
 })

@@ -120,6 +120,14 @@ export class FolderTexts {
   }
 }
 
+/** The stored index without this file; null when it has no text of it. */
+export function withoutFile(stored: Uint8Array, file: string): Uint8Array | null {
+  const index = parsed(stored)
+  if (!index?.files[file]) return null
+  delete index.files[file]
+  return new TextEncoder().encode(JSON.stringify(index))
+}
+
 const lengthOf = (pages: string[]) => pages.reduce((sum, { length }) => sum + length, 0)
 
 /** Null for an index that is missing or damaged. */

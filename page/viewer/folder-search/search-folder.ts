@@ -2,7 +2,7 @@
 // again only after it has changed.
 import { app } from '../../core/app'
 import { type Ask, withWorker } from '../../core/task-worker'
-import { basename } from '../../core/util'
+import { basename, dirname } from '../../core/util'
 import { velm } from '../../core/velm'
 import type { FileFacts, FolderHit, Words } from './folder-texts'
 import { readFiles } from './reading-files'
@@ -145,6 +145,21 @@ export async function indexFacts(folder: string, signal: AbortSignal) {
 }
 
 export const forgetFolderIndex = (folder: string) => velm.folderIndex('forget', folder)
+
+/** Takes the file's text out of the indexes of the folders around it. */
+export async function forgetFileText(path: string): Promise<void> {
+  const { signal } = new AbortController()
+  for (let [inner, folder] = [path, dirname(path)]; folder !== inner; ) {
+    const stored = await readIndex(folder)
+    const json =
+      stored &&
+      (await withWorker(WORKER, { signal, step() {} }, (ask: Ask<Tasks>) =>
+        ask('withoutFile', [stored, path], [stored.buffer])
+      ))
+    if (json) await velm.folderIndex('write', folder, json)
+    ;[inner, folder] = [folder, dirname(folder)]
+  }
+}
 
 export const rememberedFolder = () =>
   app.toolProps('folderSearch', { folder: app.info.documents, deep: true, index: false })

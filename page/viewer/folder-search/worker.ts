@@ -7,7 +7,8 @@ import {
   FolderTexts,
   hitsIn,
   parsed,
-  type Words
+  type Words,
+  withoutFile
 } from './folder-texts'
 
 let texts: FolderTexts | null = null
@@ -51,7 +52,8 @@ const TASKS = {
   facts(stored: Uint8Array): { files: number; built: string } | null {
     const index = parsed(stored)
     return index && { files: Object.keys(index.files).length, built: index.built }
-  }
+  },
+  withoutFile
 }
 
 export type Tasks = typeof TASKS
