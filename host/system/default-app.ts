@@ -1,6 +1,7 @@
 // Making Vellumora the program that opens PDF files.
 import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { entryFolder, execArguments } from './desktop-entry'
 import { runTool, startTool, type ToolError } from './tools'
 
@@ -25,7 +26,7 @@ async function setXdgDefault(): Promise<boolean> {
       'Type=Application',
       'Name=Vellumora',
       `Exec=${execArguments([process.execPath, program])} %F`,
-      `Icon=${join(dirname(program), '..', 'bundle', 'img', 'icon.svg')}`,
+      `Icon=${fileURLToPath(new URL('../bundle/img/icon.svg', import.meta.url))}`,
       `MimeType=${PDF_TYPE};`,
       // The menu has a launcher already.
       'NoDisplay=true',
