@@ -5,6 +5,7 @@ import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob, jobHandlers } from './job'
 import { logLine } from './log'
+import { removeLeftFolders } from './run-folders'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
 import { keepTempApart, thisRun, userFolder, userPath } from './this-run'
@@ -26,6 +27,7 @@ export async function startWindows(start: Start): Promise<void> {
   inbox.onFirstStart(start)
   await createWindow(inbox.takeFiles())
   await emptyTemp(left)
+  await removeLeftFolders()
   if (!test) setTimeout(syncPreviews, PREVIEWS_AFTER_MS)
 }
 

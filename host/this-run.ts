@@ -1,7 +1,8 @@
 // What this run of the program is: automated or not, and where the user's data lives. Read once.
-import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { runFolder } from './run-folders'
 
 export interface ThisRun {
   /** Automation mode: several copies side by side, and no dialog that waits for somebody. */
@@ -57,7 +58,7 @@ export const tempFolder = (): string => ownTemp || userFolder('temp')
 
 /** Until this run ends, its temporary files lie apart: every start with a window empties the common folder. */
 export function keepTempApart(): void {
-  ownTemp = mkdtempSync(join(tmpdir(), 'vellumora-job-'))
+  ownTemp = runFolder('job')
   process.on('exit', () => rmSync(ownTemp, { recursive: true, force: true, maxRetries: 3 }))
 }
 

@@ -2,18 +2,11 @@
 // browsers stands here.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import {
-  accessSync,
-  constants,
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync
-} from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { runFolder } from '../run-folders'
 import { MANIFEST_ID, NAME } from './origin'
 import { Pipe } from './pipe'
 import { cacheFolder, removeSocket, takeProfile } from './profile'
@@ -170,8 +163,8 @@ export type Headless = Pick<Browser, 'pipe' | 'ended' | 'kill'>
 export function startHeadless(more: string[]): Headless {
   const executable = findBrowser()
   if (!executable) throw new Error('This needs Chromium, Chrome or Edge. Please install one.')
-  const parent = isSnap(executable) ? join(homedir(), 'snap', 'chromium', 'common') : tmpdir()
-  const profile = mkdtempSync(join(parent, 'vellumora-print-'))
+  const parent = isSnap(executable) ? join(homedir(), 'snap', 'chromium', 'common') : undefined
+  const profile = runFolder('print', parent)
   const args = [
     '--headless=new',
     '--remote-debugging-pipe',

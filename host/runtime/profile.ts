@@ -3,7 +3,6 @@ import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -12,9 +11,9 @@ import {
   statSync,
   writeFileSync
 } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
+import { runFolder } from '../run-folders'
 import { isRunning } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
@@ -28,10 +27,10 @@ const PREFERENCES = {
  * Gives this run the folder. When it wants none, or another run has it, it gets a new one in `parent`
  * that goes with it.
  */
-export function takeProfile(wanted?: string, parent = tmpdir()): string {
+export function takeProfile(wanted?: string, parent?: string): string {
   const owner = wanted && join(wanted, 'host.pid')
   if (!owner || isRunning(readNumber(owner))) {
-    const own = mkdtempSync(join(parent, 'vellumora-cli-'))
+    const own = runFolder('cli', parent)
     process.on('exit', () => rmSync(own, { recursive: true, force: true, maxRetries: 3 }))
     return own
   }
