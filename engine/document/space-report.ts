@@ -6,14 +6,15 @@ import type { SaveOptions } from '../file/saving'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 
+export type SpaceKind =
+  'pictures' | 'fonts' | 'content' | 'drawings' | 'attachments' | 'metadata' | 'rest'
+
 export interface SpaceReport {
   /** The file's length in bytes. */
   total: number
   /** The largest first; none is empty. */
-  parts: { label: string; bytes: number }[]
+  parts: { kind: SpaceKind; bytes: number }[]
 }
-
-const REST = 'Everything else'
 
 export async function spaceReport(
   host: EngineHost,
@@ -25,11 +26,11 @@ export async function spaceReport(
   // A damaged file that wasn't changed is saved as it came.
   const file = new SavedFile(isReadable(saved) ? saved : host.written(id), host.peek(id).pw)
   const { length: total } = file.bytes
-  /** The categories of streams that don't say it themselves, by their numbers. */
-  const known = new Map<number, string>()
+  /** The kinds of streams that don't say it themselves, by their numbers. */
+  const known = new Map<number, SpaceKind>()
   const streams: [num: number, dict: PdfDict, bytes: number][] = []
-  const note = (values: Iterable<PdfValue | undefined>, label: string) => {
-    for (const value of values) if (value instanceof Ref) known.set(value.num, label)
+  const note = (values: Iterable<PdfValue | undefined>, kind: SpaceKind) => {
+    for (const value of values) if (value instanceof Ref) known.set(value.num, kind)
   }
   for (let num = 1; num < file.size; num++) {
     await pace(num, file.size)
@@ -37,34 +38,34 @@ export async function spaceReport(
     const value = entry && file.object(num)?.value
     if (!entry || !(value instanceof Map)) continue
     const contents = value.get('Type') === '/Page' ? value.get('Contents') : undefined
-    note([contents, ...file.list(contents)], 'Page content')
+    note([contents, ...file.list(contents)], 'content')
     note(
       ['FontFile', 'FontFile2', 'FontFile3'].map(key => value.get(key)),
-      'Fonts'
+      'fonts'
     )
-    note(file.dict(value.get('EF')).values(), 'Attached files')
+    note(file.dict(value.get('EF')).values(), 'attachments')
     if (!('at' in entry)) continue
     const { data, end } = file.objectAt(entry.at)
     if (data) streams.push([num, value, end - entry.at])
   }
-  const sizes = new Map<string, number>()
+  const sizes = new Map<SpaceKind, number>()
   let rest = total
   for (const [num, dict, bytes] of streams) {
-    const label = labelOf(dict, known.get(num))
-    if (label === REST) continue
-    sizes.set(label, (sizes.get(label) ?? 0) + bytes)
+    const kind = kindOf(dict, known.get(num))
+    if (kind === 'rest') continue
+    sizes.set(kind, (sizes.get(kind) ?? 0) + bytes)
     rest -= bytes
   }
-  const parts = [...sizes, [REST, Math.max(0, rest)] as const]
+  const parts = [...sizes, ['rest', Math.max(0, rest)] as const]
     .filter(([, bytes]) => bytes > 0)
-    .map(([label, bytes]) => ({ label, bytes }))
+    .map(([kind, bytes]) => ({ kind, bytes }))
   return { total, parts: parts.sort((a, b) => b.bytes - a.bytes) }
 }
 
-function labelOf(dict: PdfDict, known: string | undefined): string {
-  if (dict.get('Subtype') === '/Image') return 'Pictures'
-  if (known === 'Fonts' || known === 'Page content') return known
-  if (dict.get('Subtype') === '/Form') return 'Drawings, stamps and form looks'
-  if (known || dict.get('Type') === '/EmbeddedFile') return 'Attached files'
-  return dict.get('Type') === '/Metadata' ? 'Metadata' : REST
+function kindOf(dict: PdfDict, known: SpaceKind | undefined): SpaceKind {
+  if (dict.get('Subtype') === '/Image') return 'pictures'
+  if (known === 'fonts' || known === 'content') return known
+  if (dict.get('Subtype') === '/Form') return 'drawings'
+  if (known || dict.get('Type') === '/EmbeddedFile') return 'attachments'
+  return dict.get('Type') === '/Metadata' ? 'metadata' : 'rest'
 }

@@ -69,7 +69,7 @@ test('the report accounts for every byte', async () => {
     total
   )
   assert.deepEqual(
-    parts.map(({ label }) => label),
-    ['Everything else', 'Metadata', 'Attached files', 'Page content']
+    parts.map(({ kind }) => kind),
+    ['rest', 'metadata', 'attachments', 'content']
   )
 })

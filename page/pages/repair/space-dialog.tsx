@@ -1,6 +1,6 @@
 // Shows what makes the file big, and removes extras.
 import { useEffect, useState } from 'preact/hooks'
-import type { SpaceReport } from '../../../engine/document/space-report'
+import type { SpaceKind, SpaceReport } from '../../../engine/document/space-report'
 import type { SlimChoices } from '../../../engine/sanitizing/slimming'
 import { app } from '../../core/app'
 import { CheckBox } from '../../core/controls'
@@ -11,6 +11,16 @@ import { attempt, runJob } from '../../core/job'
 import { fmtBytes } from '../../core/util'
 import { slimDown, spaceAudit } from './slimming'
 import './space-dialog.css'
+
+const KINDS: Record<SpaceKind, string> = {
+  pictures: 'Pictures',
+  fonts: 'Fonts',
+  content: 'Page content',
+  drawings: 'Drawings, stamps and form looks',
+  attachments: 'Attached files',
+  metadata: 'Metadata',
+  rest: 'Everything else'
+}
 
 const CHOICES: readonly (readonly [kind: keyof SlimChoices, label: string])[] = [
   ['unused', 'Parts nothing uses any more (old pictures, fonts, earlier versions)'],
@@ -109,9 +119,9 @@ function SpaceBars({ report: { total, parts } }: { report: SpaceReport }) {
     <div class="space" role="status">
       <p>{fmtBytes(total)} in all</p>
       <ul>
-        {parts.map(({ label, bytes }) => (
-          <li key={label}>
-            <span>{label}</span>
+        {parts.map(({ kind, bytes }) => (
+          <li key={kind}>
+            <span>{KINDS[kind]}</span>
             <i>
               <b style={{ width: `${(100 * bytes) / largest}%` }} />
             </i>
