@@ -8,6 +8,7 @@ import type { Doc } from '../core/document/doc'
 import { readPicture } from '../core/files/pictures'
 import { clamp, fromE, PX } from '../core/util'
 import { velm } from '../core/velm'
+import { mustShowFilePages } from '../forms/xfa/xfa-state'
 import { annotBase, HELVETICA, props, selectComment } from './records'
 
 export interface PagePoint extends Point {
@@ -57,6 +58,7 @@ export function forgetCopiedComments(): void {
 
 /** Pastes at a point, or else onto the current page. */
 export async function paste(doc: Doc, at?: PagePoint): Promise<void> {
+  mustShowFilePages(doc)
   const page = at?.page ?? doc.view.page
   const [own, content] = await Promise.all([copied, readClipboard()])
   if (own?.comments.length && own.over === summaryOf(content))

@@ -1,15 +1,15 @@
 // Commands that put sounds and videos on a page.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'sound-record',
   lazy(async () => (await import('./sound-dialog')).SoundDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'comment-sound',
     label: 'Sound comment',

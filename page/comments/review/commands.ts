@@ -1,7 +1,7 @@
 // Commands that review, manage and exchange comments.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../../pages/page-defs'
 import { registerPane } from '../../viewer/panes/panes'
 
 const managing = () => import('./managing')
@@ -15,7 +15,7 @@ registerPane(
   lazy(async () => (await import('../pane/comments-pane')).CommentsPane)
 )
 
-defs([
+pageDefs([
   {
     id: 'comments-delete-all',
     label: 'Delete all comments',

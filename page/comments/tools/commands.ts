@@ -4,6 +4,7 @@ import { type CommandArgument, type CommandDef, defs } from '../../core/commands
 import type { IconName } from '../../core/controls/icons'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { drawState } from '../records'
 import { chooseTool } from './choose'
 // A pen draws without a tool being chosen, so the pencil is there from the start.
@@ -14,6 +15,7 @@ const MARKS_SELECTION = ['highlight', 'underline', 'strikeout', 'squiggly']
 
 async function runTool(id: string, { lock }: CommandArgument = {}): Promise<void> {
   const doc = app.doc!
+  mustShowFilePages(doc)
   if (MARKS_SELECTION.includes(id) && doc.sel?.kind === 'text') {
     const { markSelection } = await import('./markup')
     if (await markSelection(doc, id)) return
@@ -137,7 +139,10 @@ defs([
     tip: 'Stamp the page: Approved, Draft, Confidential, your own pictures and more.',
     kw: 'approved draft confidential',
     act: 'annotate',
-    run: () => app.dialog('stamps', { doc: app.doc })
+    run() {
+      mustShowFilePages(app.doc!)
+      return app.dialog('stamps', { doc: app.doc })
+    }
   },
   {
     id: 'measure-scale',

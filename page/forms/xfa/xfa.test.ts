@@ -95,7 +95,9 @@ test('flattening, clearing and changing pages ask for a normal copy, and claim n
     'pages-duplicate',
     'hf-add',
     'edit-content',
-    'a11y-check'
+    'a11y-check',
+    'tool-note',
+    'comments-import'
   ]) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
     await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')
