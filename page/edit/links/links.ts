@@ -2,6 +2,7 @@
 import { BORDER, LINK } from '../../../common/annot-subtypes'
 import type { Annot, LinkTarget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
+import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { selRects } from '../../core/document/text-geometry'
 import { runJob } from '../../core/job'
@@ -84,15 +85,16 @@ export async function linkFromSelection(doc: Doc): Promise<void> {
 
 export async function linkWebAddresses(doc: Doc): Promise<void> {
   const label = 'Make web addresses into links'
-  let made = 0
-  await runJob(label, job => {
+  const made = await runJob(label, job => {
     const linkAll = async () => {
+      let made = 0
       for (const page of doc.pages.keys()) {
         job.step(page, doc.pages.length)
         made += await linkAddressesOn(doc, page)
       }
+      return made
     }
-    return doc.change(label, linkAll, 'all', 'annotate')
+    return countedChange(doc, label, linkAll, 'all', 'annotate')
   })
   if (!made) app.toast('No web addresses without links were found.')
   else if (made === 1) app.toast('Made 1 web address into a link.', 'ok')
@@ -116,6 +118,7 @@ export async function removeAllLinks(doc: Doc): Promise<void> {
   const question = 'Remove every link in this document?'
   if (!(await app.confirm('Remove links?', question, 'Remove', 'Cancel', true))) return
   const remove = () => doc.engine.call('removeLinks', doc.id)
-  const count = await doc.change('Remove links', remove, 'all', 'annotate')
-  app.toast(`Removed ${plural(count, 'link')}.`, 'ok')
+  const count = await countedChange(doc, 'Remove links', remove, 'all', 'annotate')
+  if (count) app.toast(`Removed ${plural(count, 'link')}.`, 'ok')
+  else app.toast('This document has no links.')
 }

@@ -180,6 +180,12 @@ test(
   }
 )
 
+test('looking for marks that are not there leaves the document unchanged', async () => {
+  const doc = await open(blank(2))
+  await removeMarks(doc, ['Watermark'], 'watermark')
+  assert.deepEqual([doc.dirty, doc.canUndo], [false, false])
+})
+
 test('a fitted watermark is centred, whatever state the page leaves behind', async () => {
   const doc = await open(await drawnPdf({ content: 'q 3 0 0 3 50 50 cm 0 0 9 9 re f' }))
   await applyMark(doc, { ...DRAFT, angle: 0 })

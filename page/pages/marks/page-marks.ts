@@ -3,6 +3,7 @@
 import type { MarkItem, PageMarks } from '../../../engine/marks/mark-types'
 import type { PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
+import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { allPages } from '../../core/document/page-selection'
@@ -126,7 +127,8 @@ async function write(doc: Doc, job: Job, marks: PageMarks): Promise<void> {
 export async function removeMarks(doc: Doc, subtypes: string[], kind: string): Promise<void> {
   const words = listed([kind])
   const work = (job: Job) => engineJob(doc, job, 'removeArtifacts', doc.id, allPages(doc), subtypes)
-  const removed = await doc.change(
+  const removed = await countedChange(
+    doc,
     `Remove ${words}`,
     () => runJob(`Removing the ${words}`, work),
     'all'

@@ -1,6 +1,7 @@
 // Checking a document against a print standard, and the two fixes that only preflight offers.
 import type { Standard } from '../../../common/print-standards'
 import type { PreflightIssue } from '../../../engine/preflight/check'
+import { countedChange } from '../../core/document/counted-change'
 import type { Doc } from '../../core/document/doc'
 import { EngineError } from '../../core/document/engine-client'
 import { engineJob } from '../../core/document/engine-job'
@@ -46,22 +47,6 @@ export async function preflight(
       fix: 'password'
     })
   return issues
-}
-
-/** Ends a change that found nothing to do, so that it leaves no undo step. */
-const NOTHING_TO_DO = new Error('Nothing was changed.')
-
-async function countedChange(
-  doc: Doc,
-  label: string,
-  work: () => Promise<number>
-): Promise<number> {
-  try {
-    return await doc.change(label, async () => (await work()) || Promise.reject(NOTHING_TO_DO))
-  } catch (failure) {
-    if (failure === NOTHING_TO_DO) return 0
-    throw failure
-  }
 }
 
 /** Answers how many line widths were raised. */
