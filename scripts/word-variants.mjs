@@ -202,7 +202,9 @@ export function textsIn(node, scope) {
       if (/(^(\{\})?|[.?!:]) ?$/.test(texts.at(-1))) texts.push(part)
       else texts.push(texts.pop() + part)
     // Each line is a text of its own, too.
-    return texts.flatMap(part => part.split('\n')).map(part => part.replace(/([.?!]) ?\{\}$/, '$1'))
+    return texts
+      .flatMap(part => part.split('\n'))
+      .map(part => part.replace(/(?<!\bp)([.?!]) ?\{\}$/, '$1'))
   })
 }
 

@@ -198,7 +198,7 @@ const CODE =
   /^[a-z\d]+(-[a-z\d]+)+$|\}px|gradient\(|\[[a-z-]+\]|^(button|input|textarea)[,:]|\b(Tf|BMC)\b|^[^.]+\.(pdf|csv|json|png)$/
 
 function hasWords(text) {
-  return text.length <= LONGEST && /\p{L}{2}/u.test(bare(text)) && !CODE.test(text)
+  return text.length <= LONGEST && /\p{L}{2}|\bp\. /u.test(bare(text)) && !CODE.test(text)
 }
 
 /** Words as people read them: a capital or a number in front, or several words in a row. */
@@ -216,6 +216,6 @@ function isProse(text) {
     /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
     /\p{L}{2,},?( \p{N}+| a)? \p{L}{2,}/u.test(plain) ||
     /^(\{\})? \(\p{L}{3}/u.test(text) ||
-    /^pages? \{\}/.test(text)
+    /^pages? \{\}|\bp\. \{\}/.test(text)
   )
 }

@@ -76,7 +76,7 @@ const bareTexts = () =>
     const SAME =
       /\b([KMG]B|[ckm]?m|ft|yd|mi|in|pt|dpi)\b|\b\w{3} \d+, \d{4}(, \d+:\d+ [AP]M)?|#[\da-f]{6}|report-done|Helvetica|https:\S+|\S*Qx\S*/g
     const isBare = (text: string) =>
-      /\p{L}{2}/u.test(text.replace(/⟦[^⟧]*⟧/g, '').replace(SAME, ''))
+      /\p{L}{2}|\bp\. /u.test(text.replace(/⟦[^⟧]*⟧/g, '').replace(SAME, ''))
     const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
     for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
       const text = node.textContent!.trim()
