@@ -283,3 +283,6 @@ test('a translation that fails goes on where it stopped; a cancelled one makes n
   // The first page was asked for once.
   assert.deepEqual([sent.length, app.docs.length], [3, 1])
 })
+
+test('pages without words make no translated copy', () =>
+  assert.rejects(translateDocument(doc, 'Thai', [1]), /no words to read/))

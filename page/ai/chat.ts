@@ -117,6 +117,9 @@ export function mayRead(doc: Doc): boolean {
   return false
 }
 
+export const NO_WORDS =
+  'There are no words to read on these pages. If it is a scan, use Convert > Recognize text first.'
+
 /** For each document, the service that the user has agreed to send its text to. */
 const agreed = new WeakMap<Doc, string>()
 
@@ -193,10 +196,7 @@ async function prepare(
   if (!context) return null
   const { text, pages, partial, empty } = context
   if (empty) {
-    app.toast(
-      'There are no words to read on these pages. If it is a scan, use Convert > Recognize text first.',
-      'error'
-    )
+    app.toast(NO_WORDS, 'error')
     return null
   }
   const what = partial

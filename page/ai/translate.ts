@@ -6,7 +6,7 @@ import { errorText, Refusal } from '../core/errors'
 import { openUnsaved, pdfFileName } from '../core/files/results'
 import { calledOffBy, runJob } from '../core/job'
 import { escapeHtml, plural, stripExt, uid } from '../core/util'
-import { consent, isReady, mayRead, send, stop } from './chat'
+import { consent, isReady, mayRead, NO_WORDS, send, stop } from './chat'
 import { pageTexts } from './context'
 import { WRITING_INSTRUCTIONS } from './texts'
 
@@ -40,6 +40,7 @@ export async function translateDocument(
   paidFor.delete(doc)
   const translated = await runJob(`Translating into ${language}`, async job => {
     const texts = await pageTexts(doc, () => job.signal.throwIfAborted())
+    if (!pages.some(page => texts[page])) throw new Refusal(NO_WORDS)
     const keyOf = (page: number) => `${language}\n${texts[page]}`
     const done: Translated[] = []
     for (const page of pages) {
