@@ -2,6 +2,7 @@
 
 import { REDACTION } from '../../../common/annot-subtypes'
 import { menuHooks } from '../../comments/menu-hooks'
+import { chooseTool } from '../../comments/tools/choose'
 import { addMarkup } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
@@ -20,7 +21,7 @@ const marking = () => import('./marking')
 
 /** The parts of a row that switches a tool on and off. */
 const toggles = (tool: string) => ({
-  run: () => setTool(app.ui.tool === tool ? 'select' : tool),
+  run: () => (app.ui.tool === tool ? setTool('select') : chooseTool(tool)),
   checked: () => app.ui.tool === tool
 })
 

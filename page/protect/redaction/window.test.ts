@@ -24,6 +24,8 @@ test(
     const notice = (words: string) => page.waitForSelector(`::-p-text(${words})`)
 
     await page.waitForSelector('canvas')
+    await run('redact-mark')
+    await page.waitForFunction("__vellumora.ui.tool === 'redact'")
     await run('redact-search')
     await page.locator('[aria-label="Words or phrases"]').fill('Zanzibar')
     await page.type('[aria-label="Pattern"]', '(a+)+$\n')
