@@ -8,6 +8,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt, runJob } from '../../core/job'
 import { parseRanges, plural } from '../../core/util'
+import { shownXfa } from '../../forms/xfa/xfa-state'
 import { goPage } from '../../viewer/navigate'
 import { noteSubstitution } from '../text/set-text'
 import { MatchList } from './match-list'
@@ -38,7 +39,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
   const error = spec.regex && spec.find ? patternError(spec) : ''
   const pages = parseRanges(range, doc.count)
   const canFind = !!spec.find && !error && !busy && (where === 'all' || !!pages?.length)
-  const docs = where === 'all' ? app.docs.filter(({ info }) => info) : [doc]
+  const docs = where === 'all' ? app.docs.filter(one => one.info && !shownXfa(one)) : [doc]
   const pagesOf = (one: Doc) => (where === 'all' ? [...one.pages.keys()] : (pages ?? []))
 
   const change = (typed: Partial<FindSpec>) => {
@@ -65,21 +66,27 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
   const replaceThese = async (wanted?: FindMatch[]) => {
     let [count, skipped] = [0, 0]
     const substituted: string[] = []
-    await runJob('Replacing', job =>
-      withSearch(job, async search => {
-        for (const one of docs) {
-          const own = wanted?.filter(match => match.doc === one)
-          if (own && !own.length) continue
-          const only = own && new Set(own.map(({ key }) => key))
-          const made = await replaceMatches(one, spec, replace, pagesOf(one), search, job, only)
-          count += made.count
-          skipped += made.skipped
-          substituted.push(...made.substituted)
-        }
-      })
-    )
-    app.toast(...outcome(spec.find, count, skipped, docs.length > 1))
-    noteSubstitution([...new Set(substituted)])
+    let isDone = false
+    try {
+      await runJob('Replacing', job =>
+        withSearch(job, async search => {
+          for (const one of docs) {
+            const own = wanted?.filter(match => match.doc === one)
+            if (own && !own.length) continue
+            const only = own && new Set(own.map(({ key }) => key))
+            const made = await replaceMatches(one, spec, replace, pagesOf(one), search, job, only)
+            count += made.count
+            skipped += made.skipped
+            substituted.push(...made.substituted)
+          }
+        })
+      )
+      isDone = true
+    } finally {
+      // The documents before one that fails are changed all the same.
+      if (isDone || count) app.toast(...outcome(spec.find, count, skipped, docs.length > 1))
+      noteSubstitution([...new Set(substituted)])
+    }
   }
   const replaceAll = () =>
     busily(async () => {

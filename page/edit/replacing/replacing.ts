@@ -150,7 +150,6 @@ export async function replaceMatches(
   const chosen = only && new Set(Array.from(only, key => Number.parseInt(key, 10)))
   const visited = pages.filter(page => !chosen || chosen.has(page))
   if (!visited.length) return result
-  await doc.mustEdit()
   const edits: PageChanges[] = []
   for (const [done, page] of visited.entries()) {
     job.step(done, 2 * visited.length)
