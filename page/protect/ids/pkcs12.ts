@@ -13,6 +13,7 @@ import {
 import { type Der, der, readDer, TAG } from '../../../common/crypto/der'
 import { digest } from '../../../common/crypto/keys'
 import { CIPHER_OIDS, CMS_OIDS, DIGEST_NAMES, type HashName } from '../../../common/crypto/oids'
+import { Refusal } from '../../core/errors'
 
 export interface Pkcs12 {
   /** PKCS#8, the shrouded ones first. */
@@ -60,7 +61,9 @@ const ROUNDS = 200_000
 const MAX_ROUNDS = 5_000_000
 
 const wrongPassword = () =>
-  Object.assign(new Error('That password is not right for this digital ID.'), { code: 'password' })
+  Object.assign(new Refusal('That password is not right for this digital ID.'), {
+    code: 'password'
+  })
 
 export const isWrongPassword = (failure: unknown): boolean =>
   (failure as { code?: unknown }).code === 'password'
