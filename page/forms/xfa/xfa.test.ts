@@ -97,7 +97,9 @@ test('flattening, clearing and changing pages ask for a normal copy, and claim n
     'edit-content',
     'a11y-check',
     'tool-note',
-    'comments-import'
+    'comments-import',
+    'colors-to-cmyk',
+    'save-pdfx'
   ]) {
     await page.evaluate(`__vellumora.toasts.length = 0, void __vellumoraCmds.run('${command}')`)
     await until('__vellumora.toasts.some(({ text }) => text.includes("normal copy"))')

@@ -1,8 +1,9 @@
 // Commands for print colours: changing a document to CMYK or RGB, and the ink preview.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
+import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'color-convert',
@@ -18,7 +19,7 @@ const changeColors = (to: 'cmyk' | 'rgb') => async () => {
   if (doc) await (await import('./convert-colors')).askAndConvert(doc, to)
 }
 
-defs([
+pageDefs([
   {
     id: 'colors-to-cmyk',
     label: 'To print colors (CMYK)',
@@ -36,7 +37,10 @@ defs([
     tab: 'View',
     tip: 'See the page as the four printing inks (cyan, magenta, yellow, black), one or more at a time, and how much ink each spot takes.',
     kw: 'separations plates ink coverage prepress cmyk',
-    run: () => app.dialog('separations', { doc: app.doc })
+    run() {
+      mustShowFilePages(app.doc!)
+      return app.dialog('separations', { doc: app.doc })
+    }
   },
   {
     id: 'colors-to-rgb',

@@ -4,7 +4,7 @@ import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
-import { shownXfa } from '../../forms/xfa/xfa-state'
+import { buildsOwnPages, shownXfa } from '../../forms/xfa/xfa-state'
 
 registerDialog(
   'print',
@@ -21,6 +21,10 @@ async function print(): Promise<void> {
   // What is being typed belongs on the paper, and so does a change that is under way.
   await endTyping()
   await doc.inTurn(async () => {})
+  // Until the form's pages are built, the file has only a "Please wait" to print.
+  if (buildsOwnPages(doc) && !doc.xfa)
+    await (await import('../../forms/xfa/opening')).showXfa(doc, true)
+  if (doc.closed) return
   if (shownXfa(doc)) await (await import('../../forms/xfa/paper')).printXfa(doc)
   else await app.dialog('print', { doc })
 }

@@ -92,4 +92,9 @@ test('a form that builds its own pages prints those, also without being opened',
   await page.waitForSelector('::-p-text(Sent 1 file)')
   // The file itself has one page, which asks the reader to wait.
   assert.equal(captured(3).pages.length, 2)
+
+  // Also when its pages aren't built yet.
+  const open = `__vellumora.openPath(${JSON.stringify(form)})`
+  await page.evaluate(`void ${open}.then(() => __vellumoraCmds.run('print'))`)
+  await page.waitForSelector('::-p-text(2 pages on 2 sheets)')
 })

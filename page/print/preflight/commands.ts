@@ -2,7 +2,9 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
+import type { Doc } from '../../core/document/doc'
 import { lazy } from '../../core/lazy'
+import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 
 registerDialog(
   'preflight',
@@ -17,6 +19,12 @@ registerDialog(
   lazy(async () => (await import('./report-dialog')).ReportDialog)
 )
 
+/** The work takes the pages in the file, so they must be those that the user sees. */
+const onFilePages = (work: (doc: Doc) => Promise<unknown>) => () => {
+  mustShowFilePages(app.doc!)
+  return work(app.doc!)
+}
+
 defs([
   {
     id: 'preflight',
@@ -25,7 +33,7 @@ defs([
     tab: 'Convert',
     tip: 'Check the file before it goes to a print shop: fonts, colors, see-through parts, picture sharpness, thin lines, total ink, and what PDF/X asks for. Most problems can be fixed from the list.',
     kw: 'preflight prepress print shop check pdf/x printer ready fonts colors resolution ink',
-    run: () => app.dialog('preflight', { doc: app.doc })
+    run: onFilePages(doc => app.dialog('preflight', { doc }))
   },
   {
     id: 'save-pdfx',
@@ -34,7 +42,7 @@ defs([
     tab: 'Convert',
     tip: 'Save a copy to the PDF/X standard print shops ask for (X-4, X-1a or X-3): fonts embedded, print colors through a profile, a trim box, no comments or scripts.',
     kw: 'pdf/x pdfx x-1a x-4 x-3 print shop printer prepress press ready output intent',
-    run: async () => (await import('./saving')).savePdfx(app.doc!)
+    run: onFilePages(async doc => (await import('./saving')).savePdfx(doc))
   },
   {
     id: 'save-archival',
@@ -43,6 +51,6 @@ defs([
     tab: 'Convert',
     tip: 'Save a copy made to the PDF/A-2b archival rules: every font embedded, a color profile, no scripts. Vellumora cannot check it with an independent checker; use veraPDF (free) to be sure.',
     kw: 'pdf/a pdfa archive archival long term preserve save as other iso 19005',
-    run: async () => (await import('./saving')).saveArchivalCopy(app.doc!)
+    run: onFilePages(async doc => (await import('./saving')).saveArchivalCopy(doc))
   }
 ])
