@@ -7,6 +7,7 @@ import type { PageBlock } from './model'
 import { pageModel } from './page-model'
 import { pageRows } from './page-rows'
 import { richModel } from './repeated-lines'
+import { tableCell } from './table-cells'
 
 const FULL =
   'These words make a line that is long enough to reach across the whole of the page from its left margin'
@@ -288,6 +289,13 @@ test('rows keep their columns across a line between them, and a box narrows them
 test("a footnote's mark is no digit of a figure", async () => {
   const [source] = await sourcesOf([[...FIGURES, ['2', 350, 126, { size: 6 }]]])
   assert.deepEqual(pageRows(source)[0], ['Apples', '1,200', '7²'])
+})
+
+test('an indented entry of a right-to-left table stays at the right', async () => {
+  const [source] = await sourcesOf([[['Entry', 110, 110]]])
+  source.phrases[0].words[0].text = 'סעיף'
+  const cell = { x: 72, y: 100, w: 200, h: 14 }
+  assert.equal(tableCell(source, source.phrases, cell).align, 'right')
 })
 
 const FOOTERS: [name: string, lines: string[], field: number | undefined][] = [

@@ -68,5 +68,6 @@ function alignIn(box: Rect, lines: TextLine[]): Align {
   const isRight = agree(1) || (!agree(0) && readsFromRight(lines[0].text))
   if (!agree(0) || !agree(1)) return agree(0.5) ? 'center' : isRight ? 'right' : 'left'
   if (Math.abs(before - after) < Math.max(1.5, 0.2 * (before + after))) return 'center'
-  return after < before ? 'right' : 'left'
+  // Right-to-left text that stands further in is indented from the right.
+  return after < before || readsFromRight(lines[0].text) ? 'right' : 'left'
 }
