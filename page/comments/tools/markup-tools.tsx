@@ -26,10 +26,13 @@ const isOnText = ({ text, from }: MarkupDrag) =>
   !!text && charUnder(text, from.x, from.y, TEXT_REACH) !== null
 
 /** A level drag that began beside a line, as at its indent, means the line. */
-const endsOnText = ({ text, from, to }: MarkupDrag) =>
-  !!text &&
-  Math.abs(from.y - to.y) < SMALLEST_BOX &&
-  charUnder(text, to.x, to.y, TEXT_REACH) !== null
+function crossesText({ text, from, to }: MarkupDrag): boolean {
+  if (!text || Math.abs(from.y - to.y) >= SMALLEST_BOX) return false
+  const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)]
+  for (let x = left; x <= right; x += TEXT_REACH)
+    if (charUnder(text, x, to.y, TEXT_REACH) !== null) return true
+  return false
+}
 
 const boxOf = ({ from, to }: MarkupDrag) => normRect(from.x, from.y, to.x, to.y)
 
@@ -44,7 +47,7 @@ async function mark(tool: string, drag: MarkupDrag): Promise<void> {
   const box = boxOf(drag)
   doc.sel = null
   doc.touch()
-  if (isOnText(drag) || endsOnText(drag)) {
+  if (isOnText(drag) || crossesText(drag)) {
     selectDragged(drag)
     if (!(await markSelection(doc, tool))) return
   } else if (box.w < SMALLEST_BOX || box.h < SMALLEST_BOX) return
