@@ -214,7 +214,7 @@ function isProse(text) {
   return (
     /^[A-Z][a-z]+([ ,.:!?…’'-]|$)/.test(plain) ||
     /^[\p{Lu}\p{N}][^ ]* \(?\p{L}{2}/u.test(plain) ||
-    /\p{L}{2,},?( \p{N}+| a)? \p{L}{2,}/u.test(plain) ||
+    /\p{L}{2,},?( \p{N}+| a| h)? \p{L}{2,}/u.test(plain) ||
     /^(\{\})? \(\p{L}{3}/u.test(text) ||
     /^pages? \{\}|\bp\. \{\}/.test(text)
   )

@@ -16,7 +16,7 @@ registerDialog(
 const adding = (dialog: string, kind: string) =>
   ({ tab: 'Edit', act: 'modify', run: () => app.dialog(dialog, { doc: app.doc, kind }) }) as const
 
-const removing = (subtypes: string[], words: string) =>
+const removing = ({ subtypes, words }: { subtypes: string[]; words: string }) =>
   ({
     icon: 'x',
     tab: 'Edit',
@@ -35,7 +35,7 @@ pageDefs([
   {
     id: 'hf-remove',
     label: 'Remove header & footer',
-    ...removing(['Header', 'Footer'], 'header and footer')
+    ...removing({ subtypes: ['Header', 'Footer'], words: 'header and footer' })
   },
   {
     id: 'wm-add',
@@ -44,7 +44,11 @@ pageDefs([
     tip: 'Put text or a picture across pages, such as DRAFT or CONFIDENTIAL.',
     ...adding('watermark', 'watermark')
   },
-  { id: 'wm-remove', label: 'Remove watermark', ...removing(['Watermark'], 'watermark') },
+  {
+    id: 'wm-remove',
+    label: 'Remove watermark',
+    ...removing({ subtypes: ['Watermark'], words: 'watermark' })
+  },
   {
     id: 'bg-add',
     label: 'Add background',
@@ -52,7 +56,11 @@ pageDefs([
     tip: 'Put a color or picture behind the page content.',
     ...adding('watermark', 'background')
   },
-  { id: 'bg-remove', label: 'Remove background', ...removing(['Background'], 'background') },
+  {
+    id: 'bg-remove',
+    label: 'Remove background',
+    ...removing({ subtypes: ['Background'], words: 'background' })
+  },
   {
     id: 'page-numbers',
     label: 'Page numbers',
@@ -67,5 +75,9 @@ pageDefs([
     tip: 'Stamp a running number with a prefix on every page, as legal documents use.',
     ...adding('stamp-text', 'bates')
   },
-  { id: 'bates-remove', label: 'Remove Bates numbers', ...removing(['BatesN'], 'Bates numbers') }
+  {
+    id: 'bates-remove',
+    label: 'Remove Bates numbers',
+    ...removing({ subtypes: ['BatesN'], words: 'Bates numbers' })
+  }
 ])
