@@ -14,12 +14,15 @@ export interface Place extends Blank {
 
 /** In the order of the notice. `base` names a field that has no label. */
 const SORTS = {
-  text: { base: 'Text', one: 'text field', many: 'text fields' },
-  date: { base: 'Date', one: 'date field', many: 'date fields' },
-  comb: { base: 'Text', one: 'box-per-letter field', many: 'box-per-letter fields' },
-  check: { base: 'Check Box', one: 'check box', many: 'check boxes' },
-  radio: { base: 'Choice', one: 'group of round buttons', many: 'groups of round buttons' },
-  sig: { base: 'Signature', one: 'signature field', many: 'signature fields' }
+  text: { base: 'Text', told: (count: number) => plural(count, 'text field') },
+  date: { base: 'Date', told: (count: number) => plural(count, 'date field') },
+  comb: { base: 'Text', told: (count: number) => plural(count, 'box-per-letter field') },
+  check: { base: 'Check Box', told: (count: number) => plural(count, 'check box', 'check boxes') },
+  radio: {
+    base: 'Choice',
+    told: (count: number) => plural(count, 'group of round buttons', 'groups of round buttons')
+  },
+  sig: { base: 'Signature', told: (count: number) => plural(count, 'signature field') }
 }
 
 const sortOf = ({ kind, maxLen }: Blank) => (maxLen ? 'comb' : kind)
@@ -93,9 +96,9 @@ export async function detectFields(doc: Doc): Promise<boolean> {
   await doc.mustEdit('modify')
   await app.working('Making the fields', () => makeFields(doc, places))
   const made = byField(places).map(([first]) => sortOf(first))
-  const counts = Object.entries(SORTS).flatMap(([sort, { one, many }]) => {
+  const counts = Object.entries(SORTS).flatMap(([sort, { told }]) => {
     const count = made.filter(other => other === sort).length
-    return count ? plural(count, one, many) : []
+    return count ? told(count) : []
   })
   app.toast(`Made ${listed(counts)}. Check them, then rename or delete as needed.`, 'ok')
   return true
