@@ -25,6 +25,11 @@ const PLACES: [string, Parameters<typeof newPlace>, ReturnType<typeof newPlace>]
     { x: 132, y: 92, width: 1000, height: 700 }
   ],
   [
+    'behind one that fills the second screen',
+    [{ width: 1920, height: 1040 }, { ...AREA, x: 1920 }, undefined, { ...AREA, x: 1920 }],
+    { x: 1952, y: 32, width: 1888, height: 1008 }
+  ],
+  [
     'for a dropped tab',
     [{ width: 1000, height: 700 }, AREA, { x: 500.4, y: 300 }, BEFORE],
     { x: 380, y: 280, width: 1000, height: 700 }

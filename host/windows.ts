@@ -66,13 +66,12 @@ export async function createWindow(
   windows.push(window)
   const view = await viewOf(window)
   if (before) {
-    const area = await view.run(() => ({
-      x: 0,
-      y: 0,
-      width: screen.availWidth,
-      height: screen.availHeight
-    }))
-    const beforePlace = await (await viewOf(before)).place()
+    const beforeView = await viewOf(before)
+    const area = await beforeView.run(() => {
+      const { availLeft, availTop } = screen as Screen & Record<'availLeft' | 'availTop', number>
+      return { x: availLeft, y: availTop, width: screen.availWidth, height: screen.availHeight }
+    })
+    const beforePlace = await beforeView.place()
     await view.setPlace(newPlace(storedBounds(), area, at, beforePlace))
   } else if (storedBounds().maximized) await view.setState('maximized')
   return window
