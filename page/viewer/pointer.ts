@@ -3,7 +3,7 @@ import { app } from '../core/app'
 import { clamp } from '../core/util'
 import type { ToolEvent, ViewerCtl } from './controller'
 import { isContinuous, PAGE_MARGIN } from './layout'
-import { currentTool, getTool, type Tool } from './tools/tools'
+import { currentTool, getTool, type Tool, waitsForTool } from './tools/tools'
 
 /** Elements that answer presses themselves; mark others with `data-own-presses`. */
 const OWN_PRESSES = 'select, input, textarea, button, [contenteditable], [data-own-presses]'
@@ -67,6 +67,7 @@ export function listenToPointer(
   }
 
   const press = (e: PointerEvent) => {
+    if (e.button === 0 && !isOnScrollBar(el, e) && waitsForTool(() => press(e), true)) return
     const tool = currentTool()
     const pans = e.button === 1 || state.space || (e.button === 0 && tool?.id === 'hand')
     // A page can be full of links: it is dragged by them, too.
@@ -120,6 +121,7 @@ export function listenToPointer(
   }
 
   const move = (e: PointerEvent) => {
+    if (waitsForTool(() => move(e))) return
     if (touches.has(e.pointerId)) touches.set(e.pointerId, { x: e.clientX, y: e.clientY })
     if (pinch) {
       const { a, b, distance } = fingers()
@@ -142,6 +144,7 @@ export function listenToPointer(
   }
 
   const release = (e: PointerEvent) => {
+    if (waitsForTool(() => release(e))) return
     touches.delete(e.pointerId)
     if (touches.size < 2) pinch = 0
     stopEdgeScroll()
@@ -209,6 +212,7 @@ export function listenToPointer(
   }
 
   const doubleClick = (e: MouseEvent) => {
+    if (waitsForTool(() => doubleClick(e))) return
     const event = ownsPress(e) ? null : toolEvent(vc, e)
     if (event) currentTool()?.dbl?.(event)
   }

@@ -1,6 +1,6 @@
 // Choosing a comment tool. They load when the first one is needed.
 import { app } from '../../core/app'
-import { lockTool, setTool } from '../../viewer/tools/tools'
+import { loadTool, lockTool, setTool } from '../../viewer/tools/tools'
 import { drawState } from '../records'
 
 export interface ToolChoice {
@@ -12,16 +12,18 @@ export interface ToolChoice {
 
 let choices = 0
 
-export async function chooseTool(
+export function chooseTool(
   id: string,
   { lock = false, toPage = false }: ToolChoice = {}
 ): Promise<void> {
   const choice = ++choices
-  await import('./all-tools')
-  // The first use takes a moment to load, and the two clicks of a double click can arrive here in any order.
-  if (choice !== choices) return
-  lockTool(lock)
-  Object.assign(drawState, { toPage, lock })
-  setTool(id)
-  app.notify()
+  return loadTool(async () => {
+    await import('./all-tools')
+    // The first use takes a moment to load, and the two clicks of a double click can arrive here in any order.
+    if (choice !== choices) return
+    lockTool(lock)
+    Object.assign(drawState, { toPage, lock })
+    setTool(id)
+    app.notify()
+  })
 }

@@ -39,6 +39,17 @@ const FREE_TEXT_FONTS: Options = [
   [9, 'Times Bold'],
   [11, 'Times Italic']
 ]
+/** Text boxes of other programs have these, too; one is in the list only while such a box is selected. */
+const RARER_FONTS: Options = [
+  [1, 'Courier Bold'],
+  [2, 'Courier Bold Italic'],
+  [3, 'Courier Italic'],
+  [6, 'Helvetica Bold Italic'],
+  [7, 'Helvetica Italic'],
+  [10, 'Times Bold Italic'],
+  [12, 'Symbol'],
+  [13, 'Zapf Dingbats']
+]
 const BORDER_STYLES: Options = [
   [BORDER.SOLID, 'Solid'],
   [BORDER.DASHED, 'Dashed'],
@@ -221,10 +232,11 @@ function Line(group: GroupProps) {
 
 function Text(group: GroupProps) {
   const { format, disabled } = group
+  const rare = RARER_FONTS.filter(([font]) => font === format.font)
   return (
     <RibbonGroup label="Text">
       <RibbonColumn>
-        <List {...group} label="Font" of="font" options={FREE_TEXT_FONTS} />
+        <List {...group} label="Font" of="font" options={[...FREE_TEXT_FONTS, ...rare]} />
         <Field label="Size">
           <NumberField
             label="Size"

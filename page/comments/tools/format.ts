@@ -102,6 +102,8 @@ const visible = (color?: string) => (color && color !== 'transparent' ? color : 
 
 export function formatOf(annot: Annot): Required<Format> {
   const { type, color, strokeColor, backgroundColor, overlayColor, lineEndings } = annot
+  // -1: it can't be read, and the box is drawn in Helvetica.
+  const { fontFamily = -1 } = annot
   const border = annot.strokeWidth ? (strokeColor ?? annot.fontColor) : undefined
   const fill = { [FREE_TEXT]: backgroundColor ?? color, [Subtype.REDACTION]: overlayColor }
   return {
@@ -112,7 +114,8 @@ export function formatOf(annot: Annot): Required<Format> {
     style: annot.cloudyBorderIntensity ? BORDER.CLOUDY : annot.strokeStyle || BORDER.SOLID,
     fontSize: annot.fontSize || 12,
     fontColor: annot.fontColor ?? '#000000',
-    font: annot.fontFamily ?? HELVETICA,
+    // -1: the file's font can't be read, and the box is drawn in Helvetica.
+    font: fontFamily < 0 ? HELVETICA : fontFamily,
     align: annot.textAlign ?? 0,
     startArrow: lineEndings?.start ?? ENDING.NONE,
     endArrow: lineEndings?.end ?? ENDING.NONE

@@ -46,13 +46,16 @@ async function chooseFile(name: string, bytes: Uint8Array): Promise<void> {
   await press('From a picture or PDF…')
 }
 
-test('a double click on the very first tool keeps it in hand', async () => {
+test('the very first tool stays in hand after a double click, and a press while it loads is not lost', async () => {
   await page.evaluate(`{
     const { run } = __vellumoraMods
     void run('tool-note', { lock: false })
     void run('tool-note', { lock: true })
+    const canvas = document.querySelector('.page canvas')
+    const { x, y } = canvas.getBoundingClientRect()
+    const at = { clientX: x + 200, clientY: y + 300, bubbles: true, pointerId: 1 }
+    for (const type of ['pointerdown', 'pointerup']) canvas.dispatchEvent(new PointerEvent(type, at))
   }`)
-  await clickPage('note', 200, 300)
   await page.waitForSelector('textarea[aria-label="Comment"]')
   assert.equal(await page.evaluate('__vellumora.ui.tool'), 'note')
   await page.evaluate(`__vellumoraMods.run('undo')`)

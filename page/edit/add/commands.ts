@@ -5,7 +5,7 @@ import { app } from '../../core/app'
 import type { CommandDef } from '../../core/commands'
 import type { IconName } from '../../core/controls/icons'
 import { pageDefs } from '../../pages/page-defs'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 
 /** The comment tools that can draw into the page's content. */
 const DRAW_KINDS: [tool: string, label: string, icon: IconName, what: string][] = [
@@ -36,10 +36,11 @@ pageDefs([
     tip: 'Cover part of a page with white.',
     act: 'modify',
     checked: () => app.ui.tool === 'whiteout',
-    async run() {
-      await import('./whiteout')
-      setTool('whiteout')
-    }
+    run: () =>
+      loadTool(async () => {
+        await import('./whiteout')
+        setTool('whiteout')
+      })
   },
   ...DRAW_KINDS.map(
     ([tool, label, icon, what]): CommandDef => ({

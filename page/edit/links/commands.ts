@@ -4,7 +4,7 @@ import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { pageDefs } from '../../pages/page-defs'
 import { selectHooks } from '../../viewer/tools/select-tool'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 
 pageDefs([
   {
@@ -15,10 +15,11 @@ pageDefs([
     tip: 'Make an area a link to a web page or another page, or change, move and delete the links already there.',
     act: 'annotate',
     checked: () => app.ui.tool === 'link',
-    async run() {
-      await import('./link-tool')
-      setTool('link')
-    }
+    run: () =>
+      loadTool(async () => {
+        await import('./link-tool')
+        setTool('link')
+      })
   },
   {
     id: 'edit-links-detect',

@@ -2,13 +2,15 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { mustShowFilePages } from '../../forms/xfa/xfa-state'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 import { editState } from './state'
 
-async function startEditTool(): Promise<void> {
+function start(tool: string, load: () => Promise<unknown>): Promise<void> {
   mustShowFilePages(app.doc!)
-  await import('./edit-tool')
-  setTool('edit')
+  return loadTool(async () => {
+    await load()
+    setTool(tool)
+  })
 }
 
 defs([
@@ -21,7 +23,8 @@ defs([
     keys: 'Ctrl+E',
     act: 'modify',
     checked: () => app.ui.tool === 'edit',
-    run: () => (app.ui.tool === 'edit' ? setTool('select') : startEditTool())
+    run: () =>
+      app.ui.tool === 'edit' ? setTool('select') : start('edit', () => import('./edit-tool'))
   },
   {
     id: 'edit-by-line',
@@ -47,10 +50,6 @@ defs([
     tip: 'Type new text onto the page, as part of the page (not a comment).',
     act: 'modify',
     checked: () => app.ui.tool === 'add-text',
-    async run() {
-      mustShowFilePages(app.doc!)
-      await import('./add-text-tool')
-      setTool('add-text')
-    }
+    run: () => start('add-text', () => import('./add-text-tool'))
   }
 ])

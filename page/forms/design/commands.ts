@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { type CommandDef, defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 import { adding, FIELD_KINDS, type FieldKind, lastRadio } from '../fields/field-kinds'
 import { shownXfa } from '../xfa/xfa-state'
 
@@ -35,9 +35,11 @@ registerDialog(
 /** Fields would land on the placeholder page behind a form that builds its own pages. */
 const enabled = () => !shownXfa(app.doc!)
 
-async function startDesign(): Promise<void> {
-  await import('./design-tool')
-  setTool('form-design')
+function startDesign(): Promise<void> {
+  return loadTool(async () => {
+    await import('./design-tool')
+    setTool('form-design')
+  })
 }
 
 function addCommand(kind: FieldKind): CommandDef {
@@ -52,14 +54,16 @@ function addCommand(kind: FieldKind): CommandDef {
     act: 'modify',
     enabled,
     checked,
-    async run() {
+    run() {
       lastRadio.group = null
       if (checked()) return startDesign()
-      await import('./add-tool')
-      adding.kind = kind
-      setTool('field-add')
-      // The tool may be the same, with another hint.
-      app.doc?.touch()
+      return loadTool(async () => {
+        await import('./add-tool')
+        adding.kind = kind
+        setTool('field-add')
+        // The tool may be the same, with another hint.
+        app.doc?.touch()
+      })
     }
   }
 }

@@ -6,7 +6,7 @@ import type { IconName } from '../../core/controls/icons'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { plural } from '../../core/util'
-import { setTool } from '../../viewer/tools/tools'
+import { loadTool, setTool } from '../../viewer/tools/tools'
 import { fieldHooks } from '../fill/hooks'
 import { mustBeOrdinary } from '../xfa/xfa-state'
 import { FILL_MARKS, type FillMark, markPick } from './fill-marks'
@@ -28,8 +28,10 @@ fieldHooks.signField = async (...click) => (await import('./digital-sign')).sign
 /** A second click puts the tool down again, unless the two were a double click. */
 async function toggleTool(id: string, isOn: boolean, { lock }: CommandArgument = {}) {
   if (isOn && !lock) return setTool('select')
-  await import('./fill-tools')
-  await chooseTool(id, { lock })
+  await loadTool(async () => {
+    await import('./fill-tools')
+    await chooseTool(id, { lock })
+  })
   // The hint over the pages names the mark.
   for (const doc of app.docs) doc.touch()
 }

@@ -76,6 +76,27 @@ export function setTool(id: string): void {
   app.notify()
 }
 
+let loading = 0
+const held: (() => void)[] = []
+
+/** Runs what loads a tool's code and chooses it. Presses on the pages wait meanwhile, and meet that tool. */
+export async function loadTool(choose: () => Promise<void>): Promise<void> {
+  loading++
+  try {
+    await choose()
+  } finally {
+    loading--
+    if (!loading) for (const act of held.splice(0)) act()
+  }
+}
+
+/** Whether this is put off until the tool that loads is there: a press, and all that follows it. */
+export function waitsForTool(act: () => void, isPress = false): boolean {
+  const waits = held.length > 0 || (isPress && loading > 0)
+  if (waits) held.push(act)
+  return waits
+}
+
 /** A tool has done its work once: back to selecting, unless it was locked. */
 export function toolDone(): void {
   if (!locked) setTool('select')
