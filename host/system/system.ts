@@ -99,9 +99,12 @@ async function showInFolder(path: string): Promise<void> {
     const manager = 'org.freedesktop.FileManager1'
     const ask = ['--session', '--print-reply', `--dest=${manager}`, '/org/freedesktop/FileManager1']
     const show = [`${manager}.ShowItems`, `array:string:${address}`, 'string:']
-    await runTool('dbus-send', [...ask, ...show], { timeoutMs: 3000 }).catch(() =>
-      openByDefault(dirname(path))
+    const isShown = await runTool('dbus-send', [...ask, ...show], { timeoutMs: 3000 }).then(
+      () => true,
+      () => openByDefault(dirname(path))
     )
+    if (!isShown)
+      throw new Error(`No program on this computer shows folders. This one is ${dirname(path)}.`)
   }
 }
 
