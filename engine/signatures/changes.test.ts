@@ -241,6 +241,8 @@ describe('changes after a signature', needs('openssl'), async () => {
     (text: string): Edit =>
     file =>
       file.set(ref('content').num, new Map(), toBytes(`BT /F1 24 Tf 72 700 Td (${text}) Tj ET`))
+  const typed = (x: number, text: string) =>
+    add(`/Subtype/FreeText/Rect[${x - 4} 690 ${x + 196} 730]`, says(text))
   const LYING_FONT =
     '/F9<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/E]>>>>'
   // biome-ignore format: one case a row
@@ -248,6 +250,16 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['text that poses as a highlight', set('typed', '/Subtype/Highlight'), set('typed', file => look(file, says('Eve'))), /^warn .*that were signed/],
     ['a decimal point wiped out', writes('1.00 euros'), add('/Subtype/Square/Rect[85 698 92 705]', WHITE), COVERED],
     ['an 8 opened to a 3', writes('800 euros'), both(add('/Subtype/Square/Rect[72 703 76.5 705]', WHITE), add('/Subtype/Square/Rect[72 711 76.5 713]', WHITE)), COVERED],
+    ['a 1 that typed text makes a 4', writes('100 euros'), typed(72, '4'), COVERED],
+    ['a 1 that an answer makes a 4', writes('100 euros'), answer('overAmount', ' 4'), COVERED],
+    ['a 3 that strokes make an 8', writes('300 euros'), add('/Subtype/Ink/FT/Btn/Rect[72 700 272 740]', '2 w 2 12 m 1.5 10.5 2 9.5 4 9 c S 1.5 6 m 1.5 3 2 2 4 1 c S'), COVERED],
+    ['one more 0', writes('Pay 100'), typed(72 + 24 * 3.336, '0'), COVERED],
+    ['a digit on an icon', writes('100 euros'), add('/Subtype/Text/Rect[72 695 90 722]', '11.11 0 0 1.481 0 0 cm 1 1 0 rg 0 0 18 27 re f 0 g BT /F1 24 Tf 0 5 Td (9) Tj ET'), COVERED],
+    ['a year written on its blank', writes('On 5 May 20____'), typed(72 + 24 * 5.5, '26'), /^ok /],
+    ['a word after a number', writes('Room 12'), typed(72 + 24 * 4.3, 'B'), /^ok /],
+    ['red text over a number', writes('100 euros'), add('/Subtype/FreeText/Rect[68 690 268 730]', `1 0 0 rg ${says('4')}`), /^ok /],
+    ['a number struck out', writes('100 euros'), add('/Subtype/StrikeOut/Rect[68 690 268 730]', '4 18 41 1.5 re f'), /^ok /],
+    ['a number in a ring', writes('1 2 3'), add('/Subtype/Circle/Rect[68 690 268 730]', '1 w 21 4 20 30 re S'), /^ok /],
     ['a white text box just below a line', writes('jumping'), add('/Subtype/FreeText/Rect[60 640 240 694]', WHITE), /^ok /],
     ['a white text box over a row of dots', writes('Name ............'), add('/Subtype/FreeText/Rect[140 695 240 720]', WHITE), /^ok /],
     ['a clause that was struck out', set('typed', '/Subtype/StrikeOut'), remove('typed'), /^warn .*that were signed/],

@@ -3,10 +3,11 @@
 import { equal } from '../../common/crypto/bytes'
 import { numberOf } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfDict } from '../file/pdf-syntax'
+import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type Bounds, boundsOf } from '../polygons'
 import type { PagePixels } from '../types'
+import { altersNumber } from './altered-numbers'
 import { type Layer, type PixelBox, withPictures } from './revision-pictures'
 
 /** PDFium's documents of the two revisions. */
@@ -20,6 +21,8 @@ export interface Overlay {
   box: Bounds
   /** The small symbol of a note, which people put anywhere, on text too. */
   isIcon: boolean
+  /** The type of the field that it belongs to: '/Tx' for text. */
+  field: PdfValue | undefined
 }
 
 export type PageOverlays = Record<'before' | 'after', Overlay[]>
@@ -49,9 +52,11 @@ export function overlaysOf(file: EditedFile, page: PdfDict, changed: Set<PdfDict
     // It stays upright by swinging round its top left corner (ISO 32000-1, 12.5.3).
     if (isTurned && numberOf(file, annot.get('F')) & NO_ROTATE)
       points.push([rect.left - size, rect.top - size], [rect.left + size, rect.top + size])
-    const isSymbol = ICONS.includes(String(file.resolve(annot.get('Subtype'))))
+    const subtype = String(file.resolve(annot.get('Subtype')))
+    const isSymbol = ICONS.includes(subtype)
     const isIcon = isSymbol && size <= LARGEST_ICON && !quads.length
-    return [{ index, box: boundsOf(points), isIcon }]
+    const field = subtype === '/Widget' ? file.resolve(file.inherited(annot, 'FT')) : undefined
+    return [{ index, box: boundsOf(points), isIcon, field }]
   })
 }
 
@@ -92,7 +97,8 @@ export class CoverCheck {
 
 /**
  * Where the overlays hide something that showed when the page was signed, or the other way round: its
- * content, or an answer, a comment or a signature on it. Highlights and pen strokes hide nothing.
+ * content, or an answer, a comment or a signature on it. Highlights and pen strokes hide nothing, but new
+ * digits among the signed ones make another number.
  */
 function findCover(
   host: EngineHost,
@@ -105,13 +111,24 @@ function findCover(
   const now = after.length
     ? withPictures(host, whole, page, region, ({ layerOf }) => layerOf(indicesOf(after)))
     : undefined
-  return withPictures(host, signed, page, region, ({ without, layerOf, pixelsOf }) => {
+  return withPictures(host, signed, page, region, ({ without, digits, layerOf, pixelsOf }) => {
     const under = without(indicesOf(before))
+    const numbers = now ? digits() : []
     const then = before.length ? layerOf(indicesOf(before)) : undefined
     const icons = loneIcons(all).map(box => pixelsOf(box, false))
     // The newest is new to the most signatures.
-    return all.findLast(({ box }) =>
+    const cover = all.findLast(({ box }) =>
       differsInHiding(under, [then, now], pixelsOf(box, true), icons)
+    )
+    if (cover || !now) return cover
+    // A mark in a box isn't part of a number, and an answer may follow one.
+    return after.findLast(
+      ({ box, isIcon, field }) =>
+        field !== '/Btn' &&
+        altersNumber(numbers, under, now, pixelsOf(box, false), {
+          isIcon,
+          isOver: field === '/Tx' || field === '/Ch'
+        })
     )
   })
 }

@@ -2,6 +2,7 @@
 import { HIDDEN } from '../fields/widget-look'
 import type { EngineHost } from '../host'
 import type { Bounds } from '../polygons'
+import { charBox } from '../reading/char-boxes'
 import { copied, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 
@@ -11,6 +12,8 @@ const MAX_PIXELS = 3000
 const SURROUNDINGS = 12
 const ANNOTATIONS = 1
 const BLACK = 0xff000000
+/** PDFium gives whole pixels only. Digits are measured in so many parts of a point. */
+const FINE = 16
 
 /** From `left` and `top` up to but without `right` and `bottom`. */
 export type PixelBox = Bounds
@@ -18,11 +21,18 @@ export type PixelBox = Bounds
 /** Annotations alone, on white and on black: where the two are alike, nothing shows through. */
 export type Layer = Record<'onWhite' | 'onBlack', PagePixels>
 
+/** One of the digits in a page's text, with its colour. */
+export interface Digit {
+  box: PixelBox
+  color: number[]
+}
+
 export interface PagePictures {
   /** Where a box in user space lies in the pictures. */
   pixelsOf(box: Bounds, withSurroundings: boolean): PixelBox
   /** The page without the annotations of these indices. */
   without(annots: number[]): PagePixels
+  digits(): Digit[]
   /** Takes the content off the page, so it comes last. */
   layerOf(annots: number[]): Layer
 }
@@ -54,9 +64,9 @@ export function withPictures<T>(
 function picturesOf(host: EngineHost, page: number, form: number, region?: Bounds): PagePictures {
   const { m, mem } = host
   const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)].map(Math.ceil)
-  const toDevice = (x: number, y: number) =>
+  const toDevice = (x: number, y: number, parts = 1) =>
     mem.with(8, ptr => {
-      m.FPDF_PageToDevice(page, 0, 0, w, h, 0, x, y, ptr, ptr + 4)
+      m.FPDF_PageToDevice(page, 0, 0, w * parts, h * parts, 0, x, y, ptr, ptr + 4)
       return [mem.i32(ptr), mem.i32(ptr + 4)]
     })
   const shown = ({ left, bottom, right, top }: Bounds, margin: number) => {
@@ -105,6 +115,14 @@ function picturesOf(host: EngineHost, page: number, form: number, region?: Bound
       return { left, top, right, bottom }
     },
     without: annots => hiding(i => annots.includes(i), draw),
+    digits: () =>
+      digitsOf(host, page).map(({ box, color }) => {
+        const ends = [toDevice(box.left, box.bottom, FINE), toDevice(box.right, box.top, FINE)]
+        const [xs, ys] = [0, 1].map(i => ends.map(end => end[i] / FINE).sort((a, b) => a - b))
+        const [left, right] = xs.map(x => (x - area.x) * scale)
+        const [top, bottom] = ys.map(y => (y - area.y) * scale)
+        return { box: { left, top, right, bottom }, color }
+      }),
     layerOf(annots) {
       for (let i = m.FPDFPage_CountObjects(page) - 1; i >= 0; i--)
         m.FPDFPageObj_SetIsActive(m.FPDFPage_GetObject(page, i), false)
@@ -113,5 +131,25 @@ function picturesOf(host: EngineHost, page: number, form: number, region?: Bound
         () => ({ onWhite: draw(), onBlack: draw(BLACK) })
       )
     }
+  }
+}
+
+/** In user space. */
+function digitsOf(host: EngineHost, page: number): { box: Bounds; color: number[] }[] {
+  const { m, mem } = host
+  const text = m.FPDFText_LoadPage(page)
+  try {
+    return Array.from({ length: Math.max(0, m.FPDFText_CountChars(text)) }, (_, i) => i)
+      .filter(i => /\p{Nd}/u.test(String.fromCharCode(m.FPDFText_GetUnicode(text, i))))
+      .flatMap(i => {
+        const box = charBox(host, text, i)
+        const color = mem.with(16, ptr => {
+          const isFilled = m.FPDFText_GetFillColor(text, i, ptr, ptr + 4, ptr + 8, ptr + 12)
+          return [0, 1, 2].map(k => (isFilled ? mem.u32(ptr, k) : 0))
+        })
+        return box ? [{ box, color }] : []
+      })
+  } finally {
+    m.FPDFText_ClosePage(text)
   }
 }

@@ -73,7 +73,11 @@ const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
     'The file has a copy of this signature with other details, such as its reason.'
   ],
   ['signedAnswers', 'warn', 'Form answers that were signed have been changed since.'],
-  ['covered', 'warn', 'Something that was changed afterwards hides or uncovers part of a page.'],
+  [
+    'covered',
+    'warn',
+    'Something that was changed afterwards hides or uncovers part of a page, or alters a number on it.'
+  ],
   ['signedComments', 'warn', 'Comments or drawings that were signed have been changed since.'],
   ['form', 'warn', 'Its form was changed afterwards, by more than filling it in.'],
   ['other', 'warn', 'Other things were changed afterwards, such as links, attachments or scripts.'],
