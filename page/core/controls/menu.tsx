@@ -77,6 +77,10 @@ function Menu({ x, y, items, button }: OpenMenu) {
     const left = list.current.getBoundingClientRect().left
     setSub({ at, ...placeSubMenu(row.getBoundingClientRect(), left, window.innerWidth) })
   }
+  const goIntoSub = (at: number) => {
+    openSub(at)
+    setTimeout(() => stepFocus(subList.current, 1))
+  }
   const choose = (item: MenuItem) => {
     if (item.sub) return
     app.menu = null
@@ -88,10 +92,10 @@ function Menu({ x, y, items, button }: OpenMenu) {
     event.stopPropagation()
     const rows = event.currentTarget as HTMLElement
     const at = [...rows.children].indexOf(document.activeElement as Element)
-    if (event.key === 'ArrowRight' && rows === list.current && items[at]?.sub) {
-      openSub(at)
-      setTimeout(() => stepFocus(subList.current, 1))
-    } else if (event.key === 'ArrowLeft' && rows === subList.current && sub) {
+    // A sub-menu stands open only beside its own row.
+    if (rows === list.current && /^(ArrowUp|ArrowDown|Home|End)$/.test(event.key)) setSub(null)
+    if (event.key === 'ArrowRight' && rows === list.current && items[at]?.sub) goIntoSub(at)
+    else if (event.key === 'ArrowLeft' && rows === subList.current && sub) {
       const row = list.current?.children[sub.at]
       if (row instanceof HTMLElement) row.focus()
       setSub(null)
@@ -122,7 +126,12 @@ function Menu({ x, y, items, button }: OpenMenu) {
             item={item}
             open={item.sub && sub?.at === at}
             onEnter={() => (item.sub && !item.disabled ? openSub(at) : setSub(null))}
-            onChoose={() => (item.sub ? openSub(at) : choose(item))}
+            onChoose={({ detail }) => {
+              if (!item.sub) choose(item)
+              // Enter and Space make a click without a press.
+              else if (detail === 0) goIntoSub(at)
+              else openSub(at)
+            }}
           />
         ))}
       </div>
@@ -148,7 +157,7 @@ interface RowProps {
   item: MenuItem
   open?: boolean
   onEnter?: () => void
-  onChoose: () => void
+  onChoose: (event: MouseEvent) => void
 }
 
 function Row({ item, open, onEnter, onChoose }: RowProps) {
