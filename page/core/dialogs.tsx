@@ -1,8 +1,8 @@
 // Dialogs by id: the registry, the host that draws the open ones, and the four standard questions.
 import type { ComponentType } from 'preact'
 import { useRef, useState } from 'preact/hooks'
-import { app } from './app'
-import { Button, CheckBox, Modal, recordKey } from './controls'
+import { app, type DialogEntry } from './app'
+import { Button, CheckBox, Modal, recordKey, useFocusReturn } from './controls'
 import './dialogs.css'
 
 /** Every dialog gets the properties given to `app.dialog`, and this. */
@@ -25,16 +25,22 @@ export function registerDialog(id: string, dialog: Dialog): void {
 export function DialogHost() {
   return (
     <>
-      {app.dialogs.map(entry => {
-        const Shown = dialogRegistry[entry.name]
-        const close = (result: unknown = null) => app.closeDialog(entry, result)
-        if (Shown) return <Shown key={recordKey(entry)} {...entry.props} close={close} />
-        console.warn('no dialog', entry.name)
-        setTimeout(close)
-        return null
-      })}
+      {app.dialogs.map(entry => (
+        <Entry key={recordKey(entry)} entry={entry} />
+      ))}
     </>
   )
+}
+
+function Entry({ entry }: { entry: DialogEntry }) {
+  // From here on: the covered window has lost the focus before a dialog's code is loaded.
+  useFocusReturn()
+  const Shown = dialogRegistry[entry.name]
+  const close = (result: unknown = null) => app.closeDialog(entry, result)
+  if (Shown) return <Shown {...entry.props} close={close} />
+  console.warn('no dialog', entry.name)
+  setTimeout(close)
+  return null
 }
 
 interface ConfirmProps extends DialogProps<boolean | { ok: boolean; remember: boolean }> {

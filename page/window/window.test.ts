@@ -62,6 +62,28 @@ test('a question closed with Escape gives the last answer, and the focus returns
   assert.equal(await focused(), 'Page number')
 })
 
+test('the focus returns from a dialog whose code had to be loaded first', async () => {
+  await page.focus('.status-page')
+  await page.evaluate(() => void window.__vellumora.dialog('page-colors'))
+  await page.waitForSelector('.modal')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.equal(await focused(), 'Page number')
+})
+
+test('Enter presses the main button of a question whose text was clicked', async () => {
+  await page.evaluate(() => {
+    window.answer = undefined
+    window.__vellumora.confirm('Delete it?', 'It is gone then.', 'Delete', 'Keep').then(answer => {
+      window.answer = answer
+    })
+  })
+  await page.locator('.modal .dialog-text').click()
+  await page.keyboard.press('Enter')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), true)
+})
+
 test('"Don\'t ask me again" counts only with a yes', async () => {
   const confirm = () =>
     page.evaluate(() => {
@@ -108,8 +130,11 @@ test('a menu opened in the corner moves into the window and works with the keybo
   })
   assert.deepEqual(space.map(Math.round), [4, 4])
   await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('ArrowRight')
-  await page.waitForFunction(() => document.activeElement?.textContent === 'Inner')
+  for (const key of ['ArrowRight', 'ArrowLeft', 'Enter'] as const) {
+    await page.keyboard.press(key)
+    const row = key === 'ArrowLeft' ? 'More' : 'Inner'
+    await page.waitForFunction(row => document.activeElement?.textContent === row, {}, row)
+  }
   await page.keyboard.press('Enter')
   await answered()
   assert.equal(await page.evaluate(() => window.answer), 'inner')

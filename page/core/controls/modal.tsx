@@ -48,7 +48,10 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
         aria-labelledby={titleId}
         tabIndex={-1}
         ref={box}
-        onKeyDown={keepFocusInside}
+        onKeyDown={event => {
+          keepFocusInside(event)
+          pressMainButton(event)
+        }}
       >
         <div class="modal-header">
           {icon && <Icon name={icon} size={18} />}
@@ -60,6 +63,14 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
       </div>
     </div>
   )
+}
+
+/** A click on a dialog's text gives the dialog itself the focus; Enter still means its main button. */
+function pressMainButton(event: KeyboardEvent) {
+  const box = event.currentTarget as HTMLElement
+  if (event.key !== 'Enter' || event.isComposing || event.target !== box) return
+  event.preventDefault()
+  box.querySelector<HTMLElement>('.modal-footer :is(.button-main, .button-danger)')?.click()
 }
 
 /** A press beside a dialog must not take the focus out of it. */
