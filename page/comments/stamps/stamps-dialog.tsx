@@ -134,7 +134,7 @@ function StampTile(props: Choice & { deletes?: boolean; onPick: () => void }) {
   return (
     <li>
       <button type="button" class="stamp-picture" title={name} translate={!own} onClick={onPick}>
-        {url ? <img src={url} alt={name} draggable={false} /> : name}
+        {url ? <img src={url} alt="" draggable={false} /> : name}
       </button>
       <span class="stamp-actions">
         <IconButton

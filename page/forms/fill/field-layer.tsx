@@ -22,6 +22,7 @@ import {
   openEditor
 } from './editing'
 import { FieldEditor } from './field-editor'
+import { isPassword } from './field-text'
 import { crossPages, takeCrossing } from './page-crossing'
 import { hasEditor, isChosen, isFillable, labelOf, styleOf, tabOrder, tabStops } from './widgets'
 import './field-layer.css'
@@ -32,6 +33,13 @@ const ARROW_STEPS: Record<string, number> = {
   ArrowRight: 1,
   ArrowUp: -1,
   ArrowLeft: -1
+}
+
+/** The answer as a screen reader may say it. */
+function answerIn({ field }: FieldWidget): string | undefined {
+  if (isPassword(field)) return undefined
+  const chosen = field.options?.filter(option => option.isSelected).map(({ label }) => label)
+  return chosen?.join(', ') || field.value
 }
 
 export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
@@ -135,8 +143,9 @@ export function FieldLayer({ doc, page, ppp, annots, front }: LayerProps) {
             type="button"
             translate={false}
             class={field.type === FIELD.TEXT ? 'page-field page-field-text' : 'page-field'}
+            // It names the button, too; an equal label beside it would be read out twice.
             title={labelOf(widget)}
-            aria-label={labelOf(widget)}
+            aria-description={hasEditor(widget) ? answerIn(widget) : undefined}
             tabIndex={stops.includes(widget) ? 0 : -1}
             {...(role && { role, 'aria-checked': isChosen(widget) })}
             style={place(x * ppp, y * ppp, w * ppp, h * ppp)}

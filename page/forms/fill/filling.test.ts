@@ -58,7 +58,7 @@ const { page } = await openProgram([path])
 const { keyboard } = page
 const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
 const editing = (name: string) => page.waitForSelector(`.field-control[aria-label="${name}"]:focus`)
-const click = (name: string) => page.locator(`.page-field[aria-label="${name}"]`).click()
+const click = (name: string) => page.locator(`.page-field[title="${name}"]`).click()
 
 test('tabbing through a form changes nothing, and neither does Escape', async () => {
   await click('rate')
@@ -108,14 +108,14 @@ test('the answer being typed is in the file that is mailed', needs('pdftotext'),
 })
 
 test('Tab leads on to the fields of pages that are out of sight, and back', async () => {
-  await page.focus('.page-field[aria-label="news"]')
+  await page.focus('.page-field[title="news"]')
   await keyboard.press('Tab')
   await editing('last')
   await keyboard.press('Escape')
   await keyboard.down('Shift')
   await keyboard.press('Tab')
   await keyboard.up('Shift')
-  await page.waitForSelector('.page-field[aria-label="news"]:focus')
+  await page.waitForSelector('.page-field[title="news"]:focus')
 })
 
 test('a button mails the form to the address that its author wrote', async () => {
@@ -131,7 +131,7 @@ test('a button mails the form to the address that its author wrote', async () =>
 test('the arrow keys choose within a group of radio buttons, and Tab passes it in one step', async () => {
   const chosen = (place: number) =>
     page.waitForSelector(`:nth-child(${place} of .page-field[role=radio])[aria-checked=true]:focus`)
-  await page.focus('.page-field[aria-label="agree"]')
+  await page.focus('.page-field[title="agree"]')
   await keyboard.press('ArrowUp')
   await chosen(3)
   await keyboard.press('ArrowRight')
@@ -142,9 +142,9 @@ test('the arrow keys choose within a group of radio buttons, and Tab passes it i
 })
 
 test('the pages keep the keyboard when a button leads away from its own page', async () => {
-  await page.focus('.page-field[aria-label="back"]')
+  await page.focus('.page-field[title="back"]')
   await keyboard.press('Enter')
-  await page.waitForSelector('.page-field[aria-label="back"]', { hidden: true })
+  await page.waitForSelector('.page-field[title="back"]', { hidden: true })
   assert.equal(await page.evaluate('document.activeElement.matches(".viewer")'), true)
 })
 

@@ -78,7 +78,7 @@ test('a field is filled in where it was clicked, and shows in both halves', asyn
   await run('split-view')
   const column = '.doc-column:not([hidden])'
   const fill = async (half: string, name: string) => {
-    await page.locator(`${column} ${half} .page-field[aria-label="${name}"]`).click()
+    await page.locator(`${column} ${half} .page-field[title="${name}"]`).click()
     await page.waitForSelector(`${column} ${half} .field-layer input`)
     await page.keyboard.type(`My ${name}`)
   }
