@@ -3,6 +3,8 @@
 import { app } from '../core/app'
 import { can, cmd, commandForKey, handleKey, isTextField, keyName, run } from '../core/commands'
 import type { Doc } from '../core/document/doc'
+import { endTyping } from '../core/document/typing'
+import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import { ctl } from '../viewer/controller'
 import { stopPresenting } from '../viewer/presenting/presenting'
@@ -16,6 +18,9 @@ let altAlone = false
 let pointed: Element | null = null
 /** A key that was taken from the browser before its field got it. */
 let guarded: KeyboardEvent | null = null
+
+/** Besides those for files, these commands work from within every field. */
+const LEAVING = /^(find|next-doc|prev-doc)$/
 
 export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
@@ -36,11 +41,14 @@ function guardField(event: KeyboardEvent): void {
   if (!isTextField(event.target) || !isBrowserKey(event)) return
   event.preventDefault()
   guarded = event
-  // What is typed in a comment belongs to the file, and saving ends the typing.
-  if (!covered() && commandForKey(keyName(event))?.id === 'save') {
-    event.stopPropagation()
-    void run('save')
-  }
+  const { id = '', tab } = commandForKey(keyName(event)) ?? {}
+  if (covered() || !(tab === 'File' || LEAVING.test(id)) || !can(id)) return
+  event.stopPropagation()
+  // What is typed on a page belongs to the file. The find bar ends the typing by taking the focus at once.
+  void attempt(async () => {
+    if (id !== 'find') await endTyping()
+    await run(id)
+  })
 }
 
 function covered(): boolean {

@@ -202,7 +202,7 @@ test('the find bar searches what was typed; Enter and F3 go on from hit to hit',
   assert.equal(search, null)
 })
 
-test('Ctrl+S saves what is being typed on a page', async () => {
+test('Ctrl+S saves what is being typed on a page, and Ctrl+W asks about it', async () => {
   await page.evaluate(async () => {
     const doc = window.__vellumora.doc!
     doc.scrollTo = { page: 0 }
@@ -220,18 +220,27 @@ test('Ctrl+S saves what is being typed on a page', async () => {
     const { x, y, width } = el.getBoundingClientRect()
     return { x, y, ppp: width / 612 }
   })
-  await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
-  await page.waitForSelector('.text-box-editor:focus', { timeout: 5000 })
-  await page.keyboard.type(' and saved')
-  await page.keyboard.down('Control')
-  await page.keyboard.press('s')
-  await page.keyboard.up('Control')
+  const typeAndPress = async (text: string, key: 's' | 'w') => {
+    await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
+    await page.waitForSelector('.text-box-editor:focus', { timeout: 5000 })
+    await page.keyboard.type(text)
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  const contents = () =>
+    page.evaluate(async () => {
+      const doc = window.__vellumora.doc!
+      return [doc.dirty, ...(await doc.annots(0)).map(annot => annot.contents)]
+    })
+  await typeAndPress(' and saved', 's')
   await shows('Saved apples.pdf', '.notices')
-  const contents = await page.evaluate(async () => {
-    const doc = window.__vellumora.doc!
-    return [doc.dirty, ...(await doc.annots(0)).map(annot => annot.contents)]
-  })
-  assert.deepEqual(contents, [false, 'Typed and saved'])
+  assert.deepEqual(await contents(), [false, 'Typed and saved'])
+  await typeAndPress(' twice', 'w')
+  await shows('Save changes?', '.modal')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.deepEqual(await contents(), [true, 'Typed and saved twice'])
 })
 
 test('a page number that is too high leads to the last page', async () => {
