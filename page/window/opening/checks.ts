@@ -26,6 +26,7 @@ export async function checkOpened(doc: Doc): Promise<void> {
   if (facts.pdfa) lockArchival(doc, facts.pdfa)
   if (!messageBar) return
   dropStale(doc)
+  recountFields(doc)
   for (const [id, check] of Object.entries(CHECKS)) {
     // A page that can't be read says nothing; the others still may.
     const message = await Promise.resolve(check(doc, facts)).catch(() => null)
@@ -82,23 +83,7 @@ const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promis
       }
     )
   },
-  form: async doc => {
-    const count = doc.info?.formType === 1 ? await fillableFields(doc) : 0
-    const highlights = app.settings.highlightFields
-    return (
-      count > 0 && {
-        rank: 5,
-        kind: 'info',
-        icon: 'form',
-        text: `This PDF is a form with ${plural(count, 'field')} to fill in.`,
-        actions: [
-          highlights
-            ? { label: 'Fields list', run: () => choosePane('fields') }
-            : { label: 'Highlight fields', run: () => run('highlight-fields') }
-        ]
-      }
-    )
-  },
+  form: formMessage,
   scan: async doc =>
     (await looksScanned(doc)) && {
       rank: 6,
@@ -152,6 +137,41 @@ function forbiddenUses({ info }: Doc): string {
   const uses: string[] = USES.filter(({ act }) => !allows(info, act)).map(({ words }) => words)
   const last = listed(uses.splice(-1))
   return uses.length ? `${listed(uses)} or ${last}` : last
+}
+
+async function formMessage(doc: Doc): Promise<Message> {
+  const count = doc.info?.formType === 1 ? await fillableFields(doc) : 0
+  const highlights = app.settings.highlightFields
+  return (
+    count > 0 && {
+      rank: 5,
+      kind: 'info',
+      icon: 'form',
+      text: `This PDF is a form with ${plural(count, 'field')} to fill in.`,
+      actions: [
+        highlights
+          ? { label: 'Fields list', run: () => choosePane('fields') }
+          : { label: 'Highlight fields', run: () => run('highlight-fields') }
+      ]
+    }
+  )
+}
+
+/** Signing may lock fields, and others come and go. */
+function recountFields(doc: Doc): void {
+  const isShown = () => messagesOf(doc).some(({ id }) => id === 'form')
+  let counted = doc.logicVer
+  const recount = async () => {
+    const version = doc.logicVer
+    if (version === counted || !isShown()) return
+    counted = version
+    const message = await formMessage(doc)
+    if (doc.closed || version !== counted || !isShown()) return
+    if (message) addMessage(doc, { id: 'form', ...message })
+    else dismiss(doc, 'form')
+  }
+  // The old number stays when the fields can't be read.
+  doc.listeners.add(() => void recount().catch(() => {}))
 }
 
 async function fillableFields(doc: Doc): Promise<number> {

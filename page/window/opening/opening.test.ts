@@ -9,6 +9,7 @@ import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
 import { defaultSettings } from '../../core/settings'
+import { deleteFields } from '../../forms/fields/new-fields'
 import { registerTool, setTool } from '../../viewer/tools/tools'
 import { checkOpened } from './checks'
 import './hooks'
@@ -143,6 +144,28 @@ test('the limits of a protected file are named', async () => {
   assert.equal(await limits(PERM.modify | PERM.annotate), 'printing or copying text.')
   assert.equal(await limits(PERM.annotate), 'printing, copying text or changes.')
   assert.equal(await limits(-1), undefined)
+})
+
+test('the message on a form counts the fields that are left', async () => {
+  const doc = await open({
+    catalog: '/AcroForm<</Fields[5 0 R 6 0 R]>>',
+    page: '/Annots[5 0 R 6 0 R]',
+    objects: [field('/FT/Tx/T(a)'), field('/FT/Tx/T(b)')]
+  })
+  await checkOpened(doc)
+  const says = async (expected: RegExp | undefined) => {
+    const isSo = () => {
+      const text = messagesOf(doc)[0]?.text
+      return expected ? expected.test(text ?? '') : !text
+    }
+    while (!isSo()) await new Promise(resolve => setTimeout(resolve, 5))
+  }
+  await says(/with 2 fields/)
+  const [first, second] = await doc.engine.call('fields', doc.id)
+  await deleteFields(doc, 0, [first!.id])
+  await says(/with 1 field /)
+  await deleteFields(doc, 0, [second!.id])
+  await says(undefined)
 })
 
 test('the old XFA part of an ordinary form goes, and comes back with Undo', async () => {
