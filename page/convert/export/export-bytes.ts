@@ -7,7 +7,7 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { fmtBytes, stripExt } from '../../core/util'
-import { shownXfa } from '../../forms/xfa/xfa-state'
+import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
 import type { Tasks } from './worker'
@@ -63,9 +63,9 @@ export function readHeadings({ engine, id, pages }: Doc, job: Job): Promise<Head
   })
 }
 
-/** The file of a form that builds its own pages has only a placeholder for them. */
+/** The file of a form that builds its own pages has only a placeholder for them, also until they are built. */
 export function mustHavePages(doc: Doc): void {
-  if (shownXfa(doc))
+  if (buildsOwnPages(doc) && doc.xfa?.show !== false)
     throw new Refusal(
       'This form builds its own pages, so it cannot be exported as it is. Use “Make a normal copy of this form”, then export the copy.'
     )

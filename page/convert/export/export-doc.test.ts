@@ -78,10 +78,8 @@ test('a form that builds its own pages is not exported as its placeholder', asyn
     const { doc } = __vellumora
     const { formType } = doc.info
     doc.info.formType = 2
-    doc.xfa = { show: true, pages: [], page: 0 }
     await __vellumoraCmds.run('export-word')
     doc.info.formType = formType
-    doc.xfa = undefined
     return __vellumora.toasts.at(-1).text
   })()`)
   assert.match(String(notice), /normal copy/)

@@ -1,8 +1,8 @@
 // Commands that recognise the text of scanned pages.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
+import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'ocr',
@@ -17,7 +17,7 @@ registerDialog(
   lazy(async () => (await import('./review-dialogs')).OcrTextDialog)
 )
 
-defs([
+pageDefs([
   {
     id: 'ocr',
     label: 'Recognize text',
