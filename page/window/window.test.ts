@@ -281,6 +281,22 @@ test('the pages have a focus ring for who steps to them, not for who reads on', 
   assert.equal(await ring(), true)
 })
 
+test("the system's own few colors still tell which tool is chosen", async () => {
+  const client = await page.createCDPSession()
+  const look = () =>
+    page.evaluate(() =>
+      ['tool-select', 'tool-hand'].map(tool => {
+        const { backgroundColor } = getComputedStyle(document.querySelector(`[data-cmd=${tool}]`)!)
+        return backgroundColor
+      })
+    )
+  const features = [{ name: 'forced-colors', value: 'active' }]
+  await client.send('Emulation.setEmulatedMedia', { features })
+  const [chosen, other] = await look()
+  await client.send('Emulation.setEmulatedMedia', { features: [] })
+  assert.notEqual(chosen, other)
+})
+
 test('a tooltip goes as soon as somebody types', async () => {
   await page.hover('[data-cmd="tool-hand"]')
   await page.waitForSelector('.tooltip')
