@@ -22,12 +22,17 @@ let guarded: KeyboardEvent | null = null
 /** Besides those for files, these commands work from within every field. */
 const LEAVING = /^(find|next-doc|prev-doc)$/
 
+/** The commands that run again and again while their key is held down. */
+const REPEATING =
+  /^(undo|redo|zoom-(in|out)|page-(next|prev)|view-(back|forward)|find-(next|prev)|(next|prev)-doc)$/
+
 export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
   window.addEventListener('keydown', pressed)
   window.addEventListener('keyup', released)
   // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
+  window.addEventListener('keydown', ignoreHeld, { capture: true })
   // Alt with a press of the mouse belongs to a tool.
   window.addEventListener('pointerdown', () => {
     altAlone = false
@@ -49,6 +54,15 @@ function guardField(event: KeyboardEvent): void {
     if (id !== 'find') await endTyping()
     await run(id)
   })
+}
+
+/** A key held a moment too long would close one document or delete one page after the other. */
+function ignoreHeld(event: KeyboardEvent): void {
+  if (!event.repeat || isTextField(event.target)) return
+  const row = commandForKey(keyName(event))
+  if (row ? REPEATING.test(row.id) : event.key !== 'Delete') return
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 function covered(): boolean {

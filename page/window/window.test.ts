@@ -339,4 +339,18 @@ test('the tab of the active document is in view, and the focus goes on when it c
   await page.keyboard.press('Delete')
   await page.waitForFunction(() => window.__vellumora.docs.length === 12)
   await page.waitForFunction(() => document.activeElement?.textContent === 'copy 1.pdf')
+  // A key that is still held must not close this one as well.
+  const isHeard = await page.evaluate(() => {
+    const tab = document.activeElement!
+    let heard = false
+    const hear = () => {
+      heard = true
+    }
+    tab.addEventListener('keydown', hear)
+    const held = { key: 'Delete', repeat: true, bubbles: true, cancelable: true }
+    tab.dispatchEvent(new KeyboardEvent('keydown', held))
+    tab.removeEventListener('keydown', hear)
+    return heard
+  })
+  assert.equal(isHeard, false)
 })
