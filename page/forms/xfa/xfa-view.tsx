@@ -2,6 +2,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc, ViewState, XfaState } from '../../core/document/doc'
+import { guardText } from '../../core/document/selected-text'
 import { clamp, PX } from '../../core/util'
 import { setZoom } from '../../viewer/navigate'
 import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
@@ -119,6 +120,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
       onInput={answered}
       onScroll={scrolled}
       onWheel={zoomByWheel}
+      {...guardText(doc)}
     >
       {size.w > 0 && form.pages.map((_, page) => <XfaPage key={page} form={form} page={page} />)}
     </section>

@@ -106,6 +106,22 @@ test('flattening, clearing and changing pages ask for a normal copy, and claim n
   }
 })
 
+test('its text is neither copied nor dragged away when the file forbids copying', async () => {
+  const goes = () =>
+    page.$eval('.doc-column:not([hidden]) .xfa-page', text =>
+      ['copy', 'dragstart'].map(type =>
+        text.dispatchEvent(new Event(type, { bubbles: true, cancelable: true }))
+      )
+    )
+  assert.deepEqual(await goes(), [true, true])
+  const protect = (encrypted: boolean) =>
+    page.evaluate(`__vellumora.doc.info.encrypted = ${encrypted}, __vellumora.doc.info.permissions = 0,
+      __vellumora.doc.info.ownerUnlocked = !${encrypted}`)
+  await protect(true)
+  assert.deepEqual(await goes(), [false, false])
+  await protect(false)
+})
+
 test('the fields pane offers a normal copy', async () => {
   await page.evaluate('__vellumoraCmds.run("pane-fields")')
   await page.waitForSelector('.form-fields button::-p-text(Make a normal copy)')

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, IconButton, onEscape, Segmented } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
-import { mustAllow } from '../../core/document/permissions'
+import { guardText } from '../../core/document/selected-text'
 import { attempt } from '../../core/job'
 import { useRedraw } from '../../core/redraw'
 import { clamp, plural } from '../../core/util'
@@ -258,14 +258,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
           // The browser would select only the pages that are drawn.
           if (event.key.toLowerCase() === 'a') event.preventDefault()
         }}
-        onCopy={event => {
-          try {
-            mustAllow(doc, 'copy')
-          } catch (refusal) {
-            event.preventDefault()
-            app.error(refusal)
-          }
-        }}
+        {...guardText(doc)}
       >
         <div class="reading-column" style={{ fontSize: `${size}px`, maxWidth: `${width}em` }}>
           {earlier > 0 && (
