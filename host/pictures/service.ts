@@ -18,8 +18,8 @@ import {
 } from './protocol'
 
 const IDLE_MS = Number(process.env.VELLUMORA_SHELL_IDLE) || 90_000
-/** Files made to hang a reader don't keep the others waiting for longer. */
-const LIMIT_MS = 20_000
+/** The processor time for one picture: files made to hang a reader don't keep the others waiting. */
+const LIMIT_MS = 15_000
 /** Whoever asks on and on without reading the answers would fill the memory. */
 const MOST_UNREAD_BYTES = 2 ** 28
 const MANAGER = process.platform === 'win32' ? 'File Explorer' : 'the file manager'
@@ -123,7 +123,12 @@ class Engine {
   async draw(request: PictureRequest): Promise<PictureReply> {
     const thread = (this.#thread ??= this.#start())
     const over = new AbortController()
-    const tooLong = setTimeout(() => over.abort(), LIMIT_MS)
+    // This thread only waits. By the clock, a busy computer would cost good files their pictures.
+    const before = process.cpuUsage()
+    const watch = setInterval(() => {
+      const { user, system } = process.cpuUsage(before)
+      if (user + system > LIMIT_MS * 1000) over.abort()
+    }, 500)
     try {
       thread.postMessage(request)
       const [reply] = await once(thread, 'message', { signal: over.signal })
@@ -134,7 +139,7 @@ class Engine {
       void thread.terminate()
       return withoutPicture(STATUS.failed)
     } finally {
-      clearTimeout(tooLong)
+      clearInterval(watch)
     }
   }
 }
