@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { typedAddress } from './addresses'
 import {
   basename,
+  copyBytes,
   dirname,
   fmtBytes,
   fmtLen,
@@ -78,4 +79,9 @@ test('touching rectangles share no area, and an edge belongs to its rectangle', 
   assert.equal(overlaps(rect, { x: 9, y: 9, w: 5, h: 5 }), true)
   assert.equal(inRect(rect, 10, 10), true)
   assert.equal(inRect(rect, 12, 10, 1), false)
+})
+
+test('a large array is copied whole', async () => {
+  const bytes = Uint8Array.from({ length: 2 ** 23 + 5 }, (_, i) => i % 251)
+  assert.equal(Buffer.compare(await copyBytes(bytes), bytes), 0)
 })

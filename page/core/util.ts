@@ -207,6 +207,18 @@ export function fileBytes(path: string): Promise<Uint8Array> {
   return velm.readFile(path)
 }
 
+const COPIED_AT_ONCE = 2 ** 22
+
+/** Copies an array. Fresh memory comes slowly, so the window gets its turn between the parts of a large one. */
+export async function copyBytes(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
+  const copy = new Uint8Array(bytes.length)
+  for (let from = 0; from < bytes.length; from += COPIED_AT_ONCE) {
+    if (from) await new Promise(resume => setTimeout(resume))
+    copy.set(bytes.subarray(from, from + COPIED_AT_ONCE), from)
+  }
+  return copy
+}
+
 /** Frees a large array: sent to nobody, it ends at once. The browser by itself would keep it for minutes. */
 export function freeBytes({ buffer }: Uint8Array): void {
   const { port1, port2 } = new MessageChannel()

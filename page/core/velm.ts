@@ -92,7 +92,17 @@ async function sendBytes(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<
 async function fetchBytes(name: string): Promise<Uint8Array> {
   const answer = await fetch(`/bytes/${name}`)
   if (!answer.ok) throw new Error('Vellumora could not read the file.')
-  return new Uint8Array(await answer.arrayBuffer())
+  const size = Number(answer.headers.get('content-length'))
+  if (size <= PIECE) return new Uint8Array(await answer.arrayBuffer())
+  // The browser would put a large file together in one go, and the window would stand still.
+  const bytes = new Uint8Array(size)
+  const reader = answer.body!.getReader()
+  for (let at = 0; ; ) {
+    const { value } = await reader.read()
+    if (!value) return bytes
+    bytes.set(value, at)
+    at += value.length
+  }
 }
 
 function putBytes(value: unknown, bytes: Uint8Array[]): unknown {

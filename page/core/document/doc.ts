@@ -11,7 +11,7 @@ import type {
   SearchHit
 } from '../../../engine/types'
 import { cancelled, Refusal } from '../errors'
-import { basename, clamp, fromE, overlaps, uid } from '../util'
+import { basename, clamp, copyBytes, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
 import { passOn, RenderQueue, takeEngine } from './engine-client'
 import { PageReads } from './page-reads'
@@ -274,7 +274,7 @@ export class Doc extends DocChanges {
    */
   async open(bytes: Uint8Array, password = '', firstPages?: number): Promise<DocInfo> {
     await this.engine.ready
-    const moved = bytes.slice()
+    const moved = await copyBytes(bytes)
     const info = await this.engine.callT(
       'open',
       [moved.buffer],

@@ -152,3 +152,29 @@ test('the queue draws the nearest pages first, each once', async () => {
   await new Promise(setImmediate)
   assert.deepEqual(drawn, ['now', 'far', 'a', 'b'])
 })
+
+test('after a slow picture the next is not asked for before it has come', async () => {
+  const queue = new RenderQueue(2)
+  const begun: string[] = []
+  const ends = new Map<string, () => void>()
+  const add = (key: string) =>
+    queue.add({
+      key,
+      prio: 1,
+      run: () => {
+        begun.push(key)
+        return new Promise<void>(end => ends.set(key, end))
+      }
+    })
+  const end = async (key: string) => {
+    ends.get(key)!()
+    await new Promise(setImmediate)
+  }
+  for (const key of ['a', 'b', 'c', 'd']) add(key)
+  assert.deepEqual(begun, ['a'])
+  await new Promise(resolve => setTimeout(resolve, 60))
+  await end('a')
+  assert.deepEqual(begun, ['a', 'b'])
+  await end('b')
+  assert.deepEqual(begun, ['a', 'b', 'c', 'd'])
+})

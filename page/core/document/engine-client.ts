@@ -347,10 +347,18 @@ export interface RenderJob {
   run: () => Promise<unknown>
 }
 
+/**
+ * The engine takes requests in order, so an edit waits for all pictures that were asked for before it.
+ * Those that take longer are asked for one by one.
+ */
+const SLOW_MS = 50
+
 /** A document's page pictures, nearest pages first and few at a time. */
 export class RenderQueue {
   readonly jobs = new Map<string, RenderJob>()
   running = 0
+  /** Until the first picture has come, it may be a slow one. */
+  #isSlow = true
 
   constructor(readonly max = 2) {}
 
@@ -367,7 +375,7 @@ export class RenderQueue {
   }
 
   #next(): void {
-    while (this.running < this.max && this.jobs.size) {
+    while (this.running < (this.#isSlow ? 1 : this.max) && this.jobs.size) {
       // Strictly lower, so that among equals the one queued first wins.
       const job = [...this.jobs.values()].reduce((a, b) => (b.prio < a.prio ? b : a))
       this.jobs.delete(job.key)
@@ -377,11 +385,13 @@ export class RenderQueue {
   }
 
   async #run(job: RenderJob): Promise<void> {
+    const begun = performance.now()
     try {
       await job.run()
     } catch {
       // A page that can't be drawn stays as it is; the queue goes on.
     } finally {
+      this.#isSlow = performance.now() - begun > SLOW_MS
       this.running--
       this.#next()
     }
