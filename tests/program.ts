@@ -60,6 +60,7 @@ export async function startProgram(
     seen.add(target)
     const page = await target.page()
     if (!page) throw new Error('The window has closed again.')
+    if (answerLimitMs) page.setDefaultTimeout(answerLimitMs)
     // Until all its scripts have run, the window may still be on its way to the page.
     await page.waitForFunction(() => '__vellumora' in window)
     return page
