@@ -320,6 +320,11 @@ export class AppStore {
     props: Record<string, unknown> = {}
   ): Promise<Result | null> {
     if (this.cli) return Promise.reject(unanswered(name, props))
+    // A double click on a button asks for its dialog twice.
+    const isOpen = this.dialogs.some(
+      open => open.name === name && hasSameEntries(open.props, props)
+    )
+    if (isOpen) return Promise.resolve(null)
     return new Promise(resolve => {
       const answer = (result: unknown) => resolve((result ?? null) as Result | null)
       this.dialogs = [...this.dialogs, { name, props, resolve: answer, doc: this.doc }]
@@ -413,6 +418,9 @@ export class AppStore {
     if (name && !nameSet && author === derived) await this.saveSettings({ author: name })
   }
 }
+
+const hasSameEntries = (one: Record<string, unknown>, other: Record<string, unknown>) =>
+  Object.keys({ ...one, ...other }).every(key => Object.is(one[key], other[key]))
 
 /** A command-line job has nobody to ask, so its questions become its failure. */
 function unanswered(dialog: string, { name, title, text, label }: Record<string, unknown>): Error {

@@ -64,11 +64,26 @@ test('a question closed with Escape gives the last answer, and the focus returns
 
 test('the focus returns from a dialog whose code had to be loaded first', async () => {
   await page.focus('.status-page')
-  await page.evaluate(() => void window.__vellumora.dialog('page-colors'))
+  // A double click on its button opens it once.
+  await page.evaluate(() => {
+    for (let click = 0; click < 2; click++) void window.__vellumora.dialog('page-colors')
+  })
   await page.waitForSelector('.modal')
   await page.keyboard.press('Escape')
   await page.waitForSelector('.modal', { hidden: true })
   assert.equal(await focused(), 'Page number')
+})
+
+test("typing replaces the name that a dialog's first field proposes", async () => {
+  await page.evaluate(() => {
+    window.__vellumora.settings.author = 'An author'
+    void window.__vellumora.dialog('signature', { kind: 'sign' })
+  })
+  await page.waitForSelector('.modal input:focus')
+  await page.keyboard.type('Jane')
+  assert.equal(await page.$eval('.modal input', field => field.value), 'Jane')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
 })
 
 test('Enter presses the main button of a question whose text was clicked', async () => {

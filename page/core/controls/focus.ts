@@ -50,8 +50,8 @@ export function focusFirst(box: HTMLElement, ...choices: string[]): void {
     const found = box.querySelector<HTMLElement>(choice)
     if (found) {
       found.focus()
-      // Typing is to replace a proposed number, not to add digits to it.
-      if (found.matches('input[type="number"]')) (found as HTMLInputElement).select()
+      // Typing is to replace a proposed name or number, not to add to it.
+      if (found instanceof HTMLInputElement) found.select()
       return
     }
   }

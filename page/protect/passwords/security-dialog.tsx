@@ -152,6 +152,7 @@ function PasswordRows({ label, typed, onChange, disabled, focus }: PasswordRowsP
   const strength = passwordStrength(password)
   const tone = strength < 2 ? 'weak' : strength === 2 ? 'fair' : 'good'
   const tooLong = !disabled && isTooLong(password)
+  const differs = !disabled && again !== password
   return (
     <>
       <Row label={label}>
@@ -173,11 +174,11 @@ function PasswordRows({ label, typed, onChange, disabled, focus }: PasswordRowsP
           secret
           label={`${label}: type it again`}
           value={again}
-          wrong={!disabled && again !== password}
+          wrong={differs}
           disabled={disabled}
           onChange={again => onChange({ password, again })}
         />
-        <span class="password-strength" />
+        <output class="password-strength weak">{again && differs && 'Differs'}</output>
       </Row>
       {tooLong && <Hint wrong>{TOO_LONG}</Hint>}
     </>
