@@ -296,20 +296,14 @@ test('the pages have a focus ring for who steps to them, not for who reads on', 
   assert.equal(await ring(), true)
 })
 
-test("the system's own few colors still tell which tool is chosen", async () => {
+test("the system's own few colors leave the frames that tell what is chosen", async () => {
   const client = await page.createCDPSession()
-  const look = () =>
-    page.evaluate(() =>
-      ['tool-select', 'tool-hand'].map(tool => {
-        const { backgroundColor } = getComputedStyle(document.querySelector(`[data-cmd=${tool}]`)!)
-        return backgroundColor
-      })
-    )
+  const frame = () => page.$eval('.doc-tab.on', tab => getComputedStyle(tab).boxShadow)
   const features = [{ name: 'forced-colors', value: 'active' }]
   await client.send('Emulation.setEmulatedMedia', { features })
-  const [chosen, other] = await look()
+  const shown = await frame()
   await client.send('Emulation.setEmulatedMedia', { features: [] })
-  assert.notEqual(chosen, other)
+  assert.notEqual(shown, 'none')
 })
 
 test('a tooltip goes as soon as somebody types', async () => {
