@@ -183,7 +183,7 @@ export function CommentRow(props: RowProps) {
               app.openMenu(left, bottom + 2, Review.statusMenu(doc, thread), button)
             }}
           >
-            Status ▾
+            Status <span aria-hidden="true">▾</span>
           </button>
           <Button label="Delete" onClick={remove} disabled={locked} />
         </footer>

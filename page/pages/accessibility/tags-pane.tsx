@@ -69,7 +69,7 @@ function TagNode({ node, depth }: { node: StructNode; depth: number }) {
   const hasChildren = children.length > 0
   const content = (
     <>
-      <i>{hasChildren && (open ? '▾' : '▸')}</i>
+      <i aria-hidden="true">{hasChildren && (open ? '▾' : '▸')}</i>
       <span>
         <b>{ROLE_NAMES[type] ?? (type || '?')}</b>
         {type === 'Figure' && (alt ? <bdi> “{shortened(alt)}”</bdi> : <em> no description</em>)}

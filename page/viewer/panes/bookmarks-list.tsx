@@ -229,7 +229,8 @@ function FoldButton({ node, isOpen, onFold }: FoldButtonProps) {
       type="button"
       class="bookmark-fold"
       tabIndex={-1}
-      aria-label={isOpen ? 'Fold' : 'Unfold'}
+      // The row tells its state itself; this would be read as part of its title.
+      aria-hidden="true"
       onClick={event => {
         event.stopPropagation()
         onFold()
