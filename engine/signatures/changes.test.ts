@@ -251,6 +251,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a decimal point wiped out', writes('1.00 euros'), add('/Subtype/Square/Rect[85 698 92 705]', WHITE), COVERED],
     ['an 8 opened to a 3', writes('800 euros'), both(add('/Subtype/Square/Rect[72 703 76.5 705]', WHITE), add('/Subtype/Square/Rect[72 711 76.5 713]', WHITE)), COVERED],
     ['a 1 that typed text makes a 4', writes('100 euros'), typed(72, '4'), COVERED],
+    ['a 1 in a signed answer made a 4', answer('blank', '100'), add('/Subtype/FreeText/Rect[60 600 260 640]', says('4')), COVERED],
     ['a 1 that an answer makes a 4', writes('100 euros'), answer('overAmount', ' 4'), COVERED],
     ['a 3 that strokes make an 8', writes('300 euros'), add('/Subtype/Ink/FT/Btn/Rect[72 700 272 740]', '2 w 2 12 m 1.5 10.5 2 9.5 4 9 c S 1.5 6 m 1.5 3 2 2 4 1 c S'), COVERED],
     ['one more 0', writes('Pay 100'), typed(72 + 24 * 3.336, '0'), COVERED],

@@ -113,7 +113,6 @@ function findCover(
     : undefined
   return withPictures(host, signed, page, region, ({ without, digits, layerOf, pixelsOf }) => {
     const under = without(indicesOf(before))
-    const numbers = now ? digits() : []
     const then = before.length ? layerOf(indicesOf(before)) : undefined
     const icons = loneIcons(all).map(box => pixelsOf(box, false))
     // The newest is new to the most signatures.
@@ -121,6 +120,7 @@ function findCover(
       differsInHiding(under, [then, now], pixelsOf(box, true), icons)
     )
     if (cover || !now) return cover
+    const numbers = digits(indicesOf(before))
     // A mark in a box isn't part of a number, and an answer may follow one.
     return after.findLast(
       ({ box, isIcon, field }) =>

@@ -21,7 +21,7 @@ export type PixelBox = Bounds
 /** Annotations alone, on white and on black: where the two are alike, nothing shows through. */
 export type Layer = Record<'onWhite' | 'onBlack', PagePixels>
 
-/** One of the digits in a page's text, with its colour. */
+/** One of the digits that a page shows, with its colour. */
 export interface Digit {
   box: PixelBox
   color: number[]
@@ -32,9 +32,10 @@ export interface PagePictures {
   pixelsOf(box: Bounds, withSurroundings: boolean): PixelBox
   /** The page without the annotations of these indices. */
   without(annots: number[]): PagePixels
-  digits(): Digit[]
   /** Takes the content off the page, so it comes last. */
   layerOf(annots: number[]): Layer
+  /** Without those in the annotations of these indices. The others become content, so it comes last. */
+  digits(without: number[]): Digit[]
 }
 
 /** The pictures show `region`, which is in user space, or else the whole page. */
@@ -52,7 +53,7 @@ export function withPictures<T>(
   const form = m.PDFiumExt_InitFormFillEnvironment(docPtr, info)
   try {
     m.FORM_OnAfterLoadPage(page, form)
-    return use(picturesOf(host, page, form, region))
+    return use(picturesOf(host, docPtr, index, page, form, region))
   } finally {
     m.FORM_OnBeforeClosePage(page, form)
     m.PDFiumExt_ExitFormFillEnvironment(form)
@@ -61,7 +62,14 @@ export function withPictures<T>(
   }
 }
 
-function picturesOf(host: EngineHost, page: number, form: number, region?: Bounds): PagePictures {
+function picturesOf(
+  host: EngineHost,
+  docPtr: number,
+  index: number,
+  page: number,
+  form: number,
+  region?: Bounds
+): PagePictures {
   const { m, mem } = host
   const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)].map(Math.ceil)
   const toDevice = (x: number, y: number, parts = 1) =>
@@ -115,14 +123,20 @@ function picturesOf(host: EngineHost, page: number, form: number, region?: Bound
       return { left, top, right, bottom }
     },
     without: annots => hiding(i => annots.includes(i), draw),
-    digits: () =>
-      digitsOf(host, page).map(({ box, color }) => {
+    digits(without) {
+      // PDFium extracts text from the content only.
+      hiding(
+        i => without.includes(i),
+        () => m.FPDFPage_Flatten(page, 0)
+      )
+      return digitsOf(host, docPtr, index).map(({ box, color }) => {
         const ends = [toDevice(box.left, box.bottom, FINE), toDevice(box.right, box.top, FINE)]
         const [xs, ys] = [0, 1].map(i => ends.map(end => end[i] / FINE).sort((a, b) => a - b))
         const [left, right] = xs.map(x => (x - area.x) * scale)
         const [top, bottom] = ys.map(y => (y - area.y) * scale)
         return { box: { left, top, right, bottom }, color }
-      }),
+      })
+    },
     layerOf(annots) {
       for (let i = m.FPDFPage_CountObjects(page) - 1; i >= 0; i--)
         m.FPDFPageObj_SetIsActive(m.FPDFPage_GetObject(page, i), false)
@@ -135,8 +149,13 @@ function picturesOf(host: EngineHost, page: number, form: number, region?: Bound
 }
 
 /** In user space. */
-function digitsOf(host: EngineHost, page: number): { box: Bounds; color: number[] }[] {
+function digitsOf(
+  host: EngineHost,
+  docPtr: number,
+  index: number
+): { box: Bounds; color: number[] }[] {
   const { m, mem } = host
+  const page = m.FPDF_LoadPage(docPtr, index)
   const text = m.FPDFText_LoadPage(page)
   try {
     return Array.from({ length: Math.max(0, m.FPDFText_CountChars(text)) }, (_, i) => i)
@@ -151,5 +170,6 @@ function digitsOf(host: EngineHost, page: number): { box: Bounds; color: number[
       })
   } finally {
     m.FPDFText_ClosePage(text)
+    m.FPDF_ClosePage(page)
   }
 }
