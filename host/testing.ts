@@ -2,14 +2,15 @@
 import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, type TestContext } from 'node:test'
+import type { TestContext } from 'node:test'
 
-/** Makes the folder and runs the host's code as in automation mode; both end with the tests. */
+/** Makes the folder, which goes with the test file's process, and runs the host's code as in automation mode. */
 export function testFolder(): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vellumora-test-')))
   process.env.VELLUMORA_TEST = '1'
   process.env.VELLUMORA_USERDATA = join(folder, 'userData')
-  after(() => rmSync(folder, { recursive: true, force: true }))
+  // Programs that the tests have opened write into it until their own end.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
   return folder
 }
 

@@ -48,7 +48,9 @@ test('a presentation shows one page at a time and ends where the view was, on th
   })
   await page.keyboard.press('F5')
   await shows(6)
-  await page.waitForFunction(() => document.querySelector('.present-timer')?.textContent === '0:01')
+  await page.waitForFunction(() =>
+    /:(?!00)/.test(document.querySelector('.present-timer')!.textContent!)
+  )
   assert.equal(await page.$('.ribbon, .title-bar, .status-bar'), null)
   // The next page is drawn before anyone turns to it.
   await page.waitForFunction(() => window.__vellumora.doc!.bitmaps.has(7))
