@@ -131,6 +131,28 @@ test('a comment that was added and removed again leaves no trace', () => {
   }
 })
 
+test('a page that was turned and turned back leaves no trace', () => {
+  const turned = (parent: string, page: string) =>
+    fileOf([
+      '<</Type/Catalog/Pages 2 0 R>>',
+      `<</Type/Pages/Count 1/Kids[3 0 R]${parent}>>`,
+      `<</Type/Page/Parent 2 0 R${page}/MediaBox[0 0 99 99]>>`
+    ])
+  const files = [turned('', ''), turned('', '/Rotate 0'), turned('/Rotate 90', ''), FORM]
+  for (const file of files)
+    for (const incremental of [false, true]) {
+      openAndLook(file)
+      OPS.rotatePages(host, 'a', [0], 1)
+      assert.notDeepEqual(host.save('a', { incremental }), file)
+      OPS.rotatePages(host, 'a', [0], 3)
+      assert.deepEqual(host.save('a', { incremental }), file)
+    }
+  // An inherited rotation that is switched off is a change.
+  host.open('a', files[2])
+  OPS.rotatePages(host, 'a', [0], 3)
+  assert.notDeepEqual(host.save('a'), files[2])
+})
+
 test('annotations without a name keep their ids through changes and undo', () => {
   host.open('a', FORM)
   const before = ids()

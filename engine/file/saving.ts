@@ -5,6 +5,7 @@ import type { EngineHost } from '../host'
 import { INCREMENTAL } from './file-writer'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
+import { type PdfValue, writeValue } from './pdf-syntax'
 import { openSaved, SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -58,10 +59,39 @@ export function savedBytes(
   }
   if (!startsWith(bytes, origin)) return incremental ? bytes.slice() : compacted(host, bytes, pw)
   if (bytes.length === origin.length && (incremental || origin.isUnchanged)) return bytes.slice()
-  if (!incremental) return compacted(host, bytes, pw)
-  // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
   const base = new SavedFile(bytes.subarray(0, origin.length), pw)
   const now = openSaved(bytes, pw)
-  const saved = withDifferences(base, now, now.numbersFrom(origin.length))
+  const numbers = now.numbersFrom(origin.length)
+  if ((incremental || origin.isUnchanged) && saysTheSame(base, now, numbers))
+    return base.bytes.slice() as Uint8Array<ArrayBuffer>
+  if (!incremental) return compacted(host, bytes, pw)
+  // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
+  const saved = withDifferences(base, now, numbers)
   return saved === base.bytes ? saved.slice() : (saved as Uint8Array<ArrayBuffer>)
+}
+
+/** Whether the updates only repeat what the file says, as when pages were turned and turned back. */
+function saysTheSame(base: SavedFile, now: SavedFile, numbers: number[]): boolean {
+  const isSame = (key: string) =>
+    writeValue(base.trailer.get(key) ?? 'null') === writeValue(now.trailer.get(key) ?? 'null')
+  return (
+    ['Root', 'Info', 'Encrypt'].every(isSame) &&
+    numbers.every(num => {
+      const [old, object] = [base, now].map(file => file.object(num))
+      if (object?.value instanceof Map && object.value.get('Type') === '/XRef') return true
+      if (!old || !object || old.data || object.data || old.gen !== object.gen) return false
+      return plainText(base, old.value) === plainText(now, object.value)
+    })
+  )
+}
+
+/** An object's text; a page's is without a rotation that it has anyway. */
+function plainText(file: SavedFile, value: PdfValue): string {
+  if (!(value instanceof Map && value.get('Type') === '/Page')) return writeValue(value)
+  let owner = file.dict(value.get('Parent'))
+  for (let steps = 0; !owner.has('Rotate') && owner.has('Parent') && steps < 100; steps++)
+    owner = file.dict(owner.get('Parent'))
+  const page = new Map(value)
+  if (page.get('Rotate') === (owner.get('Rotate') ?? '0')) page.delete('Rotate')
+  return writeValue(new Map([...page].sort(([a], [b]) => (a < b ? -1 : 1))))
 }
