@@ -40,6 +40,11 @@ const objects = () =>
     const doc = window.__vellumora.doc!
     return doc.engine.call('objects', doc.id, 0)
   })
+/** Whether the page's thumbnail shows its latest content. */
+const hasFreshThumb = () => {
+  const { thumbs, pageVer } = window.__vellumora.doc!
+  return Math.floor(thumbs.get(0)!.ver / 100_000) === pageVer[0]
+}
 const shown = async () => (await objects()).filter(one => one.active).map(one => one.text)
 
 test('Escape, and finishing without a change, leave no undo step', async () => {
@@ -99,7 +104,10 @@ test(
     const copy = join(recovery, readdirSync(recovery).find(name => name.endsWith('.pdf'))!)
     assert.equal(judge('pdftotext', readFileSync(copy), '-').trim(), 'Hello world again and on')
     assert.deepEqual(await shown(), [])
+    // It keeps the text that is hidden behind the editor.
+    assert.equal(await page.evaluate(hasFreshThumb), false)
     await press('Escape')
+    await page.waitForFunction(hasFreshThumb)
     await page.waitForFunction(() => window.__vellumora.doc!.recoverVer === undefined)
     assert.deepEqual(await shown(), ['Hello world again'])
   }

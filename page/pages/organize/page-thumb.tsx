@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { Rect } from '../../../engine/types'
 import type { CachedBitmap, Doc } from '../../core/document/doc'
 import { useRedraw } from '../../core/redraw'
+import { editState } from '../../edit/tool/state'
 import { pictureVersion } from '../../viewer/drawing/pictures'
 
 /** Above this many pictures, those go that no thumbnail shows: a long document would fill the memory. */
@@ -65,11 +66,14 @@ function useThumbPicture(doc: Doc, page: number, widthPx: number): CachedBitmap 
   const picture = doc.thumbs.get(page)
   const ver = pictureVersion(doc, page)
   const scale = (widthPx * devicePixelRatio) / doc.pages[page]!.w
+  // The page itself goes without the text that stands in the editor.
+  const { editing } = editState
+  const waits = !!picture && editing?.doc === doc && editing.page === page
   // Only when one of these changes, never for a redraw alone: a job that brings no picture, as that
   // of a closed document, would otherwise ask for the next one without an end.
   useLayoutEffect(() => {
     const fresh = picture?.ver === ver && Math.abs(picture.scale / scale - 1) < 0.15
-    if (fresh || !doc.canDraw(page)) return
+    if (fresh || waits || !doc.canDraw(page)) return
     const key = `t${page}`
     doc.queue.add({
       key,
@@ -80,7 +84,7 @@ function useThumbPicture(doc: Doc, page: number, widthPx: number): CachedBitmap 
       }
     })
     return () => doc.queue.cancel(queued => queued === key)
-  }, [picture, ver, scale])
+  }, [picture, ver, scale, waits])
   return picture
 }
 
