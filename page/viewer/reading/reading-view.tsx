@@ -1,7 +1,7 @@
 // The reading view: the document's text in one column, at a size of one's choice.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { Button, IconButton, onEscape, Segmented } from '../../core/controls'
+import { Button, IconButton, onEscape, Segmented, useFocusReturn } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { guardText } from '../../core/document/selected-text'
 import { attempt } from '../../core/job'
@@ -94,6 +94,7 @@ export function ReadingView({ doc }: { doc: Doc }) {
     app.notify()
   }
 
+  useFocusReturn()
   useEffect(() => {
     scroller.current?.focus({ preventScroll: true })
     pages.run(redraw).catch(failure => {

@@ -92,6 +92,7 @@ test('the reading view begins with the current page, offers those before it, and
   assert.ok(reached >= 3 && reached < 10, `page ${reached}`)
   await page.waitForSelector(`.page[data-page="${reached}"]`)
 
+  await page.focus('.status-page')
   await run('reflow')
   const fontSize = () => getComputedStyle(document.querySelector('.reading-column')!).fontSize
   await page.waitForSelector('.reading-column')
@@ -106,6 +107,7 @@ test('the reading view begins with the current page, offers those before it, and
   await page.waitForFunction(`(${fontSize})() === '21px'`)
   await press(`Page ${reached + 1}`)
   await page.waitForFunction(() => !document.querySelector('.reading-view'))
+  await page.waitForSelector('.status-page:focus', { timeout: 5000 })
   await becomesPage(reached)
 })
 
