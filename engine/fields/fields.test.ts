@@ -126,6 +126,20 @@ test('a cleared form is empty, and comes back from what clearing told', () => {
   assert.deepEqual(OPS.fieldAnswers(host, 'doc'), answers)
 })
 
+test('answers that are taken back leave the file as it was', () => {
+  host.open('doc', FORM)
+  const steps = ['A', 'Ann', 'A'].map(name => fill({ name, news: 'x', town: 'Bonn' }))
+  for (const { before } of steps.toReversed()) {
+    // As the window does in between.
+    OPS.fields(host, 'doc')
+    OPS.render(host, 'doc', 0, { scale: 0.2, annots: true })
+    OPS.restoreFields(host, 'doc', before)
+  }
+  assert.deepEqual(host.save('doc'), FORM)
+  OPS.restoreFields(host, 'doc', steps[0].after)
+  assert.deepEqual([storedIn('name'), storedIn('town')], ['A', 'Bonn'])
+})
+
 test('a text that is no option can be typed into a combo box, not into a list', () => {
   host.open('doc', FORM)
   assert.deepEqual(fill({ town: 'Elsewhere', days: 'Sunday' }).filled, ['town'])

@@ -31,7 +31,7 @@ import {
   storeValue,
   valueFor
 } from './field-values'
-import { type Form, fieldNamed, fillForm, openForm } from './open-form'
+import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './open-form'
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
 /** Every field once, in the form's order; or only the one of this name. */
@@ -151,6 +151,13 @@ export function restoreFields(
   values: Map<string, FieldValue>,
   richTexts = new Map<string, string>()
 ): FillResult {
+  let last: FillResult | undefined
+  const isWanted = (result: unknown) => {
+    last = result as FillResult | undefined
+    return !!last?.before && JSON.stringify([...last.before]) === JSON.stringify([...values])
+  }
+  if (cutLastFilling(host, id, isWanted))
+    return { ...last!, before: last!.after, after: values, richTexts: new Map(), filled: [] }
   return fill(host, id, (filling, { file, fields }) => {
     for (const [name, value] of values) if (fields.has(name)) filling.set(fields.get(name)!, value)
     for (const [name, text] of richTexts)

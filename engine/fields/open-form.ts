@@ -15,6 +15,8 @@ interface FormIndex extends FieldTree {
   scripts: Map<string, FieldScripts & { js?: boolean }>
   /** How many updates filling in has appended, and the length of the file before them. */
   run?: { updates: number; start: number }
+  /** The last filling in: its result, and the length and index of the file before it. */
+  last?: { result: unknown; length: number; index: FormIndex }
 }
 
 export interface Form extends FormIndex {
@@ -56,14 +58,39 @@ export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) =
   const form = openForm(host, id)
   const result = change(form)
   if (!form.file.changed.size) return result
-  const { fields, names, scripts, run } = form
-  const { updates, start } = run ?? { updates: 0, start: host.written(id).length }
+  const { fields, names, scripts, run, last } = form
+  const { length } = host.written(id)
+  const { updates, start } = run ?? { updates: 0, start: length }
   const appended = form.file.finish()
   const joins = updates >= MOST_UPDATES
   const bytes = joins ? withOneUpdate(appended, start, host.peek(id).pw) : appended
   host.reload(id, bytes, true)
-  indexes.set(bytes, { fields, names, scripts, run: { updates: joins ? 1 : updates + 1, start } })
+  indexes.set(bytes, {
+    fields,
+    names,
+    scripts,
+    run: { updates: joins ? 1 : updates + 1, start },
+    last: joins ? undefined : { result, length, index: { fields, names, scripts, run, last } }
+  })
   return result
+}
+
+/**
+ * Cuts off the update of the last filling in, if nothing has changed since and it is the wanted one. So the
+ * fields look again as the program that made them drew them.
+ */
+export function cutLastFilling(
+  host: EngineHost,
+  id: string,
+  isWanted: (result: unknown) => boolean
+): boolean {
+  const filled = host.written(id)
+  const last = indexes.get(filled)?.last
+  if (!last || !isWanted(last.result)) return false
+  const bytes = filled.slice(0, last.length)
+  host.reload(id, bytes, true)
+  indexes.set(bytes, last.index)
+  return true
 }
 
 /** The file with all updates from this offset on joined into one. */
