@@ -420,7 +420,11 @@ export class AppStore {
 }
 
 const hasSameEntries = (one: Record<string, unknown>, other: Record<string, unknown>) =>
-  Object.keys({ ...one, ...other }).every(key => Object.is(one[key], other[key]))
+  Object.keys({ ...one, ...other }).every(key => {
+    const [a, b] = [one[key], other[key]]
+    // Each click makes its own list of the selected pages.
+    return Object.is(a, b) || (Array.isArray(a) && Array.isArray(b) && a.join() === b.join())
+  })
 
 /** A command-line job has nobody to ask, so its questions become its failure. */
 function unanswered(dialog: string, { name, title, text, label }: Record<string, unknown>): Error {

@@ -66,7 +66,8 @@ test('the focus returns from a dialog whose code had to be loaded first', async 
   await page.focus('.status-page')
   // A double click on its button opens it once.
   await page.evaluate(() => {
-    for (let click = 0; click < 2; click++) void window.__vellumora.dialog('page-colors')
+    for (let click = 0; click < 2; click++)
+      void window.__vellumora.dialog('page-colors', { pages: [1] })
   })
   await page.waitForSelector('.modal')
   await page.keyboard.press('Escape')
