@@ -42,15 +42,22 @@ function command(label: string, icon: IconName, id: string, showKeys = false): M
 }
 
 export function contextMenu({ doc, i, x, y, e, ppp }: ToolEvent): void {
-  const [top] = annotsAt(doc, i, x, y, ppp)
-  if (top) selectComment(doc, i, top.id)
+  const top = commentOfMenuKey(doc, e) ?? annotsAt(doc, i, x, y, ppp)[0]
+  if (top) selectComment(doc, top.pageIndex, top.id)
   miniBar.at = null
   const items = top
-    ? commentMenu(doc, i, top)
+    ? commentMenu(doc, top.pageIndex, top)
     : doc.sel?.kind === 'text'
       ? textMenu(doc)
       : pageMenu(doc, i, x, y)
   app.openMenu(e.clientX, e.clientY, items)
+}
+
+/** The keyboard's menu key has no place on the page: it means what is selected. */
+function commentOfMenuKey(doc: Doc, event: MouseEvent): Annot | undefined {
+  const { sel } = doc
+  if (event.button >= 0 || sel?.kind !== 'annots') return undefined
+  return doc.cachedAnnots(sel.page)?.find(({ id }) => id === sel.ids[0])
 }
 
 export async function makeLookDefault(comment: Annot): Promise<void> {

@@ -213,3 +213,15 @@ test('a markup command marks the selection of one page at once, else becomes the
   await run('tool-strikeout')
   await page.waitForFunction(`__vellumora.ui.tool === 'strikeout'`)
 })
+
+test("the keyboard's menu key opens the menu of the selected comment", async () => {
+  await run('tool-select')
+  const { id } = (await comments()).find(({ pageIndex }) => pageIndex === 0)!
+  await page.evaluate(`__vellumora.doc.sel = { kind: 'annots', page: 0, ids: ['${id}'] }`)
+  await page.waitForFunction(`__vellumora.ui.tool === 'select'`)
+  await page.focus('.viewer')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('F10')
+  await page.keyboard.up('Shift')
+  await page.waitForSelector('.menu ::-p-text(Open note)', { timeout: 5000 })
+})
