@@ -83,7 +83,7 @@ const MAX_STEPS = 200
 export abstract class DocChanges {
   undoStack: UndoRecord[] = []
   redoStack: UndoRecord[] = []
-  /** Raised by whatever may change a form in other ways than by filling it in. */
+  /** Raised by whatever may change a form in other ways than by filling it in; comments can't. */
   logicVer = 0
   /** The names of the form fields that were filled in. */
   readonly filled = new Set<string>()
@@ -238,7 +238,8 @@ export abstract class DocChanges {
   }
 
   pushUndo(step: UndoRecord): void {
-    if (step.type !== 'field') this.logicVer++
+    // Reading a long form again would hold up the next comment.
+    if (step.type !== 'field' && step.type !== 'annot') this.logicVer++
     this.undoStack.push(step)
     while (this.undoStack.length > MAX_STEPS) this.#forget([this.undoStack.shift()!])
     this.#forget(this.redoStack.splice(0))

@@ -191,3 +191,11 @@ test('a stamp that fails leaves nothing behind', async () => {
   assert.ok(asked().includes('snapshot'))
   assert.deepEqual([await boxes(), doc.canUndo], [[], false])
 })
+
+test('a comment gives no reason to read the form again', async () => {
+  const read = doc.logicVer
+  const added = await doc.addAnnot(0, square(10))
+  await doc.updateAnnot(0, added, { ...added, strokeColor: '#0000c0' })
+  await doc.undo()
+  assert.equal(doc.logicVer, read)
+})
