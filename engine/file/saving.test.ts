@@ -122,13 +122,17 @@ test('a comment that was added and removed again leaves no trace', () => {
     stream('0 0 5 5 re f')
   ])
   // The form's comments are removed another way.
-  for (const file of [bare, FORM]) {
-    host.open('a', file)
-    const id = OPS.createAnnot(host, 'a', 0, NOTE)
-    assert.notDeepEqual(host.save('a', { incremental: true }), file)
-    OPS.removeAnnot(host, 'a', 0, { id })
-    assert.deepEqual(host.save('a', { incremental: true }), file)
-  }
+  for (const file of [bare, FORM])
+    for (const incremental of [false, true]) {
+      host.open('a', file)
+      const id = OPS.createAnnot(host, 'a', 0, NOTE)
+      assert.notDeepEqual(host.save('a', { incremental }), file)
+      // Another change writes the comment into the file.
+      OPS.rotatePages(host, 'a', [0], 1)
+      OPS.rotatePages(host, 'a', [0], 3)
+      OPS.removeAnnot(host, 'a', 0, { id })
+      assert.deepEqual(host.save('a', { incremental }), file)
+    }
 })
 
 test('a page that was turned and turned back leaves no trace', () => {

@@ -70,7 +70,10 @@ export function savedBytes(
   return saved === base.bytes ? saved.slice() : (saved as Uint8Array<ArrayBuffer>)
 }
 
-/** Whether the updates only repeat what the file says, as when pages were turned and turned back. */
+/**
+ * Whether the updates only repeat what the file says, as when pages were turned and turned back. Nothing
+ * leads to their new objects then.
+ */
 function saysTheSame(base: SavedFile, now: SavedFile, numbers: number[]): boolean {
   const isSame = (key: string) =>
     writeValue(base.trailer.get(key) ?? 'null') === writeValue(now.trailer.get(key) ?? 'null')
@@ -78,20 +81,23 @@ function saysTheSame(base: SavedFile, now: SavedFile, numbers: number[]): boolea
     ['Root', 'Info', 'Encrypt'].every(isSame) &&
     numbers.every(num => {
       const [old, object] = [base, now].map(file => file.object(num))
-      if (object?.value instanceof Map && object.value.get('Type') === '/XRef') return true
-      if (!old || !object || old.data || object.data || old.gen !== object.gen) return false
+      if (!old) return true
+      if (!object || old.data || object.data || old.gen !== object.gen) return false
       return plainText(base, old.value) === plainText(now, object.value)
     })
   )
 }
 
-/** An object's text; a page's is without a rotation that it has anyway. */
+/** An object's text, whatever the order of its entries; a page's is without what says nothing. */
 function plainText(file: SavedFile, value: PdfValue): string {
-  if (!(value instanceof Map && value.get('Type') === '/Page')) return writeValue(value)
-  let owner = file.dict(value.get('Parent'))
-  for (let steps = 0; !owner.has('Rotate') && owner.has('Parent') && steps < 100; steps++)
-    owner = file.dict(owner.get('Parent'))
-  const page = new Map(value)
-  if (page.get('Rotate') === (owner.get('Rotate') ?? '0')) page.delete('Rotate')
-  return writeValue(new Map([...page].sort(([a], [b]) => (a < b ? -1 : 1))))
+  if (!(value instanceof Map)) return writeValue(value)
+  const dict = new Map([...value].sort(([a], [b]) => (a < b ? -1 : 1)))
+  if (dict.get('Type') === '/Page') {
+    let owner = file.dict(dict.get('Parent'))
+    for (let steps = 0; !owner.has('Rotate') && owner.has('Parent') && steps < 100; steps++)
+      owner = file.dict(owner.get('Parent'))
+    if (dict.get('Rotate') === (owner.get('Rotate') ?? '0')) dict.delete('Rotate')
+    if (String(dict.get('Annots')) === '') dict.delete('Annots')
+  }
+  return writeValue(dict)
 }
