@@ -124,11 +124,12 @@ function cleanWidget(host: EngineHost, annot: Annot, ptr: number): FieldWidget {
   return { ...widget, exportValue, field: off ? { ...field, value: 'Off' } : field }
 }
 
-export function allComments(host: EngineHost, id: string): Annot[] {
+/** The comments of the pages from `first` to the one before `end`. */
+export function allComments(host: EngineHost, id: string, first = 0, end?: number): Annot[] {
   const { pages } = host.doc(id)
   const docPtr = host.docPtr(id)
   const comments: Annot[] = []
-  for (const record of pages)
+  for (const record of pages.slice(first, end))
     eachAnnot(host, docPtr, record.index, (ptr, subtype) => {
       if (subtype === WIDGET || subtype === LINK || subtype === POPUP) return
       const annot = host.e.readPageAnnotation(host.doc(id), docPtr, record, ptr)

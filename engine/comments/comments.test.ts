@@ -316,3 +316,11 @@ test('flattening paints comments and their groups, drops replies and leaves reda
   )
   assert.equal(differing(before, pixels(id)), 0)
 })
+
+test('comments can be read a few pages at a time, each once', async () => {
+  const id = await open({}, {}, {}, {}, {})
+  for (const page of [0, 1, 2, 3, 4]) OPS.createAnnot(host, id, page, EVERY_KIND[0]!)
+  const pages = (first: number, end: number) =>
+    OPS.allComments(host, id, first, end).map(({ pageIndex }) => pageIndex)
+  assert.deepEqual([pages(0, 2), pages(2, 4), pages(4, 6)], [[0, 1], [2, 3], [4]])
+})

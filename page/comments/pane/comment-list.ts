@@ -16,6 +16,7 @@ interface CommentList {
 
 /** Up to so many changed pages are read one by one; a tick must not cost a reading of all. */
 const FEW_PAGES = 4
+const PAGES_AT_ONCE = 20
 
 const lists = new WeakMap<Doc, CommentList>()
 
@@ -31,8 +32,16 @@ async function read(doc: Doc): Promise<CommentList> {
     const fresh = await Promise.all(changed.map(page => doc.annots(page)))
     const kept = known.comments.filter(({ pageIndex }) => !changed.includes(pageIndex))
     comments = [...kept, ...fresh.flat().filter(isComment)]
-  } else comments = await doc.engine.call('allComments', doc.id)
+  } else comments = await readAll(doc)
   return { versions, comments, threads: threadsOf(comments) }
+}
+
+/** In parts, so that whoever writes a comment meanwhile needn't wait for thousands of others. */
+async function readAll(doc: Doc): Promise<Annot[]> {
+  const comments: Annot[][] = []
+  for (let page = 0; page < doc.count; page += PAGES_AT_ONCE)
+    comments.push(await doc.engine.call('allComments', doc.id, page, page + PAGES_AT_ONCE))
+  return comments.flat()
 }
 
 /** Enough to fill the pane while the other pages are read. */
