@@ -22,7 +22,8 @@ export async function showXfa(doc: Doc, show: boolean): Promise<void> {
   if (show && !doc.xfa)
     await app.working('Building the form’s pages', () => openXfa(doc).catch(() => null))
   if (doc.xfa) doc.xfa.show = show
-  else if (show) app.toast('Vellumora could not build the pages of this form.', 'error')
+  else if (show && !doc.closed)
+    app.toast('Vellumora could not build the pages of this form.', 'error')
   doc.touch()
 }
 
