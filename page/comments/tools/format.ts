@@ -102,8 +102,7 @@ const visible = (color?: string) => (color && color !== 'transparent' ? color : 
 
 export function formatOf(annot: Annot): Required<Format> {
   const { type, color, strokeColor, backgroundColor, overlayColor, lineEndings } = annot
-  // -1: it can't be read, and the box is drawn in Helvetica.
-  const { fontFamily = -1 } = annot
+  const { fontFamily = HELVETICA } = annot
   const border = annot.strokeWidth ? (strokeColor ?? annot.fontColor) : undefined
   const fill = { [FREE_TEXT]: backgroundColor ?? color, [Subtype.REDACTION]: overlayColor }
   return {

@@ -2,8 +2,8 @@
 import { app } from '../../core/app'
 import { boxTool } from '../../viewer/tools/box-tool'
 import { registerTool, setTool, toolDone } from '../../viewer/tools/tools'
-import './areas.css'
 import { pageDefs } from '../page-defs'
+import './areas.css'
 
 /** Narrower and lower boxes come from a click or a slip. */
 const LEAST_TABLE = { w: 10, h: 6 }

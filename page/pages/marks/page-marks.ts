@@ -123,7 +123,7 @@ async function write(doc: Doc, job: Job, marks: PageMarks): Promise<void> {
   await engineJob(doc, job, 'addPageMarks', doc.id, { ...fonts, ...marks })
 }
 
-/** Removes the marks with these subtypes from every page; `words` names them to the user. */
+/** Removes the marks with these subtypes from every page; `kind` names them to the user. */
 export async function removeMarks(doc: Doc, subtypes: string[], kind: string): Promise<void> {
   const words = listed([kind])
   const work = (job: Job) => engineJob(doc, job, 'removeArtifacts', doc.id, allPages(doc), subtypes)
