@@ -5,6 +5,7 @@ import type { IconName } from '../../core/controls/icons'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { mustShowFilePages } from '../../forms/xfa/xfa-state'
+import { onFilePages } from '../../pages/page-defs'
 import { drawState } from '../records'
 import { chooseTool } from './choose'
 // A pen draws without a tool being chosen, so the pencil is there from the start.
@@ -139,10 +140,7 @@ defs([
     tip: 'Stamp the page: Approved, Draft, Confidential, your own pictures and more.',
     kw: 'approved draft confidential',
     act: 'annotate',
-    run() {
-      mustShowFilePages(app.doc!)
-      return app.dialog('stamps', { doc: app.doc })
-    }
+    run: onFilePages(doc => app.dialog('stamps', { doc }))
   },
   {
     id: 'measure-scale',

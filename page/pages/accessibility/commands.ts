@@ -2,10 +2,9 @@
 import { app } from '../../core/app'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { togglePane } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
-import { pageDefs } from '../page-defs'
+import { onFilePages, pageDefs } from '../page-defs'
 
 registerPane(
   'tags',
@@ -27,11 +26,6 @@ registerDialog(
   'alt-text',
   lazy(async () => (await import('./alt-text-dialog')).AltTextDialog)
 )
-
-const onFilePages = (dialog: string) => () => {
-  mustShowFilePages(app.doc!)
-  return app.dialog(dialog, { doc: app.doc })
-}
 
 pageDefs([
   {
@@ -61,7 +55,7 @@ pageDefs([
     tab: 'Protect',
     tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
     kw: 'accessibility tags order alt text figure heading',
-    run: onFilePages('reading-order')
+    run: onFilePages(doc => app.dialog('reading-order', { doc }))
   },
   {
     id: 'a11y-check',
@@ -70,6 +64,6 @@ pageDefs([
     tab: 'Protect',
     tip: 'Check whether people using screen readers can read this PDF, and fix what can be fixed.',
     kw: 'accessible screen reader 508 wcag ada tags alt text',
-    run: onFilePages('a11y')
+    run: onFilePages(doc => app.dialog('a11y', { doc }))
   }
 ])

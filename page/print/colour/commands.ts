@@ -2,8 +2,7 @@
 import { app } from '../../core/app'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
-import { pageDefs } from '../../pages/page-defs'
+import { onFilePages, pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'color-convert',
@@ -37,10 +36,7 @@ pageDefs([
     tab: 'View',
     tip: 'See the page as the four printing inks (cyan, magenta, yellow, black), one or more at a time, and how much ink each spot takes.',
     kw: 'separations plates ink coverage prepress cmyk',
-    run() {
-      mustShowFilePages(app.doc!)
-      return app.dialog('separations', { doc: app.doc })
-    }
+    run: onFilePages(doc => app.dialog('separations', { doc }))
   },
   {
     id: 'colors-to-rgb',

@@ -2,9 +2,8 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
-import type { Doc } from '../../core/document/doc'
 import { lazy } from '../../core/lazy'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
+import { onFilePages } from '../../pages/page-defs'
 
 registerDialog(
   'preflight',
@@ -18,12 +17,6 @@ registerDialog(
   'archive-report',
   lazy(async () => (await import('./report-dialog')).ReportDialog)
 )
-
-/** The work takes the pages in the file, so they must be those that the user sees. */
-const onFilePages = (work: (doc: Doc) => Promise<unknown>) => () => {
-  mustShowFilePages(app.doc!)
-  return work(app.doc!)
-}
 
 defs([
   {
