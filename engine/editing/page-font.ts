@@ -36,6 +36,8 @@ interface Findings {
   known: Map<string, CodeInfo>
   /** Its ToUnicode map. */
   texts?: Map<number, string>
+  /** The codes that it maps to each text. */
+  codes?: Map<string, string[]>
 }
 
 /** By the fonts' object numbers, for as long as their file stays loaded. */
@@ -84,6 +86,18 @@ export class PageFont {
     return this.found.texts
   }
 
+  private codesReading(text: string): string[] {
+    if (!this.found.codes) {
+      const codes = new Map<string, string[]>()
+      for (const [number, own] of this.toUnicode) {
+        if (!codes.has(own)) codes.set(own, [])
+        codes.get(own)!.push(twoBytes(number))
+      }
+      this.found.codes = codes
+    }
+    return this.found.codes.get(text) ?? []
+  }
+
   info(code: string): CodeInfo {
     // One scratch page answers for all the codes that are likely to be asked about.
     if (!this.found.known.has(code))
@@ -108,10 +122,7 @@ export class PageFont {
     if (char === ' ') return undefined
     const candidates = this.isSimple
       ? ALL_BYTES
-      : [...this.toUnicode]
-          .filter(([, text]) => text === char)
-          .map(([number]) => twoBytes(number))
-          .filter(code => this.split(code).length === 1)
+      : this.codesReading(char).filter(code => this.split(code).length === 1)
     return candidates.find(code => {
       const { text, advance, ink } = this.info(code)
       return text === char && advance > 0 && ink !== '' && !this.isNotdef(ink)
