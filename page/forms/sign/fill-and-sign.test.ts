@@ -9,6 +9,7 @@ import { judge, needs } from '../../../tests/judges'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { idOf } from '../../../tests/signing'
 import { xfaField, xfaPdf } from '../../../tests/xfa'
+import { typewriter } from '../../comments/tools/free-text'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
@@ -18,10 +19,11 @@ import type { SignRequest } from '../../protect/signing/sign-request'
 import { answering, host, lastNotice, openFile, savedFile } from '../../protect/testing'
 import { renewTraces } from '../../protect/traces'
 import type { ToolEvent } from '../../viewer/controller'
-import { currentTool, setTool } from '../../viewer/tools/tools'
+import { currentTool, setTool, waitsForTool } from '../../viewer/tools/tools'
 import { createField } from '../fields/new-fields'
 import { digitalSign, signatureDateText } from './digital-sign'
 import { prepareForSigning } from './prepare-signing'
+import { placeDetail } from './profile'
 import './commands'
 
 after(() => {
@@ -67,6 +69,19 @@ test('a detail that is missing is asked for, and one that was not placed is forg
   await click(doc, [100, 200])
   const texts = (await doc.annots(0)).map(({ contents = '' }) => contents)
   assert.deepEqual(texts, ['ann@example.org', ''])
+})
+
+test('a press that waits for the typewriter finds the detail in it', async () => {
+  await app.setToolProps('profile', { email: 'ann@example.org' })
+  const placed = placeDetail('email', '')
+  let found = ''
+  const press = () => {
+    found = typewriter.text
+  }
+  assert.ok(waitsForTool(press, true))
+  await placed
+  assert.equal(found, 'ann@example.org')
+  setTool('select')
 })
 
 test('initials shrink into the corner of every page, and making them final keeps links', async () => {

@@ -18,7 +18,7 @@ export async function placeDetail(key: keyof Profile, hint: string): Promise<voi
     await app.dialog('profile', { missing: key })
     return
   }
-  await chooseTool('typewriter')
   typewriter.text = text
+  await chooseTool('typewriter')
   app.toast(hint)
 }
