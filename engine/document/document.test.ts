@@ -325,3 +325,11 @@ test('scripts, named destinations and the structure tree are read', async () => 
   assert.deepEqual(OPS.structTree(host, 'a', 1), [])
   assert.deepEqual(OPS.signatures(host, 'a'), [])
 })
+
+test('a first comment costs no copy of the file for what is looked up at its opening', async () => {
+  const { id } = host.open('commented', await makePdf([{ text: ['One'] }]))
+  const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
+  OPS.createAnnot(host, id, 0, { type: 1, rect, contents: 'First' })
+  assert.deepEqual(OPS.openingFacts(host, id), { models: false, cjk: [], pdfa: null })
+  assert.equal(host.peek(id).current, undefined)
+})

@@ -28,7 +28,8 @@ const CJK_PAGES = 10
 
 export function openingFacts(host: EngineHost, id: string): OpeningFacts {
   const numbers = pageNumbers(host, id).slice(0, MODEL_PAGES)
-  return lookInto(host, id, file => {
+  // Somebody may have written the first comment already.
+  const look = (file: EditedFile): OpeningFacts => {
     const pages = numbers.map(num => file.dict(new Ref(num)))
     return {
       models: pages.some(page =>
@@ -43,7 +44,8 @@ export function openingFacts(host: EngineHost, id: string): OpeningFacts {
       // Last, because PDFium may have to decode it.
       pdfa: pdfaClaim(xmpPacket(file))
     }
-  })
+  }
+  return lookInto(host, id, look, true)
 }
 
 /** The PDF/A identification in an XMP packet (ISO 19005-1, 6.7.11): attributes or elements. */

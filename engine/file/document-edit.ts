@@ -75,9 +75,16 @@ export function readableFile(host: EngineHost, id: string): EditedFile {
 /**
  * Lets `look` read the document's objects. As long as it is unchanged they are read where PDFium has the
  * file, not from a copy that would stay: `look` must keep nothing of it, nor read on after calling PDFium.
+ * With `asLoaded` it may miss the latest changes, for which a large file would have to be written.
  */
-export function lookInto<T>(host: EngineHost, id: string, look: (file: EditedFile) => T): T {
+export function lookInto<T>(
+  host: EngineHost,
+  id: string,
+  look: (file: EditedFile) => T,
+  asLoaded = false
+): T {
   const { current, loaded, pw } = host.peek(id)
-  if (current || loaded.mayBeChanged || loaded.isDamaged) return look(readableFile(host, id))
+  if (current || (loaded.mayBeChanged && !asLoaded) || loaded.isDamaged)
+    return look(readableFile(host, id))
   return look(new EditedFile(host, loaded.view(), pw))
 }
