@@ -24,6 +24,8 @@ const SENTENCES = /((?<=[.?!…]) (?=[\p{Lu}\p{N}“"])|(?<=:) (?=[\p{Lu}“"]))
 /** An inserted part that is a sentence of the program, or tells pages, and no name. */
 const IS_SAID = /^(\p{Lu}.* .*[.?!]|pages? \d[\d, -]*( and \d+ more)?)$/u
 const SLOT = /\{\d*\}/
+/** No entry has more lines, facts or sentences. Trying longer runs of a long text would take seconds. */
+const MOST_JOINED = 10
 /** Texts that no entry names, such as file sizes, come again and again. */
 const REMEMBERED = 2000
 
@@ -56,7 +58,9 @@ export function translator(words: Record<string, unknown>): Translate | null {
     for (let from = 0, to = 0; from < pieces.length; from = to + 1) {
       // Several sentences may have one entry.
       const run = () => pieces.slice(from, to).join('')
-      for (to = pieces.length; to > from + 1 && !exact.has(run()); ) to -= 2
+      // Separators stand between the pieces.
+      to = Math.min(pieces.length, from + 2 * MOST_JOINED - 1)
+      while (to > from + 1 && !exact.has(run())) to -= 2
       const piece = translate(run())
       if (piece === undefined) unknown++
       else known++
