@@ -30,9 +30,9 @@ export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
   window.addEventListener('keydown', pressed)
   window.addEventListener('keyup', released)
+  window.addEventListener('keydown', ignoreHeld, { capture: true })
   // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
-  window.addEventListener('keydown', ignoreHeld, { capture: true })
   // Alt with a press of the mouse belongs to a tool.
   window.addEventListener('pointerdown', () => {
     altAlone = false
@@ -58,11 +58,11 @@ function guardField(event: KeyboardEvent): void {
 
 /** A key held a moment too long would close one document or delete one page after the other. */
 function ignoreHeld(event: KeyboardEvent): void {
-  if (!event.repeat || isTextField(event.target)) return
+  if (!event.repeat || (isTextField(event.target) && !isBrowserKey(event))) return
   const row = commandForKey(keyName(event))
   if (row ? REPEATING.test(row.id) : event.key !== 'Delete') return
   event.preventDefault()
-  event.stopPropagation()
+  event.stopImmediatePropagation()
 }
 
 function covered(): boolean {

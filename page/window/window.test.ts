@@ -364,3 +364,22 @@ test('the tab of the active document is in view, and the focus goes on when it c
   })
   assert.equal(isHeard, false)
 })
+
+test('a held key closes one document, even if the next one opens with the focus in a field', async () => {
+  const countDocs = () => page.evaluate(() => window.__vellumora.docs.length)
+  const open = await countDocs()
+  await page.keyboard.down('Control')
+  await page.keyboard.press('f')
+  await page.waitForFunction(() => document.activeElement?.matches('.find-bar input'))
+  await page.keyboard.down('w')
+  await page.waitForFunction(open => window.__vellumora.docs.length === open - 1, {}, open)
+  await page.waitForFunction(() => document.activeElement?.matches('.find-bar input'))
+  // Pressed again without a release, it repeats.
+  await page.keyboard.down('w')
+  await page.keyboard.up('w')
+  await page.keyboard.up('Control')
+  // Long enough for another document to close.
+  await page.evaluate(() => new Promise(resume => setTimeout(resume, 300)))
+  assert.equal(await countDocs(), open - 1)
+  await page.keyboard.press('Escape')
+})
