@@ -37,6 +37,8 @@ export interface CommandDef {
   kw?: string
   /** Shortcut names as `keyName` gives them, separated by commas: "Ctrl+W, Ctrl+F4". */
   keys?: string
+  /** Runs again and again while its key is held down. */
+  repeats?: boolean
   run: (argument?: CommandArgument) => unknown
   /** Asked on every redraw, so it only reads state. Absent: always. */
   enabled?: () => boolean | null | undefined

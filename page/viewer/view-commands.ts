@@ -117,6 +117,7 @@ defs([
     icon: 'zoom-in',
     tab: 'View',
     keys: 'Ctrl+=, Ctrl++',
+    repeats: true,
     run: onDoc(doc => zoomStep(doc, 1))
   },
   {
@@ -125,6 +126,7 @@ defs([
     icon: 'zoom-out',
     tab: 'View',
     keys: 'Ctrl+-',
+    repeats: true,
     run: onDoc(doc => zoomStep(doc, -1))
   },
   {
@@ -218,6 +220,7 @@ defs([
     icon: 'chevron-right',
     tab: 'View',
     keys: 'Ctrl+PageDown',
+    repeats: true,
     run: onDoc(doc => turnPage(doc, 1)),
     enabled: ofDoc(doc => pageOf(doc).page < pageOf(doc).count - 1)
   },
@@ -227,6 +230,7 @@ defs([
     icon: 'chevron-left',
     tab: 'View',
     keys: 'Ctrl+PageUp',
+    repeats: true,
     run: onDoc(doc => turnPage(doc, -1)),
     enabled: ofDoc(doc => pageOf(doc).page > 0)
   },
@@ -262,6 +266,7 @@ defs([
     tip: 'Go back to where you were before following a link, a bookmark or a search result.',
     kw: 'back history',
     keys: 'Alt+ArrowLeft',
+    repeats: true,
     run: onDoc(viewBack),
     enabled: ofDoc(canBack)
   },
@@ -273,6 +278,7 @@ defs([
     tip: 'Go forward again after going back.',
     kw: 'forward history',
     keys: 'Alt+ArrowRight',
+    repeats: true,
     run: onDoc(viewForward),
     enabled: ofDoc(canForward)
   },
@@ -432,6 +438,7 @@ defs([
     icon: 'arrow-down',
     tab: 'Home',
     keys: 'F3',
+    repeats: true,
     run: onDoc(doc => nextHit(doc, 1)),
     enabled: ofDoc(doc => !!doc.search?.total)
   },
@@ -441,6 +448,7 @@ defs([
     icon: 'arrow-up',
     tab: 'Home',
     keys: 'Shift+F3',
+    repeats: true,
     run: onDoc(doc => nextHit(doc, -1)),
     enabled: ofDoc(doc => !!doc.search?.total)
   }

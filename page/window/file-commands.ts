@@ -261,6 +261,7 @@ defs([
     icon: 'chevron-right',
     tab: 'View',
     keys: 'Ctrl+Tab',
+    repeats: true,
     needsDoc: false,
     run: () => switchDoc(1),
     enabled: severalDocs
@@ -271,6 +272,7 @@ defs([
     icon: 'chevron-left',
     tab: 'View',
     keys: 'Ctrl+Shift+Tab',
+    repeats: true,
     needsDoc: false,
     run: () => switchDoc(-1),
     enabled: severalDocs
@@ -281,6 +283,7 @@ defs([
     icon: 'undo-2',
     tab: 'Home',
     keys: 'Ctrl+Z',
+    repeats: true,
     run: () => app.doc!.undo(),
     enabled: () => app.doc?.canUndo
   },
@@ -290,6 +293,7 @@ defs([
     icon: 'redo-2',
     tab: 'Home',
     keys: 'Ctrl+Y, Ctrl+Shift+Z',
+    repeats: true,
     run: () => app.doc!.redo(),
     enabled: () => app.doc?.canRedo
   },

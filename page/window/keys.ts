@@ -22,10 +22,6 @@ let guarded: KeyboardEvent | null = null
 /** Besides those for files, these commands work from within every field. */
 const LEAVING = /^(find|next-doc|prev-doc)$/
 
-/** The commands that run again and again while their key is held down. */
-const REPEATING =
-  /^(undo|redo|zoom-(in|out)|page-(next|prev)|view-(back|forward)|find-(next|prev)|(next|prev)-doc)$/
-
 export function installKeys(): void {
   // After the element with the focus, which may have its own use for a key.
   window.addEventListener('keydown', pressed)
@@ -60,7 +56,7 @@ function guardField(event: KeyboardEvent): void {
 function ignoreHeld(event: KeyboardEvent): void {
   if (!event.repeat || (isTextField(event.target) && !isBrowserKey(event))) return
   const row = commandForKey(keyName(event))
-  if (row ? REPEATING.test(row.id) : event.key !== 'Delete') return
+  if (row ? row.repeats : event.key !== 'Delete') return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
