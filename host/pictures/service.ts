@@ -19,7 +19,7 @@ import {
 
 const IDLE_MS = Number(process.env.VELLUMORA_SHELL_IDLE) || 90_000
 /** The processor time for one picture: files made to hang a reader don't keep the others waiting. */
-const LIMIT_MS = 15_000
+const LIMIT_MS = 10_000
 /** Whoever asks on and on without reading the answers would fill the memory. */
 const MOST_UNREAD_BYTES = 2 ** 28
 const MANAGER = process.platform === 'win32' ? 'File Explorer' : 'the file manager'

@@ -63,7 +63,7 @@ export const COMMAND_TIPS: Record<string, string> = {
 /** The words that people know from other programs. */
 export const COMMAND_KEYWORDS: Record<string, string> = {
   'zoom-in': 'enlarge bigger magnify larger',
-  'zoom-out': 'smaller reduce shrink',
+  'zoom-out': 'smaller',
   'zoom-actual': '100% actual size real size 1:1',
   'zoom-page': 'fit page whole page full page fit window',
   'zoom-width': 'fit width page width fill width',
