@@ -1,0 +1,20 @@
+// How an annotation looks. A subtype's `Draw` says it for an upright page; the writer puts it into the
+// file, with the page's turn, the annotation's opacity and its /Rect.
+
+import type { EditedFile } from '../file/edited-file'
+import type { PdfDict } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import type { Annot, EngineRect } from '../types'
+
+export interface Appearance {
+  /** Where it shows, as records have it: all that `content` paints lies within. */
+  rect: EngineRect
+  /** Operators for an upright box of the rectangle's size, whose lower left corner is (0, 0). */
+  content: string
+  /** What `content` names: fonts, images. Their objects go into the file that `Draw` gets. */
+  resources?: PdfDict
+  /** A blend mode's name, such as "Multiply". */
+  blend?: string
+}
+
+export type Draw = (annot: Annot, file: EditedFile, host: EngineHost) => Appearance
