@@ -4,9 +4,10 @@ import { updateAnnot } from './annots/annot-changes'
 import { getAnnotString, setAnnotFlags, setAnnotString } from './annots/annot-entries'
 import { removeAnnot, removeAnnots } from './annots/annot-removal'
 import { allComments, annots, createAnnot } from './annots/annotations'
-import { createFileAttachment, fileAttachmentData } from './annots/file-attachment-annots'
+import { createFileAttachment } from './annots/file-attachment-annots'
 import { flattenAnnots, flattenPage } from './annots/flattening'
 import { textBoxExtent } from './annots/unicode-appearance'
+import { fileAttachmentData } from './document/attachments'
 import type { OpTable } from './table'
 
 export const engineAnnotOps = {

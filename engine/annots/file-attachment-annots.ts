@@ -1,14 +1,11 @@
-// FileAttachment annotations: creating one with its paper clip appearance, reading its embedded file.
+// FileAttachment annotations: creating one with its paper clip appearance.
 
 import { FILE_ATTACHMENT } from '../../common/annot-subtypes'
-import { readableFile } from '../file/document-edit'
-import { intactFile } from '../file/file-specification'
 import { pdfDate } from '../file/pdf-dates'
-import { Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { EngineRect } from '../types'
-import { placeAnnot, withAnnot } from './annotations'
+import { placeAnnot } from './annotations'
 
 interface FileAttachmentSpec {
   /** The new annotation's name. */
@@ -101,40 +98,4 @@ function paperClip(
     `${at(0.38, 0.06)} ${at(0.72, 0.06)} ${at(0.72, 0.22)} c`,
     `${at(0.72, 0.7)} l S Q`
   ].join('\n')
-}
-
-/** The file attached to an annotation; null when there is none. */
-export function fileAttachmentData(
-  host: EngineHost,
-  id: string,
-  page: number,
-  annot: string
-): { name: string; data: Uint8Array } | null {
-  const read = withAnnot(host, id, page, annot, ptr => {
-    const file = host.m.FPDFAnnot_GetFileAttachment(ptr)
-    const num = host.m.EPDFAnnot_GetObjectNumber(ptr)
-    const content = file ? embeddedFile(host, file) : null
-    return content && { ...content, num }
-  })
-  if (!read) return null
-  const file = readableFile(host, id)
-  const specification = file.dict(new Ref(read.num)).get('FS')
-  return { name: read.name, data: intactFile(file, specification, read.data) }
-}
-
-/** Name and bytes of an embedded file; null when PDFium can't read them. */
-export function embeddedFile(
-  { m, mem }: EngineHost,
-  file: number
-): { name: string; data: Uint8Array } | null {
-  return mem.with(4, sizePtr => {
-    if (!m.FPDFAttachment_GetFile(file, 0, 0, sizePtr)) return null
-    const size = mem.u32(sizePtr)
-    // PDFium fills a buffer of exactly the file's length only.
-    const data = mem.with(size, ptr =>
-      !size || m.FPDFAttachment_GetFile(file, ptr, size, sizePtr) ? mem.read(ptr, size) : null
-    )
-    const name = mem.readUtf16((buffer, length) => m.FPDFAttachment_GetName(file, buffer, length))
-    return data && { name, data }
-  })
 }

@@ -1,45 +1,60 @@
-// Embedded files of the document's /EmbeddedFiles name tree.
-import { pdfDateToDate } from '@embedpdf/models'
-import { embeddedFile } from '../annots/file-attachment-annots'
-import { readableFile } from '../file/document-edit'
-import { intactFile } from '../file/file-specification'
+// Embedded files: those of the document's /EmbeddedFiles name tree, and those of paper clip comments.
+import { changeCatalog, editDocument, lookInto, readableFile } from '../file/document-edit'
+import { decodeName, dictionary, type EditedFile } from '../file/edited-file'
+import { embeddedData, embeddedStreams, fileNameIn } from '../file/file-specification'
+import { nameTreeEntries } from '../file/name-tree'
+import { parsePdfDate } from '../file/pdf-dates'
+import {
+  hexString,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  stringBytes,
+  textIfString
+} from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { codedError, layerError } from '../layer'
+import { layerError } from '../layer'
+import { findAnnot } from '../media/media-annots'
+import { pageNumbers } from '../pages/page-order'
 import type { AttachmentInfo } from '../types'
-import { embeddedFiles, forgetFiles } from './associated-files'
 
-export function attachments(host: EngineHost, id: string): AttachmentInfo[] {
-  const { m, mem } = host
-  const docPtr = host.docPtr(id)
-  return Array.from({ length: countOf(host, id) }, (_, index) => {
-    const file = m.FPDFDoc_GetAttachment(docPtr, index)
-    const text = (key: string) =>
-      mem.readUtf16((ptr, size) => m.FPDFAttachment_GetStringValue(file, key, ptr, size))
-    // A file needn't say how large it is; PDFium finds out by decoding its stream.
-    const size = mem.with(4, ptr =>
-      m.EPDFAttachment_GetIntegerValue(file, 'Size', ptr) ||
-      m.FPDFAttachment_GetFile(file, 0, 0, ptr)
-        ? mem.u32(ptr)
-        : 0
-    )
-    const created = text('CreationDate')
-    return {
-      index,
-      name: mem.readUtf16((ptr, length) => m.FPDFAttachment_GetName(file, ptr, length)),
-      description: mem.readUtf16((ptr, length) =>
-        m.EPDFAttachment_GetDescription(file, ptr, length)
-      ),
-      mimeType: mem.readUtf16((ptr, length) => m.FPDFAttachment_GetSubtype(file, ptr, length)),
-      size,
-      creationDate: created ? pdfDateToDate(created) : undefined,
-      // PDFium gives it in hexadecimal digits.
-      checksum: text('CheckSum').replace(/[<>]/g, '')
-    }
-  })
+/** A document's embedded file: its key in the name tree, and its file specification. */
+type Attached = [key: PdfValue, specification: PdfValue]
+
+function attachedTo(file: EditedFile): Attached[] {
+  return nameTreeEntries(file, file.dict(file.catalog.get('Names')).get('EmbeddedFiles'))
 }
 
-function countOf(host: EngineHost, id: string): number {
-  return Math.max(0, host.m.FPDFDoc_GetAttachmentCount(host.docPtr(id)))
+export function attachments(host: EngineHost, id: string): AttachmentInfo[] {
+  const files = lookInto(host, id, file =>
+    attachedTo(file).map((attached, index) => ({ index, ...describe(file, attached) }))
+  )
+  if (files.every(({ size }) => size)) return files
+  // A file needn't say how large it is.
+  const file = readableFile(host, id)
+  const all = attachedTo(file)
+  const sizeOf = (index: number) => {
+    const stream = file.stream(embeddedStreams(file, all[index][1])[0])
+    return stream ? file.decoded(stream).length : 0
+  }
+  return files.map(it => ({ ...it, size: it.size || sizeOf(it.index) }))
+}
+
+function describe(file: EditedFile, [key, specification]: Attached): Omit<AttachmentInfo, 'index'> {
+  const [stream] = embeddedStreams(file, specification)
+  const entries = file.dict(stream)
+  const params = file.dict(entries.get('Params'))
+  const text = (dict: PdfDict, entry: string) => textIfString(file.resolve(dict.get(entry)))
+  const subtype = file.resolve(entries.get('Subtype'))
+  const checksum = file.resolve(params.get('CheckSum'))
+  return {
+    name: fileNameIn(file, specification) || textIfString(file.resolve(key)),
+    description: text(file.dict(specification), 'Desc'),
+    mimeType: typeof subtype === 'string' ? decodeName(subtype.slice(1)) : '',
+    size: Number(file.resolve(params.get('Size'))) || 0,
+    creationDate: parsePdfDate(text(params, 'CreationDate')),
+    checksum: typeof checksum === 'string' ? hexString(stringBytes(checksum)).slice(1, -1) : ''
+  }
 }
 
 export function addAttachment(
@@ -58,7 +73,10 @@ export function addAttachment(
   const file = mem.withUtf16(name, ptr => m.FPDFDoc_AddAttachment(docPtr, ptr))
   if (!file) throw layerError('Unknown', `An attachment named "${name}" already exists`)
   if (!mem.withBytes(bytes, ptr => m.FPDFAttachment_SetFile(file, docPtr, ptr, bytes.length))) {
-    removeNamed(host, id, name)
+    m.FPDFDoc_DeleteAttachment(
+      docPtr,
+      attachments(host, id).findIndex(it => it.name === name)
+    )
     throw layerError('Unknown', 'failed to write attachment bytes')
   }
   if (description) mem.withUtf16(description, ptr => m.EPDFAttachment_SetDescription(file, ptr))
@@ -67,41 +85,72 @@ export function addAttachment(
   return true
 }
 
-function removeNamed(host: EngineHost, id: string, name: string): void {
-  const index = attachments(host, id).findIndex(file => file.name === name)
-  if (index >= 0) host.m.FPDFDoc_DeleteAttachment(host.docPtr(id), index)
-}
-
-export function removeAttachment(host: EngineHost, id: string, file: { index: number }): true {
-  const index = checked(host, id, file)
-  const files = embeddedFiles(host, id)
-  if (!host.m.FPDFDoc_DeleteAttachment(host.docPtr(id), index))
-    throw layerError('Unknown', 'failed to delete attachment')
-  forgetFiles(host, id, [files[index]])
+export function removeAttachment(host: EngineHost, id: string, { index }: { index: number }): true {
+  remove(host, id, all => [all[checked(all, index)]])
   return true
-}
-
-function checked(host: EngineHost, id: string, { index }: { index: number }): number {
-  if (index >= 0 && index < countOf(host, id)) return index
-  throw layerError('Unknown', `attachment index ${index} out of range`)
-}
-
-export function attachmentData(host: EngineHost, id: string, file: { index: number }): Uint8Array {
-  const ptr = host.m.FPDFDoc_GetAttachment(host.docPtr(id), checked(host, id, file))
-  const content = ptr && embeddedFile(host, ptr)
-  if (!content) throw codedError('That attachment has no file in it.', 'unreadable')
-  const objects = readableFile(host, id)
-  return intactFile(objects, embeddedFiles(host, id)[file.index], content.data)
 }
 
 /** Answers how many there were. */
 export function removeAllAttachments(host: EngineHost, id: string): number {
-  const count = countOf(host, id)
-  if (!count) return 0
-  const files = embeddedFiles(host, id)
-  const docPtr = host.docPtr(id)
-  let removed = 0
-  while (removed < count && host.m.FPDFDoc_DeleteAttachment(docPtr, 0)) removed++
-  forgetFiles(host, id, files.slice(0, removed))
-  return removed
+  return remove(host, id, all => all)
+}
+
+function remove(host: EngineHost, id: string, which: (all: Attached[]) => Attached[]): number {
+  const pages = pageNumbers(host, id)
+  const change = (file: EditedFile) => {
+    const all = attachedTo(file)
+    const gone = which(all)
+    if (!gone.length) return 0
+    const Names = all.filter(entry => !gone.includes(entry)).flat()
+    changeCatalog(file, ['Names'], trees => {
+      if (Names.length) trees.set('EmbeddedFiles', file.add(dictionary({ Names })))
+      else trees.delete('EmbeddedFiles')
+    })
+    forgetFiles(
+      file,
+      pages,
+      gone.map(([, specification]) => specification)
+    )
+    return gone.length
+  }
+  return editDocument(host, id, change, true)
+}
+
+/** Removes the files from every /AF array too (associated files), which would keep them in the document. */
+function forgetFiles(file: EditedFile, pages: number[], specifications: PdfValue[]): void {
+  const gone = new Set(specifications.flatMap(value => (value instanceof Ref ? [value.num] : [])))
+  const isLeft = (value: PdfValue) => !(value instanceof Ref && gone.has(value.num))
+  for (const owner of [(file.trailer.get('Root') as Ref).num, ...pages]) {
+    const dict = file.dict(new Ref(owner))
+    const named = file.list(dict.get('AF'))
+    if (!named.every(isLeft)) file.set(owner, new Map(dict).set('AF', named.filter(isLeft)))
+  }
+}
+
+function checked(all: Attached[], index: number): number {
+  if (index >= 0 && index < all.length) return index
+  throw layerError('Unknown', `attachment index ${index} out of range`)
+}
+
+export function attachmentData(
+  host: EngineHost,
+  id: string,
+  { index }: { index: number }
+): Uint8Array {
+  const file = readableFile(host, id)
+  const all = attachedTo(file)
+  return embeddedData(file, all[checked(all, index)][1])
+}
+
+/** The file of a paper clip comment; null when there is none. */
+export function fileAttachmentData(
+  host: EngineHost,
+  id: string,
+  page: number,
+  name: string
+): { name: string; data: Uint8Array } | null {
+  const { file, annot } = findAnnot(host, id, page, name)
+  const specification = annot.get('FS')
+  if (!embeddedStreams(file, specification).length) return null
+  return { name: fileNameIn(file, specification), data: embeddedData(file, specification) }
 }

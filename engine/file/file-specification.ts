@@ -2,7 +2,14 @@
 import { unzlibSync } from 'fflate'
 import { codedError } from '../layer'
 import { dictionary, type EditedFile } from './edited-file'
-import { hexString, type PdfValue, type Ref, textString, utf16Bytes } from './pdf-syntax'
+import {
+  hexString,
+  type PdfValue,
+  type Ref,
+  textIfString,
+  textString,
+  utf16Bytes
+} from './pdf-syntax'
 
 export interface FileToEmbed {
   name: string
@@ -41,28 +48,52 @@ export function embedFile(file: EditedFile, embedded: FileToEmbed, compress: boo
   )
 }
 
-/**
- * The bytes of a specification's embedded file, given what PDFium `read`. It hands out the noise of a
- * damaged stream, and the ciphertext where only attachments are encrypted.
- */
-export function intactFile(
-  file: EditedFile,
-  specification: PdfValue | undefined,
-  read: Uint8Array
-): Uint8Array {
+/** Where a specification may name its file and hold its streams: the newest way first. */
+const WAYS = ['UF', 'F', 'Unix', 'Mac', 'DOS']
+
+/** The file's name; "" when the specification has none. */
+export function fileNameIn(file: EditedFile, specification: PdfValue | undefined): string {
+  const spec = file.resolve(specification)
+  if (!(spec instanceof Map)) return textIfString(spec)
+  const names = WAYS.map(way => textIfString(file.resolve(spec.get(way))))
+  return names.find(Boolean) ?? ''
+}
+
+/** The embedded file's streams. There may be one for each kind of system. */
+export function embeddedStreams(file: EditedFile, specification: PdfValue | undefined): PdfValue[] {
   const streams = file.dict(file.dict(specification).get('EF'))
-  const embedded = streams.get('UF') ?? streams.get('F')
-  const decrypted = file.underCryptFilter(embedded)
-  if (decrypted) return decrypted.slice()
-  const dict = file.dict(embedded)
-  const data = file.stream(embedded)?.data
+  const found = WAYS.flatMap(way => streams.get(way) ?? []).filter(value => file.stream(value))
+  return found.filter(
+    (value, i) => found.findIndex(other => (other as Ref).num === (value as Ref).num) === i
+  )
+}
+
+/** The bytes of a specification's embedded file. */
+export function embeddedData(file: EditedFile, specification: PdfValue | undefined): Uint8Array {
+  const streams = embeddedStreams(file, specification)
+  if (!streams.length) throw codedError('That attachment has no file in it.', 'unreadable')
+  for (const stream of streams) {
+    const data = intactData(file, stream)
+    if (data) return data.slice()
+  }
+  throw codedError('The attached file is damaged and cannot be read.', 'unreadable')
+}
+
+/** Null for a damaged stream, of which PDFium hands out the noise. */
+function intactData(file: EditedFile, stream: PdfValue): Uint8Array | null {
+  // In some files only the attachments are encrypted.
+  const decrypted = file.underCryptFilter(stream)
+  if (decrypted) return decrypted
+  const saved = file.stream(stream)!
+  const dict = file.dict(stream)
+  const data = file.decoded(saved)
   const isDeflated = String(file.resolve(dict.get('Filter'))) === '/FlateDecode'
   const size = Number(file.resolve(file.dict(dict.get('Params')).get('Size')))
-  if (!data?.length || !isDeflated || size === read.length) return read
+  if (!saved.data?.length || !isDeflated || size === data.length) return data
   try {
-    unzlibSync(data)
-    return read
+    unzlibSync(saved.data)
+    return data
   } catch {
-    throw codedError('The attached file is damaged and cannot be read.', 'unreadable')
+    return null
   }
 }

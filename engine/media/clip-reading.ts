@@ -2,6 +2,7 @@
 import { type ClipKind, clipKind, isPlayable, mimeOf } from '../../common/clip-types'
 import { textAt } from '../comments/comment-entries'
 import { decodeName, type EditedFile } from '../file/edited-file'
+import { embeddedStreams, fileNameIn } from '../file/file-specification'
 import { nameTreeEntries } from '../file/name-tree'
 import { isStringToken, type PdfDict, type PdfValue, textOfString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -68,12 +69,9 @@ function screenClip(file: EditedFile, annot: PdfDict): ClipAsset {
 /** The clip that a file specification names. */
 function fileClip(file: EditedFile, value: PdfValue | undefined, hint = ''): ClipAsset {
   const spec = file.dict(value)
-  const name = spec.size
-    ? textAt(file, spec, 'UF') || textAt(file, spec, 'F') || 'clip'
-    : stringOf(file, value)
+  const name = fileNameIn(file, value) || (spec.size ? 'clip' : '')
   if (!name) return { ...NOTHING, mime: hint }
-  const streams = file.dict(spec.get('EF'))
-  const embedded = streams.get('F') ?? streams.get('UF')
+  const [embedded] = embeddedStreams(file, value)
   const mime = mimeOf(name, hint || decodeName(textAt(file, file.dict(embedded), 'Subtype')))
   const isOnWeb = textAt(file, spec, 'FS') === 'URL' || WEB_ADDRESS.test(name)
   return (

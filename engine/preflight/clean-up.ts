@@ -1,5 +1,6 @@
 // Taking out what neither PDF/A nor PDF/X allows: scripts, attached files, transfer functions and the like.
 import type { EditedFile } from '../file/edited-file'
+import { embeddedStreams } from '../file/file-specification'
 import { type PdfDict, textString } from '../file/pdf-syntax'
 import { removeActions, removeDocumentScripts, removeTriggers } from '../sanitizing/actions'
 import { nameIn } from '../sanitizing/dictionaries'
@@ -73,7 +74,7 @@ function makeSmallChanges(copy: Copy): void {
     if (subtype === 'Image' || subtype === 'Form') remove(dict, 'Alternates', 'OPI', 'Ref')
     if (subtype === 'Form') remove(dict, 'Subtype2', 'PS')
     remove(dict, 'PresSteps')
-    if (file.stream(file.dict(dict.get('EF')).get('F'))) remove(dict, 'EF', 'RF')
+    if (embeddedStreams(file, dict).length) remove(dict, 'EF', 'RF')
     // /Type is optional in a graphics state, so they are found through the resources.
     const states = file.dict(dict.get('ExtGState'))
     for (const value of dict.has('PatternType') ? [states] : states.values()) {
