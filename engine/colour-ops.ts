@@ -9,7 +9,7 @@ export const engineColourOps = {
   inkPlates,
   /** The document with all its changes, for work in another engine. */
   workingFile: (host: EngineHost, id: string) => ({
-    bytes: host.written(id).slice(),
+    bytes: host.version(id).copy(),
     password: host.peek(id).pw
   }),
   /** Goes on with what that engine has made of it; the pages' sizes and labels must be the same. */

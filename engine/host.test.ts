@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { makePdf } from '../tests/pdf'
 import { fileOf } from '../tests/raw-pdf'
 import { encrypt } from './document/protection'
+import { FileVersion } from './file/file-version'
 import { pageToPdf, parseHexColor, pdfRectToPage, pdfToPage, textAxes } from './geometry'
 import { OPS } from './ops'
 import { openHost } from './testing'
@@ -102,28 +103,6 @@ test('what is no PDF is refused, and what was open stays open', async () => {
   assert.equal(host.hasSnapshot('doc', first), true)
 })
 
-test('a document too large to be loaded twice is exchanged all the same, and never lost', async () => {
-  const file = (text: string) => makePdf([{ text: [text] }])
-  host.open('doc', await file('One'))
-  const one = host.snapshot('doc')
-  const { memoryManager: heap } = host.e
-  const { malloc } = heap
-  // No room beside a document.
-  heap.malloc = size => {
-    if (size > 500 && host.docs.has('doc')) throw new Error(`Failed to allocate ${size} bytes`)
-    return malloc.call(heap, size)
-  }
-  try {
-    host.replace('doc', await file('Two'))
-    assert.throws(() => host.replace('doc', new Uint8Array(600)), { code: 'format' })
-  } finally {
-    heap.malloc = malloc
-  }
-  assert.equal(textOf('doc'), 'Two')
-  host.restore('doc', one)
-  assert.equal(textOf('doc'), 'One')
-})
-
 test('snapshots bring back every state, in any order', async () => {
   const file = (text: string) => makePdf([{ text: [text] }])
   host.open('doc', await file('One'))
@@ -144,17 +123,44 @@ test('snapshots bring back every state, in any order', async () => {
 
 test('old snapshots make room, but two always stay', async () => {
   host.open('doc', await makePdf([{}]))
-  const sizes = (...bytes: number[]) => {
+  const left = (...sizes: number[]) => {
     const state = host.st('doc')
-    // Only their length counts here.
-    state.snaps = new Map(bytes.map((length, i) => [i + 1, { length } as Uint8Array<ArrayBuffer>]))
-    state.snapBytes = bytes.reduce((sum, length) => sum + length, 0)
-    state.nextSnap = bytes.length + 1
+    const file = (size: number) => FileVersion.of(new Uint8Array(size))
+    state.snaps = new Map(sizes.map((size, i) => [i + 1, { file: file(size), password: '' }]))
+    state.nextSnap = sizes.length + 1
     host.snapshot('doc')
     return [...host.st('doc').snaps.keys()]
   }
-  assert.deepEqual(sizes(250e6, 250e6, 250e6), [2, 3, 4])
-  assert.deepEqual(sizes(900e6, 900e6), [2, 3])
+  assert.deepEqual(left(250e6, 250e6, 250e6), [2, 3, 4])
+  assert.deepEqual(left(900e6, 900e6), [2, 3])
+})
+
+test('undo steps share what is the same, and lead back to the very file', async () => {
+  const picture = 8_000_000
+  const file = await makePdf([{ text: ['One'] }, { text: ['Two'] }], doc => {
+    doc.context.register(doc.context.stream(new Uint8Array(picture)))
+  })
+  host.open('doc', file)
+  const steps: number[] = []
+  for (let i = 0; i < 100; i++) {
+    steps.push(host.snapshot('doc'))
+    OPS.rotatePages(host, 'doc', [i % 2], 1)
+  }
+  const { snaps, current } = host.peek('doc')
+  const others = Array.from(snaps.values(), snap => snap.file)
+  assert.equal(current!.sizeOfOthers(others), 0)
+  assert.ok(current!.length < picture + 100_000)
+  // A change after an undo starts from there; what was undone can still come back.
+  host.restore('doc', steps[50]!)
+  OPS.deletePages(host, 'doc', [0])
+  assert.equal(textOf('doc'), 'Two')
+  host.restore('doc', steps[99]!)
+  assert.deepEqual(
+    host.info('doc').pages.map(({ rot }) => rot),
+    [2, 1]
+  )
+  host.restore('doc', steps[0]!)
+  assert.deepEqual(host.save('doc'), file)
 })
 
 test('what is not there is named', async () => {

@@ -2,6 +2,8 @@
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { nameAnnotations } from './annots/annot-ids'
+import { FileReader } from './file/file-reader'
+import { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
 import { mendedFile } from './file/opening-repair'
@@ -9,6 +11,7 @@ import { withoutMissingPages } from './file/page-tree-repair'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { withNewTrailer } from './file/trailer-repair'
+import { correctMetadataSaving } from './file/xmp-saving'
 import { withCompleteXrefStream } from './file/xref-writer'
 import { pageToPdf, pdfToPage } from './geometry'
 import { EngineHeap } from './heap'
@@ -27,6 +30,13 @@ import { encodeOnCanvas } from './reading/rendering'
 import { putLanguageFirst } from './text/opentype/sfnt'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 
+/** A version of the document that undo or redo can bring back. */
+interface Snapshot {
+  file: FileVersion
+  /** The document may have been given another one since. */
+  password: string
+}
+
 export interface DocState {
   id: string
   /** The engine layer's record of the document. */
@@ -35,9 +45,8 @@ export interface DocState {
   geo: PageGeometry[]
   /** Bytes of the file as opened or last replaced. */
   size: number
-  /** Whole saved files by snapshot id, oldest first. */
-  snaps: Map<number, Uint8Array<ArrayBuffer>>
-  snapBytes: number
+  /** By snapshot id, oldest first. */
+  snaps: Map<number, Snapshot>
   nextSnap: number
   /** Pages that stay loaded while some of their objects are hidden. */
   hold: Map<number, PageContext>
@@ -45,8 +54,8 @@ export interface DocState {
   form?: { handle: number; info: number }
   /** The password that opens the document; "" for none. */
   pw: string
-  /** The serialised document, if it can't have changed since it was written. */
-  current?: Uint8Array<ArrayBuffer>
+  /** The document as a file, if it can't have changed since it was written. */
+  current?: FileVersion
   loaded: LoadedFile
   origin: Origin
   /** Read on first need: only reloading changes them. */
@@ -57,6 +66,7 @@ export interface DocState {
   settle?: () => void
 }
 
+/** For what snapshots take beside the open document. */
 const SNAPSHOT_BUDGET = 600_000_000
 
 /** How many bytes incremental updates may always add before a full save. */
@@ -64,9 +74,8 @@ const SPARE = 10_000_000
 
 interface OpenedFile {
   origin: Origin
-  filePtr: number
+  file: FileVersion
   docPtr: number
-  size: number
   pw: string
   count: number
   read: PageReading
@@ -80,8 +89,6 @@ export class EngineHost {
   readonly mem: EngineHeap
   /** Where operations that take long report to; the worker sends it on to the page. */
   onProgress: (progress: EngineProgress) => void = () => {}
-  /** Which password opens a snapshot: the document may have been given another one since. */
-  private readonly snapshotPasswords = new WeakMap<Uint8Array, string>()
   /** Encodes pixels as an image file; a browser's canvas unless replaced, as tests in Node must. */
   encodePicture = encodeOnCanvas
 
@@ -93,6 +100,7 @@ export class EngineHost {
 
   private constructor(
     readonly m: WrappedPdfiumModule,
+    readonly files: FileReader,
     readonly e: EngineLayer,
     /** Font files by name: those the page registered and fallback fonts that were needed. */
     readonly fontData: Map<string, Uint8Array>
@@ -118,7 +126,9 @@ export class EngineHost {
         fontData.set(name, bytes)
         return bytes
       })
-    return new EngineHost(m, createLayer(m, loader), fontData)
+    const files = new FileReader(m)
+    correctMetadataSaving(m, files)
+    return new EngineHost(m, files, createLayer(m, loader), fontData)
   }
 
   // Finding documents and pages
@@ -175,15 +185,15 @@ export class EngineHost {
   }
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
-  private repairPageTree({ id, loaded, pw, size, origin, snaps, snapBytes, nextSnap }: DocState) {
+  private repairPageTree({ id, loaded, pw, size, origin, snaps, nextSnap }: DocState) {
     const result = loaded.read(withoutMissingPages)
     const file = this.load(result, pw)
     if (file.read.pages.length < file.count) {
-      this.discard(file)
+      this.m.FPDF_CloseDocument(file.docPtr)
       throw openingError(BAD_FORMAT, pw)
     }
-    if (origin.isUnchanged) origin.repair ??= { damaged: loaded.bytes(), result }
-    return Object.assign(this.adopt(id, file), { size, origin, snaps, snapBytes, nextSnap })
+    if (origin.isUnchanged) origin.repair ??= { damaged: loaded.file, result }
+    return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap })
   }
 
   /** The state of a document of which maybe only the first pages were read. */
@@ -250,19 +260,19 @@ export class EngineHost {
     password: string,
     firstPages: number
   ): OpenedFile {
-    const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
-    const loadMended = (result: Uint8Array) => {
+    const damaged = FileVersion.of(content)
+    const loadMended = (result: FileVersion) => {
       const file = this.load(result, password, noPages(), firstPages)
-      file.origin.repair = { damaged: bytes.slice(), result }
+      file.origin.repair = { damaged, result }
       return file
     }
     // Most other damage is PDFium's to mend.
-    const complete = attempt(() => mendedFile(bytes, password))
+    const complete = attempt(() => mendedFile(damaged, password))
     if (complete) return loadMended(complete)
     try {
-      return this.load(bytes, password, noPages(), firstPages)
+      return this.load(damaged, password, noPages(), firstPages)
     } catch (error) {
-      const result = (error as { code?: string }).code === 'format' && withNewTrailer(bytes)
+      const result = (error as { code?: string }).code === 'format' && withNewTrailer(damaged)
       if (!result) throw error
       return loadMended(result)
     }
@@ -270,38 +280,29 @@ export class EngineHost {
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
   private load(
-    content: Uint8Array | ArrayBuffer,
+    file: FileVersion,
     pw: string,
     read = noPages(),
     firstPages = Number.POSITIVE_INFINITY
   ): OpenedFile {
-    const bytes = content instanceof Uint8Array ? content : new Uint8Array(content)
-    const size = bytes.length
-    const filePtr = this.e.memoryManager.malloc(Math.max(1, size))
-    let docPtr = 0
+    const docPtr = this.files.open(file, pw)
     try {
-      this.mem.write(filePtr, bytes)
-      docPtr = this.m.FPDF_LoadMemDocument(filePtr, size, pw)
       if (!docPtr) throw openingError(this.m.FPDF_GetLastError(), pw)
       const count = this.m.FPDF_GetPageCount(docPtr)
       if (count <= 0) throw openingError(BAD_FORMAT, pw)
       readPages(this.m, this.mem, docPtr, read, Math.min(count, firstPages))
-      return { filePtr, docPtr, size, pw, count, read, origin: originOf(bytes) }
+      return { file, docPtr, pw, count, read, origin: originOf(file) }
     } catch (error) {
-      this.discard({ docPtr, filePtr })
+      if (docPtr) this.m.FPDF_CloseDocument(docPtr)
       throw error
     }
-  }
-
-  private discard({ docPtr, filePtr }: Pick<OpenedFile, 'docPtr' | 'filePtr'>): void {
-    if (docPtr) this.m.FPDF_CloseDocument(docPtr)
-    this.e.memoryManager.free(filePtr)
   }
 
   /** Makes a loaded file the document of this id, in place of the one that is open under it. */
   private adopt(id: string, file: OpenedFile): DocState {
     this.close(id)
-    this.e.cache.setDocument(id, file.filePtr, file.docPtr)
+    // The layer would free a copy of the file, which there isn't.
+    this.e.cache.setDocument(id, 0, file.docPtr)
     const state: DocState = {
       id,
       obj: {
@@ -315,12 +316,11 @@ export class EngineHost {
       },
       pages: file.read.pages,
       geo: file.read.geo,
-      size: file.size,
-      compact: file.size,
-      loaded: new LoadedFile(this, file.filePtr, file.size, file.docPtr, file.pw),
+      size: file.file.length,
+      compact: file.file.length,
+      loaded: new LoadedFile(this, file.file, file.docPtr, file.pw),
       origin: file.origin,
       snaps: new Map(),
-      snapBytes: 0,
       nextSnap: 1,
       hold: new Map(),
       pw: file.pw
@@ -330,44 +330,10 @@ export class EngineHost {
   }
 
   /** Puts another file in a document's place and keeps its snapshots. */
-  private exchange(
-    id: string,
-    bytes: Uint8Array | ArrayBuffer,
-    password: string,
-    known?: PageReading
-  ): DocState {
-    const { snaps, snapBytes, nextSnap, origin } = this.reading(() => this.st(id))
-    const kept = { snaps, snapBytes, nextSnap, origin }
-    const file = this.hasRoom(bytes.byteLength)
-      ? this.load(bytes, password, known)
-      : this.loadInPlace(id, bytes, password, kept)
-    return Object.assign(this.adopt(id, file), kept)
-  }
-
-  /** Whether the engine's memory holds a file of this size beside what is open. */
-  private hasRoom(size: number): boolean {
-    const { memoryManager: heap } = this.e
-    const ptr = attempt(() => heap.malloc(size))
-    if (ptr) heap.free(ptr)
-    return ptr !== undefined
-  }
-
-  /** Loads a file after closing the document, which is opened again if that fails. */
-  private loadInPlace(
-    id: string,
-    bytes: Uint8Array | ArrayBuffer,
-    password: string,
-    kept: Pick<DocState, 'snaps' | 'snapBytes' | 'nextSnap' | 'origin'>
-  ): OpenedFile {
-    const before = this.written(id)
-    const { size, compact, pw } = this.peek(id)
-    this.close(id)
-    try {
-      return this.load(bytes, password)
-    } catch (error) {
-      Object.assign(this.adopt(id, this.load(before, pw)), { ...kept, size, compact })
-      throw error
-    }
+  private exchange(id: string, file: FileVersion, password: string, known?: PageReading): DocState {
+    const { snaps, nextSnap, origin } = this.reading(() => this.st(id))
+    const loaded = this.load(file, password, known)
+    return Object.assign(this.adopt(id, loaded), { snaps, nextSnap, origin })
   }
 
   close(id: string): void {
@@ -379,6 +345,12 @@ export class EngineHost {
     attempt(() => this.e.cache.closeDocument(id))
     this.docs.delete(id)
     if (this.inUse === state.loaded) this.inUse = undefined
+  }
+
+  /** The versions of a document's file that are kept for it. */
+  filesOf(id: string): FileVersion[] {
+    const state = this.docs.get(id)
+    return state ? [state.loaded.file, ...Array.from(state.snaps.values(), snap => snap.file)] : []
   }
 
   closeAll(): void {
@@ -480,30 +452,35 @@ export class EngineHost {
     return this.reading(() => savedBytes(this, id, options))
   }
 
-  /** The document as a file for the worker's own use; written anew only when it may have changed. */
-  written(id: string): Uint8Array<ArrayBuffer> {
+  /** The document as a file; written anew only when it may have changed. */
+  version(id: string): FileVersion {
     if (this.peek(id).settle) this.reading(() => this.st(id))
     const state = this.peek(id)
     state.current ??= this.withChanges(state)
     return state.current
   }
 
-  private withChanges(state: DocState): Uint8Array<ArrayBuffer> {
-    const bytes = state.loaded.withChanges()
-    if (!this.hasOutgrown(state, bytes)) return bytes
-    const short = compacted(this, bytes, state.pw)
+  /** The same in one piece, for which a large document is copied. */
+  written(id: string): Uint8Array<ArrayBuffer> {
+    return this.version(id).whole()
+  }
+
+  private withChanges(state: DocState): FileVersion {
+    const file = state.loaded.withChanges()
+    if (!this.hasOutgrown(state, file)) return file
+    const short = compacted(this, file, state.pw)
     state.compact = short.length
-    return short
+    return FileVersion.of(short)
   }
 
   /** A signed file never has: a signature covers a byte range, which must stay at its start. */
-  private hasOutgrown({ id, compact }: DocState, bytes: Uint8Array): boolean {
-    return bytes.length > 2 * compact + SPARE && !this.signatureFields(id).signatures.length
+  private hasOutgrown({ id, compact }: DocState, { length }: FileVersion): boolean {
+    return length > 2 * compact + SPARE && !this.signatureFields(id).signatures.length
   }
 
   /** Reloads the document without the objects that are deleted or superseded. It breaks signatures. */
   compact(id: string): void {
-    this.reload(id, compacted(this, this.written(id), this.peek(id).pw), true)
+    this.reload(id, compacted(this, this.version(id), this.peek(id).pw), true)
   }
 
   /**
@@ -512,15 +489,16 @@ export class EngineHost {
    */
   reload(
     id: string,
-    bytes: Uint8Array<ArrayBuffer>,
+    file: Uint8Array<ArrayBuffer> | FileVersion,
     samePages = false,
     pw = this.peek(id).pw
   ): void {
     const { size, compact, obj, pages, geo } = this.peek(id)
     const known = samePages ? { records: obj.pages, pages, geo } : undefined
-    const state = this.exchange(id, bytes, pw, known)
+    const version = FileVersion.of(file)
+    const state = this.exchange(id, version, pw, known)
     Object.assign(state, { size, compact })
-    if (!this.hasOutgrown(state, bytes)) state.current = bytes
+    if (!this.hasOutgrown(state, version)) state.current = version
   }
 
   /** The file that a PDFium document makes; a full rewrite unless the flags say otherwise. */
@@ -528,6 +506,14 @@ export class EngineHost {
     const bytes = this.writer.write(docPtr, flags)
     if (!bytes) throw new Error('Vellumora could not write the PDF.')
     return flags === INCREMENTAL ? withCompleteXrefStream(bytes) : bytes
+  }
+
+  /** Only what PDFium appends to the file that a document was opened from. */
+  writeUpdate(docPtr: number, { length }: FileVersion): Uint8Array<ArrayBuffer> {
+    const write = () => this.writer.write(docPtr, INCREMENTAL, length)
+    const update = this.files.withoutCopying(write)
+    if (!update) throw new Error('Vellumora could not write the PDF.')
+    return withCompleteXrefStream(update, length)
   }
 
   /** Hidden objects are still in the page's content, so there is nothing to settle. */
@@ -538,17 +524,16 @@ export class EngineHost {
   // Snapshots
 
   snapshot(id: string): number {
-    const bytes = this.written(id)
-    const state = this.peek(id)
-    const snap = state.nextSnap++
-    state.snaps.set(snap, bytes)
-    this.snapshotPasswords.set(bytes, state.pw)
-    state.snapBytes += bytes.length
-    for (const old of state.snaps.keys()) {
-      if (state.snapBytes <= SNAPSHOT_BUDGET || state.snaps.size <= 2) break
-      this.dropSnapshot(id, old)
+    const file = this.version(id)
+    const { snaps, pw, nextSnap } = this.peek(id)
+    snaps.set(nextSnap, { file, password: pw })
+    this.peek(id).nextSnap++
+    const taken = () => file.sizeOfOthers(Array.from(snaps.values(), snap => snap.file))
+    for (const old of snaps.keys()) {
+      if (snaps.size <= 2 || taken() <= SNAPSHOT_BUDGET) break
+      snaps.delete(old)
     }
-    return snap
+    return nextSnap
   }
 
   hasSnapshot(id: string, snap: number): boolean {
@@ -556,26 +541,22 @@ export class EngineHost {
   }
 
   restore(id: string, snap: number): DocInfo {
-    const { snaps, size, compact, pw } = this.peek(id)
-    const bytes = snaps.get(snap)
-    if (!bytes) throw new Error('That change can no longer be undone.')
-    const state = this.exchange(id, bytes, this.snapshotPasswords.get(bytes) ?? pw)
-    Object.assign(state, { size, compact, current: bytes })
+    const { snaps, size, compact } = this.peek(id)
+    const snapshot = snaps.get(snap)
+    if (!snapshot) throw new Error('That change can no longer be undone.')
+    const state = this.exchange(id, snapshot.file, snapshot.password)
+    Object.assign(state, { size, compact, current: snapshot.file })
     return this.reading(() => this.info(id))
   }
 
   replace(id: string, bytes: Uint8Array | ArrayBuffer, password = ''): DocInfo {
-    const state = this.exchange(id, bytes, password || this.peek(id).pw)
-    state.origin = originOf(bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes))
+    const file = FileVersion.of(bytes)
+    this.exchange(id, file, password || this.peek(id).pw).origin = originOf(file)
     return this.info(id)
   }
 
   dropSnapshot(id: string, snap: number): void {
-    const state = this.docs.get(id)
-    const bytes = state?.snaps.get(snap)
-    if (!state || !bytes) return
-    state.snaps.delete(snap)
-    state.snapBytes -= bytes.length
+    this.docs.get(id)?.snaps.delete(snap)
   }
 
   // Points

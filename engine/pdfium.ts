@@ -1,7 +1,6 @@
 // Starts PDFium with quick calls. The library's own wrappers spend microseconds on every call, which
 // is most of the time wherever a page's characters or a document's pages are read one by one.
 import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { correctMetadataSaving } from './file/xmp-saving'
 
 type Wrapper = WrappedPdfiumModule['pdfium']['cwrap']
 type Call = (...args: unknown[]) => number
@@ -21,7 +20,6 @@ export async function startPdfium(wasm: WebAssembly.Module): Promise<WrappedPdfi
   }
   const m = await init(overrides)
   correctImages(m)
-  correctMetadataSaving(m)
   return m
 }
 

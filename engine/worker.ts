@@ -49,18 +49,21 @@ function handle(op: string, args: unknown[]): unknown {
   return run(host, ...args)
 }
 
-/** Operations that keep their own copy of the file that came with the request. */
+/** Operations that keep the file that came with the request, unless they fail. */
 const TAKE_FILES = ['open', 'replace']
 
 async function answer({ id, op, args = [] }: EngineRequest): Promise<void> {
+  const [doc, file] = args
+  // A large one ends with its document.
+  const closed = op === 'close' ? host?.filesOf(String(doc)) : undefined
   try {
     const r = await handle(op, args)
     postMessage({ id, ok: true, r } satisfies EngineReply, { transfer: collectTransferables(r) })
   } catch (failure) {
     postMessage({ id, ok: false, ...describe(failure) } satisfies EngineReply)
+    if (TAKE_FILES.includes(op) && file instanceof Uint8Array) release(file.buffer)
   }
-  const [, file] = args
-  if (TAKE_FILES.includes(op) && file instanceof Uint8Array) release(file.buffer)
+  for (const { parts } of closed ?? []) for (const { buffer } of parts) release(buffer)
 }
 
 function describe(failure: unknown): { error: string; code?: string | number } {

@@ -50,7 +50,7 @@ export function editPage<T>(
     // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
     host.reload(
       id,
-      withTempDoc(host, host.written(id), host.peek(id).pw, ptr => host.write(ptr))
+      withTempDoc(host, host.version(id), host.peek(id).pw, ptr => host.write(ptr))
     )
     return writerFor(host, id)!.edit(page, edit)!.result
   }

@@ -22,9 +22,9 @@ export function setMetadata(host: EngineHost, id: string, metadata: Partial<DocM
 
 /** PDFium makes an information dictionary where there is none, but leaves it out of the trailer. */
 export function ensureInfo(host: EngineHost, id: string): void {
-  const file = openSaved(host.written(id), host.peek(id).pw)
+  const file = openSaved(host.version(id), host.peek(id).pw)
   const info = file.trailer.get('Info')
   if (info instanceof Ref && file.resolve(info) instanceof Map) return
   const objects = new Map([[file.size, { value: file.dict(info) }]])
-  host.reload(id, file.with(objects, new Map([['Info', new Ref(file.size)]])), true)
+  host.reload(id, file.updatedWith(objects, new Map([['Info', new Ref(file.size)]])), true)
 }

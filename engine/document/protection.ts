@@ -20,7 +20,7 @@ export function encrypt(
   const owner = stated || (user && crypto.randomUUID())
   if (!owner) throw new Error('Vellumora could not protect the document with that password.')
   if ([user, owner].some(isTooLong)) throw new Error(TOO_LONG)
-  const plain = new SavedFile(compacted(host, host.written(id), host.peek(id).pw, true))
+  const plain = new SavedFile(compacted(host, host.version(id), host.peek(id).pw, true))
   const bytes = fullSave(plain, { encryption: passwordEncryption(user, owner, permissions) })
   // Whoever protects the document stays its owner for as long as it is open.
   host.reload(id, bytes, true, owner)
@@ -29,7 +29,7 @@ export function encrypt(
 
 export function decrypt(host: EngineHost, id: string): true {
   mustOwn(host, id)
-  host.reload(id, compacted(host, host.written(id), host.peek(id).pw, true), true)
+  host.reload(id, compacted(host, host.version(id), host.peek(id).pw, true), true)
   return true
 }
 

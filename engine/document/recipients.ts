@@ -55,7 +55,7 @@ export function appendForRecipients(
 ): Uint8Array {
   const base = new SavedFile(encrypted, toText(seed))
   const numbers = Array.from({ length: base.size }, (_, num) => num)
-  return withDifferences(base, openSaved(changed, ''), numbers)
+  return withDifferences(base, openSaved(changed, ''), numbers).whole()
 }
 
 /** The PKCS#7 envelopes of a file; null when it isn't encrypted for certificates after all. */

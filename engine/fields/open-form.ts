@@ -3,6 +3,7 @@
 import type { FieldScripts } from '../../common/forms/form-types'
 import { readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import type { FileVersion } from '../file/file-version'
 import { withDifferences } from '../file/object-diff'
 import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
@@ -13,10 +14,10 @@ import { type FieldTree, walkFields } from './field-tree'
 interface FormIndex extends FieldTree {
   /** Of the fields that have any. */
   scripts: Map<string, FieldScripts & { js?: boolean }>
-  /** How many updates filling in has appended, and the length of the file before them. */
-  run?: { updates: number; start: number }
-  /** The last filling in: its result, and the length and index of the file before it. */
-  last?: { result: unknown; length: number; index: FormIndex }
+  /** How many updates filling in has appended, and the file before them. */
+  run?: { updates: number; start: FileVersion }
+  /** The last filling in: its result, and the file before it with its index. */
+  last?: { result: unknown; before: FileVersion; index: FormIndex }
 }
 
 export interface Form extends FormIndex {
@@ -32,8 +33,7 @@ export interface Form extends FormIndex {
 /** Every cross-reference section makes the next reading of the file slower. */
 const MOST_UPDATES = 16
 
-/** By the bytes of the file. */
-const indexes = new WeakMap<Uint8Array, FormIndex>()
+const indexes = new WeakMap<FileVersion, FormIndex>()
 
 function indexOf(file: EditedFile, pages: number[]): FormIndex {
   const tree = walkFields(file, pages)
@@ -48,8 +48,9 @@ function indexOf(file: EditedFile, pages: number[]): FormIndex {
 export function openForm(host: EngineHost, id: string): Form {
   const file = readableFile(host, id)
   const pages = pageNumbers(host, id)
-  const index = indexes.get(host.written(id)) ?? indexOf(file, pages)
-  if (!file.changed.size) indexes.set(host.written(id), index)
+  const version = host.version(id)
+  const index = indexes.get(version) ?? indexOf(file, pages)
+  if (!file.changed.size) indexes.set(version, index)
   return { ...index, host, id, file, pages, redrawn: new Set() }
 }
 
@@ -59,18 +60,18 @@ export function fillForm<T>(host: EngineHost, id: string, change: (form: Form) =
   const result = change(form)
   if (!form.file.changed.size) return result
   const { fields, names, scripts, run, last } = form
-  const { length } = host.written(id)
-  const { updates, start } = run ?? { updates: 0, start: length }
-  const appended = form.file.finish()
+  const before = host.version(id)
+  const { updates, start } = run ?? { updates: 0, start: before }
+  const appended = form.file.update()
   const joins = updates >= MOST_UPDATES
-  const bytes = joins ? withOneUpdate(appended, start, host.peek(id).pw) : appended
-  host.reload(id, bytes, true)
-  indexes.set(bytes, {
+  const version = joins ? withOneUpdate(appended, start, host.peek(id).pw) : appended
+  host.reload(id, version, true)
+  indexes.set(version, {
     fields,
     names,
     scripts,
     run: { updates: joins ? 1 : updates + 1, start },
-    last: joins ? undefined : { result, length, index: { fields, names, scripts, run, last } }
+    last: joins ? undefined : { result, before, index: { fields, names, scripts, run, last } }
   })
   return result
 }
@@ -84,19 +85,17 @@ export function cutLastFilling(
   id: string,
   isWanted: (result: unknown) => boolean
 ): boolean {
-  const filled = host.written(id)
-  const last = indexes.get(filled)?.last
+  const last = indexes.get(host.version(id))?.last
   if (!last || !isWanted(last.result)) return false
-  const bytes = filled.slice(0, last.length)
-  host.reload(id, bytes, true)
-  indexes.set(bytes, last.index)
+  host.reload(id, last.before, true)
+  indexes.set(last.before, last.index)
   return true
 }
 
-/** The file with all updates from this offset on joined into one. */
-function withOneUpdate(bytes: Uint8Array, start: number, password: string) {
-  const [base, now] = [bytes.subarray(0, start), bytes].map(part => openSaved(part, password))
-  return withDifferences(base, now, now.numbersFrom(start)).slice()
+/** The file with all updates after `start` joined into one. */
+function withOneUpdate(file: FileVersion, start: FileVersion, password: string): FileVersion {
+  const [base, now] = [start, file].map(version => openSaved(version, password))
+  return withDifferences(base, now, now.numbersFrom(start.length))
 }
 
 /** Changes anything. `change` gets an index of its own, and keeps it true as far as it needs it. */
@@ -105,7 +104,7 @@ export function designForm<T>(host: EngineHost, id: string, change: (form: Form)
   const pages = pageNumbers(host, id)
   const form = { ...indexOf(file, pages), host, id, file, pages, redrawn: new Set<number>() }
   const result = change(form)
-  if (file.changed.size) host.reload(id, file.finish(), true)
+  if (file.changed.size) host.reload(id, file.update(), true)
   return result
 }
 

@@ -18,7 +18,7 @@ export function editDocument<T>(
 ): T {
   const file = readableFile(host, id)
   const result = change(file)
-  if (file.changed.size) host.reload(id, file.finish(), samePages)
+  if (file.changed.size) host.reload(id, file.update(), samePages)
   return result
 }
 
@@ -69,13 +69,12 @@ export function changeDict(
 
 /** The document's objects with all strings and streams decrypted, to be copied from. */
 export function readableFile(host: EngineHost, id: string): EditedFile {
-  return new EditedFile(host, host.written(id), host.peek(id).pw)
+  return new EditedFile(host, host.version(id), host.peek(id).pw)
 }
 
 /**
- * Lets `look` read the document's objects. As long as it is unchanged they are read where PDFium has the
- * file, not from a copy that would stay: `look` must keep nothing of it, nor read on after calling PDFium.
- * With `asLoaded` it may miss the latest changes, for which a large file would have to be written.
+ * Lets `look` read the document's objects. With `asLoaded` it may miss the latest changes, for which PDFium
+ * would have to be asked.
  */
 export function lookInto<T>(
   host: EngineHost,
@@ -84,7 +83,6 @@ export function lookInto<T>(
   asLoaded = false
 ): T {
   const { current, loaded, pw } = host.peek(id)
-  if (current || (loaded.mayBeChanged && !asLoaded) || loaded.isDamaged)
-    return look(readableFile(host, id))
-  return look(new EditedFile(host, loaded.view(), pw))
+  if (current || !asLoaded || loaded.isDamaged) return look(readableFile(host, id))
+  return look(new EditedFile(host, loaded.file, pw))
 }

@@ -4,6 +4,7 @@ import { IDENTITY, type Matrix } from '../../common/matrix'
 import type { EngineHost } from '../host'
 import { type Bounds, boundsOf } from '../polygons'
 import { withTempDoc } from '../temp-doc'
+import { FileVersion } from './file-version'
 import { fullSave } from './full-save'
 import { type PdfDict, type PdfValue, Ref, toBytes, toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject, writeObjects } from './saved-file'
@@ -21,16 +22,18 @@ export class EditedFile {
 
   constructor(
     private readonly host: EngineHost,
-    bytes: Uint8Array,
+    file: Uint8Array | FileVersion,
     password = ''
   ) {
-    this.file = openSaved(bytes, password)
+    this.file = openSaved(file, password)
     this.size = this.next = this.file.size
   }
 
   /** The file without the pending changes, and without encryption. */
-  get bytes(): Uint8Array {
-    return this.trailer.has('Encrypt') ? fullSave(this.file, { decrypt: true }) : this.file.bytes
+  get unencrypted(): FileVersion {
+    return this.trailer.has('Encrypt')
+      ? FileVersion.of(fullSave(this.file, { decrypt: true }))
+      : this.file.bytes
   }
 
   /** The first number that no object has. */
@@ -177,7 +180,12 @@ export class EditedFile {
 
   /** The file with all changes. */
   finish(): Uint8Array<ArrayBuffer> {
-    return this.file.with(this.changed)
+    return this.update().whole()
+  }
+
+  /** The same without a copy of what was there before. */
+  update(): FileVersion {
+    return this.file.updatedWith(this.changed)
   }
 
   /** A stream's data with its filters undone. Image codecs (DCT, JPX, JBIG2, CCITT) stay encoded. */

@@ -17,6 +17,8 @@ export class FileWriter {
   private readonly struct: number
   private parts: Uint8Array<ArrayBuffer>[] = []
   private size = 0
+  /** How much of what comes next isn't wanted. */
+  private skipped = 0
   /** Free bytes at the end of the last part. */
   private free = 0
 
@@ -25,7 +27,8 @@ export class FileWriter {
     mem: EngineHeap
   ) {
     const take = m.pdfium.addFunction((_writer: number, ptr: number, size: number) => {
-      this.take(m.pdfium.HEAPU8.subarray(ptr, ptr + size))
+      if (this.skipped < size) this.take(m.pdfium.HEAPU8.subarray(ptr + this.skipped, ptr + size))
+      this.skipped = Math.max(0, this.skipped - size)
       return 1
     }, 'iiii')
     this.struct = mem.alloc(8)
@@ -47,7 +50,9 @@ export class FileWriter {
     }
   }
 
-  write(docPtr: number, flags: number): Uint8Array<ArrayBuffer> | null {
+  /** The file that a document makes, from this offset on. */
+  write(docPtr: number, flags: number, from = 0): Uint8Array<ArrayBuffer> | null {
+    this.skipped = from
     try {
       if (!this.m.FPDF_SaveAsCopy(docPtr, this.struct, flags)) return null
       const file = new Uint8Array(this.size)

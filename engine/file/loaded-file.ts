@@ -2,11 +2,12 @@
 // that differs from it only in what was changed.
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
-import { FULL, INCREMENTAL, NO_SECURITY } from './file-writer'
+import { FileVersion } from './file-version'
+import { FULL, NO_SECURITY } from './file-writer'
 import { fullSave } from './full-save'
 import { withDifferences } from './object-diff'
 import { encodeName, type PdfDict, Ref, textString } from './pdf-syntax'
-import { isReadable, SavedFile } from './saved-file'
+import { isReadable, openSaved, type SavedFile } from './saved-file'
 
 export class LoadedFile {
   /** The object numbers of the annotations that changes have touched; 0 for any direct one. */
@@ -16,25 +17,15 @@ export class LoadedFile {
   /** False for as long as the document has only been read. */
   mayBeChanged = false
   /** PDFium's rewrite of a damaged file; null for a sound one. */
-  private rebuilt?: Uint8Array<ArrayBuffer> | null
+  private rebuilt?: FileVersion | null
   private objectCount?: number
 
   constructor(
     private readonly host: EngineHost,
-    private readonly filePtr: number,
-    private readonly size: number,
+    readonly file: FileVersion,
     readonly docPtr: number,
     private readonly password: string
   ) {}
-
-  /** Valid only until the next call of PDFium, which may move the heap. */
-  view(): Uint8Array {
-    return this.host.m.pdfium.HEAPU8.subarray(this.filePtr, this.filePtr + this.size)
-  }
-
-  bytes(): Uint8Array<ArrayBuffer> {
-    return this.view().slice()
-  }
 
   /** Whether the cross-reference sections are wrong, so that nothing can be appended to the file. */
   get isDamaged(): boolean {
@@ -42,34 +33,36 @@ export class LoadedFile {
     return this.rebuilt !== null
   }
 
-  /** Whether these bytes are no more than the repair of this file. */
-  isRebuilt(bytes: Uint8Array): boolean {
-    return bytes === this.rebuilt
+  /** Whether this is no more than the repair of this file. */
+  isRebuilt(file: FileVersion): boolean {
+    return file === this.rebuilt
   }
 
   private isSound(): boolean {
     const isValid = this.host.m.FPDF_DocumentHasValidCrossReferenceTable(this.docPtr)
-    return isValid && isReadable(this.view())
+    return isValid && isReadable(this.file, this.password)
+  }
+
+  private get sound(): FileVersion {
+    return this.isDamaged ? this.rebuilt! : this.file
   }
 
   /** From a copy of its own: the open document has been displayed. */
-  private rebuild(): Uint8Array<ArrayBuffer> {
-    return withTempDoc(this.host, this.bytes(), this.password, docPtr => this.rewrite(docPtr))
+  private rebuild(): FileVersion {
+    return withTempDoc(this.host, this.file, this.password, docPtr => this.rewrite(docPtr))
   }
 
   /** After rebuilding a cross-reference table, PDFium leaves out the document information dictionary. */
-  private rewrite(docPtr: number): Uint8Array<ArrayBuffer> {
-    const bytes = this.host.write(docPtr)
-    const file = new SavedFile(bytes, this.password)
+  private rewrite(docPtr: number): FileVersion {
+    const file = openSaved(FileVersion.of(this.host.write(docPtr)), this.password)
     const ref = file.trailer.get('Info')
-    if (!(ref instanceof Ref) || file.has(ref.num)) return bytes
+    if (!(ref instanceof Ref) || file.has(ref.num)) return file.bytes
     const value = infoEntries(this.host, docPtr)
-    return value.size ? file.with(new Map([[ref.num, { value }]])) : bytes
+    return value.size ? file.updatedWith(new Map([[ref.num, { value }]])) : file.bytes
   }
 
-  /** Reads the file's objects without copying it. `use` must neither call PDFium nor keep the file. */
   read<T>(use: (file: SavedFile) => T): T {
-    return use(new SavedFile(this.isDamaged ? this.rebuilt! : this.view(), this.password))
+    return use(openSaved(this.sound, this.password))
   }
 
   /** Whether the file has an object of this number, rather than PDFium having made it. */
@@ -79,17 +72,13 @@ export class LoadedFile {
   }
 
   /** The document as a sound file: this one, with the changes made through PDFium appended. */
-  withChanges(): Uint8Array<ArrayBuffer> {
-    const { host, docPtr, password, isDamaged } = this
-    if (!this.mayBeChanged) return this.rebuilt ?? this.bytes()
-    const written = isDamaged ? this.rewrite(docPtr) : host.write(docPtr, INCREMENTAL)
-    const base = new SavedFile(this.rebuilt ?? written.subarray(0, this.size), password)
-    const now = new SavedFile(written, password)
-    const numbers = now.numbersFrom(isDamaged ? 0 : this.size)
-    const result = withDifferences(base, now, numbers, num => this.touched.has(num))
-    return result === base.bytes
-      ? (this.rebuilt ?? result.slice())
-      : (result as Uint8Array<ArrayBuffer>)
+  withChanges(): FileVersion {
+    const { host, file, docPtr, password, isDamaged, sound } = this
+    if (!this.mayBeChanged) return sound
+    const written = isDamaged ? this.rewrite(docPtr) : file.append(host.writeUpdate(docPtr, file))
+    const now = openSaved(written, password)
+    const numbers = now.numbersFrom(isDamaged ? 0 : file.length)
+    return withDifferences(openSaved(sound, password), now, numbers, num => this.touched.has(num))
   }
 }
 
@@ -107,13 +96,13 @@ function infoEntries({ m, mem }: EngineHost, docPtr: number): PdfDict {
 /** A file without what is deleted or superseded. Objects too damaged for our parser are left to PDFium. */
 export function compacted(
   host: EngineHost,
-  bytes: Uint8Array,
+  file: Uint8Array | FileVersion,
   password: string,
   decrypt = false
 ): Uint8Array<ArrayBuffer> {
   try {
-    return fullSave(new SavedFile(bytes, password), { decrypt })
+    return fullSave(openSaved(file, password), { decrypt })
   } catch {
-    return withTempDoc(host, bytes, password, ptr => host.write(ptr, decrypt ? NO_SECURITY : FULL))
+    return withTempDoc(host, file, password, ptr => host.write(ptr, decrypt ? NO_SECURITY : FULL))
   }
 }

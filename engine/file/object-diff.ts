@@ -4,6 +4,7 @@
 import { unzlibSync } from 'fflate'
 import { equal } from '../../common/crypto/bytes'
 import { decodeName } from './edited-file'
+import type { FileVersion } from './file-version'
 import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 
@@ -22,7 +23,7 @@ export function withDifferences(
   now: SavedFile,
   numbers: number[],
   isTouched?: IsTouched
-): Uint8Array {
+): FileVersion {
   const diff = new ObjectDiff(base, now, isTouched)
   const changed = diff.changedObjects(numbers)
   const [oldInfo, info] = [base, now].map(file => file.trailer.get('Info'))
@@ -36,7 +37,7 @@ export function withDifferences(
   eachRef(entries, include)
   for (const { value } of changed.values()) eachRef(value, include)
   completeForm(now, changed)
-  return changed.size || entries.size ? base.with(changed, entries) : base.bytes
+  return changed.size || entries.size ? base.updatedWith(changed, entries) : base.bytes
 }
 
 /** For a text box's font PDFium makes an interactive form, but without the required /Fields. */

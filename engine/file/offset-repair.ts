@@ -10,9 +10,10 @@ export function misplacedObjects(file: SavedFile): Map<number, SavedObject> {
   const found = new Map<number, SavedObject>()
   // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
   if (file.hasXrefStream) return found
+  const bytes = file.bytes.whole()
   for (let num = 1; num < file.size; num++) {
     const entry = file.entryOf(num)
-    if (!entry || !('at' in entry) || !entry.at || numberAt(file.bytes, entry.at) === num) continue
+    if (!entry || !('at' in entry) || !entry.at || numberAt(bytes, entry.at) === num) continue
     const object = file.misplaced(num)
     if (object) found.set(num, object)
   }

@@ -1,9 +1,10 @@
 // Mending a page tree whose /Kids or /Count promise pages that the file doesn't have.
+import type { FileVersion } from './file-version'
 import { type PdfValue, Ref } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 
 /** The file plus an incremental update that lists and counts only the pages that are there. */
-export function withoutMissingPages(file: SavedFile): Uint8Array<ArrayBuffer> {
+export function withoutMissingPages(file: SavedFile): FileVersion {
   const changed = new Map<number, SavedObject>()
   const seen = new Set<number>()
   const countPages = (node: PdfValue | undefined): number => {
@@ -20,5 +21,5 @@ export function withoutMissingPages(file: SavedFile): Uint8Array<ArrayBuffer> {
     return count
   }
   countPages(file.dict(file.trailer.get('Root')).get('Pages'))
-  return file.with(changed)
+  return file.updatedWith(changed)
 }

@@ -2,6 +2,7 @@
 // streams and trailers. It also appends incremental updates. In an encrypted file, objects are decrypted
 // as they are read and encrypted as they are written.
 import { unzlibSync } from 'fflate'
+import { FileVersion } from './file-version'
 import {
   isStringToken,
   mapValue,
@@ -65,20 +66,32 @@ export class SavedFile {
   private scanned?: Map<number, XrefEntry>
   private handler?: SecurityHandler
   private isReadingHandler = false
+  readonly bytes: FileVersion
+  /** The first version that was parsed, whose index serves the later ones, and what those have changed. */
+  private first?: SavedFile
+  private updated = new Map<number, XrefEntry>()
 
+  /** Of a file that goes on from `earlier` only the new cross-reference sections are read. */
   constructor(
-    readonly bytes: Uint8Array,
-    private readonly password = ''
+    file: Uint8Array | FileVersion,
+    readonly password = '',
+    earlier?: SavedFile
   ) {
+    this.bytes = FileVersion.of(file)
+    const { length } = this.bytes
     if (!this.text(0, 5).startsWith('%PDF-')) throw new Error(BROKEN)
-    const end = /^[\s\S]*startxref\s+(\d+)/.exec(this.text(bytes.length - 4096, 4096))
+    const end = /^[\s\S]*startxref\s+(\d+)/.exec(this.text(length - 4096, 4096))
     this.startxref = end ? Number(end[1]) : Number.NaN
     const read = new Set<number>()
     const next = [this.startxref]
     let newest: PdfDict | undefined
     for (let at = next.pop(); at !== undefined; at = next.pop()) {
       if (read.has(at)) continue
-      if (!(at < bytes.length) || read.size > MAX_SECTIONS) throw new Error(BROKEN)
+      if (at === earlier?.startxref && newest) {
+        this.takeSections(earlier)
+        break
+      }
+      if (!(at < length) || read.size > MAX_SECTIONS) throw new Error(BROKEN)
       read.add(at)
       const trailer = this.readXrefSection(at)
       newest ??= trailer
@@ -94,6 +107,16 @@ export class SavedFile {
     if (!this.trailer.has('Root') || this.size > MAX_OBJECTS) throw new Error(BROKEN)
   }
 
+  /** Goes on with the sections of an earlier version, which nobody has to read again. */
+  private takeSections(earlier: SavedFile): void {
+    this.first = earlier.first ?? earlier
+    this.updated = new Map(earlier.updated)
+    for (const { first, count, entry } of this.subsections.toReversed())
+      for (let i = 0; i < count; i++) this.updated.set(first + i, entry(i))
+    for (const subsection of earlier.subsections) this.subsections.push(subsection)
+    this.hasXrefStream ||= earlier.hasXrefStream
+  }
+
   /** Whether the cross-reference sections lead to the catalog. Finding out needs no decryption. */
   isSound(): boolean {
     if (!this.canDecodeObjectStreams()) return false
@@ -106,6 +129,7 @@ export class SavedFile {
 
   /** The first one tells: a writer gives them all the same filter. */
   private canDecodeObjectStreams(): boolean {
+    if (this.first) return this.first.canDecodeObjectStreams()
     for (let num = 1; this.hasXrefStream && num < this.size; num++) {
       const entry = this.entryOf(num)
       if (!entry || !('stream' in entry)) continue
@@ -173,12 +197,15 @@ export class SavedFile {
   }
 
   private text(from: number, length: number): string {
-    return toText(this.bytes.subarray(Math.max(0, from), from + length))
+    return toText(this.bytes.subarray(from, from + length))
   }
 
   entryOf(num: number): XrefEntry {
     const relocated = this.relocated.get(num)
     if (relocated) return relocated
+    const updated = this.updated.get(num)
+    if (updated !== undefined) return updated
+    if (this.first) return this.first.entryOf(num)
     const { subsections } = this
     // While the sections are still being read, there is no index yet.
     const newest = this.size ? (this.ownerIndex()[num] || Infinity) - 1 : 0
@@ -312,6 +339,7 @@ export class SavedFile {
   }
 
   private readHandler(): SecurityHandler {
+    if (this.first) return (this.first.handler ??= this.first.readHandler())
     const id = this.inTheClear(this.trailer.get('ID'))
     const first = (Array.isArray(id) && id[0]) || '()'
     return securityHandler(this.encryptionDictionary(), String(first), this.password)
@@ -350,11 +378,13 @@ export class SavedFile {
   objectAt(at: number): SavedObject & { end: number } {
     const object = this.read(at)!
     if (!object.data) return object
-    const last = object.data.byteOffset - this.bytes.byteOffset + object.data.length
+    const [keyword] = STREAM.exec(this.text(object.end, 64))!
+    const last = object.end + keyword.length + object.data.length
     return { ...object, end: last + /^\s*endstream/.exec(this.text(last, 32))![0].length }
   }
 
   private objectStream(num: number): ObjectStream {
+    if (this.first && !this.updated.has(num)) return this.first.objectStream(num)
     const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
@@ -398,7 +428,7 @@ export class SavedFile {
   }
 
   private data(dict: PdfValue, after: string, at: number): Uint8Array | undefined {
-    const keyword = dict instanceof Map && /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/.exec(after)
+    const keyword = dict instanceof Map && STREAM.exec(after)
     if (!keyword) return undefined
     const from = at + keyword[0].length
     const stated = from + Number(this.resolve(dict.get('Length')))
@@ -438,7 +468,12 @@ export class SavedFile {
   }
 
   /** The file followed by an incremental update that adds or replaces these objects and trailer entries. */
-  with(objects: Map<number, SavedObject>, entries: PdfDict = new Map()): Uint8Array<ArrayBuffer> {
+  with(objects: Map<number, SavedObject>, entries?: PdfDict): Uint8Array<ArrayBuffer> {
+    return this.updatedWith(objects, entries).whole()
+  }
+
+  /** The same without a copy of this file. */
+  updatedWith(objects: Map<number, SavedObject>, entries: PdfDict = new Map()): FileVersion {
     // Neither PDFium nor our callers keep generation numbers, and other readers insist on them.
     const genOf = (num: number) => {
       const entry = this.entryOf(num)
@@ -454,9 +489,12 @@ export class SavedFile {
     }
     const trailer = withGens(new Map([...this.trailerToKeep(), ...entries])) as PdfDict
     trailer.set('Size', String(size)).set('Prev', String(this.startxref))
-    return out.finish(trailer, this.trailer.get('Type') === '/XRef')
+    return this.bytes.append(out.finish(trailer, this.trailer.get('Type') === '/XRef'))
   }
 }
+
+/** The keyword of a stream, up to its data. */
+const STREAM = /^\s*stream(?:[ \t]*(?:\r?\n|\r))?/
 
 /** A decoded object stream (ISO 32000-1, 7.5.7). */
 class ObjectStream {
@@ -541,19 +579,26 @@ export function writeObjects(
   return file.finish(trailer, false)
 }
 
-const opened = new WeakMap<Uint8Array, SavedFile>()
+const opened = new WeakMap<Uint8Array | FileVersion, SavedFile>()
 
-/** A file that several steps read: its cross-reference sections are parsed once. */
-export function openSaved(bytes: Uint8Array, password = ''): SavedFile {
-  const file = opened.get(bytes) ?? new SavedFile(bytes, password)
-  opened.set(bytes, file)
-  return file
+/** A file that several steps read: its cross-reference sections are parsed once, also for what it becomes. */
+export function openSaved(file: Uint8Array | FileVersion, password = ''): SavedFile {
+  const parsedAs = (version: typeof file) => {
+    const known = opened.get(version)
+    return known?.password === password ? known : undefined
+  }
+  const known = parsedAs(file)
+  if (known) return known
+  const before = file instanceof FileVersion && file.before
+  const parsed = new SavedFile(file, password, before ? parsedAs(before) : undefined)
+  opened.set(file, parsed)
+  return parsed
 }
 
 /** Whether the file's cross-reference sections lead to its catalog. */
-export function isReadable(bytes: Uint8Array): boolean {
+export function isReadable(file: Uint8Array | FileVersion, password = ''): boolean {
   try {
-    return new SavedFile(bytes).isSound()
+    return openSaved(file, password).isSound()
   } catch {
     return false
   }

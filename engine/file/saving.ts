@@ -2,11 +2,12 @@
 // incremental update, or a full save.
 import { equal } from '../../common/crypto/bytes'
 import type { EngineHost } from '../host'
+import type { FileVersion } from './file-version'
 import { INCREMENTAL } from './file-writer'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { type PdfValue, writeValue } from './pdf-syntax'
-import { openSaved, SavedFile } from './saved-file'
+import { openSaved, type SavedFile } from './saved-file'
 
 export interface SaveOptions {
   removeSecurity?: boolean
@@ -23,20 +24,21 @@ export interface Origin {
   /** It is the user's own file, not the result of a change that replaced the whole document. */
   isUnchanged: boolean
   /** For a file whose page tree had to be mended. */
-  repair?: { damaged: Uint8Array<ArrayBuffer>; result: Uint8Array }
+  repair?: { damaged: FileVersion; result: FileVersion }
 }
 
-export function originOf(bytes: Uint8Array): Origin {
-  return { length: bytes.length, tail: new Uint8Array(bytes.subarray(-4096)), isUnchanged: false }
+export function originOf(file: FileVersion): Origin {
+  const { length } = file
+  return { length, tail: new Uint8Array(file.subarray(length - 4096)), isUnchanged: false }
 }
 
-function startsWith(bytes: Uint8Array, { length, tail }: Origin): boolean {
-  return equal(bytes.subarray(length - tail.length, length), tail)
+function startsWith(file: FileVersion, { length, tail }: Origin): boolean {
+  return equal(file.subarray(length - tail.length, length), tail)
 }
 
 /** How many signatures are still there, with the bytes that they cover. */
 export function keptSignatures(host: EngineHost, id: string): number {
-  const isAppended = startsWith(host.written(id), host.peek(id).origin)
+  const isAppended = startsWith(host.version(id), host.peek(id).origin)
   return isAppended ? host.signatureFields(id).signatures.length : 0
 }
 
@@ -46,28 +48,27 @@ export function savedBytes(
   id: string,
   { removeSecurity, incremental, rewrite }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
-  const bytes = host.written(id)
+  const file = host.version(id)
   const { origin, loaded, pw } = host.peek(id)
-  if (removeSecurity || rewrite) return compacted(host, bytes, pw, removeSecurity)
+  if (removeSecurity || rewrite) return compacted(host, file, pw, removeSecurity)
   // A repair that only served to open the file is no change.
   const { repair } = origin
-  if (repair && equal(bytes, repair.result)) return repair.damaged.slice()
+  if (repair && equal(file.whole(), repair.result.whole())) return repair.damaged.copy()
   if (loaded.isDamaged) {
-    if (loaded.isRebuilt(bytes) && origin.isUnchanged) return loaded.bytes()
+    if (loaded.isRebuilt(file) && origin.isUnchanged) return loaded.file.copy()
     // Only PDFium can append to a file whose cross-reference sections it had to rebuild.
     if (incremental) return host.write(host.docPtr(id), INCREMENTAL)
   }
-  if (!startsWith(bytes, origin)) return incremental ? bytes.slice() : compacted(host, bytes, pw)
-  if (bytes.length === origin.length && (incremental || origin.isUnchanged)) return bytes.slice()
-  const base = new SavedFile(bytes.subarray(0, origin.length), pw)
-  const now = openSaved(bytes, pw)
+  if (!startsWith(file, origin)) return incremental ? file.copy() : compacted(host, file, pw)
+  if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
+  const now = openSaved(file, pw)
+  const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
   if ((incremental || origin.isUnchanged) && saysTheSame(base, now, numbers))
-    return base.bytes.slice() as Uint8Array<ArrayBuffer>
-  if (!incremental) return compacted(host, bytes, pw)
+    return base.bytes.copy()
+  if (!incremental) return compacted(host, file, pw)
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  const saved = withDifferences(base, now, numbers)
-  return saved === base.bytes ? saved.slice() : (saved as Uint8Array<ArrayBuffer>)
+  return withDifferences(base, now, numbers).copy()
 }
 
 /**

@@ -2,9 +2,10 @@
 // decoding the data, and leaves the stream unencrypted without setting /EncryptMetadata to false. This
 // makes it write such a stream like any other.
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import type { FileReader, OpenFile } from './file-reader'
 import { NO_SECURITY } from './file-writer'
-import { type PdfValue, toBytes, toText } from './pdf-syntax'
-import { SavedFile } from './saved-file'
+import { toBytes, toText } from './pdf-syntax'
+import { openSaved } from './saved-file'
 
 /** The /Subtype by which PDFium recognises a metadata stream. The literal occurs once in its memory. */
 const SUBTYPE = toBytes('XML\0')
@@ -15,50 +16,39 @@ interface MetadataState {
   isCleartext: boolean
 }
 
-function readState(bytes: Uint8Array): MetadataState {
+function readState({ file, password }: OpenFile): MetadataState {
   try {
-    const file = new SavedFile(bytes)
-    const entry = (dict: PdfValue | undefined, key: string) => {
-      const found = file.resolve(dict)
-      return found instanceof Map ? found.get(key) : undefined
-    }
-    const metadata = entry(file.trailer.get('Root'), 'Metadata')
+    const saved = openSaved(file, password)
+    const metadata = saved.dict(saved.dict(saved.trailer.get('Root')).get('Metadata'))
     return {
-      hasFilter: entry(metadata, 'Filter') !== undefined,
-      isCleartext: entry(file.trailer.get('Encrypt'), 'EncryptMetadata') === 'false'
+      hasFilter: metadata.has('Filter'),
+      isCleartext: saved.encryptionDictionary().get('EncryptMetadata') === 'false'
     }
   } catch {
-    // Damaged, or with a catalog that is encrypted itself.
-    return { hasFilter: false, isCleartext: /\/EncryptMetadata\s+false/.test(toText(bytes)) }
+    // Damaged.
+    const isCleartext = /\/EncryptMetadata\s+false/.test(toText(file.whole()))
+    return { hasFilter: false, isCleartext }
   }
 }
 
-export function correctMetadataSaving(m: WrappedPdfiumModule): void {
+export function correctMetadataSaving(m: WrappedPdfiumModule, files: FileReader): void {
   const { pdfium } = m
   const subtype = pdfium.HEAPU8.findIndex(
     (byte, at, memory) => byte === SUBTYPE[0] && SUBTYPE.every((part, i) => memory[at + i] === part)
   )
-  const files = new Map<number, { from: number; size: number; state?: MetadataState }>()
+  const states = new WeakMap<OpenFile, MetadataState>()
 
   const isLikeOthers = (docPtr: number, flags: number): boolean => {
     const isEncrypted = flags !== NO_SECURITY && m.EPDF_IsEncrypted(docPtr)
-    const file = files.get(docPtr)
-    if (!file) return false
-    file.state ??= readState(pdfium.HEAPU8.subarray(file.from, file.from + file.size))
-    return file.state.hasFilter || (isEncrypted && !file.state.isCleartext)
+    const source = files.sourceOf(docPtr)
+    if (!source) return false
+    const state = states.get(source) ?? readState(source)
+    states.set(source, state)
+    return state.hasFilter || (isEncrypted && !state.isCleartext)
   }
 
-  const { FPDF_LoadMemDocument: load, FPDF_CloseDocument: close, FPDF_SaveAsCopy: save } = m
+  const { FPDF_SaveAsCopy: save } = m
   const corrected: Partial<WrappedPdfiumModule> = {
-    FPDF_LoadMemDocument(from, size, password) {
-      const docPtr = load(from, size, password)
-      if (docPtr) files.set(docPtr, { from, size })
-      return docPtr
-    },
-    FPDF_CloseDocument(docPtr) {
-      files.delete(docPtr)
-      return close(docPtr)
-    },
     FPDF_SaveAsCopy(docPtr, writer, flags) {
       if (!isLikeOthers(docPtr, flags)) return save(docPtr, writer, flags)
       // With the literal altered, PDFium recognises no metadata stream and writes it like any other.

@@ -1,6 +1,7 @@
 // Writing objects and their cross-reference section, for a whole file or an incremental update
 // (ISO 32000-1, 7.5.4 and 7.5.8).
 import { zlibSync } from 'fflate'
+import { FileVersion } from './file-version'
 import { type PdfDict, type PdfValue, readValue, toBytes, toText, writeValue } from './pdf-syntax'
 
 export interface SavedObject {
@@ -41,9 +42,12 @@ export class FileBuilder {
   /** What follows the parts. */
   private text = ''
 
-  constructor(beginning: Uint8Array) {
-    const endsLine = beginning.at(-1) === LF || beginning.at(-1) === CR
-    this.add(beginning, endsLine ? '' : '\n')
+  /** What it builds begins with these bytes, or is to be appended to this version of a file. */
+  constructor(beginning: Uint8Array | FileVersion) {
+    if (beginning instanceof FileVersion) this.length = beginning.length
+    else this.add(beginning)
+    const [last] = beginning.subarray(beginning.length - 1)
+    if (last !== LF && last !== CR) this.add('\n')
   }
 
   private add(...parts: Piece[]): void {
@@ -156,18 +160,22 @@ const WIDTHS = '[0 4 1]'
 
 /**
  * PDFium writes the cross-reference stream of an update without /Type, endobj and an entry for the stream
- * itself. Other readers then take the file for damaged.
+ * itself. Other readers then take the file for damaged. `update` begins at this offset of its file.
  */
-export function withCompleteXrefStream(file: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const end = toText(file.slice(-64))
+export function withCompleteXrefStream(
+  update: Uint8Array<ArrayBuffer>,
+  offset = 0
+): Uint8Array<ArrayBuffer> {
+  const end = toText(update.slice(-64))
   const start = Number(/startxref\s+(\d+)/.exec(end)?.[1])
-  const head = /^(\d+) 0 obj\s*/.exec(toText(file.slice(start, start + 32)))
-  if (!head || /endobj\s+startxref/.test(end)) return file
-  const table = toText(file.subarray(start))
+  const at = start - offset
+  const head = at >= 0 && /^(\d+) 0 obj\s*/.exec(toText(update.slice(at, at + 32)))
+  if (!head || /endobj\s+startxref/.test(end)) return update
+  const table = toText(update.subarray(at))
   const read = readValue(table, head[0].length)
-  if (!read) return file
+  if (!read) return update
   const dict = read.value as PdfDict
-  if (writeValue(dict.get('W') ?? '') !== WIDTHS) return file
+  if (writeValue(dict.get('W') ?? '') !== WIDTHS) return update
   const from = table.indexOf('\n', read.end) + 1
   const rows = table.slice(from, from + Number(dict.get('Length'))) + bytes(start, 4) + bytes(0, 1)
   const whole = new Map(dict)
@@ -176,8 +184,5 @@ export function withCompleteXrefStream(file: Uint8Array<ArrayBuffer>): Uint8Arra
     .set('Length', String(rows.length))
   const rest = `\nendstream\nendobj\nstartxref\n${start}\n%%EOF\n`
   const object = toBytes(`${head[0]}${writeValue(whole)}\nstream\n${rows}${rest}`)
-  const result = new Uint8Array(start + object.length)
-  result.set(file.subarray(0, start))
-  result.set(object, start)
-  return result
+  return joinPieces([update.subarray(0, at), object])
 }

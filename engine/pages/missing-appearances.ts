@@ -57,7 +57,7 @@ export function openWithAppearances(host: EngineHost, id: string): Source {
       .flatMap((annot, i) => (lacksAppearance(annot) ? i : []))
   )
   if (!bare.flat().length) return source
-  return withTempDoc(host, file.bytes, '', docPtr => {
+  return withTempDoc(host, file.unencrypted, '', docPtr => {
     for (const [page, annots] of bare.entries())
       if (annots.length) generateAppearances(host, docPtr, page, annots)
     return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))

@@ -73,7 +73,7 @@ function* redactionSteps(host: EngineHost, id: string, pages: number[]): Generat
   removeUnpainted(file, refs, redactor.replaced)
   for (const num of strayContents(file, refs, redactor.oldContents)) file.set(num, 'null')
   removeUnusedCharProcs(file, redactor.glyphs)
-  const before = host.written(id)
+  const before = host.version(id)
   try {
     putChanges(host, id, file)
     // A full rewrite drops unreferenced objects and earlier revisions.

@@ -139,8 +139,9 @@ export async function sanitize(
 /** The information dictionary may lie in the trailer itself, where no change of objects reaches it. */
 function compactWithoutInfo(host: EngineHost, id: string): void {
   const { pw } = host.peek(id)
-  const bytes = openSaved(host.written(id), pw).with(new Map(), new Map([['Info', 'null']]))
-  host.reload(id, compacted(host, bytes, pw), true)
+  const file = openSaved(host.version(id), pw)
+  const left = file.updatedWith(new Map(), new Map([['Info', 'null']]))
+  host.reload(id, compacted(host, left, pw), true)
 }
 
 /** Those of the chosen kinds, and those in hidden layers that are about to go. */

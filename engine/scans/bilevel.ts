@@ -2,6 +2,7 @@
 import { zlibSync } from 'fflate'
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import type { FileVersion } from '../file/file-version'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type ImageStream, newImageStream } from '../images/image-xobjects'
@@ -44,12 +45,12 @@ export function bilevelStream(bits: Uint8Array, w: number, h: number): ImageStre
 }
 
 /** The images are asked for one by one, so the file is parsed once for all of them. */
-const readable = new WeakMap<Uint8Array, EditedFile>()
+const readable = new WeakMap<FileVersion, EditedFile>()
 
 function fileOf(host: EngineHost, id: string): EditedFile {
-  const bytes = host.written(id)
-  if (!readable.has(bytes)) readable.set(bytes, readableFile(host, id))
-  return readable.get(bytes)!
+  const version = host.version(id)
+  if (!readable.has(version)) readable.set(version, readableFile(host, id))
+  return readable.get(version)!
 }
 
 /** The samples a pixel of an 8-bit DeviceGray or DeviceRGB image that is stored losslessly; else 0. */

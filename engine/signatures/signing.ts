@@ -89,7 +89,7 @@ function withSignature(host: EngineHost, id: string, spec: SignatureSpec, increm
   if (earlier.length && loaded.isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
   const saved = loaded.isDamaged
-    ? compacted(host, host.written(id), pw)
+    ? compacted(host, host.version(id), pw)
     : host.save(id, { incremental })
   const file = new EditedFile(host, saved, pw)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)

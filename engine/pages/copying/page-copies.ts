@@ -2,6 +2,7 @@
 
 import { readableFile } from '../../file/document-edit'
 import { EditedFile } from '../../file/edited-file'
+import type { FileVersion } from '../../file/file-version'
 import { NO_SECURITY } from '../../file/file-writer'
 import { pageRefs } from '../../file/page-tree'
 import type { Ref } from '../../file/pdf-syntax'
@@ -62,8 +63,8 @@ export function openSource(host: EngineHost, data: Bytes, password: string): Sou
   })
 }
 
-/** Cached by the file's bytes: a long document may be merged from many copies of one form. */
-const parts = new WeakMap<Uint8Array, TargetInventory>()
+/** By the version of the file: a long document may be merged from many copies of one form. */
+const parts = new WeakMap<FileVersion, TargetInventory>()
 
 /** Edits the page list, keeping the cache of field names and streams up to date. */
 function addCopies(
@@ -71,13 +72,13 @@ function addCopies(
   id: string,
   change: (all: Ref[], file: EditedFile, present: TargetInventory) => Ref[]
 ): void {
-  const bytes = host.written(id)
-  const present = parts.get(bytes) ?? {
+  const version = host.version(id)
+  const present = parts.get(version) ?? {
     fields: fieldNames(openDocument(host, id).file),
     streams: new Map()
   }
   // If the change failed, the cache would name copies that don't exist.
-  parts.delete(bytes)
+  parts.delete(version)
   let isEncrypted = false
   editPages(host, id, (all, file) => {
     isEncrypted = file.trailer.has('Encrypt')
@@ -136,14 +137,14 @@ export function replacePages(
 }
 
 /** A document that is split is parsed and decrypted once for all its parts. */
-const extracting = new WeakMap<DocState, { bytes: Uint8Array; source: Source }>()
+const extracting = new WeakMap<DocState, { version: FileVersion; source: Source }>()
 
 function extractionSource(host: EngineHost, id: string): Source {
-  const bytes = host.written(id)
+  const version = host.version(id)
   const known = extracting.get(host.peek(id))
-  if (known?.bytes === bytes) return known.source
+  if (known?.version === version) return known.source
   const source = openDocument(host, id)
-  extracting.set(host.peek(id), { bytes, source })
+  extracting.set(host.peek(id), { version, source })
   return source
 }
 

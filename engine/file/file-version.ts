@@ -1,0 +1,80 @@
+// The versions of a file. Each change appends an incremental update, so a version is the parts of the one
+// before it and one more: however large the file is, its beginning exists once.
+
+export class FileVersion {
+  readonly length: number
+
+  private constructor(
+    readonly parts: readonly Uint8Array[],
+    /** The offset of each part. */
+    private readonly starts: readonly number[],
+    /** The version that this one was appended to. */
+    readonly before?: FileVersion
+  ) {
+    this.length = starts.at(-1)! + parts.at(-1)!.length
+  }
+
+  /** The bytes aren't copied, so nobody may change them from now on. */
+  static of(file: Uint8Array | ArrayBuffer | FileVersion): FileVersion {
+    if (file instanceof FileVersion) return file
+    return new FileVersion([file instanceof Uint8Array ? file : new Uint8Array(file)], [0])
+  }
+
+  append(part: Uint8Array): FileVersion {
+    return new FileVersion([...this.parts, part], [...this.starts, this.length], this)
+  }
+
+  /** These bytes where they lie; a copy only if they reach across two parts. */
+  subarray(from = 0, to = this.length): Uint8Array {
+    const { parts, starts } = this
+    const [begin, end] = [Math.max(0, from), Math.min(to, this.length)]
+    if (end <= parts[0]!.length) return parts[0]!.subarray(begin, Math.max(begin, end))
+    let last = parts.length - 1
+    while (starts[last]! >= end) last--
+    if (begin >= starts[last]!)
+      return parts[last]!.subarray(begin - starts[last]!, end - starts[last]!)
+    const copy = new Uint8Array(end - begin)
+    for (let i = last; i >= 0 && starts[i]! + parts[i]!.length > begin; i--) {
+      const skipped = Math.max(0, begin - starts[i]!)
+      copy.set(parts[i]!.subarray(skipped, end - starts[i]!), starts[i]! + skipped - begin)
+    }
+    return copy
+  }
+
+  /** The file in one piece: the bytes themselves if they are, so whoever gives them away takes a `copy`. */
+  whole(): Uint8Array<ArrayBuffer> {
+    const [first] = this.parts
+    return this.parts.length === 1 ? (first as Uint8Array<ArrayBuffer>) : this.copy()
+  }
+
+  copy(): Uint8Array<ArrayBuffer> {
+    const file = new Uint8Array(this.length)
+    for (const [i, part] of this.parts.entries()) file.set(part, this.starts[i])
+    return file
+  }
+
+  /** The file as it was when it had this length. */
+  upTo(length: number): FileVersion {
+    for (const version of this.history()) if (version.length === length) return version
+    return FileVersion.of(this.subarray(0, length))
+  }
+
+  /** How many bytes these versions take beside this one. What several share counts once. */
+  sizeOfOthers(others: Iterable<FileVersion>): number {
+    const counted = new Set(this.history())
+    let size = 0
+    for (const other of others)
+      for (const version of other.history()) {
+        if (counted.has(version)) break
+        counted.add(version)
+        size += version.parts.at(-1)!.length
+      }
+    return size
+  }
+
+  /** This version and all before it, the newest first. */
+  private *history(): Generator<FileVersion> {
+    for (let version: FileVersion | undefined = this; version; version = version.before)
+      yield version
+  }
+}
