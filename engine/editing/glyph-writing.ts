@@ -12,6 +12,7 @@ import { decimal, hexString, textString, writeValue } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { Bar, OldText } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
+import { landingsOf, withLandings } from './paint-order'
 import type { NewLine, PlacedPiece } from './reflow'
 
 /** What becomes of a page's objects, by their index, when a block is laid out anew. */
@@ -22,6 +23,8 @@ interface BlockChanges {
   bars: string[]
   /** Marked content whose ActualText no longer holds. */
   stale: Set<MarkedSequence>
+  /** Texts that must be painted later than before: after which object. */
+  landings: Map<number, number>
 }
 
 /** Objects from `dropFrom` on are removed. */
@@ -56,6 +59,8 @@ export function changeLines(
     after.filter(glyph => changed.has(glyph.k)),
     ({ span, k }) => (span && changed.has(span.k) ? span.k : k)
   )
+  const moved = Array.from(shown, ([k, has]) => ({ k, had: had.get(k) ?? [], has }))
+  const landings = landingsOf(page, frame, moved)
   const changes = new Map<number, ObjectChange>()
   const removed = new Set(dropped)
   for (const k of changed) {
@@ -74,7 +79,7 @@ export function changeLines(
     const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
-  return { changes, removed, bars, stale }
+  return { changes, removed, bars, stale, landings }
 }
 
 /** The page's content stream with the changes of several blocks; null when it can't be written. */
@@ -83,14 +88,19 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   const removed = new Set(blocks.flatMap(block => [...block.removed]))
   const stale = new Set(blocks.flatMap(block => [...block.stale]))
   const left = stream.content.objects.map((_, k) => k).filter(k => !removed.has(k))
-  return new ContentRewriter(stream.content, {
-    order: [...left, ...blocks.flatMap(({ bars }) => bars)],
+  const rewriting = {
     changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
     reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
-    originOf: k => matrixOf(host, handles[k]).slice(4) as [number, number],
-    alphaState: alphas => stream.alphaState(alphas),
-    asForm: operators => stream.asForm(operators)
-  }).run()
+    originOf: (k: number) => matrixOf(host, handles[k]).slice(4) as [number, number],
+    alphaState: (alphas: readonly [number, number]) => stream.alphaState(alphas),
+    asForm: (operators: string) => stream.asForm(operators)
+  }
+  const bars = blocks.flatMap(block => block.bars)
+  const landings = new Map(blocks.flatMap(block => [...block.landings]))
+  const write = (order: number[]) =>
+    new ContentRewriter(stream.content, { ...rewriting, order: [...order, ...bars] }).run()
+  // Text can't leave a clip that is made of text; it then stays where it was in the paint order.
+  return (landings.size ? write(withLandings(left, landings)) : null) ?? write(left)
 }
 
 function groupBy(glyphs: Glyph[], keyOf: (glyph: Glyph) => number): Map<number, Glyph[]> {

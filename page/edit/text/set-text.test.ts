@@ -223,6 +223,21 @@ test('text that outgrows the clip of its cell stays visible', async () => {
   assert.deepEqual([hasInk(46), hasInk(100)], [true, false])
 })
 
+test('text that moves onto the box of another line is painted after it', async () => {
+  const line = (y: number, words: string) =>
+    `1 g 15 ${y - 4} 200 13 re f 0 g BT /F1 10 Tf 20 ${y} Td (${words}) Tj ET`
+  const words = ['one two three four five six', 'seven eight nine ten eleven', 'and twelve']
+  await draw(words.map((text, i) => line(250 - 13 * i, text)).join(' '))
+  const inkOf = async () => {
+    const { data } = await doc.engine.call('render', doc.id, 0, { scale: 2 })
+    return data.filter((value, i) => i % 4 === 0 && value < 128).length
+  }
+  const before = await inkOf()
+  await replace('one two', 'one or rather two, if not')
+  assert.ok((await inkOf()) > before * 1.1)
+  assert.match(await read(), /^one or rather two, if not three four five six seven .* and twelve$/)
+})
+
 for (const words of ['שלום (עולם), מה 12 נשמע?', 'مرحبا بالعالم، PDF هنا', 'see שלום עולם here'])
   test(`"${words}" is edited again as it was typed`, async () => {
     await draw(text('(old words) Tj'))
