@@ -29,8 +29,10 @@ const DEFAULT_SPACE = 0.28
 const OVERHANG = 0.35
 /** How much of its width a space can give up. */
 const SHRINK = 0.35
-/** An old break is kept while the line is no shorter than this part of the width. */
+/** An old break of a justified line is kept while its words fill this part of the width. */
 const FULL_ENOUGH = 0.85
+/** How many ems must be left beside the next word for it to move up to a ragged line. */
+const MOVES_UP = 0.6
 const LIST_MARKER = new RegExp(`${LIST_MARKER_SOURCE} `, 'u')
 
 /** Dots up to the page number, or up to the edge. */
@@ -256,13 +258,25 @@ class Reflow {
       if (inked > available + give) return best || Math.max(1, i)
       const needed = inked + (piece.text === SOFT_HYPHEN ? piece.w : 0)
       if (!next || isSpace(next) || needed > available + give) continue
-      const isFull = needed >= FULL_ENOUGH * (piece.owner.line.right - left)
-      if (wasBreak(piece, next) && isFull && !this.resets) return i + 1
+      if (!this.resets && wasBreak(piece, next) && this.isFull(needed, left, pieces, widths, i + 1))
+        return i + 1
       // All the give is for keeping an old break; a new one is made where the words fit with ease.
       const fits = this.tight || !best || needed <= available + give / 2
       if (fits && this.breaks.has(next.at)) best = i + 1
     }
     return pieces.length
+  }
+
+  /** Whether a line may end before piece `next`, as it did, although its other words have changed. */
+  private isFull(needed: number, left: number, pieces: Piece[], widths: number[], next: number) {
+    const { line } = pieces[next - 1]!.owner
+    if (this.align === JUSTIFY) return needed >= FULL_ENOUGH * (line.right - left)
+    const from = pieces.findIndex((piece, i) => i >= next && !isSpace(piece))
+    if (from < 0) return true
+    const end = pieces.findIndex((piece, i) => i > from && isSpace(piece))
+    const word = sum(widths.slice(from, end < 0 ? undefined : end))
+    // A reader takes the line for the end of a paragraph if the next word could have followed.
+    return this.right - left - needed < word + MOVES_UP * line.size
   }
 
   /** How far a line may reach beyond the right edge. */

@@ -32,6 +32,8 @@ export interface BlockLine {
   bars: number[]
   /** Whether dots lead to its end, as in a table of contents. */
   leads: boolean
+  /** Whether other text stands in its row, as in a table. */
+  inRow: boolean
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
   /** Whether the hyphen at its end belongs to a compound; unset until somebody has asked. */
@@ -93,10 +95,16 @@ export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
       open.push(started)
     }
   }
-  return lines
+  const found = lines
     .map(lineOf)
     .filter(line => line.text.trim())
     .sort((a, b) => Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0])
+  const sharesRow = (a: BlockLine, b?: BlockLine) =>
+    !!b && Math.abs(a.base[1] - b.base[1]) < 0.2 * a.size
+  found.forEach((line, i) => {
+    line.inRow = sharesRow(line, found[i - 1]) || sharesRow(line, found[i + 1])
+  })
+  return found
 }
 
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
@@ -165,7 +173,8 @@ function lineOf(objects: TextObject[]): BlockLine {
     parts,
     fonts,
     bars: [],
-    leads: isUnreadLeader || LEADER.test(text.trimEnd())
+    leads: isUnreadLeader || LEADER.test(text.trimEnd()),
+    inRow: false
   }
 }
 

@@ -1,6 +1,7 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import type { Rect } from '../../../engine/types'
-import { type BlockLine, LIST_MARKER, type TextPart } from './lines'
+import { endsSentence, fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
+import type { BlockLine, TextPart } from './lines'
 
 export const ALIGN = { left: 0, center: 1, right: 2, justify: 3 } as const
 
@@ -44,7 +45,7 @@ function continues(above: BlockLine[], line: BlockLine, rules: Rect[]): boolean 
 function runsOn(above: BlockLine[], line: BlockLine): boolean {
   const last = above[above.length - 1]
   const right = Math.max(line.right, ...above.map(one => one.right))
-  const isProse = last.text.trim().split(/\s+/).length >= MAX_STACK_WORDS
+  const isProse = wordsOf(last) >= MAX_STACK_WORDS
   const isInLine = Math.abs(line.box.x - last.box.x) < 2.5 * line.size
   const isSameSize = Math.abs(line.size - last.size) < 0.03 * line.size
   if (!isProse || !isInLine || !isSameSize || fitsAfter(last, line, right)) return false
@@ -86,34 +87,9 @@ function splitAtIndents(lines: BlockLine[]): BlockLine[][] {
   })
 }
 
-const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
-
-/** In ems. */
-const MAX_STACK_WIDTH = 20
-const MAX_STACK_WORDS = 5
-
-/** Whether short lines each start anew, like those of an address, even the one after the longest. */
-function isStack(lines: BlockLine[], width: number): boolean {
-  const startsAnew = ({ text }: BlockLine, i: number) =>
-    /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text) && !lines[i].text.endsWith('-')
-  const isShort = ({ text }: BlockLine) => text.trim().split(/\s+/).length <= MAX_STACK_WORDS
-  return (
-    width < MAX_STACK_WIDTH * lines[0].size &&
-    lines.every(isShort) &&
-    lines.slice(1).every(startsAnew)
-  )
-}
-
-/** Whether the first word of `line` would have fitted at the end of the line before it. */
-function fitsAfter(before: BlockLine, line: BlockLine, right: number, left?: number): boolean {
-  const text = line.text.trim()
-  // CJK text has no spaces and may break after any character.
-  const [word] = /^[\u2e80-\ud7af]|^\S*/.exec(text)!
-  const room = right - before.right + (left === undefined ? 0 : before.box.x - left)
-  return room >= (line.box.w * word.length) / text.length + 0.6 * before.size
-}
-
 function alignmentOf(lines: BlockLine[]): number {
+  // The page numbers of a table of contents are flush right, but its entries start at the left.
+  if (lines.some(line => line.leads)) return ALIGN.left
   const limit = tolerance(lines[0].size)
   const isFlush = (edges: number[]) => spread(edges) <= limit
   const rights = lines.map(line => line.right)
@@ -131,17 +107,16 @@ export function finishParagraph(lines: BlockLine[]): {
   parts: TextPart[]
   align: number
 } {
-  const right = Math.max(...lines.map(line => line.right))
-  const left = Math.min(...lines.map(line => line.box.x))
   let align = alignmentOf(lines)
-  const hasOnlyBreaks = lines.slice(0, -1).every(endsSentence) || isStack(lines, right - left)
+  const soft = flowingLines(lines, {
+    isRagged: align !== ALIGN.left,
+    isCentred: align === ALIGN.center
+  })
   const parts: TextPart[] = []
   let text = ''
   lines.forEach((line, i) => {
     if (i) {
-      const fits = fitsAfter(lines[i - 1], line, right, align === ALIGN.left ? undefined : left)
-      const isNew = fits || lines[i - 1].leads || LIST_MARKER.test(line.text)
-      line.soft = !hasOnlyBreaks && !isNew
+      line.soft = soft[i]
       text += !line.soft ? '\n' : /[-\u00ad]$/.test(text) ? '' : ' '
     }
     parts.push(...line.parts.map(part => ({ ...part, at: part.at + text.length })))

@@ -1,0 +1,78 @@
+// Tells lines that flow on, as those of a paragraph do, from lines that only stand under each other: an
+// address, a price list, the labels of check boxes, a title.
+import { type BlockLine, LIST_MARKER } from './lines'
+
+/** In ems. */
+const MAX_STACK_WIDTH = 20
+export const MAX_STACK_WORDS = 5
+/** Running text has more words on a line than this. */
+const MAX_LABEL_WORDS = 2
+/** How much of the widest line the others of centred running text fill. */
+const CENTRED_FILL = 0.8
+
+export const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
+export const wordsOf = ({ text }: BlockLine) => text.trim().split(/\s+/).length
+
+const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
+/** Thai, Chinese and Japanese don't show where a word ends. */
+const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
+/** Whether it starts with a capital, a number or a sign, as a new entry does. */
+const startsAnew = ({ text }: BlockLine) => /^\P{L}*(?:\p{Lu}|$)|^\s*\p{N}/u.test(text)
+
+/** Whether the first word of `line` would have fitted at the end of the line before it. */
+export function fitsAfter(
+  before: BlockLine,
+  line: BlockLine,
+  right: number,
+  left?: number
+): boolean {
+  const text = line.text.trim()
+  // CJK text has no spaces and may break after any character.
+  const [word] = /^[\u2e80-\ud7af]|^\S*/.exec(text)!
+  const room = right - before.right + (left === undefined ? 0 : before.box.x - left)
+  return room >= (line.box.w * word.length) / text.length + 0.6 * before.size
+}
+
+/**
+ * For each line whether it flows on from the one before. `isRagged` says that the lines don't share their
+ * left edge, and `isCentred` that they share their middle.
+ */
+export function flowingLines(
+  lines: BlockLine[],
+  { isRagged, isCentred }: { isRagged: boolean; isCentred: boolean }
+): boolean[] {
+  const right = Math.max(...lines.map(line => line.right))
+  const left = isRagged ? Math.min(...lines.map(line => line.box.x)) : undefined
+  const isFull = lines.map((line, i) => i > 0 && !fitsAfter(lines[i - 1], line, right, left))
+  if (standsAlone(lines, isFull, isCentred)) return lines.map(() => false)
+  return lines.map((line, i) => isFull[i] && !lines[i - 1].leads && !LIST_MARKER.test(line.text))
+}
+
+/** Whether no line flows on. `isFull` tells which lines had no room left on the line before. */
+function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean): boolean {
+  const before = lines.slice(0, -1)
+  const after = lines.slice(1)
+  if (before.every(endsSentence)) return true
+  if (before.some(isHyphenated)) return false
+  const { size } = lines[0]
+  const width = Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(l => l.box.x))
+  if (isCentred) {
+    const filled = before.filter(({ box }) => box.w > CENTRED_FILL * width)
+    return before.length < 2 || filled.length < before.length
+  }
+  const isNarrow = width < MAX_STACK_WIDTH * size
+  const full = after.filter((_, i) => isFull[i + 1])
+  const startAnew = full.every(startsAnew)
+  const isShort = (line: BlockLine) => wordsOf(line) <= MAX_STACK_WORDS
+  if (isNarrow && startAnew && lines.every(isShort)) return true
+  // What a paragraph's lines have room for, they hold.
+  const loose = after.length - full.length
+  const hasPaused = (line: BlockLine) =>
+    /[.!?:;,—–]["”“’)]*\s*$/.test(lines[lines.indexOf(line) - 1]!.text)
+  if (startAnew && (loose > full.length || (loose === full.length && full.every(hasPaused))))
+    return true
+  if (isNarrow && loose && loose >= full.length && lines.every(({ inRow }) => inRow)) return true
+  if (lines.some(hasNoSpaces)) return false
+  const counts = before.map(wordsOf).sort((a, b) => a - b)
+  return counts[(counts.length - 1) >> 1]! <= MAX_LABEL_WORDS
+}
