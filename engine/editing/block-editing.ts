@@ -29,7 +29,8 @@ import { changeLines, writeChanges } from './glyph-writing'
 import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
-import { reflow } from './reflow'
+import { type NewLine, reflow } from './reflow'
+import { fitAbove } from './room-below'
 import { screenTextOf } from './screen-text'
 
 function refuse(reason: string): never {
@@ -37,6 +38,7 @@ function refuse(reason: string): never {
 }
 
 interface Block {
+  source: BlockSource
   glyphs: PageGlyphs
   frame: Matrix
   old: OldText
@@ -58,7 +60,7 @@ function openBlock(glyphs: PageGlyphs, source: BlockSource): Block {
   const letters = old.clusters.filter(({ text }) => text.trim())
   const unknown = letters.filter(({ text }) => text.includes(UNKNOWN_CHAR))
   if (2 * unknown.length >= letters.length) refuse('the PDF does not say which letters it shows')
-  return { glyphs, frame, old }
+  return { source, glyphs, frame, old }
 }
 
 const UNPARSED = 'the page is written in a way that Vellumora cannot follow'
@@ -164,7 +166,8 @@ export function rewriteBlock(
       if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(host, loaded)
       const glyphs = new PageGlyphs(host, stream, handles)
-      const { frame, old } = openBlock(glyphs, source)
+      const block = openBlock(glyphs, source)
+      const { frame, old } = block
       const { first, widths } = supplied ?? { first: handles.length, widths: [] }
       const pieces = piecesOf(glyphs, old, change, first)
       const supply = suppliedGlyphs(glyphs, host.geo(id, page), first)
@@ -174,13 +177,27 @@ export function rewriteBlock(
           if (!supply[i]) throw new Error(`Vellumora has no font for “${piece.text}”.`)
           fill(piece, supply[i], widths[i], change.tracking)
         })
-      const lines = reflow(old, source.align, change, pieces)
+      const lines = layOut(block, change, pieces, first)
       return (
         writeChanges(glyphs, [changeLines(glyphs, frame, old, lines, first)]) ?? refuse(UNPARSED)
       )
     })
   })
   return true
+}
+
+/** The block's new lines. Only the objects before `first` are the page's; the others show supplied text. */
+function layOut(
+  { source, glyphs, frame, old }: Block,
+  change: BlockChange,
+  pieces: Piece[],
+  first = glyphs.handles.length
+): NewLine[] {
+  const lines = reflow(old, source.align, change, pieces)
+  if (change.lead !== undefined || change.paraSpace !== undefined) return lines
+  const own = new Set(source.lines.flatMap(({ ks, bars }) => [...ks, ...bars]))
+  const others = [...glyphs.handles.keys()].filter(k => k < first && !own.has(k))
+  return fitAbove(glyphs, frame, others, old, lines)
 }
 
 /** What several blocks of a page are to become. */
@@ -219,13 +236,14 @@ function rewritePage(
     if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
     const glyphs = new PageGlyphs(host, stream, objectsOf(host, loaded))
     const changes = edits.flatMap(({ source, change }, i) => {
-      const { frame, old } = openBlock(glyphs, source)
+      const block = openBlock(glyphs, source)
+      const { frame, old } = block
       const pieces = piecesOf(glyphs, old, change)
       if (pieces.some(({ missing }) => missing)) {
         left.push(i)
         return []
       }
-      const lines = reflow(old, source.align, change, pieces)
+      const lines = layOut(block, change, pieces)
       return changeLines(glyphs, frame, old, lines, glyphs.handles.length)
     })
     return writeChanges(glyphs, changes) ?? refuse(UNPARSED)

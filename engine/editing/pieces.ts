@@ -72,6 +72,7 @@ export function piecesOf(
 
   for (const token of tokensOf(text)) {
     const end = token.at + token.text.length
+    const first = pieces.length
     const last = pieces.at(-1)
     for (let at = Math.max(token.at, last ? last.at + last.text.length : 0); at < end; ) {
       let cluster = keptAt(at)
@@ -87,21 +88,45 @@ export function piecesOf(
         const rest = text.slice(at, end)
         const own = needsShaping(rest) ? rest : /^.\p{M}*/su.exec(rest)![0]
         const isMirrored = levels[at] % 2 === 1 && mirrored(own) !== own
-        const piece = maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored)
-        const before = pieces.at(-1)
-        // Missing letters of one word are typeset together, so that they are kerned.
-        if (at > token.at && piece.missing && before?.missing && wanted[at] === wanted[at - 1]) {
-          before.text += own
-          before.missing.text += own
-        } else pieces.push(piece)
+        pieces.push(maker.made(own, token.text, cluster, at, lookAt(at, cluster), isMirrored))
       }
       const made = pieces[pieces.length - 1]
       at = made.at + made.text.length
     }
+    const word = pieces.splice(first)
+    pieces.push(
+      ...(word.some(({ missing }) => missing) ? inOneFont(maker, token.text, word) : word)
+    )
   }
   dropStaleKerning(pieces, old)
   return pieces
 }
+
+const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’]+$/u.test(text)
+
+/** A word of which some letters are missing, with all its letters missing: two fonts in it would show. */
+function inOneFont(maker: PieceMaker, word: string, pieces: Piece[]): Piece[] {
+  const made: Piece[] = []
+  for (let from = 0; from < pieces.length; ) {
+    let end = from
+    while (end < pieces.length && (isLetters(pieces[end]) || pieces[end].missing)) end++
+    const letters = pieces.slice(from, Math.max(end, from + 1))
+    from += letters.length
+    const isMissing = letters.some(({ missing }) => missing)
+    for (const piece of isMissing ? letters.map(one => maker.missing(one, word)) : letters) {
+      const before = made.at(-1)
+      // Typeset together, they are kerned.
+      if (piece.missing && before?.missing && sameLook(piece.look, before.look)) {
+        before.text += piece.text
+        before.missing.text += piece.missing.text
+      } else made.push(piece)
+    }
+  }
+  return made
+}
+
+const sameLook = (a: TextLook, b: TextLook) =>
+  (Object.keys(a) as (keyof TextLook)[]).every(key => a[key] === b[key])
 
 /** Kerning belongs to a pair: a letter with a new neighbour has the line's usual gap after it. */
 function dropStaleKerning(pieces: Piece[], old: OldText): void {
@@ -183,10 +208,28 @@ class PieceMaker {
       const w = char === ' ' ? 0 : widthOf(glyph) + this.trackingFor(owner, scale)
       return { ...piece, glyphs: [glyph], w }
     }
-    if (char === ' ' || /^\p{Cf}*$/u.test(char)) return piece
+    return char === ' ' || /^\p{Cf}*$/u.test(char) ? piece : this.missing(piece, word)
+  }
+
+  /** The piece without glyphs, to be typeset. */
+  missing(piece: Piece, word: string): Piece {
+    if (piece.missing) return piece
+    const { text, owner, look, at, span } = piece
+    const { like } = owner
+    const { scale, rise } = this.geometry(owner, look)
+    const plain = plainText(text).normalize('NFC')
     const { bold, italic } = look
     const size = sizeOf(like.style) * scale
-    return { ...piece, missing: { text: char, word, k: like.k, bold, italic, size, rise } }
+    const missing = {
+      text: span ? mirrored(plain) : plain,
+      word,
+      k: like.k,
+      bold,
+      italic,
+      size,
+      rise
+    }
+    return { text, at, glyphs: [], w: 0, look, owner, kept: false, intact: false, span, missing }
   }
 
   private trackingFor(owner: Cluster, scale: number): number {

@@ -58,6 +58,26 @@ const GROUPED: [string, Drawn[], string[]][] = [
     ['Ann Smith\n12 High Street\nSpringfield']
   ],
   [
+    'nor do those of an address with one long line',
+    lines(0, 9, 'Smith and Sons Stationery and Paper Company', '12 High Street', 'Springfield'),
+    ['Smith and Sons Stationery and Paper Company\n12 High Street\nSpringfield']
+  ],
+  [
+    'the items of a price list do not flow on',
+    [...lines(0, 9, 'pears', 'red cabbage', 'milk'), ...lines(200, 9, '7.00', '103.00', '2.50')],
+    ['pears\nred cabbage\nmilk', '7.00\n103.00\n2.50']
+  ],
+  [
+    'the lines of a centred title do not flow on',
+    [text('A report on the state of', 0, 9), text('the roads', 37.5, 21)],
+    ['A report on the state of\nthe roads']
+  ],
+  [
+    'a paragraph below a short line flows on',
+    lines(0, 9, 'note this:', `${FULL} ${FULL}`, `${FULL} ${FULL}`, 'end'),
+    [`note this:\n${FULL} ${FULL} ${FULL} ${FULL} end`]
+  ],
+  [
     'the entries of a table of contents do not flow on',
     lines(0, 9, 'one . . . . . . 1', 'two . . . . . . 2', 'three . . . . . 3'),
     ['one . . . . . . 1\ntwo . . . . . . 2\nthree . . . . . 3']
@@ -132,6 +152,11 @@ const ALIGNED: [string, Drawn[], number][] = [
     3
   ],
   ['centred', [text(FULL, 0, 9), text('aaa bbb ccc', 20, 21)], 1],
+  [
+    'the entries of a table of contents are flush left',
+    [text('one . . . . . . 1', 0, 9), text('two . . . . 2', 20, 21)],
+    0
+  ],
   ['flush right', [text(FULL, 0, 9), text('aaa bbb ccc', 40, 21)], 2]
 ]
 

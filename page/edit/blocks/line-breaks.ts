@@ -13,6 +13,7 @@ const CENTRED_FILL = 0.8
 export const endsSentence = ({ text }: BlockLine) => /[.!?:;]$/.test(text.trim())
 export const wordsOf = ({ text }: BlockLine) => text.trim().split(/\s+/).length
 
+const PAUSE = /[.!?:;,—–]["”“’)]*\s*$/
 const isHyphenated = ({ text }: BlockLine) => /\p{L}[-\u00ad]\s*$/u.test(text)
 /** Thai, Chinese and Japanese don't show where a word ends. */
 const hasNoSpaces = ({ text }: BlockLine) => /[\u0e00-\u0eff\u1000-\u109f\u2e80-\ud7af]/.test(text)
@@ -51,26 +52,22 @@ export function flowingLines(
 /** Whether no line flows on. `isFull` tells which lines had no room left on the line before. */
 function standsAlone(lines: BlockLine[], isFull: boolean[], isCentred: boolean): boolean {
   const before = lines.slice(0, -1)
-  const after = lines.slice(1)
   if (before.every(endsSentence)) return true
   if (before.some(isHyphenated)) return false
   const { size } = lines[0]
-  const width = Math.max(...lines.map(line => line.right)) - Math.min(...lines.map(l => l.box.x))
-  if (isCentred) {
-    const filled = before.filter(({ box }) => box.w > CENTRED_FILL * width)
-    return before.length < 2 || filled.length < before.length
-  }
+  const left = Math.min(...lines.map(({ box }) => box.x))
+  const width = Math.max(...lines.map(line => line.right)) - left
+  const fills = (part: number) => lines.filter(({ box }) => box.w > part * width).length
+  // A title of two lines, or lines of any length below each other.
+  if (isCentred) return before.length < 2 || fills(CENTRED_FILL) < before.length
   const isNarrow = width < MAX_STACK_WIDTH * size
-  const full = after.filter((_, i) => isFull[i + 1])
-  const startAnew = full.every(startsAnew)
-  const isShort = (line: BlockLine) => wordsOf(line) <= MAX_STACK_WORDS
-  if (isNarrow && startAnew && lines.every(isShort)) return true
-  // What a paragraph's lines have room for, they hold.
-  const loose = after.length - full.length
-  const hasPaused = (line: BlockLine) =>
-    /[.!?:;,—–]["”“’)]*\s*$/.test(lines[lines.indexOf(line) - 1]!.text)
-  if (startAnew && (loose > full.length || (loose === full.length && full.every(hasPaused))))
-    return true
+  const full = lines.flatMap((line, i) => (isFull[i] ? { line, last: lines[i - 1]! } : []))
+  const startAnew = full.every(({ line }) => startsAnew(line))
+  if (isNarrow && startAnew && lines.every(line => wordsOf(line) <= MAX_STACK_WORDS)) return true
+  // The lines of a paragraph take what they have room for; these mostly don't.
+  const loose = before.length - full.length
+  const isPaused = full.every(({ last }) => PAUSE.test(last.text)) || fills(0.5) === 1
+  if (startAnew && (loose > full.length || (loose === full.length && isPaused))) return true
   if (isNarrow && loose && loose >= full.length && lines.every(({ inRow }) => inRow)) return true
   if (lines.some(hasNoSpaces)) return false
   const counts = before.map(wordsOf).sort((a, b) => a - b)

@@ -141,6 +141,34 @@ test('new letters, also from another font, keep the tag, order, opacity and ink 
   )
 })
 
+test('a word of which one letter is missing is set in one font', async () => {
+  await draw(text('(one two three) Tj'))
+  assert.deepEqual(await replace('two', 'twoż'), ['twoż'])
+  assert.deepEqual(
+    (await objects()).map(({ text, font }) => [text.trim(), untagged(font)]),
+    [
+      ['one', 'Helvetica'],
+      ['twoż', 'Arimo-Regular'],
+      ['three', 'Helvetica']
+    ]
+  )
+})
+
+const BELOW: [gap: number, name: string, bottom: number][] = [
+  [30, 'takes the free space below', 202],
+  [20, 'sets its lines closer where a little space is missing', 207],
+  [14, 'keeps its leading where there is none', 202]
+]
+
+for (const [gap, name, bottom] of BELOW)
+  test(`a paragraph that grows by a line ${name}`, async () => {
+    await draw(`${PARAGRAPH} BT /F1 10 Tf 20 ${214 - gap} Td (Another paragraph) Tj ET`)
+    await replace('a second', 'a second and then much longer')
+    const [{ lines: now }] = await blocks()
+    console.log(JSON.stringify(now.map(l => [l.text, 300 - l.base[1]])))
+    assert.deepEqual([now.length, Math.round(300 - now[4].base[1])], [5, bottom])
+  })
+
 test('one word gets its own look, and the others keep theirs', async () => {
   await draw(text('(one two ) Tj 1 0 0 rg (three) Tj'))
   const substituted = await change({
