@@ -145,7 +145,7 @@ test('a word of which one letter is missing is set in one font', async () => {
   await draw(text('(one two three) Tj'))
   assert.deepEqual(await replace('two', 'twoż'), ['twoż'])
   assert.deepEqual(
-    (await objects()).map(({ text, font }) => [text.trim(), untagged(font)]),
+    (await objects()).map(({ text, font }) => [text?.trim(), untagged(font)]),
     [
       ['one', 'Helvetica'],
       ['twoż', 'Arimo-Regular'],
