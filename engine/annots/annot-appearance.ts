@@ -1,13 +1,19 @@
-// Replacing an annotation's appearance stream.
+// Appearances that are given, not drawn: the pictures of stamps, and pages of other PDFs.
 
-import { NO_ROTATE } from '../../common/annot-subtypes'
+import { type Matrix, multiply } from '../../common/matrix'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { newImageObject } from '../images/images'
+import { uprightMatrix } from '../images/exif-orientation'
 import { withTempDoc } from '../temp-doc'
-import { toBuffer, withAnnot } from './annotations'
-import { rotateAppearance } from './layer-annots'
-import { WRAPPED } from './unicode-appearance'
+import type { EngineRect, StampSource } from '../types'
+import { withAnnot } from './annotations'
+import { preparePlace, setAppearance } from './appearance-writing'
+import { operands } from './looks/drawing'
+import type { OpenAnnot } from './open-annot'
+
+type Bytes = Uint8Array | ArrayBuffer
 
 /** Replaces an annotation's appearance by the first page of another PDF. */
 export function setAppearanceFromPdf(
@@ -15,42 +21,78 @@ export function setAppearanceFromPdf(
   id: string,
   page: number,
   annot: string,
-  pdf: Uint8Array | ArrayBuffer
+  pdf: Bytes
 ): boolean {
-  let wrapped: ArrayBuffer
-  try {
-    wrapped = toBuffer(asFormXObject(host, pdf))
-  } catch {
-    return false
-  }
-  const { rotation } = host.page(id, page)
-  const replace = (ptr: number): boolean => {
-    if (!host.e.setAppearanceFromPdf(host.docPtr(id), ptr, wrapped)) return false
-    // It is to be upright on the page as it is displayed.
-    if (!(host.m.FPDFAnnot_GetFlags(ptr) & NO_ROTATE)) rotateAppearance(host.m, ptr, rotation)
-    return true
+  const replace = (open: OpenAnnot): boolean => {
+    try {
+      showPdf(open, open.rect, pdf)
+      return true
+    } catch {
+      return false
+    }
   }
   return withAnnot(host, id, page, annot, replace) ?? false
 }
 
-/**
- * A PDF whose first page shows the other one's as a single form XObject. PDFium copies a page's content
- * stream without its fonts and images; of its resources only the XObject of this name comes along.
- */
-function asFormXObject(host: EngineHost, pdf: Uint8Array | ArrayBuffer): Uint8Array {
-  return withTempDoc(host, pdf, '', docPtr => {
+/** Shows the page in the whole rectangle. */
+function showPdf(open: OpenAnnot, rect: EngineRect, pdf: Bytes): void {
+  const { host } = open
+  withTempDoc(host, pdf, '', docPtr => {
     const file = new EditedFile(host, host.write(docPtr))
-    const page = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0))
-    const dict = file.dict(page)
+    const page = file.dict(new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, 0)))
     const form = dictionary({ Type: '/XObject', Subtype: '/Form' })
-    form.set('BBox', file.inherited(dict, 'MediaBox') ?? ['0', '0', '612', '792'])
-    form.set('Resources', file.inherited(dict, 'Resources') ?? new Map())
-    if (dict.has('Group')) form.set('Group', dict.get('Group')!)
-    const xobject = file.addCompressed(form, file.joined(dict.get('Contents')))
-    const changed = new Map(dict)
-      .set('Contents', file.addCompressed(new Map(), `q /${WRAPPED} Do Q`))
-      .set('Resources', dictionary({ XObject: dictionary({ [WRAPPED]: xobject }) }))
-    file.set(page.num, changed)
-    return file.finish()
+    form.set('BBox', file.inherited(page, 'MediaBox') ?? ['0', '0', '612', '792'])
+    form.set('Resources', file.inherited(page, 'Resources') ?? new Map())
+    if (page.has('Group')) form.set('Group', page.get('Group')!)
+    const { left, bottom, right, top } = file.box(form.get('BBox'))
+    const [x, y] = [rect.size.width / (right - left), rect.size.height / (top - bottom)]
+    const PageForm = file.addCompressed(form, file.joined(page.get('Contents')))
+    const content = `${operands([x, 0, 0, y, -x * left, -y * bottom])} cm /PageForm Do`
+    const resources = dictionary({ XObject: dictionary({ PageForm }) })
+    setAppearance(open, { rect, content, resources }, file)
+  })
+}
+
+/** Gives a new stamp its picture; fails when that can't be read. */
+export function showPicture(open: OpenAnnot, rect: EngineRect, source: StampSource): void {
+  const { imageData } = source
+  const bytes = new Uint8Array(source.appearance ?? source.data ?? [])
+  if (!bytes.length && !imageData) return
+  const isPdf = String.fromCharCode(...bytes.subarray(0, 4)) === '%PDF'
+  if (isPdf) {
+    showPdf(open, rect, bytes)
+    return
+  }
+  const { host, ptr } = open
+  const { m, mem } = host
+  const frame = multiply([rect.size.width, 0, 0, rect.size.height, 0, 0], preparePlace(open, rect))
+  const [image, matrix]: [number, Matrix] = imageData
+    ? [pixelObject(host, imageData), frame]
+    : [newImageObject(host, host.inUse!.docPtr, bytes, mimeOf(bytes)), multiply(uprightMatrix(bytes), frame)]
+  mem.withF32(matrix, at => m.FPDFPageObj_SetMatrix(image, at))
+  if (m.FPDFAnnot_AppendObject(ptr, image)) return
+  m.FPDFPageObj_Destroy(image)
+  throw new Error('Vellumora could not place that picture.')
+}
+
+const mimeOf = ([first]: Uint8Array) => (first === 0xff ? 'image/jpeg' : 'image/png')
+
+const BGRA = 4
+
+function pixelObject(
+  { m, mem, inUse }: EngineHost,
+  { data, width, height }: NonNullable<StampSource['imageData']>
+): number {
+  const swapped = new Uint8Array(data)
+  for (let i = 0; i < swapped.length; i += 4) {
+    swapped[i] = data[i + 2]
+    swapped[i + 2] = data[i]
+  }
+  return mem.withBytes(swapped, pixels => {
+    const bitmap = m.FPDFBitmap_CreateEx(width, height, BGRA, pixels, 4 * width)
+    const image = m.FPDFPageObj_NewImageObj(inUse!.docPtr)
+    m.FPDFImageObj_SetBitmap(0, 0, image, bitmap)
+    m.FPDFBitmap_Destroy(bitmap)
+    return image
   })
 }

@@ -1,57 +1,55 @@
 // An annotation's id is its /NM. One without a name of its own gets an id that is made up from its
 // object number and never written, so that reading annotations doesn't change the document.
 import type { EngineHost } from '../host'
+import { annotText, setAnnotText } from './open-annot'
 
-/** Makes the layer, which knows annotations only by /NM, see the made-up ids as names. */
-export function nameAnnotations(host: EngineHost): void {
-  const { m, mem, e } = host
-  const { getAnnotString, getAnnotationByName, removeAnnotationByName } = e
-  // Ids travel to other documents with copied and exported comments, and must not clash there.
-  const prefix = crypto.randomUUID().slice(0, 18)
-  const isStored = (annot: number) => host.inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))
-  const isNamesake = (annot: number) =>
-    !!host.inUse?.namesakes.size && host.inUse.namesakes.has(m.EPDFAnnot_GetObjectNumber(annot))
+/** Ids travel to other documents with copied and exported comments, and must not clash there. */
+const PREFIX = crypto.randomUUID().slice(0, 18)
 
-  const madeUpId = (annot: number): string => {
-    if (isStored(annot)) return `${prefix}-${m.EPDFAnnot_GetObjectNumber(annot)}`
-    // A direct object has no number that lasts; its subtype and rectangle do until it is changed.
-    const sides = mem.with(16, ptr => {
-      m.FPDFAnnot_GetRect(annot, ptr)
-      return [0, 1, 2, 3].map(side => mem.f32(ptr, side).toFixed(2))
-    })
-    return [prefix, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
-  }
+export function annotId(host: EngineHost, annot: number): string {
+  const name = annotText(host, annot, 'NM')
+  return !name || isNamesake(host, annot) ? madeUpId(host, annot) : name
+}
 
-  const findNameless = (pagePtr: number, id: string): number | undefined => {
-    if (!id.startsWith(prefix)) return undefined
-    for (let i = 0, count = m.FPDFPage_GetAnnotCount(pagePtr); i < count; i++) {
-      const annot = m.FPDFPage_GetAnnot(pagePtr, i)
-      if (annot && madeUpId(annot) === id) {
-        if (!host.isReading && !isStored(annot)) e.setAnnotString(annot, 'NM', id)
-        return annot
-      }
-      m.FPDFPage_CloseAnnot(annot)
+/** Whether an earlier annotation of the page has its name too. */
+function isNamesake({ m, inUse }: EngineHost, annot: number): boolean {
+  return !!inUse?.namesakes.size && inUse.namesakes.has(m.EPDFAnnot_GetObjectNumber(annot))
+}
+
+const isStored = ({ m, inUse }: EngineHost, annot: number) =>
+  inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))
+
+function madeUpId(host: EngineHost, annot: number): string {
+  const { m, mem } = host
+  if (isStored(host, annot)) return `${PREFIX}-${m.EPDFAnnot_GetObjectNumber(annot)}`
+  // A direct object has no number that lasts; its subtype and rectangle do until it is changed.
+  const sides = mem.with(16, ptr => {
+    m.FPDFAnnot_GetRect(annot, ptr)
+    return [0, 1, 2, 3].map(side => mem.f32(ptr, side).toFixed(2))
+  })
+  return [PREFIX, m.FPDFAnnot_GetSubtype(annot), ...sides].join('-')
+}
+
+/** Opens the annotation that has this id, for a change unless the document is only being read; 0 for none. */
+export function openAnnot(host: EngineHost, pagePtr: number, id: string): number {
+  const { m, mem } = host
+  const annot =
+    mem.withUtf16(id, name => m.EPDFPage_GetAnnotByName(pagePtr, name)) ||
+    openNameless(host, pagePtr, id)
+  if (annot) host.touch(annot)
+  return annot
+}
+
+function openNameless(host: EngineHost, pagePtr: number, id: string): number {
+  if (!id.startsWith(PREFIX)) return 0
+  const { m } = host
+  for (let i = 0, count = m.FPDFPage_GetAnnotCount(pagePtr); i < count; i++) {
+    const annot = m.FPDFPage_GetAnnot(pagePtr, i)
+    if (annot && madeUpId(host, annot) === id) {
+      if (!host.isReading && !isStored(host, annot)) setAnnotText(host, annot, 'NM', id)
+      return annot
     }
-    return undefined
+    m.FPDFPage_CloseAnnot(annot)
   }
-
-  e.getAnnotString = (annot, key) => {
-    const text = getAnnotString.call(e, annot, key)
-    return key === 'NM' && (!text || isNamesake(annot)) ? madeUpId(annot) : text
-  }
-
-  e.getAnnotationByName = (pagePtr, id) => {
-    const annot = getAnnotationByName.call(e, pagePtr, id) || findNameless(pagePtr, id)
-    if (annot) host.touch(annot)
-    return annot
-  }
-
-  e.removeAnnotationByName = (pagePtr, id) => {
-    const nameless = findNameless(pagePtr, id)
-    if (nameless) {
-      e.setAnnotString(nameless, 'NM', id)
-      m.FPDFPage_CloseAnnot(nameless)
-    }
-    return removeAnnotationByName.call(e, pagePtr, id)
-  }
+  return 0
 }

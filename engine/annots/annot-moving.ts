@@ -1,10 +1,14 @@
-// Moving an annotation that has points of its own, with the appearance stream that it has.
+// Moving an annotation with the appearance stream that it has.
 
-import { placedComment } from '../comments/comment-placing'
-import { pageToPdf } from '../geometry'
+import { lookInto } from '../file/document-edit'
+import { decimal, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import type { Annot, Point } from '../types'
+import { type Bounds, contains } from '../polygons'
+import type { Annot, EngineRect, Point } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
+import { withAnnot } from './annotations'
+import type { OpenAnnot } from './open-annot'
+import type { Quad } from './stored-geometry'
 
 /** The properties that say where an annotation is. */
 export const GEOMETRY = new Set<keyof Annot>([
@@ -35,16 +39,50 @@ export function offsetBetween(from: Annot, to: Annot): Point | null {
   return [...GEOMETRY].every(key => isShifted(from[key], to[key], key)) ? offset : null
 }
 
-export function moveAnnot(
+export const movedQuads = (quads: Quad[], by: Point) =>
+  quads.map(quad => quad.map(({ x, y }) => ({ x: x + by.x, y: y + by.y })) as Quad)
+
+/** Sets the /Rect; every reader fits the appearance stream into it. */
+export function placeAnnot(
   host: EngineHost,
   id: string,
   page: number,
-  name: string,
-  { x, y }: Point
+  { id: name, rect }: Pick<Annot, 'id' | 'rect'>
 ): void {
-  const geometry = host.geo(id, page)
-  const [[x0, y0], [x1, y1]] = [pageToPdf(geometry, 0, 0), pageToPdf(geometry, x, y)]
-  changeAnnotDict(host, id, page, name, (dict, file) =>
-    placedComment(file, dict, [1, 0, 0, 1, x1 - x0, y1 - y0])
+  const bounds = withAnnot(host, id, page, name, open => {
+    const bounds = open.boundsFor(rect)
+    if (widensAppearance(host, id, open, bounds)) return bounds
+    open.rect = rect
+    return null
+  })
+  if (!bounds) return
+  const { left, bottom, right, top } = bounds
+  changeAnnotDict(host, id, page, name, dict =>
+    dict.set('Rect', [left, bottom, right, top].map(decimal))
   )
+}
+
+/**
+ * Whether PDFium would write the new rectangle into the appearance stream, too, as its /BBox. It does so
+ * whenever the rectangle holds the former one, and the drawing would no longer fill it.
+ */
+function widensAppearance(
+  host: EngineHost,
+  id: string,
+  annot: OpenAnnot,
+  bounds: Bounds
+): boolean {
+  const num = host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
+  if (!annot.has('AP')) return false
+  if (!host.inUse?.isStored(num)) return contains(bounds, annot.bounds)
+  const box = lookInto(
+    host,
+    id,
+    file => {
+      const normal = file.dict(file.dict(new Ref(num)).get('AP')).get('N')
+      return file.box(file.dict(normal).get('BBox'))
+    },
+    true
+  )
+  return contains(bounds, box)
 }

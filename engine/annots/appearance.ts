@@ -5,6 +5,7 @@ import type { EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { Annot, EngineRect } from '../types'
+import type { Quad } from './stored-geometry'
 
 export interface Appearance {
   /** Where it shows, as records have it: all that `content` paints lies within. */
@@ -17,4 +18,10 @@ export interface Appearance {
   blend?: string
 }
 
-export type Draw = (annot: Annot, file: EditedFile, host: EngineHost) => Appearance
+/** A record with what only its drawing needs. */
+export interface DrawnAnnot extends Annot {
+  /** The corners of the marked pieces of text, which needn't be upright as `segmentRects` are. */
+  quads?: Quad[]
+}
+
+export type Draw = (annot: DrawnAnnot, file: EditedFile, host: EngineHost) => Appearance

@@ -1,0 +1,125 @@
+// Adding an annotation to a page.
+
+import { FILE_ATTACHMENT, STAMP } from '../../common/annot-subtypes'
+import { editDocument } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { layerError } from '../layer'
+import type { Annot, StampSource } from '../types'
+import { showPicture } from './annot-appearance'
+import { openAnnot } from './annot-ids'
+import { withPointsTurned } from './annot-reading'
+import { withDefaults, writeEntries } from './annot-writing'
+import { withAnnot } from './annotations'
+import type { DrawnAnnot } from './appearance'
+import { drawAnnot } from './appearance-writing'
+import { LOOKS } from './looks/looks'
+import { OpenAnnot } from './open-annot'
+import { quadsOf } from './text-direction'
+
+export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
+
+export function createAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  annot: NewAnnot,
+  source?: StampSource | null
+): string {
+  host.page(id, page)
+  if (!isWritable(annot)) throw cantWrite()
+  checkColors(annot)
+  if (annot.inReplyToId) giveType(host, id, page, annot.inReplyToId)
+  const record = withDefaults({ ...annot, id: annot.id || crypto.randomUUID(), pageIndex: page })
+  const wanted = { ...record, quads: quadsOf(host, id, page, record) }
+  addAnnot(host, id, page, wanted.type, (open, pagePtr) => {
+    open.setText('NM', wanted.id)
+    writeEntries(open, turned(wanted), new Set(Object.keys(record) as (keyof Annot)[]))
+    answer(open, pagePtr, wanted)
+    const draw = LOOKS[wanted.type]
+    if (draw) drawAnnot(open, draw, wanted)
+    else open.rect = wanted.rect
+    if (source && wanted.type === STAMP) showStamp(open, wanted, source)
+  })
+  return wanted.id
+}
+
+function showStamp(open: OpenAnnot, { rect }: Annot, source: StampSource): void {
+  try {
+    showPicture(open, rect, source)
+  } catch {
+    throw cantWrite()
+  }
+}
+
+/** Adds an annotation that `fill` writes; when that fails, nothing is left on the page. */
+export function addAnnot(
+  host: EngineHost,
+  id: string,
+  page: number,
+  type: number,
+  fill: (open: OpenAnnot, pagePtr: number) => void
+): void {
+  const { m } = host
+  const geometry = host.geo(id, page)
+  host.ctx(id).borrowPage(page, ({ pagePtr }) => {
+    const ptr = m.EPDFPage_CreateAnnot(pagePtr, type)
+    if (!ptr) throw layerError('CantCreateAnnot', 'can not create annotation with specified type')
+    let isDone = false
+    try {
+      fill(new OpenAnnot(host, geometry, ptr), pagePtr)
+      isDone = true
+    } finally {
+      if (!isDone) m.FPDFPage_RemoveAnnot(pagePtr, m.FPDFPage_GetAnnotCount(pagePtr) - 1)
+      m.FPDFPage_CloseAnnot(ptr)
+    }
+  })
+}
+
+/** /Type is optional, but PDFium doesn't follow a reply's /IRT to an annotation without it. */
+function giveType(host: EngineHost, id: string, page: number, name: string): void {
+  const num = withAnnot(host, id, page, name, annot =>
+    annot.has('Type') ? 0 : host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
+  )
+  if (!num) return
+  const add = (file: EditedFile) =>
+    file.set(num, new Map(file.dict(new Ref(num))).set('Type', '/Annot'))
+  editDocument(host, id, add, true)
+}
+
+/** Writes which annotation it answers, and how. */
+export function answer(
+  { host, ptr }: OpenAnnot,
+  pagePtr: number,
+  { inReplyToId, replyType = 0 }: Annot
+): void {
+  const { m } = host
+  const parent = inReplyToId ? openAnnot(host, pagePtr, inReplyToId) : 0
+  if (inReplyToId && !parent) throw cantWrite()
+  m.EPDFAnnot_SetLinkedAnnot(ptr, 'IRT', parent)
+  if (parent) m.FPDFPage_CloseAnnot(parent)
+  m.EPDFAnnot_SetReplyType(ptr, replyType)
+}
+
+/** An annotation with a rotation of its own has its points stored as they show. */
+export function turned(annot: DrawnAnnot): DrawnAnnot {
+  const { rotation, unrotatedRect } = annot
+  return rotation && unrotatedRect ? withPointsTurned(annot, unrotatedRect, rotation) : annot
+}
+
+/** Whether the engine can write what the annotation says and shows. */
+export function isWritable({ type }: NewAnnot): boolean {
+  return type === STAMP || (type in LOOKS && type !== FILE_ATTACHMENT)
+}
+
+export const cantWrite = () =>
+  layerError('CantSetAnnotContent', 'can not add content of the annotation')
+
+/** A colour that turns out unreadable in the middle of writing would leave half an annotation. */
+export function checkColors(annot: NewAnnot): void {
+  const { color, strokeColor, backgroundColor, fontColor, overlayColor } = annot
+  for (const text of [color, strokeColor, backgroundColor, fontColor, overlayColor])
+    if (text && text !== 'transparent' && !/^#?([0-9a-f]{3}){1,2}$/i.test(text))
+      throw new Error(`Invalid hex colour: "${text}"`)
+}

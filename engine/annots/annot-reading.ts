@@ -1,0 +1,325 @@
+// An annotation's record, read from its dictionary.
+
+import {
+  CARET,
+  CIRCLE,
+  FILE_ATTACHMENT,
+  FREE_TEXT,
+  HIGHLIGHT,
+  INK,
+  LINE,
+  LINK,
+  NOTE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  SOUND,
+  SQUARE,
+  SQUIGGLY,
+  STAMP,
+  STRIKEOUT,
+  UNDERLINE,
+  WIDGET
+} from '../../common/annot-subtypes'
+import type { EngineHost } from '../host'
+import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
+import { annotId } from './annot-ids'
+import { COLOR, OpenAnnot } from './open-annot'
+import { rectAround } from './stored-geometry'
+import { textBoxStyle } from './text-box-style'
+
+const YELLOW = '#ffff00'
+const RED = '#ff0000'
+const DEFAULT_FONT_SIZE = 12
+const SPAN = { start: { x: 0, y: 0 }, end: { x: 0, y: 0 } }
+/** As many programs write the intent. */
+const MISSPELT_TYPEWRITER = 'FreeTextTypewriter'
+/** /RT: what an ordinary answer says, which is also the default. */
+const REPLY = 1
+
+export interface AnnotPlace {
+  docPtr: number
+  page: number
+  geometry: PageGeometry
+}
+
+/** A widget needs a form-fill environment; undefined without one, and for a link that PDFium can't read. */
+export function readAnnot(
+  host: EngineHost,
+  { docPtr, page, geometry }: AnnotPlace,
+  ptr: number,
+  form?: number
+): Annot | undefined {
+  const annot = new OpenAnnot(host, geometry, ptr)
+  const { type } = annot
+  if (type === WIDGET && form === undefined) return undefined
+  const own = type === WIDGET ? widget(annot, form!) : (READ[type]?.(annot, docPtr) ?? {})
+  if (type === LINK && !host.m.FPDFAnnot_GetLink(ptr)) return undefined
+  const modes = host.m.EPDFAnnot_GetAvailableAppearanceModes(ptr)
+  const record = { pageIndex: page, id: annotId(host, ptr), type, ...own, ...common(annot) }
+  return unrotated({ ...record, ...(modes && { appearanceModes: modes }) })
+}
+
+function common(annot: OpenAnnot) {
+  const { host, ptr, rotation, unrotatedRect } = annot
+  const { m } = host
+  const subject = annot.text('Subj')
+  const inReplyToId = annot.has('IRT') && answeredId(host, ptr)
+  const replyType = annot.has('RT') ? m.EPDFAnnot_GetReplyType(ptr) : 0
+  return {
+    rect: annot.rect,
+    author: annot.text('T'),
+    contents: annot.text('Contents') ?? '',
+    modified: annot.date('M'),
+    created: annot.date('CreationDate'),
+    flags: annot.flags,
+    custom: customData(annot),
+    blendMode: m.EPDFAnnot_GetBlendMode(ptr),
+    ...(subject && { subject }),
+    ...(inReplyToId && { inReplyToId }),
+    ...(replyType > REPLY && { replyType }),
+    ...(rotation && { rotation }),
+    ...(unrotatedRect && { unrotatedRect })
+  }
+}
+
+function answeredId(host: EngineHost, ptr: number): string | undefined {
+  const parent = host.m.FPDFAnnot_GetLinkedAnnot(ptr, 'IRT')
+  if (!parent) return undefined
+  const id = annotId(host, parent)
+  host.m.FPDFPage_CloseAnnot(parent)
+  return id
+}
+
+/** The page's own data; undefined when it is missing or damaged. */
+export function customData(annot: OpenAnnot): Record<string, unknown> | undefined {
+  const json = annot.text('EPDFCustom')
+  if (!json) return undefined
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined
+  }
+}
+
+type Read = (annot: OpenAnnot, docPtr: number) => Partial<Annot>
+
+/** What each subtype says besides what all say. */
+const READ: Record<number, Read> = {
+  [NOTE]: annot => {
+    const name = annot.host.m.EPDFAnnot_GetName(annot.ptr)
+    const [state, stateModel] = [annot.text('State'), annot.text('StateModel')]
+    return { ...markColor(annot, YELLOW), state, stateModel, name, icon: name }
+  },
+  [LINK]: (annot, docPtr) => {
+    const { e, m } = annot.host
+    const link = m.FPDFAnnot_GetLink(annot.ptr)
+    const target = e.readPdfLinkAnnoTarget(
+      docPtr,
+      () => m.FPDFLink_GetAction(link),
+      () => m.FPDFLink_GetDest(docPtr, link)
+    )
+    const hasBorder = annot.has('BS') || annot.has('Border')
+    return { target, strokeColor: annot.color(), ...outline(annot), ...(!hasBorder && BORDERLESS) }
+  },
+  [FREE_TEXT]: textBox,
+  [LINE]: annot => ({
+    ...shape(annot),
+    linePoints: annot.line ?? SPAN,
+    lineEndings: annot.endings ?? { start: 0, end: 0 }
+  }),
+  [SQUARE]: annot => ({ ...shape(annot), ...cloud(annot) }),
+  [CIRCLE]: annot => ({ ...shape(annot), ...cloud(annot) }),
+  [POLYGON]: annot => {
+    const vertices = distinct(annot.vertices)
+    if (vertices.length > 1 && isSame(vertices[0], vertices.at(-1)!)) vertices.pop()
+    return { ...shape(annot), ...cloud(annot), vertices }
+  },
+  [POLYLINE]: annot => ({
+    ...shape(annot),
+    lineEndings: annot.endings,
+    vertices: distinct(annot.vertices)
+  }),
+  [HIGHLIGHT]: annot => markup(annot, YELLOW),
+  [UNDERLINE]: annot => markup(annot, RED),
+  [SQUIGGLY]: annot => markup(annot, RED),
+  [STRIKEOUT]: annot => markup(annot, RED),
+  [STAMP]: annot => {
+    const name = annot.host.m.EPDFAnnot_GetName(annot.ptr)
+    return { name, icon: name, opacity: annot.opacity }
+  },
+  [CARET]: annot => {
+    const { intent, opacity, margins } = annot
+    const rectangleDifferences = margins && { rectangleDifferences: margins }
+    return { strokeColor: annot.color(), opacity, intent, ...rectangleDifferences }
+  },
+  [INK]: annot => {
+    const { intent, border } = annot
+    const strokeWidth = border.width || 1
+    return { ...(intent && { intent }), ...markColor(annot, RED), strokeWidth, inkList: annot.ink }
+  },
+  [FILE_ATTACHMENT]: annot => {
+    const color = annot.color()
+    return { opacity: annot.opacity, ...(color && { color }) }
+  },
+  [SOUND]: annot => ({ opacity: annot.opacity }),
+  [REDACTION]: annot => {
+    const { m, mem } = annot.host
+    const text = (buffer: number, size: number) =>
+      m.EPDFAnnot_GetOverlayText(annot.ptr, buffer, size)
+    return {
+      segmentRects: annot.quads.map(quad => rectAround(quad)),
+      color: annot.color(COLOR.INTERIOR),
+      overlayColor: annot.color(COLOR.OVERLAY),
+      strokeColor: annot.color(),
+      opacity: annot.opacity,
+      overlayText: (annot.has('OverlayText') && mem.readUtf16(text)) || undefined,
+      overlayTextRepeat: m.EPDFAnnot_GetOverlayTextRepeat(annot.ptr),
+      ...defaultStyle(annot),
+      textAlign: m.EPDFAnnot_GetTextAlignment(annot.ptr)
+    }
+  }
+}
+
+const BORDERLESS = { strokeWidth: 0, strokeStyle: 0 }
+
+const isSame = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+
+const distinct = (points: Point[]) =>
+  points.filter((point, at) => !at || !isSame(point, points[at - 1]))
+
+/** One colour, which goes by two names in records. */
+function markColor(annot: OpenAnnot, missing: string) {
+  const color = annot.color() ?? missing
+  return { strokeColor: color, color, opacity: annot.opacity }
+}
+
+function markup(annot: OpenAnnot, missing: string) {
+  const segmentRects = annot.quads.map(quad => rectAround(quad))
+  return { segmentRects, ...markColor(annot, missing) }
+}
+
+function outline({ border }: OpenAnnot) {
+  const { style, width, dashes } = border
+  return { strokeWidth: width, strokeStyle: style, strokeDashArray: dashes }
+}
+
+function shape(annot: OpenAnnot): Partial<Annot> {
+  const { type, opacity, intent } = annot
+  const [strokeColor, color] = [annot.color(), annot.color(COLOR.INTERIOR)]
+  const { strokeWidth, ...border } = outline(annot)
+  const isClosed = [SQUARE, CIRCLE, POLYGON].includes(type)
+  // Without a colour of its own, the border of a filled shape doesn't show.
+  const isBorderless = isClosed && color && !strokeColor
+  const least = type === SQUARE || type === CIRCLE ? 0 : 1
+  return {
+    strokeColor: strokeColor ?? RED,
+    color: color ?? 'transparent',
+    opacity,
+    ...border,
+    strokeWidth: isBorderless ? 0 : strokeWidth || least,
+    ...(intent && { intent })
+  }
+}
+
+function cloud({ cloud: intensity, margins }: OpenAnnot): Partial<Annot> {
+  return {
+    ...(intensity !== undefined && { cloudyBorderIntensity: intensity }),
+    ...(margins && { rectangleDifferences: margins })
+  }
+}
+
+/** What /DA says; undefined without one. */
+function defaultStyle({ host, ptr }: OpenAnnot) {
+  const { m, mem } = host
+  return mem.with(20, at => {
+    if (!m.EPDFAnnot_GetDefaultAppearance(ptr, at, at + 4, at + 8, at + 12, at + 16))
+      return undefined
+    const rgb = [2, 3, 4].map(part => (mem.u32(at, part) & 255).toString(16).padStart(2, '0'))
+    return { fontFamily: mem.i32(at), fontSize: mem.f32(at, 1), fontColor: `#${rgb.join('')}` }
+  })
+}
+
+function textBox(annot: OpenAnnot): Partial<Annot> {
+  const { host, ptr, opacity, callout, endings, margins } = annot
+  const { m } = host
+  const style = defaultStyle(annot)
+  const fill = annot.color()
+  const width = annot.has('BS') || annot.has('Border') ? annot.border.width : 0
+  const intent =
+    annot.intent === MISSPELT_TYPEWRITER ? 'FreeTextTypeWriter' : (annot.intent ?? undefined)
+  const strokeWidth = width || (intent === 'FreeTextCallout' ? 1 : 0)
+  return {
+    fontFamily: style?.fontFamily ?? -1,
+    fontSize: style?.fontSize ?? DEFAULT_FONT_SIZE,
+    fontColor: annot.color(COLOR.TEXT) ?? style?.fontColor ?? '#000000',
+    verticalAlign: m.EPDFAnnot_GetVerticalAlignment(ptr),
+    color: fill,
+    backgroundColor: fill,
+    opacity,
+    textAlign: m.EPDFAnnot_GetTextAlignment(ptr),
+    defaultStyle: annot.text('DS'),
+    richContent: richText(annot),
+    ...(margins && { rectangleDifferences: margins }),
+    ...(intent && { intent }),
+    ...(callout.length && { calloutLine: callout }),
+    ...(endings && { lineEnding: endings.end }),
+    ...(strokeWidth && { strokeWidth, strokeColor: style?.fontColor ?? '#000000' }),
+    ...textBoxStyle(m, ptr, annot.text('DA')),
+    ...(annot.intent === MISSPELT_TYPEWRITER && { strokeWidth: 0 })
+  }
+}
+
+function richText(annot: OpenAnnot): string | undefined {
+  const { m, mem } = annot.host
+  const read = (buffer: number, size: number) =>
+    m.EPDFAnnot_GetRichContent(annot.ptr, buffer, size)
+  return (annot.has('RC') && mem.readUtf16(read)) || undefined
+}
+
+function widget(annot: OpenAnnot, form: number): Partial<FieldWidget> {
+  const { host, ptr } = annot
+  const { e } = host
+  const exportValue = e.readButtonExportValue(ptr)
+  const style = defaultStyle(annot)
+  return {
+    fontFamily: style?.fontFamily ?? -1,
+    fontSize: style?.fontSize ?? DEFAULT_FONT_SIZE,
+    fontColor: style?.fontColor ?? '#000000',
+    field: e.readPdfWidgetAnnoField(form, ptr),
+    ...(exportValue !== undefined && { exportValue }),
+    strokeWidth: annot.has('BS') || annot.has('Border') ? annot.border.width : 0,
+    strokeColor: e.getMKColor(ptr, 0) ?? 'transparent',
+    color: e.getMKColor(ptr, 1) ?? 'transparent'
+  }
+}
+
+/** The points of an annotation with a rotation of its own, as they were before it was rotated. */
+function unrotated(annot: Annot): Annot {
+  const { rotation, unrotatedRect } = annot
+  return rotation && unrotatedRect ? withPointsTurned(annot, unrotatedRect, -rotation) : annot
+}
+
+/** Turns its points clockwise about the middle of `rect`. */
+export function withPointsTurned<T extends Annot>(
+  annot: T,
+  { origin, size }: Annot['rect'],
+  degrees: number
+): T {
+  const [centerX, centerY] = [origin.x + size.width / 2, origin.y + size.height / 2]
+  const angle = (degrees * Math.PI) / 180
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const turn = ({ x, y }: Point): Point => ({
+    x: centerX + (x - centerX) * cos - (y - centerY) * sin,
+    y: centerY + (x - centerX) * sin + (y - centerY) * cos
+  })
+  const { inkList, linePoints, vertices } = annot
+  return {
+    ...annot,
+    ...(inkList && { inkList: inkList.map(({ points }) => ({ points: points.map(turn) })) }),
+    ...(linePoints && {
+      linePoints: { start: turn(linePoints.start), end: turn(linePoints.end) }
+    }),
+    ...(vertices && { vertices: vertices.map(turn) })
+  }
+}

@@ -1,0 +1,132 @@
+// Gives an annotation that is open in PDFium its appearance stream. PDFium only displays it.
+
+import { type Matrix, multiply } from '../../common/matrix'
+import { dictionary, type EditedFile } from '../file/edited-file'
+import { decimal, type PdfDict } from '../file/pdf-syntax'
+import { textAxes } from '../geometry'
+import type { EngineHost } from '../host'
+import { emptyFile } from '../pages/new-pdf'
+import { boundsOf, mapped, rectangle } from '../polygons'
+import type { EngineRect } from '../types'
+import type { Appearance, Draw, DrawnAnnot } from './appearance'
+import { operand, operands } from './looks/drawing'
+import type { OpenAnnot } from './open-annot'
+import { storedPoint } from './stored-geometry'
+
+/** The blend modes of ISO 32000-1, 11.3.5, by their numbers in records. */
+const BLEND_MODES = [
+  ...['Normal', 'Multiply', 'Screen', 'Overlay', 'Darken', 'Lighten', 'ColorDodge', 'ColorBurn'],
+  ...['HardLight', 'SoftLight', 'Difference', 'Exclusion', 'Hue', 'Saturation', 'Color'],
+  'Luminosity'
+]
+
+/** PDFium's resource name for what it imports. */
+const IMPORTED = 'EPDFWRAP'
+
+/** Draws the annotation as its record says, and makes its /Rect hold the drawing. */
+export function drawAnnot(open: OpenAnnot, draw: Draw, annot: DrawnAnnot): void {
+  const { host } = open
+  const file = emptyFile(host)
+  const { unrotatedRect, rotation = 0 } = annot
+  const isTurned = !!rotation && !!unrotatedRect
+  const look = draw(isTurned ? { ...annot, rect: unrotatedRect } : annot, file, host)
+  setAppearance(open, look, file, {
+    opacity: annot.opacity,
+    blend: look.blend ?? BLEND_MODES[annot.blendMode ?? 0],
+    rotation: isTurned ? rotation : 0
+  })
+}
+
+interface Effects {
+  opacity?: number
+  blend?: string
+  /** Clockwise degrees about its middle. */
+  rotation?: number
+}
+
+export function setAppearance(
+  open: OpenAnnot,
+  { rect, content, resources }: Appearance,
+  file: EditedFile,
+  { opacity = 1, blend = 'Normal', rotation = 0 }: Effects = {}
+): void {
+  const { host, ptr } = open
+  const { m, mem } = host
+  const placed = operands(preparePlace(open, rect, rotation))
+  const isPlain = !resources && blend === 'Normal'
+  const drawn = `${opacity < 1 || !isPlain ? '/GS gs ' : ''}${placed} cm\n${content}`
+  if (isPlain) {
+    // PDFium adds /GS itself, with the opacity that the annotation has.
+    mem.withUtf16(drawn, text => m.FPDFAnnot_SetAP(ptr, 0, text))
+    return
+  }
+  const { left, bottom, right, top } = open.bounds
+  const BBox = [left, bottom, right, top].map(decimal)
+  const alpha = operand(opacity)
+  const GS = dictionary({ Type: '/ExtGState', BM: `/${blend}`, CA: alpha, ca: alpha, AIS: 'false' })
+  const form = dictionary({
+    Type: '/XObject',
+    Subtype: '/Form',
+    BBox,
+    Resources: new Map(resources).set('ExtGState', withState(file, resources, GS))
+  })
+  importForm(host, ptr, file, form, drawn)
+  host.inUse?.blendModes.set(m.EPDFAnnot_GetObjectNumber(ptr), BLEND_MODES.indexOf(blend))
+}
+
+const withState = (file: EditedFile, resources: PdfDict | undefined, GS: PdfDict) =>
+  new Map(file.dict(resources?.get('ExtGState'))).set('GS', GS)
+
+/**
+ * Takes the annotation's appearance away and sets its /Rect. The answer leads from an upright box, whose
+ * lower left corner is (0, 0), to where it is stored.
+ */
+export function preparePlace(open: OpenAnnot, given: EngineRect, rotation = 0): Matrix {
+  const { geometry, host, ptr } = open
+  // First, since PDFium would adapt it to the new rectangle.
+  host.m.FPDFAnnot_SetAP(ptr, 0, 0)
+  const rect = withArea(given)
+  const { origin, size } = rect
+  const corner = storedPoint(geometry, { x: origin.x, y: origin.y + size.height })
+  const upright: Matrix = [...textAxes(geometry), ...corner]
+  const [x, y] = [size.width / 2, size.height / 2]
+  const angle = (-rotation * Math.PI) / 180
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const turn = multiply([1, 0, 0, 1, -x, -y], [cos, sin, -sin, cos, x, y])
+  const box = { left: 0, bottom: 0, right: size.width, top: size.height }
+  const { left, bottom, right, top } = boundsOf(mapped(rectangle(box), turn))
+  open.rect = {
+    origin: { x: origin.x + left, y: origin.y + size.height - top },
+    size: { width: right - left, height: top - bottom }
+  }
+  if (!open.isUpright) return multiply(turn, upright)
+  // Viewers keep it upright themselves.
+  const stored = open.bounds
+  return [1, 0, 0, 1, stored.left, stored.bottom]
+}
+
+/** A /BBox without one shows nothing. */
+function withArea({ origin, size: { width, height } }: EngineRect): EngineRect {
+  return { origin, size: { width: Math.max(width, 0.01), height: Math.max(height, 0.01) } }
+}
+
+/** Through a PDF whose page shows it: PDFium has no call that takes an appearance with resources. */
+function importForm(
+  { m }: EngineHost,
+  annot: number,
+  file: EditedFile,
+  form: PdfDict,
+  content: string
+): void {
+  const XObject = dictionary({ [IMPORTED]: file.addCompressed(form, content) })
+  const page = dictionary({
+    MediaBox: form.get('BBox')!,
+    // PDFium copies this stream, too, and for that copy only a resource of this name.
+    Contents: file.addCompressed(new Map(), `/${IMPORTED} Do`),
+    Resources: dictionary({ XObject })
+  })
+  file.asPdf(
+    () => ({ page }),
+    docPtr => m.EPDFAnnot_SetAppearanceFromPage(annot, docPtr, 0)
+  )
+}

@@ -1,0 +1,44 @@
+// How each subtype looks.
+
+import {
+  CARET,
+  CIRCLE,
+  FILE_ATTACHMENT,
+  FREE_TEXT,
+  HIGHLIGHT,
+  INK,
+  LINE,
+  LINK,
+  NOTE,
+  POLYGON,
+  POLYLINE,
+  REDACTION,
+  SQUARE,
+  SQUIGGLY,
+  STRIKEOUT,
+  UNDERLINE
+} from '../../../common/annot-subtypes'
+import type { Draw } from '../appearance'
+import { drawCaret, drawLink, drawNote, drawPaperClip } from './icons'
+import { drawMarkup } from './markup'
+import { drawTextBox } from './text-box'
+import { drawBox, drawInk, drawLines, drawPolygon } from './shapes'
+
+export const LOOKS: Record<number, Draw | undefined> = {
+  [NOTE]: drawNote,
+  [LINK]: drawLink,
+  [FREE_TEXT]: drawTextBox,
+  [LINE]: drawLines,
+  [SQUARE]: drawBox,
+  [CIRCLE]: drawBox,
+  [POLYGON]: drawPolygon,
+  [POLYLINE]: drawLines,
+  [HIGHLIGHT]: drawMarkup,
+  [UNDERLINE]: drawMarkup,
+  [SQUIGGLY]: drawMarkup,
+  [STRIKEOUT]: drawMarkup,
+  [CARET]: drawCaret,
+  [INK]: drawInk,
+  [FILE_ATTACHMENT]: drawPaperClip,
+  [REDACTION]: drawMarkup
+}

@@ -1,0 +1,73 @@
+// Text markup and redaction marks, drawn along the text that they mark.
+
+import { HIGHLIGHT, REDACTION, SQUIGGLY, STRIKEOUT } from '../../../common/annot-subtypes'
+import type { Point } from '../../types'
+import type { Appearance, DrawnAnnot } from '../appearance'
+import { cornersOf, type Quad, rectAround } from '../stored-geometry'
+import { grownBy, isVisible, pathThrough, plotter, setColor, union } from './drawing'
+
+const LINE_WIDTH = 1
+/** Of the waves under a text: how long half a wave is, and how high. */
+const WAVE = 2
+const MOST_WAVES = 2000
+
+export function drawMarkup(annot: DrawnAnnot): Appearance {
+  const { type, segmentRects = [], strokeColor = annot.color } = annot
+  const given = annot.quads ?? segmentRects.map(cornersOf)
+  const quads = given.length ? given.map(alongText) : [cornersOf(annot.rect)]
+  const lines = quads.map(quad => lineOver(type, quad))
+  const ink = type === HIGHLIGHT ? quads : lines
+  // Readers clip an appearance to /Rect, and some programs make that no higher than the line.
+  const margin = type === HIGHLIGHT || type === REDACTION ? 0 : LINE_WIDTH / 2
+  const rect = union(rectAround(quads.flat()), grownBy(rectAround(ink.flat()), margin))
+  if (!isVisible(strokeColor)) return { rect, content: '' }
+  const plot = plotter(rect)
+  const paths = lines.map(points => pathThrough(points, plot))
+  if (type === HIGHLIGHT)
+    return {
+      rect,
+      content: [setColor(strokeColor, 'rg'), ...paths.map(path => `${path} h`), 'f'].join('\n'),
+      blend: 'Multiply'
+    }
+  const setup = `${setColor(strokeColor, 'RG')} ${LINE_WIDTH} w`
+  return { rect, content: [setup, ...paths.map(path => `${path} S`)].join('\n') }
+}
+
+/** ISO 32000-1, 12.5.6.10 has the corners counterclockwise from the lower left; few files do. */
+function alongText(quad: Quad): Quad {
+  const [a, b, c, d] = quad
+  const isCounterclockwise = (b.x - a.x) * (d.x - c.x) + (b.y - a.y) * (d.y - c.y) < 0
+  return isCounterclockwise ? [d, c, a, b] : quad
+}
+
+/** What is painted for one piece of a line of text. */
+function lineOver(type: number, quad: Quad): Point[] {
+  const [upperLeft, upperRight, lowerLeft, lowerRight] = quad
+  if (type === HIGHLIGHT) return [upperLeft, upperRight, lowerRight, lowerLeft]
+  const height = Math.hypot(upperLeft.x - lowerLeft.x, upperLeft.y - lowerLeft.y) || 1
+  const length = Math.hypot(lowerRight.x - lowerLeft.x, lowerRight.y - lowerLeft.y) || 1
+  /** `along` and `up` from the lower left corner, in points. */
+  const at = (along: number, up: number): Point => ({
+    x: mixed(lowerLeft.x, lowerRight.x, upperLeft.x, along / length, up / height),
+    y: mixed(lowerLeft.y, lowerRight.y, upperLeft.y, along / length, up / height)
+  })
+  if (type === REDACTION) {
+    const inset = Math.min(LINE_WIDTH, length, height) / 2
+    const corners = [
+      at(inset, inset),
+      at(length - inset, inset),
+      at(length - inset, height - inset),
+      at(inset, height - inset)
+    ]
+    // Back along the first side, so that its corner is as sharp as the others.
+    return [...corners, corners[0], corners[1]]
+  }
+  const level = type === STRIKEOUT ? height / 2 : Math.min(LINE_WIDTH, height / 2)
+  if (type !== SQUIGGLY) return [at(0, level), at(length, level)]
+  const steps = Math.min(MOST_WAVES, Math.max(1, Math.round(length / WAVE)))
+  const crest = Math.min(WAVE, height)
+  return Array.from({ length: steps + 1 }, (_, i) => at((i / steps) * length, i % 2 ? 0 : crest))
+}
+
+const mixed = (from: number, right: number, up: number, along: number, above: number) =>
+  from + along * (right - from) + above * (up - from)

@@ -1,0 +1,356 @@
+// An annotation that is open in PDFium: its entries, in the units of records.
+
+import { flagsToNames, namesToFlags, type PdfAnnotationFlagName } from '@embedpdf/models'
+import { NO_ROTATE } from '../../common/annot-subtypes'
+import { parsePdfDate } from '../file/pdf-dates'
+import { parseHexColor } from '../geometry'
+import type { EngineHost } from '../host'
+import type { Bounds } from '../polygons'
+import type { Annot, EngineRect, PageBox, PageGeometry, Point } from '../types'
+import {
+  type Quad,
+  shownBounds,
+  shownPoint,
+  shownRect,
+  storedBounds,
+  storedPoint,
+  storedRect
+} from './stored-geometry'
+
+/** The colours of an annotation: /C, /IC, a redaction's /OC and a text box's /TextColor. */
+export const COLOR = { MAIN: 0, INTERIOR: 1, OVERLAY: 2, TEXT: 3 }
+
+export interface Border {
+  style: number
+  width: number
+  dashes?: number[]
+}
+
+/** PDFium takes no border style "cloudy": a cloud is a border effect. */
+const LAST_STYLE = 5
+
+export class OpenAnnot {
+  readonly type: number
+
+  constructor(
+    readonly host: EngineHost,
+    readonly geometry: PageGeometry,
+    readonly ptr: number
+  ) {
+    this.type = host.m.FPDFAnnot_GetSubtype(ptr)
+  }
+
+  has(key: string): boolean {
+    return this.host.m.FPDFAnnot_HasKey(this.ptr, key)
+  }
+
+  text(key: string): string | undefined {
+    return annotText(this.host, this.ptr, key)
+  }
+
+  /** An entry that isn't there stays away when there is nothing to say. */
+  setText(key: string, text = ''): void {
+    if (text || this.has(key)) setAnnotText(this.host, this.ptr, key, text)
+  }
+
+  date(key: string): Date | undefined {
+    return parsePdfDate(this.text(key))
+  }
+
+  setDate(key: string, date: Date): void {
+    this.setText(key, `D:${date.toISOString().replace(/\D/g, '').slice(0, 14)}Z`)
+  }
+
+  get flags(): string[] {
+    return flagsToNames(this.host.m.FPDFAnnot_GetFlags(this.ptr))
+  }
+
+  set flags(names: string[]) {
+    this.host.m.FPDFAnnot_SetFlags(this.ptr, namesToFlags(names as PdfAnnotationFlagName[]))
+  }
+
+  /** Whether it stays upright when the page is turned. */
+  get isUpright(): boolean {
+    return !!(this.host.m.FPDFAnnot_GetFlags(this.ptr) & NO_ROTATE)
+  }
+
+  color(kind = COLOR.MAIN): string | undefined {
+    const { m, mem } = this.host
+    return mem.with(12, ptr => {
+      if (!m.EPDFAnnot_GetColor(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
+      const rgb = [0, 1, 2].map(part => (mem.u32(ptr, part) & 255).toString(16).padStart(2, '0'))
+      return `#${rgb.join('')}`
+    })
+  }
+
+  setColor(kind: number, color?: string): void {
+    const { m } = this.host
+    if (!color || color === 'transparent') m.EPDFAnnot_ClearColor(this.ptr, kind)
+    else m.EPDFAnnot_SetColor(this.ptr, kind, ...parseHexColor(color))
+  }
+
+  /** Of its text: /DA. */
+  setDefaultStyle(font: number, size = 12, color = '#000000'): void {
+    this.host.m.EPDFAnnot_SetDefaultAppearance(this.ptr, font, size, ...parseHexColor(color))
+  }
+
+  get opacity(): number {
+    const { m, mem } = this.host
+    return mem.with(4, ptr => (m.EPDFAnnot_GetOpacity(this.ptr, ptr) ? mem.u32(ptr) / 255 : 1))
+  }
+
+  set opacity(opacity: number) {
+    const alpha = Math.max(0, Math.min(255, Math.round(opacity * 255)))
+    this.host.m.EPDFAnnot_SetOpacity(this.ptr, alpha)
+  }
+
+  /** ISO 32000-1, 12.5.2 and 12.5.4: with neither /BS nor /Border it is solid and 1 point wide. */
+  get border(): Border {
+    const { m, mem } = this.host
+    return mem.with(12, ptr => {
+      if (!this.has('BS')) {
+        const isGiven = m.FPDFAnnot_GetBorder(this.ptr, ptr, ptr + 4, ptr + 8)
+        return { style: 1, width: isGiven ? mem.f32(ptr, 2) : 1 }
+      }
+      const style = m.EPDFAnnot_GetBorderStyle(this.ptr, ptr) || 1
+      const width = mem.f32(ptr)
+      const count = m.EPDFAnnot_GetBorderDashPatternCount(this.ptr)
+      const dashes = this.floats(count, at => m.EPDFAnnot_GetBorderDashPattern(this.ptr, at, count))
+      return { style, width, ...(dashes.length && { dashes }) }
+    })
+  }
+
+  set border({ style, width, dashes = [] }: Border) {
+    const { m, mem } = this.host
+    m.EPDFAnnot_SetBorderStyle(this.ptr, style > LAST_STYLE ? 1 : style, width)
+    const lengths = dashes.filter(length => length > 0 && Number.isFinite(length))
+    if (!lengths.length) m.EPDFAnnot_SetBorderDashPattern(this.ptr, 0, 0)
+    else mem.withF32(lengths, at => m.EPDFAnnot_SetBorderDashPattern(this.ptr, at, lengths.length))
+  }
+
+  /** The intensity of a cloudy border; undefined for an ordinary one. */
+  get cloud(): number | undefined {
+    const { m, mem } = this.host
+    return mem.with(4, ptr =>
+      m.EPDFAnnot_GetBorderEffect(this.ptr, ptr) ? mem.f32(ptr) : undefined
+    )
+  }
+
+  set cloud(intensity: number | undefined) {
+    const { m } = this.host
+    if (intensity && intensity > 0) m.EPDFAnnot_SetBorderEffect(this.ptr, intensity)
+    else m.EPDFAnnot_ClearBorderEffect(this.ptr)
+  }
+
+  /** How far the drawing lies within the rectangle on each side: /RD. */
+  get margins(): PageBox | undefined {
+    const { m, mem } = this.host
+    const { rot } = this.geometry
+    return mem.with(16, ptr => {
+      const isGiven = m.EPDFAnnot_GetRectangleDifferences(this.ptr, ptr, ptr + 4, ptr + 8, ptr + 12)
+      if (!isGiven) return undefined
+      const [left, bottom, right, top] = [0, 1, 2, 3].map(side => mem.f32(ptr, (side + rot) % 4))
+      return { left, top, right, bottom }
+    })
+  }
+
+  set margins(margins: PageBox | undefined) {
+    const { m } = this.host
+    if (!margins) {
+      m.EPDFAnnot_ClearRectangleDifferences(this.ptr)
+      return
+    }
+    const { left, bottom, right, top } = margins
+    const shown = [left, bottom, right, top]
+    const [a, b, c, d] = [0, 1, 2, 3].map(side => shown[(side + 4 - this.geometry.rot) % 4])
+    m.EPDFAnnot_SetRectangleDifferences(this.ptr, a, b, c, d)
+  }
+
+  get intent(): string | undefined {
+    const { m, mem } = this.host
+    const read = (buffer: number, size: number) => m.EPDFAnnot_GetIntent(this.ptr, buffer, size)
+    const intent = this.has('IT') ? mem.readUtf16(read) : ''
+    return intent && intent !== 'undefined' ? intent : undefined
+  }
+
+  get endings(): { start: number; end: number } | undefined {
+    const { m, mem } = this.host
+    return mem.with(8, ptr =>
+      m.EPDFAnnot_GetLineEndings(this.ptr, ptr, ptr + 4)
+        ? { start: mem.i32(ptr), end: mem.i32(ptr, 1) }
+        : undefined
+    )
+  }
+
+  /** Where it shows. */
+  get rect(): EngineRect {
+    const rect = shownBounds(this.geometry, this.bounds)
+    return this.isUpright ? shownRect(rect, this.geometry.rot) : rect
+  }
+
+  /** PDFium also widens the /BBox of an appearance stream that the new rectangle would hold. */
+  set rect(rect: EngineRect) {
+    const { m, mem } = this.host
+    const { left, top, right, bottom } = this.boundsFor(rect)
+    mem.withF32([left, top, right, bottom], ptr => m.FPDFAnnot_SetRect(this.ptr, ptr))
+  }
+
+  /** The /Rect for it to show there. */
+  boundsFor(rect: EngineRect): Bounds {
+    const stored = this.isUpright ? storedRect(rect, this.geometry.rot) : rect
+    return storedBounds(this.geometry, stored)
+  }
+
+  /** The /Rect as it is stored. */
+  get bounds(): Bounds {
+    const { m } = this.host
+    const [left = 0, top = 0, right = 0, bottom = 0] = this.floats(4, ptr =>
+      m.EPDFAnnot_GetRect(this.ptr, ptr)
+    )
+    return { left, top, right, bottom }
+  }
+
+  get quads(): Quad[] {
+    const { m } = this.host
+    const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
+    return Array.from({ length: count }, (_, at) =>
+      this.points(4, ptr => m.FPDFAnnot_GetAttachmentPoints(this.ptr, at, ptr))
+    ).filter((points): points is Quad => points.length === 4)
+  }
+
+  /** PDFium can't remove any, so there must not be fewer than before. */
+  set quads(quads: Quad[]) {
+    const { m } = this.host
+    const count = m.FPDFAnnot_CountAttachmentPoints(this.ptr)
+    quads.forEach((quad, at) => {
+      this.withPoints(quad, ptr =>
+        at < count
+          ? m.FPDFAnnot_SetAttachmentPoints(this.ptr, at, ptr)
+          : m.FPDFAnnot_AppendAttachmentPoints(this.ptr, ptr)
+      )
+    })
+  }
+
+  get ink(): { points: Point[] }[] {
+    const { m } = this.host
+    return Array.from({ length: m.FPDFAnnot_GetInkListCount(this.ptr) }, (_, at) => {
+      const count = m.FPDFAnnot_GetInkListPath(this.ptr, at, 0, 0)
+      return {
+        points: this.points(count, ptr => m.FPDFAnnot_GetInkListPath(this.ptr, at, ptr, count))
+      }
+    })
+  }
+
+  set ink(strokes: { points: Point[] }[]) {
+    const { m } = this.host
+    m.FPDFAnnot_RemoveInkList(this.ptr)
+    for (const { points } of strokes)
+      if (points.length)
+        this.withPoints(points, ptr => m.FPDFAnnot_AddInkStroke(this.ptr, ptr, points.length))
+  }
+
+  get line(): Annot['linePoints'] {
+    const { m } = this.host
+    const [start, end] = this.points(2, ptr => m.FPDFAnnot_GetLine(this.ptr, ptr, ptr + 8))
+    return end && { start, end }
+  }
+
+  set line(line: NonNullable<Annot['linePoints']>) {
+    const { m } = this.host
+    this.withPoints([line.start, line.end], ptr => m.EPDFAnnot_SetLine(this.ptr, ptr, ptr + 8))
+  }
+
+  get vertices(): Point[] {
+    const { m } = this.host
+    const count = m.FPDFAnnot_GetVertices(this.ptr, 0, 0)
+    return this.points(count, ptr => m.FPDFAnnot_GetVertices(this.ptr, ptr, count))
+  }
+
+  set vertices(points: Point[]) {
+    const { m } = this.host
+    this.withPoints(points, ptr => m.EPDFAnnot_SetVertices(this.ptr, ptr, points.length))
+  }
+
+  get callout(): Point[] {
+    const { m } = this.host
+    const count = m.EPDFAnnot_GetCalloutLineCount(this.ptr)
+    return this.points(count, ptr => m.EPDFAnnot_GetCalloutLine(this.ptr, ptr, count))
+  }
+
+  set callout(points: Point[]) {
+    const { m } = this.host
+    this.withPoints(points, ptr => m.EPDFAnnot_SetCalloutLine(this.ptr, ptr, points.length))
+  }
+
+  /** The box that an annotation with a rotation of its own had before it was rotated. */
+  get unrotatedRect(): EngineRect | undefined {
+    const { m } = this.host
+    if (!this.has('EPDFUnrotatedRect')) return undefined
+    const sides = this.floats(4, ptr => m.EPDFAnnot_GetUnrotatedRect(this.ptr, ptr))
+    const [left, top, right, bottom] = sides
+    return sides.some(Boolean)
+      ? shownBounds(this.geometry, { left, top, right, bottom })
+      : undefined
+  }
+
+  set unrotatedRect(rect: EngineRect) {
+    const { m, mem } = this.host
+    const { left, top, right, bottom } = storedBounds(this.geometry, rect)
+    mem.withF32([left, top, right, bottom], ptr => m.EPDFAnnot_SetUnrotatedRect(this.ptr, ptr))
+  }
+
+  /** Clockwise degrees. */
+  get rotation(): number {
+    const { m } = this.host
+    if (!this.has('EPDFRotate')) return 0
+    const [angle = 0] = this.floats(1, ptr => m.EPDFAnnot_GetExtendedRotation(this.ptr, ptr))
+    return (360 - angle) % 360
+  }
+
+  set rotation(rotation: number) {
+    this.host.m.EPDFAnnot_SetExtendedRotation(this.ptr, (360 - rotation) % 360)
+  }
+
+  /** The floats that `read` writes; none when it fails. */
+  private floats(count: number, read: (ptr: number) => unknown): number[] {
+    const { mem } = this.host
+    if (!count) return []
+    return mem.with(4 * count, ptr =>
+      read(ptr) ? Array.from({ length: count }, (_, at) => mem.f32(ptr, at)) : []
+    )
+  }
+
+  private points(count: number, read: (ptr: number) => unknown): Point[] {
+    const numbers = this.floats(2 * count, read)
+    return Array.from({ length: numbers.length / 2 }, (_, at) =>
+      shownPoint(this.geometry, [numbers[2 * at], numbers[2 * at + 1]])
+    )
+  }
+
+  private withPoints(points: Point[], use: (ptr: number) => unknown): void {
+    const numbers = points.flatMap(point => storedPoint(this.geometry, point))
+    this.host.mem.withF32(numbers, use)
+  }
+}
+
+/** Holds nearly every text, so that it is read in one call: the comment list reads tens of thousands. */
+const USUAL_BYTES = 1024
+
+/** A text string entry; undefined when it is missing or empty. */
+export function annotText({ m, mem }: EngineHost, annot: number, key: string): string | undefined {
+  const read = (ptr: number, size: number) => m.FPDFAnnot_GetStringValue(annot, key, ptr, size)
+  return mem.with(USUAL_BYTES, ptr => {
+    const size = read(ptr, USUAL_BYTES)
+    if (size > USUAL_BYTES) return mem.readUtf16(read)
+    return (size > 2 && m.pdfium.UTF16ToString(ptr)) || undefined
+  })
+}
+
+export function setAnnotText(
+  { m, mem }: EngineHost,
+  annot: number,
+  key: string,
+  text: string
+): boolean {
+  return mem.withUtf16(text, ptr => m.FPDFAnnot_SetStringValue(annot, key, ptr))
+}

@@ -1,0 +1,50 @@
+// Text markup follows its text, which may run down or up the page as it shows.
+
+import { TEXT_MARKUP } from '../../common/annot-subtypes'
+import type { EngineHost } from '../host'
+import type { Annot, EngineRect } from '../types'
+import { cornersOf, type Quad, storedPoint } from './stored-geometry'
+
+/** How far from a piece's middle its text may be. */
+const REACH = 12
+
+/** The corners of the marked pieces along their text; undefined for what isn't text markup. */
+export function quadsOf(
+  host: EngineHost,
+  id: string,
+  page: number,
+  { type, segmentRects: rects = [] }: Annot
+): Quad[] | undefined {
+  if (!TEXT_MARKUP.has(type) || !rects.length) return undefined
+  const isWide = rects.some(({ size }) => size.width > size.height)
+  const turns = isWide && !host.geo(id, page).rot ? 0 : textTurns(host, id, page, rects[0])
+  return rects.map(rect => turnedCorners(rect, turns))
+}
+
+/** By how many clockwise quarters the text there is turned on the page as it shows. */
+function textTurns(
+  host: EngineHost,
+  id: string,
+  page: number,
+  { origin, size }: EngineRect
+): number {
+  const { m } = host
+  const geometry = host.geo(id, page)
+  const middle = { x: origin.x + size.width / 2, y: origin.y + size.height / 2 }
+  const [x, y] = storedPoint(geometry, middle)
+  return host.ctx(id).borrowPage(page, loaded => {
+    const text = loaded.getTextPage()
+    const char = m.FPDFText_GetCharIndexAtPos(text, x, y, REACH, REACH)
+    if (char < 0) return 0
+    const quarters = Math.round(m.FPDFText_GetCharAngle(text, char) / (Math.PI / 2))
+    return (geometry.rot + quarters) % 4
+  })
+}
+
+function turnedCorners(rect: EngineRect, turns: number): Quad {
+  const [upperLeft, upperRight, lowerLeft, lowerRight] = cornersOf(rect)
+  if (turns === 1) return [upperRight, lowerRight, upperLeft, lowerLeft]
+  if (turns === 2) return [lowerRight, lowerLeft, upperRight, upperLeft]
+  if (turns === 3) return [lowerLeft, upperLeft, lowerRight, upperRight]
+  return [upperLeft, upperRight, lowerLeft, lowerRight]
+}
