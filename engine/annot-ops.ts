@@ -1,12 +1,13 @@
 // The operations on annotations.
 import { setAppearanceFromPdf } from './annots/annot-appearance'
 import { updateAnnot } from './annots/annot-changes'
+import { createAnnot } from './annots/annot-creation'
 import { getAnnotString, setAnnotFlags, setAnnotString } from './annots/annot-entries'
 import { removeAnnot, removeAnnots } from './annots/annot-removal'
-import { allComments, annots, createAnnot } from './annots/annotations'
+import { allComments, annots } from './annots/annotations'
 import { createFileAttachment } from './annots/file-attachment-annots'
 import { flattenAnnots, flattenPage } from './annots/flattening'
-import { textBoxExtent } from './annots/unicode-appearance'
+import { textBoxExtent } from './annots/looks/text-box'
 import { fileAttachmentData } from './document/attachments'
 import type { OpTable } from './table'
 

@@ -1,7 +1,6 @@
 // The documents that are open in one PDF engine: opening, information, saving, snapshots, closing.
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { nameAnnotations } from './annots/annot-ids'
 import { FileReader } from './file/file-reader'
 import { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
@@ -107,7 +106,6 @@ export class EngineHost {
   ) {
     this.mem = new EngineHeap(m)
     this.writer = new FileWriter(m, this.mem)
-    nameAnnotations(this)
   }
 
   /** Starts PDFium. The loader finds fallback fonts; each is asked for once. */

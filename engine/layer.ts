@@ -1,16 +1,9 @@
-// The PDF engine layer over PDFium, with its faults corrected. The library keeps many of its methods
-// to itself; `LayerInside` lists those that this program calls or replaces.
+// The PDF engine layer over PDFium. The library keeps many of its methods to itself; `LayerInside` lists
+// those that this program calls.
 import { PdfiumNative } from '@embedpdf/engines/pdfium'
-import {
-  type PdfDocumentObject,
-  PdfErrorCode,
-  type PdfErrorReason,
-  type PdfPageObject,
-  type Task
-} from '@embedpdf/models'
+import { PdfErrorCode, type PdfErrorReason, type Task } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
-import { correctAnnotations } from './annots/layer-annots'
-import type { Annot, EngineRect, LinkTarget, PageBox, Point, StampSource } from './types'
+import type { FormField, LinkTarget } from './types'
 
 /** A loaded page, from the layer's page cache. */
 export interface PageContext {
@@ -49,136 +42,27 @@ interface LayerInside {
   }
   /** Counts what file copies and pictures take, and refuses what would go past 2 GiB. */
   memoryManager: { malloc(size: number): number; free(ptr: number): void }
-  /** Any annotation but a widget is read without a form-fill environment. */
-  readPageAnnotation(
-    doc: PdfDocumentObject,
-    docPtr: number,
-    page: PdfPageObject,
-    annot: number,
-    form?: number
-  ): Annot | undefined
-  getAnnotationByName(page: number, name: string): number | undefined
-  removeAnnotationByName(page: number, name: string): boolean
-  getAnnotString(annot: number, key: string): string | undefined
-  getAnnotationDate(annot: number, key: string): Date | undefined
-  setAnnotationDate(annot: number, key: string, date: Date): boolean
-  setAnnotString(annot: number, key: string, text: string): boolean
-  setAppearanceFromPdf(docPtr: number, annot: number, pdf: ArrayBuffer): boolean
   /** Takes the action if there is one, else the destination. */
   readPdfBookmarkTarget(
     docPtr: number,
     getAction: () => number,
     getDest: () => number
   ): LinkTarget | undefined
-  /** Writes what every annotation may say: author, text, dates, flags, the annotation it replies to. */
-  applyBaseAnnotationProperties(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    pagePtr: number,
-    annotPtr: number,
-    annot: Annot
-  ): boolean
-  readPageAnnoRect(annot: number): PageBox
-  /** The angle of an annotation with a rotation of its own, and its unrotated rectangle. */
-  getAnnotExtendedRotation(annot: number): number
-  readAnnotUnrotatedRect(annot: number): PageBox | null
-  setAnnotationName(annot: number, icon: number): boolean
-  /** An annotation's points as they are stored: turned, when it has a rotation of its own. */
-  prepareAnnotationForSave(annot: Annot): Annot
-  setInkList(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    paths: { points: Point[] }[]
-  ): boolean
-  setLinePoints(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    start: Point,
-    end: Point
-  ): boolean
-  setPdfAnnoVertices(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    points: Point[]
-  ): boolean
-  setCalloutLine(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    points: Point[]
-  ): boolean
-  syncQuadPointsAnno(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    rects: EngineRect[]
-  ): boolean
-  setAnnotUnrotatedRect(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    rect: EngineRect
-  ): boolean
-  setPageAnnoRect(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: number,
-    rect: EngineRect
-  ): boolean
-  setAnnotationFlags(annot: number, flags: string[]): boolean
-  setAnnotCustom(annot: number, data: Record<string, unknown> | null): boolean
-  setBorderStyle(annot: number, style: number, width: number): boolean
+  /** Takes the destination if there is one, else the action. */
+  readPdfLinkAnnoTarget(
+    docPtr: number,
+    getAction: () => number,
+    getDest: () => number
+  ): LinkTarget | undefined
+  applyLinkTarget(docPtr: number, annot: number, target: LinkTarget): boolean
+  readPdfWidgetAnnoField(form: number, widget: number): FormField
+  readButtonExportValue(widget: number): string | undefined
   /** A widget's /MK colours: 0 border, 1 background. */
-  setMKColor(annot: number, kind: number, color: string): boolean
-  clearMKColor(annot: number, kind: number): boolean
-  setAnnotationDefaultAppearance(
-    annot: number,
-    font: number,
-    size: number | undefined,
-    color: string | undefined
-  ): boolean
-  getAnnotIntent(annot: number): string | undefined
-  getAnnotationOpacity(annot: number): number
-  getAnnotationColor(annot: number): string | undefined
-  setAnnotationColor(annot: number, color: string, kind: number): boolean
-  convertDevicePointToPagePoint(doc: PdfDocumentObject, page: PdfPageObject, point: Point): Point
-  convertPagePointToDevicePoint(doc: PdfDocumentObject, page: PdfPageObject, point: Point): Point
-  convertPageRectToDeviceRect(doc: PdfDocumentObject, page: PdfPageObject, box: PageBox): EngineRect
+  getMKColor(widget: number, kind: number): string | undefined
 }
 
-/** The layer's methods on annotations, with the records that this program sends to the page. */
-interface LayerAnnotations {
-  createPageAnnotation(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: Annot,
-    source?: StampSource
-  ): LayerTask<string>
-  updatePageAnnotation(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: Annot
-  ): LayerTask<boolean>
-  removePageAnnotation(
-    doc: PdfDocumentObject,
-    page: PdfPageObject,
-    annot: Named
-  ): LayerTask<boolean>
-}
-
-type LayerTask<T> = Task<T, PdfErrorReason>
-/** All that the layer reads of an annotation that it looks up. */
-type Named = { id: string }
-
-export type EngineLayer = Omit<
-  Pick<PdfiumNative, keyof PdfiumNative>,
-  keyof LayerInside | keyof LayerAnnotations
-> &
-  LayerInside &
-  LayerAnnotations
+export type EngineLayer = Omit<Pick<PdfiumNative, keyof PdfiumNative>, keyof LayerInside> &
+  LayerInside
 
 export type FontLoader = (name: string) => Uint8Array | null
 
@@ -207,13 +91,11 @@ const FALLBACK_FONTS = {
 }
 
 export function createLayer(m: WrappedPdfiumModule, fontLoader?: FontLoader): EngineLayer {
-  const own: WrappedPdfiumModule = { ...m }
-  const native = new PdfiumNative(own, {
+  const native = new PdfiumNative(m, {
     fontFallback: fontLoader ? { fonts: FALLBACK_FONTS, fontLoader } : null
   })
   const layer = native as unknown as EngineLayer
   layer.loadFont = fontLoader ?? (() => null)
-  correctAnnotations(layer, own)
   return layer
 }
 

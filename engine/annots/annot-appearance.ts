@@ -4,8 +4,8 @@ import { type Matrix, multiply } from '../../common/matrix'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { newImageObject } from '../images/images'
 import { uprightMatrix } from '../images/exif-orientation'
+import { newImageObject } from '../images/images'
 import { withTempDoc } from '../temp-doc'
 import type { EngineRect, StampSource } from '../types'
 import { withAnnot } from './annotations'
@@ -68,7 +68,10 @@ export function showPicture(open: OpenAnnot, rect: EngineRect, source: StampSour
   const frame = multiply([rect.size.width, 0, 0, rect.size.height, 0, 0], preparePlace(open, rect))
   const [image, matrix]: [number, Matrix] = imageData
     ? [pixelObject(host, imageData), frame]
-    : [newImageObject(host, host.inUse!.docPtr, bytes, mimeOf(bytes)), multiply(uprightMatrix(bytes), frame)]
+    : [
+        newImageObject(host, host.inUse!.docPtr, bytes, mimeOf(bytes)),
+        multiply(uprightMatrix(bytes), frame)
+      ]
   mem.withF32(matrix, at => m.FPDFPageObj_SetMatrix(image, at))
   if (m.FPDFAnnot_AppendObject(ptr, image)) return
   m.FPDFPageObj_Destroy(image)

@@ -10,7 +10,6 @@ import {
   REDACTION,
   SOUND,
   STAMP,
-
   THREE_D,
   TRAP_NET,
   WATERMARK
@@ -28,7 +27,6 @@ import { placeOf, withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
-import type { OpenAnnot } from './open-annot'
 import { quadsOf } from './text-direction'
 
 /** Subtypes that carry something; what they show is never drawn anew. */

@@ -2,6 +2,7 @@
 
 import type { EngineHost } from '../host'
 import { withAnnot } from './annotations'
+import { setAnnotText } from './open-annot'
 
 export function getAnnotString(
   host: EngineHost,
@@ -10,7 +11,7 @@ export function getAnnotString(
   annot: string,
   key: string
 ): string {
-  return withAnnot(host, id, page, annot, ptr => host.e.getAnnotString(ptr, key)) ?? ''
+  return withAnnot(host, id, page, annot, open => open.text(key)) ?? ''
 }
 
 export function setAnnotString(
@@ -21,7 +22,7 @@ export function setAnnotString(
   key: string,
   text: string
 ): boolean {
-  return withAnnot(host, id, page, annot, ptr => host.e.setAnnotString(ptr, key, text)) ?? false
+  return withAnnot(host, id, page, annot, ({ ptr }) => setAnnotText(host, ptr, key, text)) ?? false
 }
 
 export function setAnnotFlags(
@@ -31,5 +32,7 @@ export function setAnnotFlags(
   annot: string,
   flags: number
 ): boolean {
-  return withAnnot(host, id, page, annot, ptr => host.m.FPDFAnnot_SetFlags(ptr, flags)) ?? false
+  return (
+    withAnnot(host, id, page, annot, ({ ptr }) => host.m.FPDFAnnot_SetFlags(ptr, flags)) ?? false
+  )
 }

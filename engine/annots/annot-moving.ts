@@ -4,7 +4,7 @@ import { lookInto } from '../file/document-edit'
 import { decimal, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { type Bounds, contains } from '../polygons'
-import type { Annot, EngineRect, Point } from '../types'
+import type { Annot, Point } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { withAnnot } from './annotations'
 import type { OpenAnnot } from './open-annot'
@@ -66,12 +66,7 @@ export function placeAnnot(
  * Whether PDFium would write the new rectangle into the appearance stream, too, as its /BBox. It does so
  * whenever the rectangle holds the former one, and the drawing would no longer fill it.
  */
-function widensAppearance(
-  host: EngineHost,
-  id: string,
-  annot: OpenAnnot,
-  bounds: Bounds
-): boolean {
+function widensAppearance(host: EngineHost, id: string, annot: OpenAnnot, bounds: Bounds): boolean {
   const num = host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
   if (!annot.has('AP')) return false
   if (!host.inUse?.isStored(num)) return contains(bounds, annot.bounds)

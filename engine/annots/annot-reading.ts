@@ -28,8 +28,9 @@ import { COLOR, OpenAnnot } from './open-annot'
 import { rectAround } from './stored-geometry'
 import { textBoxStyle } from './text-box-style'
 
-const YELLOW = '#ffff00'
-const RED = '#ff0000'
+/** For a missing /C. In capitals: choosing just that colour is a change, since it is then written. */
+const YELLOW = '#FFFF00'
+const RED = '#FF0000'
 const DEFAULT_FONT_SIZE = 12
 const SPAN = { start: { x: 0, y: 0 }, end: { x: 0, y: 0 } }
 /** As many programs write the intent. */
@@ -74,7 +75,8 @@ function common(annot: OpenAnnot) {
     created: annot.date('CreationDate'),
     flags: annot.flags,
     custom: customData(annot),
-    blendMode: m.EPDFAnnot_GetBlendMode(ptr),
+    blendMode:
+      host.inUse?.blendModes.get(m.EPDFAnnot_GetObjectNumber(ptr)) ?? m.EPDFAnnot_GetBlendMode(ptr),
     ...(subject && { subject }),
     ...(inReplyToId && { inReplyToId }),
     ...(replyType > REPLY && { replyType }),
@@ -272,8 +274,7 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
 
 function richText(annot: OpenAnnot): string | undefined {
   const { m, mem } = annot.host
-  const read = (buffer: number, size: number) =>
-    m.EPDFAnnot_GetRichContent(annot.ptr, buffer, size)
+  const read = (buffer: number, size: number) => m.EPDFAnnot_GetRichContent(annot.ptr, buffer, size)
   return (annot.has('RC') && mem.readUtf16(read)) || undefined
 }
 

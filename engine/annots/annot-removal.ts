@@ -7,9 +7,9 @@ import type { EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'
 import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { settled } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
+import { annotId } from './annot-ids'
 import { eachAnnot, withAnnot } from './annotations'
 
 type Named = { id: string }
@@ -25,7 +25,7 @@ export function removeAnnots(host: EngineHost, id: string, page: number, list: N
 /** Answers whether any of them was there. */
 function removeNamed(host: EngineHost, id: string, page: number, list: Named[]): boolean {
   host.page(id, page)
-  const { m, e } = host
+  const { m } = host
   const indices = annotIndices(host, id, page, list)
   if (!indices.length) return false
   let hasFields = false
@@ -38,7 +38,9 @@ function removeNamed(host: EngineHost, id: string, page: number, list: Named[]):
   }
   for (const annot of list) {
     removePopup(host, id, page, annot)
-    settled(e.removePageAnnotation(host.doc(id), host.page(id, page), annot))
+    withAnnot(host, id, page, annot.id, ({ ptr }, pagePtr) =>
+      m.FPDFPage_RemoveAnnot(pagePtr, m.FPDFPage_GetAnnotIndex(pagePtr, ptr))
+    )
   }
   return true
 }
@@ -46,7 +48,7 @@ function removeNamed(host: EngineHost, id: string, page: number, list: Named[]):
 /** Removes the Popup annotation in which other viewers show this one's text. */
 function removePopup(host: EngineHost, id: string, page: number, annot: Named): void {
   const { m } = host
-  withAnnot(host, id, page, annot.id, (ptr, pagePtr) => {
+  withAnnot(host, id, page, annot.id, ({ ptr }, pagePtr) => {
     const popup = m.FPDFAnnot_GetLinkedAnnot(ptr, 'Popup')
     const index = popup ? m.FPDFPage_GetAnnotIndex(pagePtr, popup) : -1
     m.FPDFPage_CloseAnnot(popup)
@@ -59,7 +61,7 @@ export function annotIndices(host: EngineHost, id: string, page: number, list: N
   const names = new Set(list.map(annot => annot.id))
   const indices: number[] = []
   eachAnnot(host, host.docPtr(id), page, (annot, _, index) => {
-    if (names.has(host.e.getAnnotString(annot, 'NM') ?? '')) indices.push(index)
+    if (names.has(annotId(host, annot))) indices.push(index)
   })
   return indices
 }

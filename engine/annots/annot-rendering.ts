@@ -1,10 +1,11 @@
 // Rendering each annotation's appearance stream to a bitmap of its own.
 
-import { NO_ROTATE, WIDGET } from '../../common/annot-subtypes'
+import { WIDGET } from '../../common/annot-subtypes'
 import type { EngineHost } from '../host'
 import { copied, paint, RGBA, toBitmap } from '../reading/rendering'
 import type { EngineRect, PageBitmap, PagePixels } from '../types'
-import { shownRect } from './layer-annots'
+import { annotId } from './annot-ids'
+import { OpenAnnot } from './open-annot'
 
 const NORMAL = 0
 
@@ -53,21 +54,19 @@ function drawAnnots<T>(
   ids: string[] | null | undefined,
   take: (annot: DrawnAnnot, pixels: PagePixels) => T
 ): T[] {
-  const { m, e } = host
-  const record = host.page(id, page)
+  const { m } = host
+  const geometry = host.geo(id, page)
   const rendered: T[] = []
   host.ctx(id).borrowPage(page, ctx => {
     const draw = (annot: number): void => {
-      const name = e.getAnnotString(annot, 'NM')
-      if (!name || (ids && !ids.includes(name))) return
+      const name = annotId(host, annot)
+      if (ids && !ids.includes(name)) return
+      const { rect, rotation, unrotatedRect } = new OpenAnnot(host, geometry, annot)
       // An annotation with a rotation of its own is drawn by the caller that rotates it.
-      if (e.getAnnotExtendedRotation(annot) && e.readAnnotUnrotatedRect(annot)) return
+      if (rotation && unrotatedRect) return
       if (m.FPDFAnnot_GetSubtype(annot) === WIDGET && !m.FPDFAnnot_HasKey(annot, 'AP'))
         m.EPDFAnnot_GenerateFormFieldAP(annot)
       if (!m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) return
-      const stored = e.convertPageRectToDeviceRect(host.doc(id), record, e.readPageAnnoRect(annot))
-      const upright = m.FPDFAnnot_GetFlags(annot) & NO_ROTATE
-      const rect = upright ? shownRect(stored, record.rotation) : stored
       const { width: w, height: h } = rect.size
       if (!w || !h) return
       let drawn = false

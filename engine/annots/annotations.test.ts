@@ -8,7 +8,7 @@ import { OPS } from '../ops'
 import { setTextActive } from '../reading/rendering'
 import { openHost } from '../testing'
 import type { Annot, EngineRect, FieldWidget, Point, StampSource } from '../types'
-import type { NewAnnot } from './annotations'
+import type { NewAnnot } from './annot-creation'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -70,7 +70,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
   },
   callout: {
     type: Subtype.FREE_TEXT,
-    rect: rect(150, 100, 100, 60),
+    rect: rect(145, 95, 105, 65),
     contents: 'Callout',
     fontFamily: 4,
     fontSize: 12,
@@ -82,7 +82,7 @@ const KINDS: Record<string, Omit<Annot, 'id' | 'pageIndex'>> = {
     lineEnding: 5,
     strokeWidth: 1,
     strokeColor: '#00ff00',
-    rectangleDifferences: { left: 40, top: 20, right: 1, bottom: 1 }
+    rectangleDifferences: { left: 45, top: 25, right: 1, bottom: 1 }
   },
   line: {
     type: Subtype.LINE,

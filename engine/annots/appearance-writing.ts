@@ -7,7 +7,7 @@ import { textAxes } from '../geometry'
 import type { EngineHost } from '../host'
 import { emptyFile } from '../pages/new-pdf'
 import { boundsOf, mapped, rectangle } from '../polygons'
-import type { EngineRect } from '../types'
+import type { EngineRect, PageBox } from '../types'
 import type { Appearance, Draw, DrawnAnnot } from './appearance'
 import { operand, operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
@@ -35,6 +35,19 @@ export function drawAnnot(open: OpenAnnot, draw: Draw, annot: DrawnAnnot): void 
     blend: look.blend ?? BLEND_MODES[annot.blendMode ?? 0],
     rotation: isTurned ? rotation : 0
   })
+  const { rectangleDifferences: margins } = annot
+  if (margins) open.margins = widened(margins, annot.rect, look.rect)
+}
+
+/** The margins from a larger rectangle to what lies within both. */
+function widened(margins: PageBox, from: EngineRect, to: EngineRect): PageBox {
+  const [left, top] = [from.origin.x - to.origin.x, from.origin.y - to.origin.y]
+  return {
+    left: margins.left + left,
+    top: margins.top + top,
+    right: margins.right + to.size.width - from.size.width - left,
+    bottom: margins.bottom + to.size.height - from.size.height - top
+  }
 }
 
 interface Effects {

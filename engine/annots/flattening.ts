@@ -7,7 +7,7 @@ import { fillForm } from '../fields/open-form'
 import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
-import { eachAnnot } from './annotations'
+import { eachAnnot, placeOf } from './annotations'
 import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
 import { generateAppearance, needsAppearance } from './generated-appearance'
 
@@ -60,12 +60,14 @@ export function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): voi
 
 /** Generates the missing appearance streams that a viewer would make up on display. */
 function generateMissing(host: EngineHost, id: string, page: number, indices: Set<number>): void {
+  const place = placeOf(host, id, page)
   let hasFields = false
-  eachAnnot(host, host.docPtr(id), page, (annot, subtype, at) => {
+  eachAnnot(host, place.docPtr, page, (annot, subtype, at) => {
     if (!indices.has(at)) return
     host.touch(annot)
     hasFields ||= subtype === WIDGET
-    if (subtype !== WIDGET && needsAppearance(host, annot)) generateAppearance(host, annot)
+    if (subtype !== WIDGET && needsAppearance(host, place, annot))
+      generateAppearance(host, place, annot)
   })
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))

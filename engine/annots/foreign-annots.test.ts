@@ -209,7 +209,7 @@ test('flattening all comments throws away no attached file, sound or clip', asyn
 
 test('a text box leaves no form without a list of fields behind', async () => {
   const id = await open(() => [{ Subtype: 'FreeText' }])
-  change(id, 0, { contents: 'New' })
+  change(id, 0, { fontSize: 14 })
   const { file } = stored(id)
   assert.deepEqual(file.dict(file.catalog.get('AcroForm')).get('Fields'), [])
 })

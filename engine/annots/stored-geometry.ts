@@ -1,8 +1,8 @@
 // Where an annotation is: in a record, points from the top left of the page as it shows; in the file, PDF
 // user space. Everything that is stored goes through here, and so does everything that is read.
 
-import { type Bounds, boundsOf, type Spot } from '../polygons'
 import { pageToPdf, pdfToPage } from '../geometry'
+import { type Bounds, boundsOf, type Spot } from '../polygons'
 import type { EngineRect, PageGeometry, Point } from '../types'
 
 /** Upper left, upper right, lower left and lower right corner, along the text that it marks. */
@@ -19,20 +19,14 @@ export function shownPoint(geometry: PageGeometry, [x, y]: Spot): Point {
 
 export function storedBounds(geometry: PageGeometry, { origin, size }: EngineRect): Bounds {
   const { x, y } = origin
-  return boundsOf([
-    pageToPdf(geometry, x, y),
-    pageToPdf(geometry, x + size.width, y + size.height)
-  ])
+  return boundsOf([pageToPdf(geometry, x, y), pageToPdf(geometry, x + size.width, y + size.height)])
 }
 
 export function shownBounds(
   geometry: PageGeometry,
   { left, bottom, right, top }: Bounds
 ): EngineRect {
-  return rectAround([
-    shownPoint(geometry, [left, bottom]),
-    shownPoint(geometry, [right, top])
-  ])
+  return rectAround([shownPoint(geometry, [left, bottom]), shownPoint(geometry, [right, top])])
 }
 
 /** The smallest rectangle that holds these points, and `margin` on each side. */

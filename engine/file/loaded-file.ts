@@ -14,6 +14,8 @@ export class LoadedFile {
   readonly touched = new Set<number>()
   /** The numbers of annotations whose /NM an earlier one on their page has too. */
   readonly namesakes = new Set<number>()
+  /** The blend modes of the annotations drawn since the file was loaded, by their object numbers. */
+  readonly blendModes = new Map<number, number>()
   /** False for as long as the document has only been read. */
   mayBeChanged = false
   /** PDFium's rewrite of a damaged file; null for a sound one. */

@@ -5,6 +5,7 @@ import { unzlibSync } from 'fflate'
 import { equal } from '../../common/crypto/bytes'
 import { decodeName } from './edited-file'
 import type { FileVersion } from './file-version'
+import { unwrapAppearances } from './imported-appearances'
 import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes } from './pdf-syntax'
 import type { SavedFile, SavedObject } from './saved-file'
 
@@ -37,6 +38,7 @@ export function withDifferences(
   eachRef(entries, include)
   for (const { value } of changed.values()) eachRef(value, include)
   completeForm(now, changed)
+  unwrapAppearances(now, changed)
   return changed.size || entries.size ? base.updatedWith(changed, entries) : base.bytes
 }
 

@@ -2,7 +2,7 @@
 import { unzlibSync } from 'fflate'
 import { NO_ROTATE } from '../../common/annot-subtypes'
 import { annotIndices } from '../annots/annot-removal'
-import { storedRect } from '../annots/layer-annots'
+import { storedRect } from '../annots/stored-geometry'
 import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { pageRefs } from '../file/page-tree'

@@ -13,6 +13,7 @@ import {
   TEXT_MARKUP,
   WIDGET
 } from '../../common/annot-subtypes'
+import type { AnnotPlace } from '../annots/annot-reading'
 import { generateAppearance } from '../annots/generated-appearance'
 import { EditedFile } from '../file/edited-file'
 import type { PdfValue } from '../file/pdf-syntax'
@@ -59,25 +60,21 @@ export function openWithAppearances(host: EngineHost, id: string): Source {
   if (!bare.flat().length) return source
   return withTempDoc(host, file.unencrypted, '', docPtr => {
     for (const [page, annots] of bare.entries())
-      if (annots.length) generateAppearances(host, docPtr, page, annots)
+      if (annots.length)
+        generateAppearances(host, { docPtr, page, geometry: host.geo(id, page) }, annots)
     return sourceOf(new EditedFile(host, host.write(docPtr)), pageNumbers(host, id))
   })
 }
 
-function generateAppearances(
-  host: EngineHost,
-  docPtr: number,
-  index: number,
-  annots: number[]
-): void {
+function generateAppearances(host: EngineHost, place: AnnotPlace, annots: number[]): void {
   const { m } = host
-  const page = m.FPDF_LoadPage(docPtr, index)
+  const page = m.FPDF_LoadPage(place.docPtr, place.page)
   for (const i of annots) {
     const annot = m.FPDFPage_GetAnnot(page, i)
     const kind = m.FPDFAnnot_GetSubtype(annot)
     if (kind === WIDGET) m.EPDFAnnot_GenerateFormFieldAP(annot)
     else if (GENERATABLE.has(kind) && !m.FPDFAnnot_HasKey(annot, 'AP'))
-      generateAppearance(host, annot)
+      generateAppearance(host, place, annot)
     m.FPDFPage_CloseAnnot(annot)
   }
   m.FPDF_ClosePage(page)

@@ -1,7 +1,7 @@
 // Cloudy borders (ISO 32000-1, 12.5.4): arcs of circles whose centres lie along the outline.
 
-import { rectAround } from '../stored-geometry'
 import type { EngineRect, Point } from '../../types'
+import { rectAround } from '../stored-geometry'
 import { operands, type plotter } from './drawing'
 
 /** The radius of the arcs, by intensity; a cloud reaches as far beyond its outline. */

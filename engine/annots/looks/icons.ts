@@ -8,7 +8,7 @@ import { isVisible, operand, operands, paintOf, setColor } from './drawing'
 /** How far a note's tip hangs below its bubble. */
 const TIP = 4
 const NOTE_YELLOW = '#ffff00'
-const CLIP_BLUE = '#2f6fb3'
+export const CLIP_COLOR = '#2f6fb3'
 const LINK_BLUE = '#0000ff'
 const UNDERLINE_STYLE = 5
 
@@ -48,7 +48,7 @@ export function drawCaret({ rect, strokeColor = '#000000' }: Annot): Appearance 
   return { rect, content: content.join('\n') }
 }
 
-export function drawPaperClip({ rect, color = CLIP_BLUE }: Annot): Appearance {
+export function drawPaperClip({ rect, color = CLIP_COLOR }: Annot): Appearance {
   const { width, height } = rect.size
   const at = (...points: number[]) =>
     operands(points.map((part, i) => part * (i % 2 ? height : width)))

@@ -21,8 +21,8 @@ import {
 import type { Draw } from '../appearance'
 import { drawCaret, drawLink, drawNote, drawPaperClip } from './icons'
 import { drawMarkup } from './markup'
-import { drawTextBox } from './text-box'
 import { drawBox, drawInk, drawLines, drawPolygon } from './shapes'
+import { drawTextBox } from './text-box'
 
 export const LOOKS: Record<number, Draw | undefined> = {
   [NOTE]: drawNote,

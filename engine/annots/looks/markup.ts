@@ -4,7 +4,7 @@ import { HIGHLIGHT, REDACTION, SQUIGGLY, STRIKEOUT } from '../../../common/annot
 import type { Point } from '../../types'
 import type { Appearance, DrawnAnnot } from '../appearance'
 import { cornersOf, type Quad, rectAround } from '../stored-geometry'
-import { grownBy, isVisible, pathThrough, plotter, setColor, union } from './drawing'
+import { isVisible, pathThrough, plotter, setColor } from './drawing'
 
 const LINE_WIDTH = 1
 /** Of the waves under a text: how long half a wave is, and how high. */
@@ -16,10 +16,8 @@ export function drawMarkup(annot: DrawnAnnot): Appearance {
   const given = annot.quads ?? segmentRects.map(cornersOf)
   const quads = given.length ? given.map(alongText) : [cornersOf(annot.rect)]
   const lines = quads.map(quad => lineOver(type, quad))
-  const ink = type === HIGHLIGHT ? quads : lines
-  // Readers clip an appearance to /Rect, and some programs make that no higher than the line.
-  const margin = type === HIGHLIGHT || type === REDACTION ? 0 : LINE_WIDTH / 2
-  const rect = union(rectAround(quads.flat()), grownBy(rectAround(ink.flat()), margin))
+  // Readers clip an appearance to /Rect, and some programs mark no more than the line itself.
+  const rect = rectAround(quads.flat(), quads.some(isThin) ? LINE_WIDTH / 2 : 0)
   if (!isVisible(strokeColor)) return { rect, content: '' }
   const plot = plotter(rect)
   const paths = lines.map(points => pathThrough(points, plot))
@@ -30,8 +28,13 @@ export function drawMarkup(annot: DrawnAnnot): Appearance {
       blend: 'Multiply'
     }
   const setup = `${setColor(strokeColor, 'RG')} ${LINE_WIDTH} w`
-  return { rect, content: [setup, ...paths.map(path => `${path} S`)].join('\n') }
+  const paint = type === REDACTION ? 's' : 'S'
+  return { rect, content: [setup, ...paths.map(path => `${path} ${paint}`)].join('\n') }
 }
+
+const isThin = ([upperLeft, , lowerLeft]: Quad) => distance(upperLeft, lowerLeft) < 2 * LINE_WIDTH
+
+const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
 /** ISO 32000-1, 12.5.6.10 has the corners counterclockwise from the lower left; few files do. */
 function alongText(quad: Quad): Quad {
@@ -44,8 +47,8 @@ function alongText(quad: Quad): Quad {
 function lineOver(type: number, quad: Quad): Point[] {
   const [upperLeft, upperRight, lowerLeft, lowerRight] = quad
   if (type === HIGHLIGHT) return [upperLeft, upperRight, lowerRight, lowerLeft]
-  const height = Math.hypot(upperLeft.x - lowerLeft.x, upperLeft.y - lowerLeft.y) || 1
-  const length = Math.hypot(lowerRight.x - lowerLeft.x, lowerRight.y - lowerLeft.y) || 1
+  const height = distance(upperLeft, lowerLeft) || 1
+  const length = distance(lowerRight, lowerLeft) || 1
   /** `along` and `up` from the lower left corner, in points. */
   const at = (along: number, up: number): Point => ({
     x: mixed(lowerLeft.x, lowerRight.x, upperLeft.x, along / length, up / height),
@@ -53,20 +56,16 @@ function lineOver(type: number, quad: Quad): Point[] {
   })
   if (type === REDACTION) {
     const inset = Math.min(LINE_WIDTH, length, height) / 2
-    const corners = [
-      at(inset, inset),
-      at(length - inset, inset),
-      at(length - inset, height - inset),
-      at(inset, height - inset)
-    ]
-    // Back along the first side, so that its corner is as sharp as the others.
-    return [...corners, corners[0], corners[1]]
+    const [right, top] = [length - inset, height - inset]
+    return [at(inset, inset), at(right, inset), at(right, top), at(inset, top)]
   }
   const level = type === STRIKEOUT ? height / 2 : Math.min(LINE_WIDTH, height / 2)
   if (type !== SQUIGGLY) return [at(0, level), at(length, level)]
   const steps = Math.min(MOST_WAVES, Math.max(1, Math.round(length / WAVE)))
-  const crest = Math.min(WAVE, height)
-  return Array.from({ length: steps + 1 }, (_, i) => at((i / steps) * length, i % 2 ? 0 : crest))
+  const [trough, crest] = [LINE_WIDTH / 2, Math.min(WAVE + LINE_WIDTH / 2, height)]
+  return Array.from({ length: steps + 1 }, (_, i) =>
+    at((i / steps) * length, i % 2 ? trough : crest)
+  )
 }
 
 const mixed = (from: number, right: number, up: number, along: number, above: number) =>

@@ -118,7 +118,10 @@ export function drawInk(annot: Annot): Appearance {
   const paths = strokes.map(points =>
     pathThrough(points.length > 1 ? points : [points[0], points[0]], plot)
   )
-  return { rect, content: [`${setup} 1 J 1 j`, ...paths.map(path => `${path} ${stroke}`)].join('\n') }
+  return {
+    rect,
+    content: [`${setup} 1 J 1 j`, ...paths.map(path => `${path} ${stroke}`)].join('\n')
+  }
 }
 
 /** The rectangle, larger where the ink around these points needs it: an appearance is clipped to it. */

@@ -8,9 +8,18 @@ import { fitsWinAnsi, normalizeText, STD_FONTS } from '../../text/fonts'
 import type { Annot } from '../../types'
 import type { Appearance } from '../appearance'
 import { rectAround } from '../stored-geometry'
-import { grownBy, isVisible, operands, paintOf, pathThrough, plotter, setColor, union } from './drawing'
-import { endingAt } from './line-endings'
 import { rectanglePath } from './clouds'
+import {
+  grownBy,
+  isVisible,
+  operands,
+  paintOf,
+  pathThrough,
+  plotter,
+  setColor,
+  union
+} from './drawing'
+import { endingAt } from './line-endings'
 import { within } from './shapes'
 
 /** The standard fonts by a text box's font number. */
