@@ -3,10 +3,10 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { Annot } from '../../../engine/types'
 import { click, drag, pressKey, type Spot, settle } from '../../../tests/gestures'
-import { judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { makePng } from '../../../tests/picture-files'
+import { assertNear, type Box, inReaders, READERS } from '../../../tests/readers'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { toE } from '../../core/util'
@@ -26,49 +26,6 @@ after(async () => {
     await app.closeDoc(doc)
   }
 })
-
-const PX_PER_POINT = 2
-const DPI = String(72 * PX_PER_POINT)
-type Box = [left: number, top: number, right: number, bottom: number]
-
-interface Inked {
-  /** Around all that is drawn, in points. */
-  box: Box
-  darkest: number
-}
-
-/** What mutool and poppler each show on every page. */
-function inReaders(pdf: Uint8Array): Inked[][] {
-  return [
-    judgeBytes('mutool', 'draw', '-q', '-r', DPI, '-F', 'pgm', '-o', '-', pdf),
-    judgeBytes('pdftoppm', '-cropbox', '-gray', '-r', DPI, pdf)
-  ].map(inkedPages)
-}
-
-/** Reads PGM files that follow each other. */
-function inkedPages(files: Buffer): Inked[] {
-  if (!files.length) return []
-  const [header, ...size] = /^P5\s(\d+)\s(\d+)\s255\s/.exec(files.toString('latin1', 0, 30))!
-  const [width, height] = size.map(Number)
-  let [left, top, right, bottom, darkest] = [width, height, 0, 0, 255]
-  for (let at = 0; at < width * height; at++) {
-    const grey = files[header.length + at]
-    if (grey > 245) continue
-    const [x, y] = [at % width, Math.floor(at / width)]
-    left = Math.min(left, x)
-    top = Math.min(top, y)
-    right = Math.max(right, x + 1)
-    bottom = Math.max(bottom, y + 1)
-    darkest = Math.min(darkest, grey)
-  }
-  const box = [left, top, right, bottom].map(px => px / PX_PER_POINT) as Box
-  return [{ box, darkest }, ...inkedPages(files.subarray(header.length + width * height))]
-}
-
-function assertNear(box: Box, expected: Box, what: string): void {
-  const isNear = box.every((side, i) => Math.abs(side - expected[i]) <= 1)
-  assert.ok(isNear, `${what} is at ${box}, not at ${expected}`)
-}
 
 async function openPages(rotate: number, count = 1): Promise<Doc> {
   const page: TestPage = { size: [400, 400], crop: [30, 50, 230, 224], rotate }
@@ -95,8 +52,6 @@ const MARKS: [tool: string, gestures: Spot[][], box: Box][] = [
   ['note', [[[40, 50]]], [40, 50, 60, 70]],
   ['attach', [[[40, 50]]], [44.6, 51.6, 50.8, 68.7]]
 ]
-
-const READERS = needs('mutool', 'pdftoppm')
 
 for (const rotate of [0, 90, 180, 270])
   test(
