@@ -137,6 +137,19 @@ test('a change may take its time, but not for ever', () => {
   engine.terminate()
 })
 
+test('work that says how far it is may go on', t => {
+  mock.timers.enable({ apis: ['setInterval'] })
+  t.after(() => mock.timers.reset())
+  engine.withProgress('redact', () => {}, 'a', [0]).catch(() => {})
+  const progress = worker.requests[0]!.args!.at(-1) as number
+  for (let second = 0; second < 1000; second++) {
+    mock.timers.tick(1000)
+    if (second % 200 === 0) worker.onmessage?.({ data: { progress, done: second, total: 1000 } })
+  }
+  assert.equal(engine.dead, false)
+  engine.terminate()
+})
+
 test('the queue draws the nearest pages first, each once', async () => {
   const queue = new RenderQueue(1)
   const drawn: string[] = []

@@ -94,18 +94,8 @@ function pageWork({ op, args = [] }: EngineRequest): string | null {
 
 /** Changes may take their time, but not for ever: the document could be neither saved nor closed. */
 const CHANGE_LIMIT_SECONDS = 300
-/** These report how far they are, so the user sees whether to go on waiting. */
-const REPORTING: ReadonlySet<string> = new Set([
-  'grayscale',
-  'compress',
-  'convertColors',
-  'preflight',
-  'makeArchival',
-  'makePdfx'
-])
 
 function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
-  if (REPORTING.has(op)) return Number.POSITIVE_INFINITY
   if (!LIMITED.has(op)) return CHANGE_LIMIT_SECONDS
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
@@ -148,6 +138,8 @@ export class Engine {
   refused = new Set<string>()
 
   #watch: ReturnType<typeof setInterval> | undefined
+  /** Since the engine has begun the oldest request, or last said how far it is. */
+  #silentSeconds = 0
 
   constructor() {
     this.worker = Engine.startWorker()
@@ -227,6 +219,7 @@ export class Engine {
 
   #receive(message: EngineReply | EngineProgress): void {
     if ('progress' in message) {
+      this.#silentSeconds = 0
       this.progress.get(message.progress)?.(message.done, message.total)
       return
     }
@@ -267,15 +260,14 @@ export class Engine {
   #watchWork(): void {
     if (this.#watch !== undefined) return
     let oldest = 0
-    let seconds = 0
     this.#watch = setInterval(() => {
       const waiting: Waiting = this.pending.values().next().value!
       if (waiting.request.id !== oldest) {
         oldest = waiting.request.id
-        seconds = 0
-      } else if (++seconds >= limitOf(waiting.request)) {
+        this.#silentSeconds = 0
+      } else if (++this.#silentSeconds >= limitOf(waiting.request)) {
         this.worker.terminate()
-        this.#endedBy(waiting.request, `it did not finish within ${seconds} seconds`)
+        this.#endedBy(waiting.request, `it did not finish within ${this.#silentSeconds} seconds`)
       }
     }, 1000)
   }

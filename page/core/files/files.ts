@@ -5,6 +5,7 @@ import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { endTyping } from '../document/typing'
 import { Refusal } from '../errors'
+import { runJob } from '../job'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
@@ -72,12 +73,22 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
     }
     // It starts while the file is read.
     warmEngine()
-    const bytes = await fileBytes(path)
+    const bytes = await readShown(path)
     if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return fileHooks.createFromFiles([path])
     const doc = await openBytes(bytes, basename(path), path, password)
     if (!doc?.bytes) freeBytes(bytes)
     return doc
   })
+
+/** Reads a file, and shows so from the start. A server may take long, or never answer. */
+function readShown(path: string): Promise<Uint8Array> {
+  return runJob(`Opening ${basename(path)}`, ({ signal }) => {
+    const stopped = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason))
+    })
+    return Promise.race([fileBytes(path), stopped])
+  })
+}
 
 const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '', lock) => {
   const doc = new Doc()
