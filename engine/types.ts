@@ -58,6 +58,8 @@ export interface PageInfo {
   /** Clockwise quarter turns, 0 to 3. */
   rot: number
   label: string
+  /** Points in one unit of its lengths, when that isn't 1 (/UserUnit). Known once `userUnits` was asked. */
+  unit?: number
   mediaBox?: PageBox
   cropBox?: PageBox
 }

@@ -8,6 +8,7 @@ import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { Margins, PageBox, PageBoxes, PageGeometry, PageInfo, Rect } from '../types'
 import { pageNumbers } from './page-order'
+import { userUnits } from './user-units'
 
 /** New boxes for a page, by their keys in the page dictionary. */
 type BoxChange = Partial<
@@ -86,6 +87,15 @@ function normalized({ left, top, right, bottom }: PageBox): PageBox {
   }
 }
 
+/** Margins in points as lengths of each page, whose unit may be larger. */
+function marginsOn(host: EngineHost, id: string, { l, t, r, b }: Margins) {
+  const units = userUnits(host, id)
+  return (page: number): Margins => {
+    const unit = units.get(page) ?? 1
+    return { l: l / unit, t: t / unit, r: r / unit, b: b / unit }
+  }
+}
+
 /** Shows only a part of each page: a rectangle, or what lies inside of margins. */
 export function cropPages(
   host: EngineHost,
@@ -94,8 +104,9 @@ export function cropPages(
   rect: Rect | null,
   margins?: Margins
 ): true {
-  return changeBoxes(host, id, pages, geo => {
-    const part = margins ? inside(geo, margins) : rect
+  const own = margins && marginsOn(host, id, margins)
+  return changeBoxes(host, id, pages, (geo, _, page) => {
+    const part = own ? inside(geo, own(page)) : rect
     return part && { CropBox: pageRectToPdf(geo, part) }
   })
 }
@@ -127,8 +138,9 @@ export function setPageBox(
 ): true {
   const name = BOX_NAMES[kind]
   if (!name) throw new Error(`There is no page box named ${kind}.`)
-  return changeBoxes(host, id, pages, geo => {
-    const box = pageRectToPdf(geo, inside(geo, margins))
+  const own = marginsOn(host, id, margins)
+  return changeBoxes(host, id, pages, (geo, _, page) => {
+    const box = pageRectToPdf(geo, inside(geo, own(page)))
     return { [name]: box, ...(kind === 'media' && { CropBox: box }) }
   })
 }
@@ -163,9 +175,11 @@ const SIDES: ((margins: Margins) => [number, number, number, number])[] = [
 const MAX_SIZE = 14_400
 
 /** Adds white space around pages. */
-export function addMargins(host: EngineHost, id: string, pages: number[], margins: Margins): true {
-  return changeBoxes(host, id, pages, (geo, { mediaBox }) => {
+export function addMargins(host: EngineHost, id: string, pages: number[], added: Margins): true {
+  const own = marginsOn(host, id, added)
+  return changeBoxes(host, id, pages, (geo, { mediaBox }, page) => {
     if (!mediaBox) return null
+    const margins = own(page)
     const [left, bottom, right, top] = SIDES[geo.rot](margins)
     // The crop box may reach past the media box, so start from what is visible.
     const shown = pageRectToPdf(geo, { x: 0, y: 0, w: geo.w, h: geo.h })

@@ -94,13 +94,16 @@ export function insertBlank(
   at: number,
   width: number,
   height: number,
-  count = 1
+  count = 1,
+  /** Points in one unit of these lengths. */
+  unit = 1
 ): true {
   if (!(width > 0 && height > 0 && Number.isFinite(width * height)))
     throw new Error('Vellumora could not add a page.')
   editPages(host, id, (pages, file) => {
     const box = ['0', '0', String(width), String(height)]
     const blank = dictionary({ MediaBox: box, Resources: new Map() })
+    if (unit !== 1) blank.set('UserUnit', String(unit))
     const page = pageCompleter(file)(blank)
     const added = Array.from({ length: count }, () => file.add(page))
     return pages.toSpliced(Math.max(0, at), 0, ...added)

@@ -2,6 +2,7 @@
 import { FILE_ATTACHMENT, FREE_TEXT, MEDIA_TYPES, SOUND } from '../../common/annot-subtypes'
 import { attempt } from '../core/job'
 import { lazy } from '../core/lazy'
+import { unitOf } from '../core/util'
 import { registerLayer } from '../viewer/overlay/layers'
 import { isTextLocked } from '../viewer/tools/comment-picking'
 import { selectHooks } from '../viewer/tools/select-tool'
@@ -39,8 +40,11 @@ registerLayer({
 
 selectHooks.contextMenu = event => attempt(async () => (await import('./menu')).contextMenu(event))
 
-selectHooks.reshaped = async annot =>
-  annot.custom?.measure ? (await import('./measure/measurements')).remeasured(annot) : annot
+selectHooks.reshaped = async (annot, doc) => {
+  if (!annot.custom?.measure) return annot
+  const { remeasured } = await import('./measure/measurements')
+  return remeasured(annot, unitOf(doc.pages[annot.pageIndex]))
+}
 
 selectHooks.open = async (doc, page, annot) => {
   if (annot.type === FREE_TEXT && !isTextLocked(annot)) return editFreeText(doc, page, annot)

@@ -1,6 +1,6 @@
 // Small shared functions and tables: ids, rectangles, lengths and paper, page ranges as people type
 // them, file names, sizes and dates for display.
-import type { EngineRect, Rect } from '../../engine/types'
+import type { EngineRect, PageInfo, Rect } from '../../engine/types'
 import { listed } from './listed'
 import { velm } from './velm'
 
@@ -77,6 +77,14 @@ export function normRect(x1: number, y1: number, x2: number, y2: number): Rect {
 }
 
 export { inRect, overlaps, padRect, unionRects } from '../../common/rects'
+
+/** How many points a length of 1 on this page is on paper (/UserUnit). */
+export const unitOf = (page?: Pick<PageInfo, 'unit'>): number => page?.unit ?? 1
+
+/** A page's size on paper, in points. */
+export function sizeOf(page: Pick<PageInfo, 'w' | 'h' | 'unit'>): { w: number; h: number } {
+  return { w: page.w * unitOf(page), h: page.h * unitOf(page) }
+}
 
 /** A length for people: "8.50 in", "612 pt". */
 export function fmtLen(points: number, unit: LengthUnit, decimals = 2): string {

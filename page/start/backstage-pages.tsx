@@ -7,7 +7,7 @@ import type { IconName } from '../core/controls/icons'
 import type { Doc } from '../core/document/doc'
 import { newBlank } from '../core/files/blank'
 import { attempt } from '../core/job'
-import { fmtBytes, fmtDate, paperName } from '../core/util'
+import { fmtBytes, fmtDate, paperName, sizeOf } from '../core/util'
 import { velm } from '../core/velm'
 import { closeBackstage, runClosed } from './backstage-state'
 import { OptionsPage } from './options/options-page'
@@ -206,7 +206,7 @@ function Fact({ label, own, children = '—' }: FactProps) {
 
 /** "1 · 8.50 × 11.00 in Letter" */
 function PageFacts({ doc: { count, pages } }: { doc: Doc }) {
-  const [first] = pages
+  const first = pages[0] && sizeOf(pages[0])
   const inches = (points: number) => (points / 72).toFixed(2)
   return (
     <>

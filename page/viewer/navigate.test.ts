@@ -26,7 +26,13 @@ function openView() {
     view: { page: 0, zoom: 1, fit: null, mode: 'continuous' },
     scrollTo: null
   }
-  const doc = Object.assign(half, { id, frontView: half, count: 100, touch() {} }) as unknown as Doc
+  const doc = Object.assign(half, {
+    id,
+    frontView: half,
+    pages: [],
+    count: 100,
+    touch() {}
+  }) as unknown as Doc
   const vc = { el: {}, top: 0, scrollTo: (top: number) => scroll(top) }
   const scroll = (top: number) => {
     vc.top = top

@@ -1,7 +1,7 @@
 // Moving through a document and changing how it is shown.
 import { app } from '../core/app'
 import type { Doc, DocView, PageFit, PageMode } from '../core/document/doc'
-import { clamp } from '../core/util'
+import { clamp, unitOf } from '../core/util'
 import { ctl, MAX_ZOOM, MIN_ZOOM } from './controller'
 import { rememberView, showPage } from './history'
 import { isSpread } from './layout'
@@ -31,12 +31,17 @@ export function leaveReadingView(doc: Doc): boolean {
   return true
 }
 
+/** The zoom as people know it: at 1 the current page is as large as on paper. */
+export function zoomOf({ view, pages }: Pick<Doc, 'view' | 'pages'>): number {
+  return view.zoom / unitOf(pages[view.page])
+}
+
 /** A number fixes the zoom, a name lets it follow the window's size. */
 export function setZoom(doc: Doc, zoom: number | PageFit): void {
   if (!leaveReadingView(doc)) ctl(doc)?.setAnchor()
   if (typeof zoom === 'number') {
     doc.view.fit = null
-    doc.view.zoom = clamp(zoom, MIN_ZOOM, MAX_ZOOM)
+    doc.view.zoom = clamp(zoom * unitOf(doc.pages[doc.view.page]), MIN_ZOOM, MAX_ZOOM)
   } else doc.view.fit = zoom
   doc.touch()
 }

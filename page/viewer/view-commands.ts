@@ -14,7 +14,8 @@ import {
   setZoom,
   togglePane,
   turnPage,
-  turnView
+  turnView,
+  zoomOf
 } from './navigate'
 import { showsOwnPages } from './own-pages'
 import { stepTextSize } from './reading/choices'
@@ -54,7 +55,7 @@ async function askPage(doc: Doc): Promise<void> {
 }
 
 async function askZoom(doc: Doc): Promise<void> {
-  const percent = (doc.view.zoom * 100).toFixed(0)
+  const percent = (zoomOf(doc) * 100).toFixed(0)
   const answer = await app.prompt('Zoom', 'Zoom percentage', percent, { type: 'number' })
   const typed = Number.parseFloat(answer ?? '')
   if (Number.isFinite(typed)) setZoom(doc, typed / 100)
@@ -63,7 +64,7 @@ async function askZoom(doc: Doc): Promise<void> {
 /** The reading view has no pages to zoom, but text. */
 function zoomStep(doc: Doc, direction: 1 | -1): unknown {
   if (app.ui.reflow === doc.id) return stepTextSize(direction)
-  return setZoom(doc, nextZoom(doc.view.zoom, direction))
+  return setZoom(doc, nextZoom(zoomOf(doc), direction))
 }
 
 type Look = Pick<CommandDef, 'label' | 'icon' | 'tip' | 'keys' | 'kw'>
@@ -137,7 +138,7 @@ defs([
     tip: 'Show pages at 100%, the size they print.',
     keys: 'Ctrl+1',
     run: onDoc(doc => setZoom(doc, 1)),
-    checked: ofDoc(doc => !doc.view.fit && Math.abs(doc.view.zoom - 1) < 0.001)
+    checked: ofDoc(doc => !doc.view.fit && Math.abs(zoomOf(doc) - 1) < 0.001)
   },
   fitCommand('zoom-page', 'page', {
     label: 'Fit page',

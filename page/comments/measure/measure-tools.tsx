@@ -4,7 +4,7 @@ import type { Point } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
-import { padRect } from '../../core/util'
+import { padRect, unitOf } from '../../core/util'
 import { dragTool } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
 import { annotBase, type NewComment, outlineLook, props, RED, selectComment } from '../records'
@@ -44,7 +44,7 @@ registerTool(
     fewest: 2,
     most: 2,
     restarts: true,
-    draw: (points, pointer, ppp) => (
+    draw: ({ points }, pointer, ppp) => (
       <>
         <polyline
           class="sketch-guide bold"
@@ -53,9 +53,9 @@ registerTool(
         <SketchDots points={points} ppp={ppp} />
       </>
     ),
-    async done({ points }) {
+    async done({ doc, page, points }) {
       toolDone()
-      const len = pathLength(points)
+      const len = pathLength(points) * unitOf(doc.pages[page])
       if (len < SHORTEST_KNOWN_LENGTH) return
       const real = await app.dialog<RealLength>('measure-known', { len })
       if (!real) return
@@ -76,7 +76,7 @@ registerTool(
     fewest: 3,
     most: 3,
     restarts: true,
-    draw(points, pointer, ppp) {
+    draw({ points }, pointer, ppp) {
       const path = pointer ? [...points, pointer] : points
       const [a, corner, c] = path
       const text = c && measurement('angle', angleAt(a!, corner!, c)).contents
@@ -106,20 +106,22 @@ registerTool(
     label: 'Circle',
     cls: 'tool-cross',
     hint: 'Drag from the center of the circle outward.',
-    draw({ from, to }, ppp) {
+    draw({ doc, page, from, to }, ppp) {
       const radius = distance(from, to)
+      const onPaper = radius * unitOf(doc.pages[page])
       return (
         <>
           <circle cx={from.x * ppp} cy={from.y * ppp} r={radius * ppp} {...THIN_RED} />
           <polyline class="sketch-guide" points={svgPoints([from, to], ppp)} />
-          <SketchLabel at={to} ppp={ppp} text={`r ${measureFmt(radius)}`} />
+          <SketchLabel at={to} ppp={ppp} text={`r ${measureFmt(onPaper)}`} />
         </>
       )
     },
     done({ doc, page, from, to }, { ppp }) {
       const radius = distance(from, to)
       if (radius * ppp < SHORTEST_DRAG_PX) return
-      const fields = { ...outlineOf('area'), ...measurement('circle', radius) }
+      const measured = measurement('circle', radius, unitOf(doc.pages[page]))
+      const fields = { ...outlineOf('area'), ...measured }
       const circle = annotBase(CIRCLE, around(from, radius), fields)
       return addMeasured(doc, page, circle, 'Measure a circle')
     }

@@ -220,6 +220,7 @@ export class Doc extends DocChanges {
   readonly #texts = new PageReads<LinedText>()
   readonly #links = new PageReads<PageLink[]>()
   #dirty = false
+  #units = new Map<number, number>()
   /** The page list that holds guesses. */
   #guessed: PageInfo[] | null = null
 
@@ -308,11 +309,24 @@ export class Doc extends DocChanges {
 
   setInfo(info: DocInfo): void {
     this.info = this.certLock ? { ...info, ...rightsUnder(this.certLock) } : info
+    this.#tellUnits()
     this.logicVer++
     for (const versions of [this.pageVer, this.annVer]) {
       while (versions.length < info.pageCount) versions.push(0)
       versions.length = info.pageCount
     }
+  }
+
+  /** Finds the pages whose lengths are in larger units than points. They are rare, so the first page goes first. */
+  async readUnits(): Promise<void> {
+    this.#units = await this.engine.call('userUnits', this.id)
+    this.#tellUnits()
+    if (this.#units.size) this.touch()
+  }
+
+  #tellUnits(): void {
+    for (const [page, unit] of this.#units)
+      if (this.pages[page]) Object.assign(this.pages[page], { unit })
   }
 
   async refreshInfo(): Promise<void> {
@@ -351,8 +365,10 @@ export class Doc extends DocChanges {
 
   /** Forgets everything that was read or drawn. `info` saves asking the engine for it. */
   async reload(info?: DocInfo): Promise<void> {
+    this.#units.clear()
     if (info) this.setInfo(info)
     else await this.refreshInfo()
+    await this.readUnits()
     this.#dropPictures()
     for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
     this.queue.cancel(() => true)

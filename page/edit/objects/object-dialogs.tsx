@@ -1,19 +1,29 @@
 // The dialogs "Size and position" and "See-through".
 import { useState } from 'preact/hooks'
+import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { CheckBox, NumberField } from '../../core/controls'
 import { FormDialog, Hint, LengthField, Row, Slider } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
-import { UNIT_PT } from '../../core/util'
+import { UNIT_PT, unitOf } from '../../core/util'
+import { editState } from '../tool/state'
 import { selectionBox, setBox, setOpacity } from './actions'
 
 /** The largest page (ISO 32000-1, annex C). Far beyond it, numbers overflow and the object is lost. */
 const MAX_LENGTH = 14_400
 
+const scaled = ({ x, y, w, h }: Rect, by: number): Rect => ({
+  x: x * by,
+  y: y * by,
+  w: w * by,
+  h: h * by
+})
+
 export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
-  const [first] = useState(selectionBox)
+  const scale = unitOf(doc.pages[editState.page])
+  const [first] = useState(() => scaled(selectionBox(), scale))
   const [box, setTyped] = useState(first)
   const [keepsShape, setKeepsShape] = useState(true)
   const [angle, setAngle] = useState(0)
@@ -47,7 +57,7 @@ export function SizePositionDialog({ doc, close }: DialogProps & { doc: Doc }) {
       onClose={close}
       onOk={() => {
         close()
-        return attempt(() => setBox(doc, box, angle))
+        return attempt(() => setBox(doc, scaled(box, 1 / scale), angle))
       }}
     >
       {length('From the left', 'x')}

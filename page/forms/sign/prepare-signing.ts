@@ -38,14 +38,14 @@ export async function prepareForSigning(doc: Doc, given: string[]): Promise<numb
 }
 
 async function addRows(doc: Doc, names: string[]): Promise<void> {
-  const { w, h } = doc.pages[doc.count - 1]
+  const { w, h, unit } = doc.pages[doc.count - 1]
   const taken = await takenNames(doc)
   let y = (await lowestContent(doc, doc.count - 1)) + BELOW_TEXT
   for (const [at, name] of names.entries()) {
     // The boxes stay together on one page when they can.
     const rows = at ? 1 : names.length
     if (y + rows * ROW_HEIGHT > h - KEPT_FREE) {
-      const addPage = () => doc.engine.call('insertBlank', doc.id, doc.count, w, h)
+      const addPage = () => doc.engine.call('insertBlank', doc.id, doc.count, w, h, 1, unit)
       await doc.change('Add signing page', addPage)
       y = Math.min(TOP, h / 4)
     }

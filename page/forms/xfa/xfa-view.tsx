@@ -4,7 +4,7 @@ import { app } from '../../core/app'
 import type { Doc, ViewState, XfaState } from '../../core/document/doc'
 import { guardText } from '../../core/document/selected-text'
 import { clamp, PX } from '../../core/util'
-import { setZoom } from '../../viewer/navigate'
+import { setZoom, zoomOf } from '../../viewer/navigate'
 import { builtForm, type Control, controlsIn, type XfaForm } from './xfa-form'
 import './xfa.css'
 
@@ -107,7 +107,7 @@ export function XfaView({ doc, active }: { doc: Doc; active: boolean }) {
   const zoomByWheel = (event: WheelEvent) => {
     if (!event.ctrlKey) return
     event.preventDefault()
-    setZoom(doc, doc.view.zoom * 1.001 ** -event.deltaY)
+    setZoom(doc, zoomOf(doc) * 1.001 ** -event.deltaY)
   }
   return (
     <section

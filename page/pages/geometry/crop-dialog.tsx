@@ -8,7 +8,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { selPages } from '../../core/document/page-selection'
 import { attempt } from '../../core/job'
-import { parseRanges, rangesText } from '../../core/util'
+import { parseRanges, rangesText, sizeOf, unitOf } from '../../core/util'
 import { type BoxKind, setBox, whiteMargins } from './geometry-ops'
 import { firstMargins, MarginRows } from './margin-rows'
 import './crop-dialog.css'
@@ -40,12 +40,15 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
   const [all, setAll] = useState(false)
   const pages = parseRanges(all ? 'all' : text, doc.count)
 
-  const { w, h } = doc.pages[page]!
+  const { w, h } = sizeOf(doc.pages[page]!)
   const leavesNothing = margins.l + margins.r >= w || margins.t + margins.b >= h
 
   const fitToContent = async () => {
     const content = await doc.engine.call('contentBounds', doc.id, page)
-    if (content) setMargins(whiteMargins(doc.pages[page]!, content))
+    if (!content) return
+    const unit = unitOf(doc.pages[page])
+    const { l, t, r, b } = whiteMargins(doc.pages[page]!, content)
+    setMargins({ l: l * unit, t: t * unit, r: r * unit, b: b * unit })
   }
   const apply = () => {
     close(true)
@@ -87,11 +90,12 @@ export function CropDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
 
 function Preview({ doc, page, margins }: { doc: Doc; page: number; margins: Margins }) {
   const canvas = useRef<HTMLCanvasElement>(null)
-  const { w, h } = doc.pages[page]!
+  const { w, h } = sizeOf(doc.pages[page]!)
   const scale = PREVIEW_PX / Math.max(w, h)
   useEffect(() => {
     void attempt(async () => {
-      const options = { scale: scale * devicePixelRatio, annots: true, forms: true }
+      const perUnit = scale * unitOf(doc.pages[page]) * devicePixelRatio
+      const options = { scale: perUnit, annots: true, forms: true }
       const { bmp } = await doc.engine.call('bitmap', doc.id, page, options)
       if (canvas.current) {
         Object.assign(canvas.current, { width: bmp.width, height: bmp.height })

@@ -9,7 +9,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { allPages } from '../../core/document/page-selection'
 import { attempt } from '../../core/job'
-import { type PaperName, parseRanges, UNIT_PT } from '../../core/util'
+import { type PaperName, parseRanges, sizeOf, UNIT_PT } from '../../core/util'
 import { addMargins, type NupChoice, resize, stepRepeat } from './geometry-ops'
 import { evenMargins, firstMargins, MarginRows } from './margin-rows'
 import { OrientationRow, PAPERS, paperSize } from './paper'
@@ -82,7 +82,7 @@ export function MarginsDialog({ doc, close }: Props) {
   const [text, setText] = useState('all')
   const pages = parseRanges(text, doc.count)
   const { units } = app.settings
-  const { w, h } = doc.pages[doc.view.page]!
+  const { w, h } = sizeOf(doc.pages[doc.view.page]!)
   const size = [w + margins.l + margins.r, h + margins.t + margins.b]
   const apply = () => {
     close(true)

@@ -129,7 +129,7 @@ export function InsertBlankDialog({ doc, close }: DialogProps<BlankPages> & { do
       title="Insert blank pages"
       icon="file-plus"
       ok="Insert"
-      onOk={() => close({ at, w, h, count })}
+      onOk={() => close({ at, w, h, count, unit: paper ? undefined : current.unit })}
       onClose={close}
     >
       <Row label="Page size">

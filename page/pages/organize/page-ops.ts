@@ -93,8 +93,9 @@ export async function askToMove(doc: Doc, pages: number[]): Promise<void> {
 /** Blank pages of the size of the page that they go in front of. */
 export async function insertBlankAt(doc: Doc, at: number, count = 1): Promise<void> {
   const [letterW, letterH] = PAPER.Letter
-  const { w, h } = doc.pages[Math.min(at, doc.count - 1)] ?? { w: letterW, h: letterH }
-  await insertBlanks(doc, 'Insert blank page', { at, w, h, count })
+  const beside = doc.pages[Math.min(at, doc.count - 1)] ?? { w: letterW, h: letterH }
+  const { w, h, unit } = beside
+  await insertBlanks(doc, 'Insert blank page', { at, w, h, count, unit })
 }
 
 export interface BlankPages {
@@ -102,6 +103,8 @@ export interface BlankPages {
   w: number
   h: number
   count: number
+  /** Points in one unit of the lengths. */
+  unit?: number
 }
 
 export async function insertBlankDialog(doc: Doc): Promise<void> {
@@ -109,8 +112,8 @@ export async function insertBlankDialog(doc: Doc): Promise<void> {
   if (blanks) await insertBlanks(doc, 'Insert blank pages', blanks)
 }
 
-async function insertBlanks(doc: Doc, label: string, { at, w, h, count }: BlankPages) {
-  await assemble(doc, label, () => doc.engine.call('insertBlank', doc.id, at, w, h, count))
+async function insertBlanks(doc: Doc, label: string, { at, w, h, count, unit }: BlankPages) {
+  await assemble(doc, label, () => doc.engine.call('insertBlank', doc.id, at, w, h, count, unit))
   shiftSelection(doc, page => (page < at ? page : page + count))
   goPage(doc, at)
 }

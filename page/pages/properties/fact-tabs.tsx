@@ -6,7 +6,7 @@ import { can, run } from '../../core/commands'
 import { Button, NumberField } from '../../core/controls'
 import { Hint, Row } from '../../core/controls/form'
 import type { Doc } from '../../core/document/doc'
-import { fmtLen, paperName, plural } from '../../core/util'
+import { fmtLen, paperName, plural, sizeOf } from '../../core/util'
 import { allowedUses, FONT_PAGES, type FontRow, securityText } from './facts'
 import { NotRead, type Reading } from './reading'
 
@@ -84,7 +84,8 @@ export function FontsTab({ doc, fonts }: { doc: Doc; fonts: Reading<FontRow[]> }
 
 export function PageTab(props: { doc: Doc; page: number; onPage: (page: number) => void }) {
   const { doc, page, onPage } = props
-  const { w, h, rot, label, mediaBox, cropBox } = doc.pages[page]!
+  const { rot, label, mediaBox, cropBox } = doc.pages[page]!
+  const { w, h } = sizeOf(doc.pages[page]!)
   const { units } = app.settings
   const size = `${fmtLen(w, units)} × ${fmtLen(h, units)} (`
   return (
@@ -117,11 +118,11 @@ function boxText(box: PageBox): string {
 }
 
 export function PageLabelsTab({ doc }: { doc: Doc }) {
-  const row = ({ label, w, h }: PageInfo, page: number) => [
-    `Page ${page + 1}`,
-    label || String(page + 1),
-    paperName(w, h) || `${Math.round(w)}×${Math.round(h)} pt`
-  ]
+  const row = (info: PageInfo, page: number) => {
+    const { w, h } = sizeOf(info)
+    const size = paperName(w, h) || `${Math.round(w)}×${Math.round(h)} pt`
+    return [`Page ${page + 1}`, info.label || String(page + 1), size]
+  }
   return (
     <>
       <Table rows={doc.pages.slice(0, LISTED_PAGES).map(row)} own={1} />

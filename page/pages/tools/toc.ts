@@ -52,7 +52,8 @@ export async function insertToc(doc: Doc, options: TocOptions): Promise<number> 
     return 0
   }
   const [letterW, letterH] = PAPER.Letter
-  const { w, h } = doc.pages[Math.min(at, doc.count - 1)] ?? { w: letterW, h: letterH }
+  const beside = doc.pages[Math.min(at, doc.count - 1)] ?? { w: letterW, h: letterH }
+  const { w, h, unit } = beside
   const margin = Math.min(72, 0.12 * w)
   const sheets = layOut(
     entries,
@@ -66,7 +67,7 @@ export async function insertToc(doc: Doc, options: TocOptions): Promise<number> 
 
   await runJob('Adding the contents page', job =>
     doc.change('Insert contents page', async () => {
-      await engine.call('insertBlank', id, at, w, h, sheets.length)
+      await engine.call('insertBlank', id, at, w, h, sheets.length, unit)
       const heading = { text: title, x: margin, y: margin + HEADING_SCALE * size, font: BOLD }
       if (title) await addText(at, [heading], Math.round(HEADING_SCALE * size))
       // All text first: the engine writes a run of text additions in one go.

@@ -3,6 +3,7 @@ import './page-view.css'
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { CachedBitmap, Doc } from '../../core/document/doc'
+import { unitOf } from '../../core/util'
 import { gridStep, type ViewerCtl } from '../controller'
 import { type LayoutBox, rotTransform } from '../layout'
 import { PageLayers } from '../overlay/overlay'
@@ -92,7 +93,9 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
         <div class="page-picture" ref={holder} />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
         <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
-        {app.settings.showGrid && !app.ui.presenting && <PageGrid ppp={ppp} />}
+        {app.settings.showGrid && !app.ui.presenting && (
+          <PageGrid ppp={ppp / unitOf(doc.pages[page])} />
+        )}
       </div>
       {blank &&
         (doc.canDraw(page) ? (

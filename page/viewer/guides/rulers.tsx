@@ -2,7 +2,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import type { Doc, DocView } from '../../core/document/doc'
-import { type LengthUnit, UNIT_PT } from '../../core/util'
+import { type LengthUnit, UNIT_PT, unitOf } from '../../core/util'
 import { controllers, type ViewerCtl } from '../controller'
 import { place } from '../overlay/place'
 import { addGuide } from './guides'
@@ -37,7 +37,7 @@ export function Rulers({ doc, own }: { doc: Doc; own: DocView }) {
       const box = vc.box(own.view.page) ?? vc.lay.boxes[0]
       if (!box || !vc.isShown || !top.current || !left.current) return
       const { ppp } = vc.lay
-      const both = { unit: app.settings.units, ppp }
+      const both = { unit: app.settings.units, ppp: ppp / unitOf(doc.pages[box.i]) }
       drawRuler(top.current, {
         ...both,
         isAcross: true,
@@ -139,7 +139,8 @@ function positionText(vc: ViewerCtl, clientX: number, clientY: number): string {
   const hit = vc.hit(clientX, clientY)
   if (!hit) return ''
   const { units } = app.settings
-  const length = (points: number) => (points / UNIT_PT[units]).toFixed(DECIMALS[units])
+  const perUnit = UNIT_PT[units] / unitOf(vc.doc.pages[hit.i])
+  const length = (along: number) => (along / perUnit).toFixed(DECIMALS[units])
   return `${length(hit.x)}, ${length(hit.y)} ${units}`
 }
 

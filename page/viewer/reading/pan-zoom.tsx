@@ -6,7 +6,7 @@ import { run } from '../../core/commands'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { useRedraw } from '../../core/redraw'
-import { inRect, PX } from '../../core/util'
+import { inRect, PX, unitOf } from '../../core/util'
 import { ctl, scrollHooks } from '../controller'
 import { putPixels, withPixels } from '../drawing/canvases'
 import { pictureVersion } from '../drawing/pictures'
@@ -83,7 +83,9 @@ export function PanZoom({ doc }: { doc: Doc }) {
       </div>
       <div class="pan-zoom-foot">
         <IconButton icon="minus" label="Zoom out" onClick={() => run('zoom-out')} />
-        <span>{Math.round(((vc?.lay.ppp ?? PX) / PX) * 100)}%</span>
+        <span>
+          {Math.round(((vc?.lay.ppp ?? PX) / PX / unitOf(doc.pages[doc.view.page])) * 100)}%
+        </span>
         <IconButton icon="plus" label="Zoom in" onClick={() => run('zoom-in')} />
       </div>
     </div>

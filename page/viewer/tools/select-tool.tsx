@@ -24,7 +24,7 @@ import { ARROWS, registerTool, type Tool } from './tools'
 export const selectHooks: {
   open?: (doc: Doc, page: number, annot: Annot) => unknown
   /** The comment to store after a handle of it was dragged. */
-  reshaped?: (annot: Annot) => Annot | Promise<Annot>
+  reshaped?: (annot: Annot, doc: Doc) => Annot | Promise<Annot>
   /** The small toolbar's "Mark for redaction". */
   redactText?: (doc: Doc) => unknown
   /** Its "Add link". */
@@ -213,7 +213,7 @@ async function release(event: ToolEvent): Promise<void> {
     if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag.dx, drag.dy)
   } else if (drag.cur !== drag.a) {
     try {
-      const after = (await selectHooks.reshaped?.(drag.cur)) ?? drag.cur
+      const after = (await selectHooks.reshaped?.(drag.cur, doc)) ?? drag.cur
       await drag.doc.updateAnnot(drag.page, drag.a, after, 'Resize comment')
     } catch (error) {
       app.error(error)

@@ -1,6 +1,7 @@
 // What the strips of the window work out before they draw.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { PageInfo } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
 import { findPage } from '../../viewer/navigate'
@@ -30,7 +31,7 @@ test('the zoom slider has 100% in its middle and the widest range at its ends', 
 
 test('the zoom menu checks the zoom, but nothing while the pages fit the width', () => {
   const checked = (view: { zoom: number; fit: string | null }) =>
-    zoomItems({ view } as Doc)
+    zoomItems({ view, pages: [] as PageInfo[] } as Doc)
       .filter(item => item.checked)
       .map(item => item.label)
   assert.deepEqual(checked({ zoom: 0.999, fit: null }), ['100%'])

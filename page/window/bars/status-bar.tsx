@@ -6,10 +6,10 @@ import { closedByClick, IconButton, type MenuItem } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { selectedPages } from '../../core/document/page-selection'
-import { clamp, fmtLen, paperName, plural } from '../../core/util'
+import { clamp, fmtLen, paperName, plural, sizeOf } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
 import { PointerPosition } from '../../viewer/guides/pointer-position'
-import { findPage, goPage, setZoom } from '../../viewer/navigate'
+import { findPage, goPage, setZoom, zoomOf } from '../../viewer/navigate'
 import './status-bar.css'
 
 export function StatusBar() {
@@ -94,8 +94,9 @@ function PageControls({ doc }: { doc: Doc }) {
 /** "8.50 × 11.00 in · Letter" */
 function PageSize({ doc }: { doc: Doc }) {
   const xfa = shownXfa(doc)
-  const size = xfa ? xfa.pages[xfa.page] : doc.pages[doc.view.page]
-  if (!size?.w || !size.h) return null
+  const shown = xfa ? xfa.pages[xfa.page] : doc.pages[doc.view.page]
+  if (!shown?.w || !shown.h) return null
+  const size = sizeOf(shown)
   const { units } = app.settings
   const width = fmtLen(size.w, units).replace(` ${units}`, '')
   const name = paperName(size.w, size.h)
@@ -159,7 +160,8 @@ export function sliderToZoom(position: number): number {
 }
 
 function ZoomControls({ doc }: { doc: Doc }) {
-  const percent = Math.round(doc.view.zoom * 100)
+  const zoom = zoomOf(doc)
+  const percent = Math.round(zoom * 100)
   return (
     <>
       <StatusButton id="zoom-out" icon="minus" label="Zoom out (Ctrl+-)" />
@@ -170,7 +172,7 @@ function ZoomControls({ doc }: { doc: Doc }) {
         max={100}
         aria-label="Zoom"
         aria-valuetext={`${percent}%`}
-        value={zoomToSlider(doc.view.zoom)}
+        value={zoomToSlider(zoom)}
         onInput={event => setZoom(doc, sliderToZoom(event.currentTarget.valueAsNumber))}
       />
       <StatusButton id="zoom-in" icon="plus" label="Zoom in (Ctrl++)" />
@@ -196,7 +198,8 @@ function ZoomControls({ doc }: { doc: Doc }) {
 const ZOOM_CHOICES = [25, 50, 75, 100, 125, 150, 200, 300, 400, 800]
 
 export function zoomItems(doc: Doc): MenuItem[] {
-  const { fit, zoom } = doc.view
+  const { fit } = doc.view
+  const zoom = zoomOf(doc)
   return [
     ...ZOOM_CHOICES.map(percent => ({
       label: `${percent}%`,

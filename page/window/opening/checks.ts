@@ -50,7 +50,7 @@ function dropStale(doc: Doc): void {
 }
 
 /** Resolves once a long document has been read to its end. */
-function allRead(doc: Doc): Promise<void> {
+export function allRead(doc: Doc): Promise<void> {
   if (!doc.unread) return Promise.resolve()
   return new Promise(resolve => {
     const listener = () => {

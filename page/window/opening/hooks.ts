@@ -12,7 +12,13 @@ openHooks.push(() => {
 openHooks.push(doc => {
   // A command-line job shows no messages, and asks nothing.
   if (app.cli) return
-  const look = async () => (await import('./checks')).checkOpened(doc)
+  const look = async () => {
+    const { allRead, checkOpened } = await import('./checks')
+    await allRead(doc)
+    if (doc.closed) return
+    await doc.readUnits()
+    await checkOpened(doc)
+  }
   // A document without its messages can be used all the same.
   look().catch(failure => {
     if (!doc.closed && !doc.engine.dead) console.warn('The document was not looked at.', failure)

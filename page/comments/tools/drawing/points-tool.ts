@@ -24,7 +24,7 @@ interface PointsTool extends Pick<Tool, 'id' | 'label' | 'hint'> {
   closes?: boolean
   /** A press on another page begins anew there; else it is ignored. */
   restarts?: boolean
-  draw: (points: Point[], pointer: Point | null, ppp: number) => ComponentChild
+  draw: (placed: Placed, pointer: Point | null, ppp: number) => ComponentChild
   done: (placed: Placed) => unknown
 }
 
@@ -86,6 +86,6 @@ export function pointsTool(row: PointsTool): Tool {
     },
     deactivate: drop,
     overlay: (doc, page, ppp) =>
-      placed?.doc === doc && placed.page === page ? draw(placed.points, pointer, ppp) : null
+      placed?.doc === doc && placed.page === page ? draw(placed, pointer, ppp) : null
   }
 }

@@ -2,7 +2,7 @@
 import { ENDING, LINE, POLYGON, POLYLINE } from '../../../../common/annot-subtypes'
 import type { Annot, Point } from '../../../../engine/types'
 import { app } from '../../../core/app'
-import { padRect } from '../../../core/util'
+import { padRect, unitOf } from '../../../core/util'
 import { registerTool, type Tool, toolDone } from '../../../viewer/tools/tools'
 import { MEASUREMENT_SHOWN_MS, measurement } from '../../measure/measurements'
 import { measureFmt } from '../../measure/scale'
@@ -28,7 +28,11 @@ function polygonTool(id: string, label: string, subtype: number, measures?: stri
       ...geometry(points),
       ...(measures && {
         intent: measures,
-        ...measurement(id, closes ? polygonArea(points) : pathLength(points))
+        ...measurement(
+          id,
+          closes ? polygonArea(points) : pathLength(points),
+          unitOf(doc.pages[page])
+        )
       })
     })
     if (await addDrawing(doc, page, shape, `Add ${label.toLowerCase()}`))
@@ -38,13 +42,14 @@ function polygonTool(id: string, label: string, subtype: number, measures?: stri
     toolDone()
   }
 
-  const draw = (points: Point[], pointer: Point | null, ppp: number) => {
+  const draw = ({ doc, page, points }: Placed, pointer: Point | null, ppp: number) => {
     const path = pointer ? [...points, pointer] : points
     const Outline = closes ? 'polygon' : 'polyline'
+    const unit = unitOf(doc.pages[page])
     const soFar = () =>
       closes && path.length >= 3
-        ? measureFmt(polygonArea(path), true)
-        : measureFmt(pathLength(path))
+        ? measureFmt(polygonArea(path) * unit ** 2, true)
+        : measureFmt(pathLength(path) * unit)
     return (
       <>
         <Outline points={svgPoints(path, ppp)} {...svgLook(props(id), ppp)} opacity={0.9} />
