@@ -1,8 +1,7 @@
 // The root of the page's interface: it arranges everything that a window shows.
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect } from 'preact/hooks'
 import { app } from '../core/app'
-import { run } from '../core/commands'
-import { Button, ColorPopover, ContextMenu, Tooltip } from '../core/controls'
+import { ColorPopover, ContextMenu, Tooltip } from '../core/controls'
 import { DialogHost } from '../core/dialogs'
 import type { Doc } from '../core/document/doc'
 import { lazy } from '../core/lazy'
@@ -20,6 +19,7 @@ import { MessageBar } from './bars/message-bar'
 import { BusyBox, Notices } from './bars/notices'
 import { StatusBar } from './bars/status-bar'
 import { TitleBar } from './bars/title-bar'
+import { ToolHint } from './bars/tool-hint'
 import { DropCover } from './file-drop'
 import { KeyTipLayer } from './ribbon/key-tips'
 import { Ribbon } from './ribbon/ribbon'
@@ -121,33 +121,8 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
         )}
         {app.ui.reflow === doc.id && !presenting && <ReadingView doc={doc} />}
         {active && app.ui.find && <FindBar key={doc.id} doc={doc} />}
-        {hasBars && <ToolHint />}
+        {hasBars && app.ui.readMode && <ToolHint floats />}
       </div>
     </section>
-  )
-}
-
-/** Lets the pointer through to the page under its words, and shows it there. */
-function ToolHint() {
-  const words = useRef<HTMLElement>(null)
-  const tool = currentTool()
-  const isShown = tool?.hint && !tool.bar && tool.id !== 'select' && tool.id !== 'hand'
-  useEffect(() => {
-    const uncover = ({ clientX: x, clientY: y }: PointerEvent) => {
-      const box = words.current?.parentElement
-      const area = words.current?.getBoundingClientRect()
-      if (!box || !area) return
-      const isOver = x > area.left && x < area.right && y > area.top - 12 && y < area.bottom + 12
-      box.toggleAttribute('data-under-pointer', isOver)
-    }
-    addEventListener('pointermove', uncover)
-    return () => removeEventListener('pointermove', uncover)
-  }, [])
-  if (!isShown) return null
-  return (
-    <div class="tool-hint" role="status">
-      <span ref={words}>{typeof tool.hint === 'function' ? tool.hint() : tool.hint}</span>
-      <Button label="Done" onClick={() => run('tool-select')} />
-    </div>
   )
 }

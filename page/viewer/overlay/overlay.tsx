@@ -2,12 +2,14 @@
 
 import type { VNode } from 'preact'
 import { useEffect, useMemo, useState } from 'preact/hooks'
-import type { Annot, Rect } from '../../../engine/types'
+import { FIELD, INK, MEDIA_TYPES, STAMP, WIDGET } from '../../../common/annot-subtypes'
+import type { Annot, FieldWidget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, PageLink } from '../../core/document/doc'
 import { selRects } from '../../core/document/text-geometry'
+import { fromE, inRect } from '../../core/util'
 import type { ViewerCtl } from '../controller'
-import { handlesFor, rectsPath } from '../tools/comment-handles'
+import { handlesFor, rectsPath, shieldOf } from '../tools/comment-handles'
 import { rangeOnPage } from '../tools/text-selection'
 import { currentTool, getTool } from '../tools/tools'
 import { LAYERS } from './layers'
@@ -56,12 +58,40 @@ export function PageLayers({ doc, i, ppp, vc }: LayersProps) {
         {pointing && getTool('pencil')?.overlay?.(doc, i, ppp)}
         <Guides doc={doc} page={i} ppp={ppp} />
       </svg>
+      {tool?.id === 'select' && <Shields annots={annots} selected={selected} ppp={ppp} />}
       {front && tool?.html?.(doc, i, ppp)}
       {layers(true)}
       {front && <SelectionMiniBar doc={doc} page={i} ppp={ppp} />}
     </div>
   )
 }
+
+/**
+ * A selected comment wins over the form field under it, and so does a drawn signature over the field that it
+ * was put on. Clips have buttons of their own.
+ */
+function Shields({
+  annots,
+  selected,
+  ppp
+}: Record<'annots' | 'selected', Annot[]> & { ppp: number }) {
+  const boxes = annots.filter(isSignatureField).map(({ rect }) => fromE(rect))
+  const signs = ({ type, rect }: Annot) =>
+    (type === STAMP || type === INK) &&
+    boxes.some(({ x, y, w, h }) => inRect(fromE(rect), x + w / 2, y + h / 2))
+  const shown = annots.filter(
+    annot => !MEDIA_TYPES.has(annot.type) && (selected.includes(annot) || signs(annot))
+  )
+  if (!shown.length) return null
+  return (
+    <svg class="page-marks comment-shields" aria-hidden="true">
+      {shown.map(annot => shieldOf(annot, ppp, selected.includes(annot)))}
+    </svg>
+  )
+}
+
+const isSignatureField = (annot: Annot) =>
+  annot.type === WIDGET && (annot as FieldWidget).field.type === FIELD.SIGNATURE
 
 /** The page's comments and links, read again whenever the page changes. */
 function usePageReads(doc: Doc, page: number, vc: ViewerCtl) {

@@ -14,6 +14,7 @@ import {
 } from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
 import { fromE, toE } from '../../core/util'
+import { isHollow } from './comment-picking'
 import { mapAnnot } from './map-annot'
 
 const HANDLE_TOLERANCE_PX = 6
@@ -181,6 +182,16 @@ export function handlesFor(annot: Annot, ppp: number) {
             ...freePoints(annot).map((p, k) => square(p, 5, `corner ${k}`)),
             ...(noBoxHandles(annot) ? [] : handlePoints(rect).map((p, k) => square(p, 7, `${k}`)))
           ]}
+    </g>
+  )
+}
+
+/** Catches the presses that are meant for a comment, where a form field or a link lies under it. */
+export function shieldOf(annot: Annot, ppp: number, isSelected: boolean) {
+  return (
+    <g key={annot.id} data-hollow={isHollow(annot) || undefined}>
+      {ghost(annot, ppp)}
+      {isSelected && handlesFor(annot, ppp)}
     </g>
   )
 }

@@ -83,7 +83,7 @@ export function hitAnnot(annot: Annot, x: number, y: number, tolerance: number):
   }
   if (type === LINE && annot.linePoints) return near(annot.linePoints.start, annot.linePoints.end)
   if (type === POLYLINE && annot.vertices) return edges(annot.vertices).some(([a, b]) => near(a, b))
-  if ((type === SQUARE || type === CIRCLE || type === POLYGON) && isUnfilled(annot)) {
+  if (isHollow(annot)) {
     // What lies inside an empty shape can be reached through it.
     const inside =
       rect.w > 4 * tolerance && rect.h > 4 * tolerance && inRect(rect, x, y, -2 * tolerance)
@@ -101,8 +101,10 @@ function ellipseDistance({ x, y, w, h }: Rect, px: number, py: number): number {
   return Math.abs(radius - 1) * Math.min(w / 2, h / 2)
 }
 
-function isUnfilled({ color }: Annot): boolean {
-  return !color || color === 'transparent'
+/** An empty shape is picked by its outline alone. */
+export function isHollow({ type, color }: Annot): boolean {
+  const isShape = type === SQUARE || type === CIRCLE || type === POLYGON
+  return isShape && (!color || color === 'transparent')
 }
 
 function edges(points: Point[]): [Point, Point][] {

@@ -2,10 +2,10 @@
 import { isGrouped, withThreads } from '../../../common/threads'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
-import type { Doc, LinedText } from '../../core/document/doc'
+import type { Doc, LinedText, Selection } from '../../core/document/doc'
 import { caretAt, charUnder, lineAt, wordAt } from '../../core/document/text-geometry'
 import { clamp, fromE } from '../../core/util'
-import type { ToolEvent } from '../controller'
+import { ctl, type ToolEvent } from '../controller'
 import {
   ghost,
   HANDLE_CURSORS,
@@ -38,19 +38,22 @@ const RUN_PX = 6
 /** A comment stays where it is until the pointer has gone this far. */
 const MOVE_PX = 3
 
+interface Way {
+  dx: number
+  dy: number
+}
+
 type Drag =
   | { kind: 'text'; doc: Doc; page: number; anchor: number; t: LinedText }
-  | {
+  | (Way & {
       kind: 'move'
       doc: Doc
       page: number
       a: Annot[]
       sx: number
       sy: number
-      dx: number
-      dy: number
       moved: boolean
-    }
+    })
   | { kind: 'resize' | 'point'; doc: Doc; page: number; a: Annot; k: number; cur: Annot }
 
 let selectDrag: Drag | null = null
@@ -181,13 +184,14 @@ function moved(annot: Annot, dx: number, dy: number): Annot {
 }
 
 /** Stores moved comments one after the other; a refusal leaves the rest where they are. */
-async function moveComments(doc: Doc, page: number, annots: Annot[], dx: number, dy: number) {
+async function moveComments(doc: Doc, page: number, annots: Annot[], way: Way | Promise<Way>) {
   try {
     // The caret of a replacement goes along with its strike-out.
     const grouped = (doc.cachedAnnots(page) ?? []).filter(isGrouped)
     for (const chosen of annots)
       for (const annot of withThreads(grouped, [chosen])) {
-        await doc.updateAnnot(page, annot, moved(annot, dx, dy), 'Move comment')
+        const after = Promise.resolve(way).then(({ dx, dy }) => moved(annot, dx, dy))
+        await doc.updateAnnot(page, annot, after, 'Move comment')
         if (annot !== chosen) doc.mergeLastSteps()
       }
   } catch (error) {
@@ -210,7 +214,7 @@ async function release(event: ToolEvent): Promise<void> {
     miniBar.at = doc.sel?.kind === 'text' ? { doc: doc.id, page: i, x, y, sel: doc.sel } : null
     doc.touch()
   } else if (drag.kind === 'move') {
-    if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag.dx, drag.dy)
+    if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag)
   } else if (drag.cur !== drag.a) {
     try {
       const after = (await selectHooks.reshaped?.(drag.cur, doc)) ?? drag.cur
@@ -220,6 +224,77 @@ async function release(event: ToolEvent): Promise<void> {
     }
   }
   vc.emitPage(drag.page)
+}
+
+type CommentSelection = Extract<Selection, { kind: 'annots' }>
+
+/** The selected comments as they are once the changes under way have been made. */
+async function latest(doc: Doc, { page, ids }: CommentSelection): Promise<Annot[]> {
+  await doc.inTurn(async () => {})
+  const annots = await doc.annots(page)
+  return ids.flatMap(id => annots.find(annot => annot.id === id) ?? [])
+}
+
+/**
+ * A run of arrow keys, which come faster than changes can be made. It is stored as one step when the keys
+ * rest; until then an outline shows where the comments go.
+ */
+interface Nudge extends Way {
+  doc: Doc
+  sel: CommentSelection
+  annots: Annot[]
+  presses: number
+  /** Further presses belong to it. */
+  goesOn: boolean
+}
+let nudge: Nudge | null = null
+const REST_MS = 150
+
+async function nudgeComments(doc: Doc, sel: CommentSelection, { dx, dy }: Way): Promise<void> {
+  if (nudge?.sel === sel && nudge.goesOn) {
+    nudge.dx += dx
+    nudge.dy += dy
+    nudge.presses++
+    ctl(doc)?.emitPage(sel.page)
+    return
+  }
+  const run: Nudge = { doc, sel, annots: [], presses: 1, goesOn: true, dx, dy }
+  nudge = run
+  try {
+    const annots = await latest(doc, sel)
+    if (annots.some(isLocked)) {
+      app.toast('That comment is locked.')
+      return
+    }
+    run.annots = annots
+    ctl(doc)?.emitPage(sel.page)
+    await moveComments(doc, sel.page, annots, rested(run))
+  } catch (error) {
+    app.error(error)
+  } finally {
+    if (nudge === run) nudge = null
+  }
+}
+
+/** Resolves with the whole way, after which the next press begins another run. */
+async function rested(run: Nudge): Promise<Way> {
+  for (let seen = 0; seen !== run.presses; ) {
+    seen = run.presses
+    await new Promise(resolve => setTimeout(resolve, REST_MS))
+  }
+  run.goesOn = false
+  return run
+}
+
+async function deleteComments(doc: Doc, sel: CommentSelection): Promise<void> {
+  const annots = await latest(doc, sel)
+  if (annots.some(isLocked)) {
+    app.toast('That comment is locked.')
+    return
+  }
+  if (doc.sel === sel) doc.sel = null
+  const label = annots.length > 1 ? 'Delete comments' : 'Delete comment'
+  await doc.deleteAnnots(sel.page, annots, label)
 }
 
 /** Keys for the selected comments; true when one of them was pressed. */
@@ -235,16 +310,9 @@ function pressKey(e: KeyboardEvent, doc: Doc): boolean {
   const deletes = e.key === 'Delete' || e.key === 'Backspace'
   if (sel.kind !== 'annots' || !(arrow || deletes) || e.ctrlKey || e.altKey || e.metaKey)
     return false
-  const annots = selectedAnnots(doc, sel.page)
-  if (annots.some(isLocked)) app.toast('That comment is locked.')
-  else if (arrow) {
-    const step = e.shiftKey ? 10 : 1
-    void moveComments(doc, sel.page, annots, arrow[0] * step, arrow[1] * step)
-  } else {
-    doc.sel = null
-    const label = annots.length > 1 ? 'Delete comments' : 'Delete comment'
-    doc.deleteAnnots(sel.page, annots, label).catch(error => app.error(error))
-  }
+  const step = e.shiftKey ? 10 : 1
+  if (arrow) void nudgeComments(doc, sel, { dx: arrow[0] * step, dy: arrow[1] * step })
+  else deleteComments(doc, sel).catch(error => app.error(error))
   return true
 }
 
@@ -289,6 +357,10 @@ export const SelectTool: Tool = {
   key: pressKey,
   overlay(doc, page, ppp) {
     const drag = selectDrag
+    if (nudge?.doc === doc && nudge.sel.page === page) {
+      const { annots, dx, dy } = nudge
+      return annots.map(a => ghost(moved(a, dx, dy), ppp))
+    }
     if (drag?.doc.id !== doc.id || drag.page !== page || drag.kind === 'text') return null
     if (drag.kind !== 'move') return ghost(drag.cur, ppp)
     return drag.moved ? drag.a.map(a => ghost(moved(a, drag.dx, drag.dy), ppp)) : null

@@ -8,6 +8,7 @@ import { moveToNewWindow } from '../../core/files/moving'
 import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import { setSide, sideDoc, workIn } from '../../viewer/side-by-side'
+import { ToolHint } from './tool-hint'
 import './doc-tabs.css'
 
 const DRAG_TYPE = 'text/x-vellumora-tab'
@@ -104,6 +105,7 @@ export function DocTabs() {
         id="open"
         onClick={() => run('open')}
       />
+      <ToolHint />
     </div>
   )
 }
