@@ -2,14 +2,13 @@
 import type { PdfDocumentObject, PdfPageObject } from '@embedpdf/models'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { FileReader } from './file/file-reader'
+import { fromHeader, isInOrder, repairedFile } from './file/file-repair'
 import { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
-import { mendedFile } from './file/opening-repair'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
-import { withNewTrailer } from './file/trailer-repair'
 import { correctMetadataSaving } from './file/xmp-saving'
 import { withCompleteXrefStream } from './file/xref-writer'
 import { pageToPdf, pdfToPage } from './geometry'
@@ -78,6 +77,8 @@ interface OpenedFile {
   pw: string
   count: number
   read: PageReading
+  /** Nobody knows yet whether all its objects can be read. */
+  isUnproven?: boolean
 }
 
 export class EngineHost {
@@ -162,12 +163,22 @@ export class EngineHost {
     state.settle = undefined
     if (!this.readers) this.closeForm(state)
     settle?.()
+    if (!this.readers) this.makeSound(this.find(id))
     // Settling has reloaded the document.
     const settledState = this.find(id)
     this.inUse = settledState.loaded
     if (this.readers) return
     settledState.current = undefined
     settledState.loaded.mayBeChanged = true
+  }
+
+  /** A damaged file is repaired once, before the first change; the document goes on as the result. */
+  private makeSound({ id, loaded, origin }: DocState): void {
+    const result = loaded.repair
+    if (!result) return
+    this.reload(id, result)
+    const repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
+    this.find(id).origin = { ...originOf(result), isUnchanged: origin.isUnchanged, repair }
   }
 
   /** The state alone: added page content may still be pending. */
@@ -190,7 +201,8 @@ export class EngineHost {
       this.m.FPDF_CloseDocument(file.docPtr)
       throw openingError(BAD_FORMAT, pw)
     }
-    if (origin.isUnchanged) origin.repair ??= { damaged: loaded.file, result }
+    if (origin.isUnchanged)
+      origin.repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
     return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap })
   }
 
@@ -236,7 +248,7 @@ export class EngineHost {
     password = '',
     firstPages = Number.POSITIVE_INFINITY
   ): DocInfo {
-    const file = this.loadOrMend(bytes, password, firstPages)
+    const file = this.loadOrRepair(bytes, password, firstPages)
     this.adopt(id, file).origin.isUnchanged = true
     const hasGap = file.read.pages.length < Math.min(file.count, firstPages)
     try {
@@ -249,31 +261,32 @@ export class EngineHost {
 
   /** Opens a file whose pages are only to be read. The answer is their number. */
   openPages(id: string, bytes: Uint8Array, password = ''): number {
-    this.adopt(id, this.loadOrMend(bytes, password, 1)).origin.isUnchanged = true
+    this.adopt(id, this.loadOrRepair(bytes, password, 1)).origin.isUnchanged = true
     return this.peek(id).obj.pageCount
   }
 
-  private loadOrMend(
+  /** Damage that PDFium doesn't see, or that would mislead it, is repaired before the document opens. */
+  private loadOrRepair(
     content: Uint8Array | ArrayBuffer,
     password: string,
     firstPages: number
   ): OpenedFile {
-    const damaged = FileVersion.of(content)
-    const loadMended = (result: FileVersion) => {
-      const file = this.load(result, password, noPages(), firstPages)
-      file.origin.repair = { damaged, result }
-      return file
+    const given = FileVersion.of(content)
+    const file = fromHeader(given)
+    const load = (version: FileVersion) => this.load(version, password, noPages(), firstPages)
+    const loadRepaired = (result: FileVersion) => {
+      const opened = load(result)
+      opened.origin.repair = { damaged: given, result }
+      return opened
     }
-    // Most other damage is PDFium's to mend.
-    const complete = attempt(() => mendedFile(damaged, password))
-    if (complete) return loadMended(complete)
-    try {
-      return this.load(damaged, password, noPages(), firstPages)
-    } catch (error) {
-      const result = (error as { code?: string }).code === 'format' && withNewTrailer(damaged)
-      if (!result) throw error
-      return loadMended(result)
+    if (isInOrder(file, password)) {
+      const opened = file === given ? load(given) : loadRepaired(file)
+      opened.isUnproven = true
+      if (this.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
+      this.m.FPDF_CloseDocument(opened.docPtr)
     }
+    const result = attempt(() => repairedFile(this, file, password))
+    return result ? loadRepaired(result) : load(given)
   }
 
   /** Loads a file beside what is open, so that a file that can't be opened costs nothing. */
@@ -316,7 +329,7 @@ export class EngineHost {
       geo: file.read.geo,
       size: file.file.length,
       compact: file.file.length,
-      loaded: new LoadedFile(this, file.file, file.docPtr, file.pw),
+      loaded: new LoadedFile(this, file.file, file.docPtr, file.pw, !file.isUnproven),
       origin: file.origin,
       snaps: new Map(),
       nextSnap: 1,

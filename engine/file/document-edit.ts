@@ -83,6 +83,6 @@ export function lookInto<T>(
   asLoaded = false
 ): T {
   const { current, loaded, pw } = host.peek(id)
-  if (current || !asLoaded || loaded.isDamaged) return look(readableFile(host, id))
-  return look(new EditedFile(host, loaded.file, pw))
+  if (current || !asLoaded) return look(readableFile(host, id))
+  return loaded.read(file => look(new EditedFile(host, file.bytes, pw)))
 }

@@ -66,13 +66,6 @@ export class EditedFile {
     return object
   }
 
-  /** Has these objects read even where the cross-reference table misses them, as other readers do. */
-  findMisplaced(values: PdfValue | undefined): void {
-    for (const value of this.items(values))
-      if (value instanceof Ref && !this.object(value.num))
-        this.read.set(value.num, this.file.misplaced(value.num))
-  }
-
   /** Follows indirect references to the direct value. */
   resolve(value: PdfValue | undefined): PdfValue | undefined {
     let found = value

@@ -35,7 +35,7 @@ export function fullSave(
   const trailer = file.trailerToKeep()
   const isDecrypted = !!decrypt && trailer.delete('Encrypt')
   if (encryption) trailer.set('ID', fileIdentifiers(file))
-  const read = (num: number) => file.object(num) ?? file.misplaced(num)
+  const read = (num: number) => file.object(num)
   const live = reachable(read, trailer)
   const out = new FileBuilder(header(file, encryption ? AES_256_VERSION : ''))
   const stored = (num: number, object: SavedObject) => {

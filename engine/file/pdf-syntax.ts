@@ -82,13 +82,27 @@ export function* tokens(text: string): Generator<string> {
   }
 }
 
+const FIRST_LETTER = 0x41
+/** What isn't a name, string or number; a damaged number may begin with a sign. */
+const isOddToken = (token: string) =>
+  token.charCodeAt(0) >= FIRST_LETTER
+    ? token !== 'true' && token !== 'false' && token !== 'null'
+    : /^(?:[+-][^\d.]|[^+\-\d./(<])/.test(token)
+
 const withRepeatedKey = new WeakSet<PdfDict>()
 
 /** Whether `readValue` met a key of this dictionary with two different values. It keeps the last. */
 export const hasRepeatedKey = (dict: PdfDict): boolean => withRepeatedKey.has(dict)
 
-/** Reads the value that starts here, and where it ends; null when the text breaks off before. */
-export function readValue(text: string, at: number): { value: PdfValue; end: number } | null {
+/**
+ * Reads the value that starts here, and where it ends; null when the text breaks off before. It is odd when
+ * readers may understand it differently: it was never closed, or has tokens that don't belong there.
+ */
+export function readValue(
+  text: string,
+  at: number
+): { value: PdfValue; end: number; isOdd: boolean } | null {
+  let isOdd = false
   const next = (): string => {
     let token: string
     do {
@@ -104,6 +118,7 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
       // What was never closed ends with its object, as it does for PDFium.
       if (token === 'endobj') {
         at -= token.length
+        isOdd = true
         break
       }
       if (token === 'R') {
@@ -119,14 +134,20 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
   }
   const value = (token: string): PdfValue | null => {
     if (token === '[') return list(']')
-    if (token !== '<<') return token || null
+    if (token !== '<<') {
+      isOdd ||= isOddToken(token)
+      return token || null
+    }
     const items = list('>>')
     if (!items) return null
     const dict: PdfDict = new Map()
     for (let i = 0; i + 1 < items.length; i++) {
       const key = items[i]
       // A stray token must not make keys of all the values after it.
-      if (typeof key !== 'string' || key[0] !== '/') continue
+      if (typeof key !== 'string' || key[0] !== '/') {
+        isOdd = true
+        continue
+      }
       const name = key.slice(1)
       const earlier = dict.get(name)
       dict.set(name, items[++i])
@@ -135,7 +156,7 @@ export function readValue(text: string, at: number): { value: PdfValue; end: num
     return dict
   }
   const result = value(next())
-  return result === null ? null : { value: result, end: at }
+  return result === null ? null : { value: result, end: at, isOdd }
 }
 
 export function writeValue(value: PdfValue): string {

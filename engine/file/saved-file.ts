@@ -4,6 +4,7 @@
 import { unzlibSync } from 'fflate'
 import { FileVersion } from './file-version'
 import {
+  eachRef,
   isStringToken,
   mapValue,
   type PdfDict,
@@ -36,17 +37,20 @@ interface Subsection {
   entry(index: number): XrefEntry
 }
 
+const NOWHERE = -1
 /** The length of an entry in a cross-reference table. */
 const ENTRY = 20
 /** Most objects without their data are shorter. */
 const FIRST_READ = 512
 const LONGEST_GUESS = 2 ** 17
-const LETTER_J = 0x6a
+/** An object's number, with some blanks in front. */
+const LONGEST_HEAD = 32
+const [BLANK, DIGIT_0, LETTER_J] = [0x20, 0x30, 0x6a]
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
 /** ISO 32000-1, annex C. */
-const MAX_OBJECTS = 2 ** 23
+export const MAX_OBJECTS = 2 ** 23
 
 export class SavedFile {
   /** The newest trailer. */
@@ -61,11 +65,10 @@ export class SavedFile {
   hasXrefStream = false
   /** By object number: 1 + the index of the newest subsection that lists it. */
   private owners?: Uint32Array
-  private readonly relocated = new Map<number, XrefEntry>()
-  /** Where a search of the whole file found each object last. */
-  private scanned?: Map<number, XrefEntry>
   private handler?: SecurityHandler
   private isReadingHandler = false
+  /** The objects that are being read for the length of a stream. */
+  private readonly lengths = new Set<number>()
   readonly bytes: FileVersion
   /** The first version that was parsed, whose index serves the later ones, and what those have changed. */
   private first?: SavedFile
@@ -118,8 +121,7 @@ export class SavedFile {
   }
 
   /** Whether the cross-reference sections lead to the catalog. Finding out needs no decryption. */
-  isSound(): boolean {
-    if (!this.canDecodeObjectStreams()) return false
+  leadsToCatalog(): boolean {
     const root = this.trailer.get('Root')
     const entry = root instanceof Ref && this.entryOf(root.num)
     if (!entry || 'stream' in entry) return !!entry
@@ -128,7 +130,7 @@ export class SavedFile {
   }
 
   /** The first one tells: a writer gives them all the same filter. */
-  private canDecodeObjectStreams(): boolean {
+  canDecodeObjectStreams(): boolean {
     if (this.first) return this.first.canDecodeObjectStreams()
     for (let num = 1; this.hasXrefStream && num < this.size; num++) {
       const entry = this.entryOf(num)
@@ -152,7 +154,8 @@ export class SavedFile {
       const entries = at + head[0].length
       const entry = (index: number): XrefEntry => {
         const row = /^(\d{10}) (\d{5}) ([nf])/.exec(this.text(entries + index * ENTRY, ENTRY))
-        if (!row) throw new Error(BROKEN)
+        // An object that is nowhere is searched for.
+        if (!row) return { at: NOWHERE, gen: 0 }
         return row[3] === 'n' ? { at: Number(row[1]), gen: Number(row[2]) } : null
       }
       this.subsections.push({ start, first, count, entry })
@@ -201,8 +204,6 @@ export class SavedFile {
   }
 
   entryOf(num: number): XrefEntry {
-    const relocated = this.relocated.get(num)
-    if (relocated) return relocated
     const updated = this.updated.get(num)
     if (updated !== undefined) return updated
     if (this.first) return this.first.entryOf(num)
@@ -247,14 +248,67 @@ export class SavedFile {
       if (start === offset) for (let i = 0; i < count; i++) yield [first + i, entry(i)]
   }
 
+  /** The numbers of the objects in an object stream, in their order; none when it can't be read. */
+  membersOf(stream: number): number[] {
+    try {
+      return this.objectStream(stream).members
+    } catch {
+      return []
+    }
+  }
+
+  /**
+   * The numbers of the objects that can't be read where they should be, or that readers may understand
+   * differently.
+   */
+  oddObjects(): number[] {
+    const odd: number[] = []
+    const deleted: number[] = []
+    for (let num = 1; num < this.size; num++) {
+      try {
+        const entry = this.entryOf(num)
+        if (!entry) {
+          if (this.wasDeleted(num)) deleted.push(num)
+          continue
+        }
+        if ('stream' in entry) {
+          const stream = this.objectStream(entry.stream)
+          if (!stream.isIntact || !stream.has(entry.index, num)) odd.push(num)
+        } else if (entry.at) {
+          const read = this.read(entry.at)
+          if (read?.num !== num || read.isOdd) odd.push(num)
+        }
+      } catch {
+        odd.push(num)
+      }
+    }
+    return deleted.length ? [...odd, ...this.referredTo(deleted, new Set(odd))] : odd
+  }
+
+  private wasDeleted(num: number): boolean {
+    return this.subsections.some(
+      ({ first, count, entry }) => num >= first && num < first + count && entry(num - first)
+    )
+  }
+
+  /** PDFium, like others, goes on showing a deleted object that something refers to. */
+  private referredTo(deleted: number[], unreadable: Set<number>): Set<number> {
+    const wanted = new Set(deleted)
+    const found = new Set<number>()
+    for (let num = 1; num < this.size; num++) {
+      if (unreadable.has(num)) continue
+      eachRef(this.object(num)?.value ?? 'null', ref => wanted.has(ref.num) && found.add(ref.num))
+    }
+    return found
+  }
+
   /** How often an object stream holds the object of this number. */
   copiesIn(stream: number, num: number): number {
     return this.objectStream(stream).copiesOf(num)
   }
 
   /** The object of this number; null when the file has none. */
-  object(num: number): SavedObject | null {
-    const entry = this.entryOf(num)
+  object(num: number, entry = this.entryOf(num)): SavedObject | null {
     if (!entry) return null
     if ('stream' in entry) {
       const value = this.objectStream(entry.stream).value(entry.index, num)
@@ -281,17 +335,32 @@ export class SavedFile {
     }
   }
 
-  /** An object that isn't at its stated offset. Other readers search for it, so a save must keep it. */
-  misplaced(num: number): SavedObject | null {
-    const entry = this.entryOf(num)
-    // Some writers list the numbers that they don't use at offset 0.
-    if (!entry || !('at' in entry) || !entry.at) return null
-    this.scanned ??= this.scanForObjects()
-    this.relocated.set(num, this.scanned.get(num) ?? null)
-    return this.object(num)
+  /** The objects that are elsewhere than the cross-reference sections say, where other readers find them. */
+  misplaced(): Map<number, SavedObject> {
+    const found = new Map<number, SavedObject>()
+    let places: Map<number, XrefEntry> | undefined
+    for (let num = 1; num < this.size; num++) {
+      const entry = this.entryOf(num)
+      // Some writers list the numbers that they don't use at offset 0.
+      if (!entry || !('at' in entry) || !entry.at || this.numberAt(entry.at) === num) continue
+      places ??= this.findObjects()
+      const object = this.object(num, places.get(num) ?? null)
+      if (object) found.set(num, object)
+    }
+    return found
   }
 
-  private scanForObjects(): Map<number, XrefEntry> {
+  private numberAt(offset: number): number {
+    const bytes = this.bytes.subarray(offset, offset + LONGEST_HEAD)
+    let at = 0
+    while (bytes[at] <= BLANK) at++
+    let num = 0
+    for (; bytes[at] >= DIGIT_0 && bytes[at] < DIGIT_0 + 10; at++)
+      num = 10 * num + bytes[at] - DIGIT_0
+    return num
+  }
+
+  private findObjects(): Map<number, XrefEntry> {
     const found = new Map<number, XrefEntry>()
     const step = 2 ** 20
     for (let from = 0; from < this.bytes.length; from += step)
@@ -380,11 +449,11 @@ export class SavedFile {
     if (!object.data) return object
     const [keyword] = STREAM.exec(this.text(object.end, 64))!
     const last = object.end + keyword.length + object.data.length
-    return { ...object, end: last + /^\s*endstream/.exec(this.text(last, 32))![0].length }
+    const [closing] = /^\s*(?:endstream)?/.exec(this.text(last, 32))!
+    return { ...object, end: last + closing.length }
   }
 
   private objectStream(num: number): ObjectStream {
-    if (this.first && !this.updated.has(num)) return this.first.objectStream(num)
     const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
@@ -392,13 +461,14 @@ export class SavedFile {
     if (!(stream?.value instanceof Map) || !text) throw new Error(BROKEN)
     const objectStream = new ObjectStream(
       toText(text),
-      Number(this.resolve(stream.value.get('First')))
+      Number(this.resolve(stream.value.get('First'))),
+      text === stream.data || hasChecksum(stream.data!, text)
     )
     this.objectStreams.set(num, objectStream)
     return objectStream
   }
 
-  private read(start: number): (SavedObject & { num: number; end: number }) | null {
+  private read(start: number): ReadObject | null {
     for (let length = FIRST_READ; ; length = this.longerRead(start, length)) {
       const text = this.text(start, length)
       const head = /^\s*(\d+)\s+\d+\s*obj\s*/.exec(text)
@@ -413,9 +483,11 @@ export class SavedFile {
           return {
             num,
             value: new Ref(Number(read.value), Number(ref[1])),
-            end: end + ref[0].length
+            end: end + ref[0].length,
+            isOdd: false
           }
-        return { num, value: read.value, data: this.data(read.value, after, end), end }
+        const isOdd = read.isOdd || !AFTER_VALUE.test(after)
+        return { num, value: read.value, data: this.data(read.value, after, end), end, isOdd }
       }
       if (start + length > this.bytes.length) throw new Error(BROKEN)
     }
@@ -431,16 +503,29 @@ export class SavedFile {
     const keyword = dict instanceof Map && STREAM.exec(after)
     if (!keyword) return undefined
     const from = at + keyword[0].length
-    const stated = from + Number(this.resolve(dict.get('Length')))
+    const stated = from + this.lengthOf(dict)
     const isRight = /^\s*endstream/.test(this.text(stated, 32))
     return this.bytes.subarray(from, isRight ? stated : this.endOfStream(from))
   }
 
-  /** Finds the end of a stream whose /Length is wrong. */
+  /** The stated one; NaN for a /Length that only reading this very stream would tell. */
+  private lengthOf(dict: PdfDict): number {
+    const length = dict.get('Length')
+    if (!(length instanceof Ref)) return Number(length)
+    if (this.lengths.has(length.num)) return Number.NaN
+    this.lengths.add(length.num)
+    try {
+      return Number(this.resolve(length))
+    } finally {
+      this.lengths.delete(length.num)
+    }
+  }
+
+  /** Finds the end of a stream whose /Length is wrong, as PDFium does. */
   private endOfStream(from: number): number {
     const step = 65_536
     for (let at = from; at < this.bytes.length; at += step) {
-      const found = /(\r\n|\n|\r)?endstream/.exec(this.text(at, step + 16))
+      const found = /(\r\n|\n|\r)?(?:endstream|endobj)/.exec(this.text(at, step + 16))
       if (found) return at + found.index
     }
     throw new Error(BROKEN)
@@ -482,7 +567,7 @@ export class SavedFile {
     const withGens = (value: PdfValue) =>
       mapValue(value, part => (part instanceof Ref ? new Ref(part.num, genOf(part.num)) : part))
     const out = new FileBuilder(this.bytes)
-    let { size } = this
+    let size = Math.max(this.size, Number(entries.get('Size')) || 0)
     for (const [num, { value, data }] of objects) {
       out.addObject(num, this.encrypted(num, { value: withGens(value), data, gen: genOf(num) }))
       size = Math.max(size, num + 1)
@@ -491,6 +576,16 @@ export class SavedFile {
     trailer.set('Size', String(size)).set('Prev', String(this.startxref))
     return this.bytes.append(out.finish(trailer, this.trailer.get('Type') === '/XRef'))
   }
+}
+
+/** What follows an object's value. Some writers forget "endobj". */
+const AFTER_VALUE = /^\s*(?:endobj|stream|xref|trailer|startxref|\d+\s+\d+\s+obj|%|$)/
+
+interface ReadObject extends SavedObject {
+  num: number
+  end: number
+  /** Readers may understand it differently. */
+  isOdd: boolean
 }
 
 /** The keyword of a stream, up to its data. */
@@ -502,22 +597,58 @@ class ObjectStream {
 
   constructor(
     private readonly text: string,
-    private readonly first: number
+    private readonly first: number,
+    /** Its data have the right checksum. */
+    readonly isIntact: boolean
   ) {
     this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
   }
 
+  /** The numbers of its objects. */
+  get members(): number[] {
+    return this.header.filter((_, i) => i % 2 === 0)
+  }
+
   copiesOf(num: number): number {
-    return this.header.filter((value, i) => value === num && i % 2 === 0).length
+    return this.members.filter(member => member === num).length
   }
 
   value(index: number, num: number): PdfValue | null {
-    // Some writers state a wrong index.
-    const isIt = (value: number, i: number) => value === num && i % 2 === 0
-    const at = this.header[index * 2] === num ? index * 2 : this.header.findIndex(isIt)
+    const at = this.placeOf(index, num)
     return at < 0 ? null : (readValue(this.text, this.first + this.header[at + 1])?.value ?? null)
   }
+
+  has(index: number, num: number): boolean {
+    return this.placeOf(index, num) >= 0
+  }
+
+  /** The place in the header. Some writers state a wrong index. */
+  private placeOf(index: number, num: number): number {
+    const isIt = (value: number, i: number) => value === num && i % 2 === 0
+    return this.header[index * 2] === num ? index * 2 : this.header.findIndex(isIt)
+  }
 }
+
+/** Whether Flate-compressed data end in the checksum of what they hold (RFC 1950, 2.2: Adler-32). */
+function hasChecksum(data: Uint8Array, plain: Uint8Array): boolean {
+  let [a, b] = [1, 0]
+  for (let from = 0; from < plain.length; from += SAFE_SUMS) {
+    const end = Math.min(plain.length, from + SAFE_SUMS)
+    for (let i = from; i < end; i++) b += a += plain[i]
+    a %= ADLER_PRIME
+    b %= ADLER_PRIME
+  }
+  const sum = [b >> 8, b & 255, a >> 8, a & 255]
+  // An end of line may follow, or the padding of an encrypted stream.
+  for (let at = data.length - 4; at >= data.length - 4 - MAX_PADDING; at--)
+    if (sum.every((byte, i) => data[at + i] === byte)) return true
+  return false
+}
+
+const ADLER_PRIME = 65_521
+const MAX_PADDING = 18
+/** So many bytes are summed up before the sums outgrow 31 bits. */
+const SAFE_SUMS = 2048
 
 /** Decodes a cross-reference or object stream; undefined for any filter but FlateDecode. */
 function inflated(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
@@ -595,10 +726,11 @@ export function openSaved(file: Uint8Array | FileVersion, password = ''): SavedF
   return parsed
 }
 
-/** Whether the file's cross-reference sections lead to its catalog. */
+/** Whether the file's cross-reference sections lead to its catalog, and its object streams can be read. */
 export function isReadable(file: Uint8Array | FileVersion, password = ''): boolean {
   try {
-    return openSaved(file, password).isSound()
+    const saved = openSaved(file, password)
+    return saved.canDecodeObjectStreams() && saved.leadsToCatalog()
   } catch {
     return false
   }

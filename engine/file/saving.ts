@@ -2,8 +2,8 @@
 // incremental update, or a full save.
 import { equal } from '../../common/crypto/bytes'
 import type { EngineHost } from '../host'
+import { fromHeader } from './file-repair'
 import type { FileVersion } from './file-version'
-import { INCREMENTAL } from './file-writer'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { type PdfValue, writeValue } from './pdf-syntax'
@@ -23,7 +23,7 @@ export interface Origin {
   tail: Uint8Array
   /** It is the user's own file, not the result of a change that replaced the whole document. */
   isUnchanged: boolean
-  /** For a file whose page tree had to be mended. */
+  /** For a file that came damaged: it goes on as the result, but an unchanged document stays as it came. */
   repair?: { damaged: FileVersion; result: FileVersion }
 }
 
@@ -36,9 +36,17 @@ function startsWith(file: FileVersion, { length, tail }: Origin): boolean {
   return equal(file.subarray(length - tail.length, length), tail)
 }
 
+/** Whether the document's file came with damage, rather than only with something in front of it. */
+export function wasDamaged(host: EngineHost, id: string): boolean {
+  const { loaded, origin } = host.peek(id)
+  const { damaged, result } = origin.repair ?? {}
+  return !!loaded.repair || (!!damaged && fromHeader(damaged).length !== result?.length)
+}
+
 /** How many signatures are still there, with the bytes that they cover. */
 export function keptSignatures(host: EngineHost, id: string): number {
-  const isAppended = startsWith(host.version(id), host.peek(id).origin)
+  // No reader trusts what had to be repaired.
+  const isAppended = !wasDamaged(host, id) && startsWith(host.version(id), host.peek(id).origin)
   return isAppended ? host.signatureFields(id).signatures.length : 0
 }
 
@@ -49,23 +57,18 @@ export function savedBytes(
   { removeSecurity, incremental, rewrite }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
   const file = host.version(id)
-  const { origin, loaded, pw } = host.peek(id)
+  const { origin, pw } = host.peek(id)
   if (removeSecurity || rewrite) return compacted(host, file, pw, removeSecurity)
   // A repair that only served to open the file is no change.
   const { repair } = origin
   if (repair && equal(file.whole(), repair.result.whole())) return repair.damaged.copy()
-  if (loaded.isDamaged) {
-    if (loaded.isRebuilt(file) && origin.isUnchanged) return loaded.file.copy()
-    // Only PDFium can append to a file whose cross-reference sections it had to rebuild.
-    if (incremental) return host.write(host.docPtr(id), INCREMENTAL)
-  }
   if (!startsWith(file, origin)) return incremental ? file.copy() : compacted(host, file, pw)
   if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
   const now = openSaved(file, pw)
   const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
   if ((incremental || origin.isUnchanged) && saysTheSame(base, now, numbers))
-    return base.bytes.copy()
+    return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return compacted(host, file, pw)
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
   return withDifferences(base, now, numbers).copy()

@@ -83,6 +83,11 @@ export class FileBuilder {
     this.add(source, '\nendobj\n')
   }
 
+  /** An object that the beginning has at this offset. */
+  addExisting(num: number, gen: number, at: number): void {
+    this.rows.push([num, AT_OFFSET, at, gen])
+  }
+
   addCompressed(num: number, { stream, index }: { stream: number; index: number }): void {
     this.rows.push([num, COMPRESSED, stream, index])
   }

@@ -1,8 +1,10 @@
 // An archival copy, made to the rules of PDF/A-2b (ISO 19005-2).
+
 import { srgb } from '../../common/icc/srgb'
 import { cmykToRgb } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, ownProfile } from '../colour/output-intents'
+import { wasDamaged } from '../file/saving'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { mediaBoxOf } from './boxes'
@@ -34,7 +36,7 @@ export async function makeArchival(
   progress?: number
 ): Promise<CopyResult> {
   const pace = pacer(host, id, progress)
-  const { isDamaged } = host.peek(id).loaded
+  const isDamaged = wasDamaged(host, id)
   const copy = openCopy(host, id)
   const { file, report } = copy
   await repair(copy, !isDamaged, stage(pace, 0, 4))

@@ -4,6 +4,7 @@ import { rgbToCmyk } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent } from '../colour/output-intents'
 import type { PdfValue } from '../file/pdf-syntax'
+import { wasDamaged } from '../file/saving'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { nestBoxes } from './boxes'
@@ -46,7 +47,7 @@ export async function makePdfx(
   const { std } = options
   const pace = pacer(host, id, progress)
   const conv = colorConv(options.colors)
-  const { isDamaged } = host.peek(id).loaded
+  const isDamaged = wasDamaged(host, id)
   const copy = openCopy(host, id)
   const { file, pages, report } = copy
   await repair(copy, !isDamaged, stage(pace, 0, 6))

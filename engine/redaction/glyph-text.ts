@@ -85,7 +85,6 @@ function contentOf(host: EngineHost, id: string, page: number) {
   const file = readableFile(host, id)
   const dict = file.dict(pageRefs(file, pageNumbers(host, id))[page])
   const resources = file.dict(file.inherited(dict, 'Resources'))
-  file.findMisplaced(dict.get('Contents'))
   return { file, text: file.joined(dict.get('Contents')), resources }
 }
 

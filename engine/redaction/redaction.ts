@@ -116,7 +116,6 @@ function redactPage(
   const drawn = drawings.map(
     ({ form, matrix }) => `q ${transform(matrix)} ${resources.add('XObject', form)} Do Q`
   )
-  file.findMisplaced(page.get('Contents'))
   const content = file.joined(page.get('Contents'))
   const { before, after } = isolateState(content)
   const whole = { text: [before, content, after, ...drawn].join('\n'), resources: resources.all }

@@ -18,6 +18,7 @@ import {
   toText
 } from '../file/pdf-syntax'
 import { SavedFile } from '../file/saved-file'
+import { wasDamaged } from '../file/saving'
 import type { EngineHost } from '../host'
 import { type SignatureLook, signatureAppearance } from './signature-appearance'
 
@@ -80,17 +81,16 @@ export async function prepareSignature(
 }
 
 function withSignature(host: EngineHost, id: string, spec: SignatureSpec, incremental: boolean) {
-  const { loaded, pw } = host.peek(id)
+  const { pw } = host.peek(id)
   const earlier = incremental ? host.signatureFields(id).signatures : []
   if (earlier.some(({ docMDP }) => docMDP === 1))
     throw new Error('Its author has certified this PDF and allows no changes, not even signatures.')
   if (earlier.length && spec.sign.certify)
     throw new Error('Only the first signature of a PDF can certify it.')
-  if (earlier.length && loaded.isDamaged) throw new Error(DAMAGED_END)
+  const isDamaged = wasDamaged(host, id)
+  if (earlier.length && isDamaged) throw new Error(DAMAGED_END)
   // Nothing can be appended to a damaged file, and without signatures nothing is lost by mending it.
-  const saved = loaded.isDamaged
-    ? compacted(host, host.version(id), pw)
-    : host.save(id, { incremental })
+  const saved = isDamaged ? compacted(host, host.version(id), pw) : host.save(id, { incremental })
   const file = new EditedFile(host, saved, pw)
   const empty = spec.existing === undefined ? undefined : takeField(file, spec.existing)
   const lock = empty && lockOf(file, empty)

@@ -1,0 +1,69 @@
+// Damaged files take a change and lose nothing that could still be seen. As they come, they stay.
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { judge, needs } from '../../tests/judges'
+import { fileOf, stream } from '../../tests/raw-pdf'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { fullSave } from './full-save'
+import { toBytes, toText } from './pdf-syntax'
+import { SavedFile } from './saved-file'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const page = (content: number) => `<</Type/Page/Parent 2 0 R/Contents ${content} 0 R>>`
+const text = (words: string, entries = '') => stream(`BT /F 9 Tf 9 9 Td (${words}) Tj ET`, entries)
+const FILE = fileOf([
+  '<</Type/Catalog/Pages 2 0 R>>',
+  '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 200 200]/Resources<</Font<</F 5 0 R>>>>>>',
+  page(6),
+  page(7),
+  '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+  text('First'),
+  text('Last')
+])
+const plain = toText(FILE)
+/** With object streams and a cross-reference stream. */
+const packed = toText(fullSave(new SavedFile(FILE), { packed: true }))
+
+const LINES = 'HTTP/1.1 200 OK\r\nContent-Type: application/pdf\r\n\r\n'
+const cutIn = (file: string, mark: string, after = 0) => file.slice(0, file.indexOf(mark) + after)
+const without = (file: string, mark: string) => file.replace(mark, '\0'.repeat(mark.length))
+const deletion = `xref\n6 1\n0000000000 00001 f \ntrailer\n<</Size 8/Root 1 0 R/Prev ${plain.indexOf('xref')}>>`
+
+const DAMAGES: [damage: string, file: string, words: string][] = [
+  ["a server's lines in front", LINES + plain, 'First Last'],
+  ["a server's lines in front of object streams", LINES + packed, 'First Last'],
+  ['no cross-reference table', cutIn(plain, 'xref'), 'First Last'],
+  ['an end in the last content stream', cutIn(plain, '(Last)', 9), 'First Last'],
+  ['an end before the last content stream', cutIn(plain, '7 0 obj'), 'First'],
+  ['no cross-reference stream', cutIn(packed, '/Type /XRef'), 'First Last'],
+  [
+    'a damaged row',
+    plain.replace(/(\d{10} 00000) n(?= \n\d+ 00000 n \ntrailer)/, '$1$n'),
+    'First Last'
+  ],
+  ['a stream that has lost its end', without(plain, 'endstream'), 'First Last'],
+  ['no catalog', without(plain, '1 0 obj\n<</Type/Catalog'), 'First Last'],
+  ['a length that is its own stream', plain.replace('/Length 30', '/Length 6 0 R'), 'First Last'],
+  [
+    'a deleted object that is still used',
+    `${plain}${deletion}\nstartxref\n${plain.length}\n%%EOF\n`,
+    'First Last'
+  ]
+]
+
+for (const [damage, file, words] of DAMAGES)
+  test(`a file with ${damage} takes a change`, needs('qpdf', 'pdftotext'), () => {
+    const bytes = toBytes(file)
+    const { pageCount } = host.open('a', bytes)
+    assert.deepEqual(host.save('a'), bytes)
+    OPS.rotatePages(host, 'a', [pageCount - 1], 1)
+    OPS.setMetadata(host, 'a', { title: 'New' })
+    const saved = host.save('a')
+    judge('qpdf', '--check', saved)
+    assert.equal(judge('pdftotext', saved, '-').trim().split(/\s+/).join(' '), words)
+    const { pages, metadata } = host.open('a', saved)
+    assert.deepEqual([pages.length, pages.at(-1)!.rot, metadata.title], [pageCount, 1, 'New'])
+  })

@@ -1,0 +1,101 @@
+// Making a damaged file sound: its cross-reference sections lead to every object, and every reader
+// understands each object as PDFium does. The damaged file stays as the beginning of the new one.
+import type { EngineHost } from '../host'
+import { withTempDoc } from '../temp-doc'
+import { FileVersion } from './file-version'
+import { nodesWithoutCircles } from './number-tree-repair'
+import { withCatalog } from './page-tree-repair'
+import { eachRef } from './pdf-syntax'
+import { MAX_OBJECTS, openSaved, type SavedFile, type SavedObject } from './saved-file'
+import { withNewSections } from './xref-repair'
+
+const HEADER = '%PDF-'
+/** Readers look for the header in the first bytes only. */
+const HEADER_WITHIN = 1024
+
+/** A file without what stands in front of its header, such as the lines of a server. */
+export function fromHeader(file: FileVersion): FileVersion {
+  const start = String.fromCharCode(...file.subarray(0, HEADER_WITHIN)).indexOf(HEADER)
+  return start > 0 ? FileVersion.of(file.subarray(start)) : file
+}
+
+/** Whether PDFium finds what is in a file. Damage to single objects shows only when all are read. */
+export function isInOrder(bytes: FileVersion, password: string): boolean {
+  const file = opened(bytes, password)
+  // Without its password a file may keep its labels to itself.
+  return !!file && file.misplaced().size === 0 && !attempt(() => labelRepairs(file))?.size
+}
+
+/** PDFium follows page labels that lead in circles until its stack is full. */
+function labelRepairs(file: SavedFile): Map<number, SavedObject> {
+  const labels = file.dict(file.trailer.get('Root')).get('PageLabels')
+  return nodesWithoutCircles(file, labels)
+}
+
+function opened(bytes: FileVersion | null, password: string): SavedFile | null {
+  return (
+    attempt(() => {
+      const file = bytes && openSaved(bytes, password)
+      return file?.leadsToCatalog() ? file : null
+    }) ?? null
+  )
+}
+
+/** With new cross-reference sections; null when there is no page in the file. */
+function listed(bytes: FileVersion, password: string): SavedFile | null {
+  const complete = withNewSections(bytes, password)
+  const file = complete && opened(withCatalog(openSaved(complete, password)), password)
+  return file && opened(withLostNumbers(file), password)
+}
+
+/** What is lost may still be referred to: a new object must not get its number. */
+function withLostNumbers(file: SavedFile): FileVersion {
+  let highest = 0
+  for (let num = 1; num < file.size; num++)
+    eachRef(attempt(() => file.object(num))?.value ?? 'null', ref => {
+      highest = Math.max(highest, ref.num)
+    })
+  const isListed = highest < file.size || highest > MAX_OBJECTS
+  return isListed
+    ? file.bytes
+    : file.updatedWith(new Map(), new Map([['Size', String(highest + 1)]]))
+}
+
+/** The file itself when nothing in it is damaged; null when it is beyond repair. */
+export function repairedFile(
+  host: EngineHost,
+  bytes: FileVersion,
+  password: string
+): FileVersion | null {
+  const file = opened(bytes, password) ?? listed(bytes, password)
+  if (!file) return attempt(() => writtenByPdfium(host, bytes, password).bytes) ?? null
+  const labels = attempt(() => labelRepairs(file)) ?? []
+  const objects = new Map([...file.misplaced(), ...labels])
+  const odd = file.oddObjects().filter(num => !objects.has(num))
+  // What PDFium reads is what was shown.
+  const shown = odd.length ? attempt(() => writtenByPdfium(host, file.bytes, password)) : undefined
+  for (const num of odd) {
+    const object = attempt(() => file.object(num))
+    // Its objects are looked at one by one.
+    if (object && CONTAINERS.includes(String(file.dict(object.value).get('Type')))) continue
+    const seen = shown?.object(num)
+    if (seen && seen.value !== 'null') objects.set(num, seen)
+    else if (object === undefined) objects.set(num, { value: 'null' })
+  }
+  return objects.size ? file.updatedWith(objects) : file.bytes
+}
+
+const CONTAINERS = ['/ObjStm', '/XRef']
+
+function writtenByPdfium(host: EngineHost, bytes: FileVersion, password: string): SavedFile {
+  const written = withTempDoc(host, bytes, password, docPtr => host.write(docPtr))
+  return openSaved(FileVersion.of(written), password)
+}
+
+function attempt<T>(step: () => T): T | undefined {
+  try {
+    return step()
+  } catch {
+    return undefined
+  }
+}
