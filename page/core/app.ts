@@ -75,6 +75,12 @@ export interface BusyState {
   behind: DialogEntry[]
 }
 
+/** Work that goes on beside what the user does. */
+export interface SideTask {
+  label: string
+  cancel: () => void
+}
+
 export interface DialogEntry {
   name: string
   props: Record<string, unknown>
@@ -137,6 +143,8 @@ export class AppStore {
   menu: OpenMenu | null = null
   toasts: Toast[] = []
   busy: BusyState | null = null
+  /** Those that take a while. */
+  sideTasks: SideTask[] = []
   recent: RecentEntry[] = []
   reading: ReadingState | null = null
   /** The window's first documents are on their way. */

@@ -34,6 +34,35 @@ export function runJob<Result>(
   )
 }
 
+const SIDE_TASK_AFTER_MS = 1000
+
+/**
+ * Runs work that the user needn't wait for. If it takes a while, a notice shows it, with a Cancel button.
+ * Cancelling fails it at once, even when what it waits for never answers.
+ */
+export async function runBeside<Result>(
+  label: string,
+  work: (signal: AbortSignal) => Promise<Result>,
+  control = new AbortController()
+): Promise<Result> {
+  const { signal } = control
+  const task = { label, cancel: () => control.abort(cancelled()) }
+  const timer = setTimeout(() => {
+    app.sideTasks = [...app.sideTasks, task]
+    app.notify()
+  }, SIDE_TASK_AFTER_MS)
+  const stopped = new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason))
+  })
+  try {
+    return await Promise.race([work(signal), stopped])
+  } finally {
+    clearTimeout(timer)
+    app.sideTasks = app.sideTasks.filter(other => other !== task)
+    app.notify()
+  }
+}
+
 /** Starts work that nobody waits for, such as a menu's or a closed dialog's, and shows its failure. */
 export async function attempt(work: () => unknown, prefix?: string): Promise<void> {
   try {

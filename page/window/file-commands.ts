@@ -5,6 +5,7 @@ import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { warmEngine } from '../core/document/engine-client'
 import { mustAllow } from '../core/document/permissions'
+import { isTyping } from '../core/document/typing'
 import { newBlank } from '../core/files/blank'
 import { saveDoc, writeCopy } from '../core/files/files'
 import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
@@ -131,6 +132,7 @@ function switchDoc(step: 1 | -1): void {
   app.setActive((app.active + step + app.docs.length) % app.docs.length)
 }
 
+const isUnsaved = (doc: Doc) => doc.dirty || isTyping(doc)
 const hasPath = () => !!app.doc?.path
 const severalDocs = () => app.docs.length > 1
 
@@ -194,9 +196,15 @@ defs([
     tab: 'File',
     needsDoc: false,
     run: async () => {
-      for (const doc of app.docs.filter(({ dirty }) => dirty)) await saveDoc(doc)
+      const [placed, unplaced] = [true, false].map(has =>
+        app.docs.filter(doc => isUnsaved(doc) && !!doc.path === has)
+      )
+      // A disk that doesn't answer keeps no other document from being saved.
+      const saved = Promise.all(placed!.map(doc => saveDoc(doc)))
+      for (const doc of unplaced!) await saveDoc(doc)
+      await saved
     },
-    enabled: () => app.docs.some(({ dirty }) => dirty)
+    enabled: () => app.docs.some(isUnsaved)
   },
   {
     id: 'close',

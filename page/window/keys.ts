@@ -19,6 +19,8 @@ let pointed: Element | null = null
 /** A key that was taken from the browser before its field got it. */
 let guarded: KeyboardEvent | null = null
 
+/** Saving leaves the field as it is: typing goes on. */
+const STAYING = /^save/
 /** Besides those for files, these commands work from within every field. */
 const LEAVING = /^(find|next-doc|prev-doc)$/
 
@@ -30,12 +32,22 @@ export function installKeys(): void {
   // Many fields let no key through to here, and the browser would save or reload the page.
   window.addEventListener('keydown', guardField, { capture: true })
   // Alt with a press of the mouse belongs to a tool.
+  window.addEventListener('beforeinput', keepHistoryApart, { capture: true })
   window.addEventListener('pointerdown', () => {
     altAlone = false
   })
   window.addEventListener('pointerover', event => {
     pointed = event.target as Element
   })
+}
+
+/**
+ * The browser has one undo history for all text fields of a window. When the field that has the focus has
+ * nothing left to undo, it would go on in another one and move the focus there.
+ */
+function keepHistoryApart(event: InputEvent): void {
+  const isOwn = document.activeElement?.contains(event.target as Node)
+  if (/^history/.test(event.inputType) && !isOwn) event.preventDefault()
 }
 
 function guardField(event: KeyboardEvent): void {
@@ -47,7 +59,7 @@ function guardField(event: KeyboardEvent): void {
   event.stopPropagation()
   // What is typed on a page belongs to the file. The find bar ends the typing by taking the focus at once.
   void attempt(async () => {
-    if (id !== 'find') await endTyping()
+    if (id !== 'find' && !STAYING.test(id)) await endTyping()
     await run(id)
   })
 }

@@ -236,8 +236,8 @@ test('Ctrl+S saves what is being typed on a page, and Ctrl+W asks about it', asy
     const { x, y, width } = el.getBoundingClientRect()
     return { x, y, ppp: width / 612 }
   })
+  await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
   const typeAndPress = async (text: string, key: 's' | 'w') => {
-    await page.mouse.click(sheet.x + 110 * sheet.ppp, sheet.y + 210 * sheet.ppp, { count: 2 })
     await page.waitForSelector('.text-box-editor:focus', { timeout: 5000 })
     await page.keyboard.type(text)
     await page.keyboard.down('Control')

@@ -6,7 +6,7 @@ import { run } from '../../core/commands'
 import { Button, Icon, type MenuItem } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
-import { editableText, typed, typingEnded } from '../../core/document/typing'
+import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { attempt } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fmtDate } from '../../core/util'
@@ -198,21 +198,33 @@ function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: ()
   const newest = useRef(comment)
   newest.current = comment
 
-  const finish = () => {
+  const store = async () => {
     const [before, contents] = [newest.current, draft.current]
-    draft.current = null
-    done()
     if (contents === null) return
+    draft.current = null
     typingEnded()
     if (contents === editableText(before) || doc.closed) return
-    void attempt(() => storeText(doc, before, contents))
+    try {
+      await storeText(doc, before, contents)
+    } catch (failure) {
+      draft.current ??= contents
+      throw failure
+    }
+  }
+  const finish = () => {
+    done()
+    void attempt(store)
   }
   useLayoutEffect(() => {
     const area = field.current!
     area.focus()
     area.setSelectionRange(area.value.length, area.value.length)
+    const forget = keepField(doc, store)
     // A row that is scrolled away, or whose pane closes, goes without losing the focus first.
-    return finish
+    return () => {
+      forget()
+      finish()
+    }
   }, [])
 
   return (
@@ -225,7 +237,8 @@ function TextEditor({ doc, comment, done }: { doc: Doc; comment: Annot; done: ()
         draft.current = value
         typed(doc, comment.pageIndex, comment, value)
       }}
-      onBlur={finish}
+      // Looking something up in another window doesn't end the typing.
+      onBlur={event => document.activeElement === event.currentTarget || finish()}
       onKeyDown={event => {
         event.stopPropagation()
         if (event.key === 'Escape') event.currentTarget.closest('article')?.focus()

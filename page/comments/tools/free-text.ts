@@ -55,6 +55,15 @@ export function storeText(
   return doc.updateAnnot(page, comment, after, label)
 }
 
+/** Stores the text and goes on with the editing. */
+export async function keepFreeText(doc: Doc, contents: string): Promise<void> {
+  const edited = ftEdit
+  if (!edited || doc.closed || contents === editableText(edited.a)) return
+  const { page, a } = edited
+  await storeText(doc, { ...a, pageIndex: page }, contents, 'Edit text box')
+  edited.a = (await doc.annots(page)).find(({ id }) => id === a.id) ?? a
+}
+
 /** Ends the editing and stores the text. */
 export async function finishFreeText(doc: Doc, contents: string): Promise<void> {
   const edited = ftEdit

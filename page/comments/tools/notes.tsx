@@ -4,7 +4,7 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
-import { editableText, typed, typingEnded } from '../../core/document/typing'
+import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
 import { isTextLocked } from '../../viewer/tools/comment-picking'
@@ -14,8 +14,13 @@ import './notes.css'
 /** One text for each open popup: document id, colon, comment id. */
 export const openNotes = new Set<string>()
 
+/** Those that somebody has just opened to write in. One that comes back with Undo or Redo leaves the focus. */
+const justOpened = new Set<string>()
+
 export function openNote(doc: Doc, { id }: Pick<Annot, 'id'>): void {
-  openNotes.add(`${doc.id}:${id}`)
+  const key = `${doc.id}:${id}`
+  if (!openNotes.has(key)) justOpened.add(key)
+  openNotes.add(key)
   doc.touch()
 }
 
@@ -45,20 +50,28 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
     if (text.current && draft.current === null && !storing.current)
       text.current.value = editableText(newest.current)
   }
-  const save = () => {
+  const store = async () => {
     const [before, contents] = [newest.current, draft.current]
     if (contents === null) return
     draft.current = null
     typingEnded()
     if (contents === editableText(before) || doc.closed) return
     storing.current++
-    storeText(doc, before, contents)
-      .finally(() => storing.current--)
-      .catch(error => {
-        showStored()
-        app.error(error)
-      })
+    try {
+      await storeText(doc, before, contents)
+    } catch (failure) {
+      draft.current ??= contents
+      throw failure
+    } finally {
+      storing.current--
+    }
   }
+  const save = () =>
+    void store().catch(error => {
+      draft.current = null
+      showStored()
+      app.error(error)
+    })
   const close = () => {
     save()
     openNotes.delete(`${doc.id}:${annot.id}`)
@@ -68,9 +81,13 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
   // that were last drawn, so every new reading of the comment counts.
   useLayoutEffect(showStored, [annot])
   useEffect(() => {
-    if (!annot.contents) text.current?.focus()
+    if (justOpened.delete(`${doc.id}:${annot.id}`) && !annot.contents) text.current?.focus()
+    const forget = keepField(doc, store)
     // A page that is scrolled away takes its popups along without their losing the focus first.
-    return save
+    return () => {
+      forget()
+      save()
+    }
   }, [])
 
   const { x, y, w } = fromE(annot.rect)

@@ -2,10 +2,10 @@
 import { useEffect, useRef } from 'preact/hooks'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { editableText, typed, typingEnded } from '../../core/document/typing'
+import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
-import { finishFreeText, fontOf, ftEdit } from './free-text'
+import { finishFreeText, fontOf, ftEdit, keepFreeText } from './free-text'
 import { textArea, textInset, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
@@ -22,14 +22,19 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
     el.focus()
     getSelection()?.selectAllChildren(el)
     getSelection()?.collapseToEnd()
+    const forget = keepField(doc, () => keepFreeText(doc, textOf(el)))
     // A page that is scrolled away takes the editor along without its losing the focus first.
-    return () => commit(el)
+    return () => {
+      forget()
+      commit(el)
+    }
   }, [])
 
+  const textOf = (el: HTMLElement) => (el.textContent ?? '').replace(/\n$/, '')
   const commit = (el: HTMLElement) => {
     if (ftEdit?.a.id !== annot.id) return
     typingEnded()
-    void finishFreeText(doc, (el.textContent ?? '').replace(/\n$/, ''))
+    void finishFreeText(doc, textOf(el))
   }
 
   const font = fontOf(annot.fontFamily ?? HELVETICA)
@@ -61,7 +66,8 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
         textAlign: ALIGNMENTS[Number(annot.textAlign ?? 0)] ?? 'left'
       }}
       onInput={e => typed(doc, annot.pageIndex, annot, e.currentTarget.textContent ?? '')}
-      onBlur={e => commit(e.currentTarget)}
+      // Looking something up in another window doesn't end the typing.
+      onBlur={e => document.activeElement === e.currentTarget || commit(e.currentTarget)}
       onKeyDown={e => {
         e.stopPropagation()
         const ends = e.key === 'Escape' || (e.key === 'Enter' && (e.ctrlKey || e.metaKey))

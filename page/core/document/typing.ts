@@ -1,5 +1,5 @@
-// Text that somebody is typing on a page. It reaches the document when they leave the field; until then
-// recovery copies take it from here.
+// Text that somebody is typing. It reaches the document when they leave the field, or earlier with a save,
+// which leaves the field open. Until then recovery copies take it from here.
 import type { Annot } from '../../../engine/types'
 import type { Doc } from './doc'
 
@@ -27,13 +27,33 @@ export function typingEnded(): void {
   typing = null
 }
 
+/** A field outside of those editors that stays open after a save. */
+interface OpenField {
+  doc: Doc
+  /** Writes what stands in the field into the document. */
+  store: () => Promise<unknown>
+}
+
+const fields = new Set<OpenField>()
+
+/** Until the returned function is called, a save has the field store what stands in it. */
+export function keepField(doc: Doc, store: OpenField['store']): () => void {
+  const field = { doc, store }
+  fields.add(field)
+  return () => void fields.delete(field)
+}
+
 /** An editor that can be open without the focus, and whose text is no comment's. */
 interface PageEditor {
+  /** Writes what stands in it into the document and stays open. One that can't do so adds it to the file. */
+  store?(doc: Doc): Promise<void>
   /** When it fails, so does what ended the typing. */
   commit(): Promise<void>
   hasTyping(doc: Doc): boolean
   /** The document's file with the typing in it. The document itself stays as it is. */
   addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array>
+  /** A save has written a file with `addTyping` when the document's `edits` were these. */
+  saved?(edits: number): void
   /** The document was reopened from its latest recovery copy. */
   recovered(doc: Doc): void
 }
@@ -52,11 +72,36 @@ export function typingRecovered(doc: Doc): void {
   for (const editor of editors) editor.recovered(doc)
 }
 
+/**
+ * Writes what is being typed into the document. The field keeps its caret, its selection and its own undo
+ * history, and typing can go on. Fails when a field refuses what stands in it.
+ */
+export async function storeTyping(doc: Doc): Promise<void> {
+  for (const field of fields) if (field.doc === doc) await field.store()
+  for (const editor of editors) await editor.store?.(doc)
+}
+
+/** The document's file after `storeTyping`, with the text of an editor that can't store it. */
+export async function bytesToSave(doc: Doc): Promise<Uint8Array> {
+  const file = await doc.saveBytes()
+  return editorOf(doc)?.addTyping(doc, file) ?? file
+}
+
+/** What `bytesToSave` gave is on the disk now. */
+export function typingSaved(doc: Doc, edits: number): void {
+  editorOf(doc)?.saved?.(edits)
+}
+
 /** The document's file as if the field had been left now. Nothing else may change it meanwhile. */
 export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
   if (typing?.doc !== doc) {
     const file = await doc.saveBytes()
-    return editorOf(doc)?.addTyping(doc, file) ?? file
+    // Text that can't be set mustn't cost the other changes their copy.
+    return (
+      editorOf(doc)
+        ?.addTyping(doc, file)
+        .catch(() => file) ?? file
+    )
   }
   const { page, annot, text } = typing
   const put = (as: Annot) => doc.engine.call('updateAnnot', doc.id, page, as)
@@ -68,11 +113,11 @@ export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
   }
 }
 
-/** Leaves the field on a page that has the focus, so that its text is in what follows. */
+/** Leaves the field that has the focus and belongs to the document, so that its text is in what follows. */
 export async function endTyping(): Promise<void> {
   for (const editor of editors) await editor.commit()
   const field = document.activeElement?.closest<HTMLElement>(
-    ':is(.viewer, .comment-row) :is(textarea, input, [contenteditable])'
+    ':is(.viewer, .comment-row, .bookmarks) :is(textarea, input, [contenteditable])'
   )
   if (!field) return
   field.blur()

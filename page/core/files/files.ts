@@ -3,9 +3,9 @@
 import { type AppStore, app } from '../app'
 import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
-import { endTyping } from '../document/typing'
-import { Refusal } from '../errors'
-import { runJob } from '../job'
+import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
+import { cancelled, Refusal } from '../errors'
+import { runBeside, runJob } from '../job'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
@@ -241,26 +241,64 @@ export async function askIfNewer(doc: Doc, path: string) {
   return (['elsewhere', 'replace', 'cancel'] as const)[choice]
 }
 
+/** A save that is under way. Typing and other work go on meanwhile. */
+interface Save {
+  path: string
+  control: AbortController
+  ended: Promise<unknown>
+}
+
+const saves = new Map<Doc, Save>()
+
+/** Whether the promise settles soon. */
+function isSoon(promise: Promise<unknown>): Promise<boolean> {
+  const late = new Promise<false>(resolve => setTimeout(resolve, CLOSE_WAIT_MS, false))
+  return Promise.race([promise.then(() => true), late])
+}
+
 /** Saves to the target or the document's own file, asking for one when there is neither. */
 export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
-  const oldPath = doc.path
-  const path = target ?? oldPath ?? (await askForPath(doc))
+  const path = target ?? doc.path ?? (await askForPath(doc))
   if (!path) return false
-  await endTyping()
-  const choice = !target && oldPath ? await askIfNewer(doc, oldPath) : 'replace'
-  if (choice === 'cancel') return false
-  if (choice === 'elsewhere') {
-    const other = await askForPath(doc)
-    return other ? saveDoc(doc, other) : false
-  }
-  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+  await storeTyping(doc)
+  // One after the other. But who saves elsewhere because a disk doesn't answer needn't wait for it.
+  for (let save = saves.get(doc); save; save = saves.get(doc))
+    if (save.path === path) await save.ended
+    else if (!(await isSoon(save.ended))) save.control.abort(cancelled())
+  const control = new AbortController()
+  const saved = runBeside(
+    `Saving ${basename(path)}`,
+    signal => saveTo(doc, path, !target, signal),
+    control
+  )
+  const save = { path, control, ended: saved.catch(() => {}) }
+  saves.set(doc, save)
   try {
-    if (path !== oldPath) await mustBeFree(path, doc)
-    await app.working(`Saving ${basename(path)}`, () => doc.inTurn(() => writeDoc(doc, path)))
+    const result = await saved
+    if (result !== 'elsewhere') return result
   } catch (failure) {
     app.error(failure, 'Vellumora could not save the file.')
     return false
+  } finally {
+    if (saves.get(doc) === save) saves.delete(doc)
   }
+  const other = await askForPath(doc)
+  return other ? saveDoc(doc, other) : false
+}
+
+async function saveTo(
+  doc: Doc,
+  path: string,
+  asks: boolean,
+  signal: AbortSignal
+): Promise<boolean | 'elsewhere'> {
+  const oldPath = doc.path
+  const choice = asks && oldPath ? await askIfNewer(doc, oldPath) : 'replace'
+  if (choice === 'cancel') return false
+  if (choice === 'elsewhere') return choice
+  if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
+  if (path !== oldPath) await mustBeFree(path, doc)
+  await writeDoc(doc, path, signal)
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
   await dropOldSecrets(doc)
@@ -286,14 +324,19 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
     throw new Refusal(`${basename(path)} is open. Close it first, or choose another name.`)
 }
 
-async function writeDoc(doc: Doc, path: string): Promise<void> {
-  const { edits } = doc
-  const bytes = await doc.saveBytes()
-  const file = await sealed(doc, bytes)
+async function writeDoc(doc: Doc, path: string, signal: AbortSignal): Promise<void> {
+  const { edits, bytes, file } = await doc.inTurn(async () => {
+    const { edits } = doc
+    const bytes = await bytesToSave(doc)
+    return { edits, bytes, file: await sealed(doc, bytes) }
+  })
   await backUp(path)
+  signal.throwIfAborted()
   await velm.writeFile(path, file)
-  knownFiles.set(doc, await factsOf(path))
-  doc.forgetStepsIfFinal()
+  const facts = await factsOf(path)
+  // Called off, or closed, while the disk didn't answer.
+  if (signal.aborted || doc.closed) return
+  knownFiles.set(doc, facts)
   doc.sealedBytes = doc.certLock && doc.info!.signatureCount ? file : undefined
   doc.bytes = doc.keepBytes(bytes) ? bytes : null
   if (!doc.bytes) freeBytes(bytes)
@@ -303,9 +346,11 @@ async function writeDoc(doc: Doc, path: string): Promise<void> {
     doc.dirty = false
     doc.securityPending = undefined
   }
+  typingSaved(doc, edits)
   // Any copy is older than the file now.
   void clearRecovery(doc)
   doc.touch()
+  await doc.inTurn(async () => doc.forgetStepsIfFinal())
 }
 
 /** Writes a file that signing has made of the document, which goes on as that file. */
@@ -347,6 +392,14 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     const lost = await isLost(doc)
     if (doc === app.doc && !lost) await endTyping()
     const settled = await doc.settled(CLOSE_WAIT_MS)
+    const save = saves.get(doc)
+    if (save && !(await isSoon(save.ended))) {
+      const choice = ask ? await askAboutSave(doc) : 1
+      if (choice === 2) return false
+      if (choice === 0) await save.ended
+      else save.control.abort(cancelled())
+      ask &&= choice === 0
+    }
     if (ask && !lost && (doc.dirty || !settled) && !(await mayClose(doc))) return false
     rememberView(doc)
     if (doc.path) app.closedPaths = [...app.closedPaths, doc.path].slice(-MAX_CLOSED_PATHS)
@@ -366,6 +419,13 @@ const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
     await (dead ? offerLastCopy(doc) : clearRecovery(doc))
     return true
   })
+
+const askAboutSave = ({ name }: Doc) =>
+  app.ask(
+    'Still saving',
+    `${name} is still being saved. If you close it now, the file stays as it was before.`,
+    ['Wait', "Don't save", 'Cancel']
+  )
 
 /** Asks about unsaved changes, while the document shows. False keeps it open. */
 async function mayClose(doc: Doc): Promise<boolean> {

@@ -345,8 +345,8 @@ async function reopen(doc: Doc): Promise<void> {
     if (found.copyTime) {
       doc.bytes = kept
       doc.dirty = true
-      typingRecovered(doc)
     }
+    typingRecovered(doc)
     // The bytes say whether they are protected, whatever was done since.
     doc.securityPending = undefined
     doc.scrollTo = { page: Math.min(view.page, info.pageCount - 1) }

@@ -89,7 +89,12 @@ test(
       window.__vellumora.toasts.some(({ text }) => text.startsWith('Saved'))
     )
     assert.equal(judge('pdftotext', readFileSync(file), '-').trim(), 'Hello world again')
-    assert.deepEqual(await steps(), ['Edit text'])
+    // The editor is still open. Ending it changes nothing more.
+    assert.deepEqual([await steps(), await shown()], [[], []])
+    await press('Control+Enter')
+    await closed()
+    assert.deepEqual([await steps(), await shown()], [['Edit text'], ['Hello world again']])
+    assert.equal(await page.evaluate(() => window.__vellumora.doc!.dirty), false)
   }
 )
 

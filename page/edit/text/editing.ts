@@ -31,26 +31,26 @@ setPageEditor({
   commit: commitEdit,
   hasTyping: doc => editState.editing?.doc === doc && hasChanged(editState.editing),
   addTyping,
+  saved(edits) {
+    editState.editing!.savedAt = edits
+  },
   recovered(doc) {
     // The page has its text now; finishing the edit would set it a second time.
     if (editState.editing?.doc === doc && editState.editing.copied) editState.editing = null
   }
 })
 
-/** Sets the open edit's text in a scratch copy of the document, for a recovery copy. */
+/** Sets the open edit's text in a scratch copy of the document, so that the editor can stay open. */
 async function addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array> {
   const edit = editState.editing!
   const scratch = new Doc()
+  edit.copied = false
   try {
     await scratch.open(file, doc.password)
     await writeEdit(scratch, { ...edit })
     const typed = await scratch.saveBytes()
     edit.copied = true
     return typed
-  } catch {
-    // Text that can't be set mustn't cost the other changes their copy.
-    edit.copied = false
-    return file
   } finally {
     scratch.dispose()
   }
@@ -136,8 +136,11 @@ export async function cancelEdit(): Promise<void> {
       label: 'Keep it',
       run: () => attempt(() => resume(edit))
     })
-  if (!edit.copied || edit.doc.closed) return
-  // The recovery copy has what was just thrown away.
+  if (edit.doc.closed) return
+  // The file has what was just thrown away.
+  if (edit.savedAt !== undefined) edit.doc.dirty = true
+  if (!edit.copied) return
+  // The recovery copy has it.
   edit.doc.edits++
   if (!edit.doc.dirty) await clearRecovery(edit.doc)
 }
@@ -157,7 +160,9 @@ export function commitEdit(): Promise<void> {
   if (!edit) return Promise.resolve()
   // Whoever started the commit shows its failure.
   if (edit.ending) return edit.ending.catch(() => Promise.reject(cancelled()))
+  const isSaved = edit.savedAt === edit.doc.edits
   syncRich(edit)
+  if (isSaved) edit.savedAt = edit.doc.edits
   if (edit.doc.closed || !hasChanged(edit)) return cancelEdit()
   edit.ending = finish(edit)
   return edit.ending
@@ -190,6 +195,7 @@ async function writeEdit(doc: Doc, edit: TextEdit): Promise<string[]> {
 
 async function finish(edit: TextEdit): Promise<void> {
   const { doc, page, block } = edit
+  const isSaved = edit.savedAt === doc.edits && !doc.dirty
   let before = edit.objects ?? []
   const write = async () => {
     if (!block) before = (await pageBlocks(doc, page)).objs
@@ -198,6 +204,8 @@ async function finish(edit: TextEdit): Promise<void> {
   try {
     const label = !block ? 'Add text' : edit.text.trim() ? 'Edit text' : 'Delete text'
     noteSubstitution(await doc.change(label, write, [page]))
+    // The file has the very text already, unless another change came in between.
+    if (isSaved && doc.edits === edit.savedAt! + 1) doc.dirty = false
     editState.editing = null
     editState.sel = null
     redraw(doc)

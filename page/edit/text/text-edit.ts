@@ -57,8 +57,10 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   objects?: PageObject[]
   /** The PDF's own fonts, when the browser can show them. */
   ownFonts?: OwnFonts
-  /** Whether the document's recovery copy has the typing in it. */
+  /** Whether the document's recovery copy, or its file, has the typing in it. */
   copied?: boolean
+  /** The document's `edits` when it was last saved with the typing in it. */
+  savedAt?: number
   /** The last known selection. */
   sel?: [start: number, end: number]
   /** Where in the window the caret is to start. */

@@ -23,6 +23,8 @@ export interface FieldEdit {
   logic: FormLogic
   /** Missing while the field is untouched; such a field is never stored. */
   typed?: FieldValue
+  /** What of it a save has stored while the editor stayed open. */
+  kept?: FieldValue
   /** The answer, once the editor has closed with one. */
   stored?: FieldValue
 }
@@ -87,16 +89,21 @@ function answerOf({ typed = '', logic, widget: { field } }: FieldEdit) {
   return isChosen ? { raw: typed } : readInput(own, typed)
 }
 
+/** The answer to store, or null after saying why the field refuses it. */
+function acceptedAnswer(edit: FieldEdit): { raw: FieldValue } | null {
+  const answer = answerOf(edit)
+  if (!('error' in answer)) return answer
+  if (!app.toasts.some(({ text }) => text === answer.error)) app.toast(answer.error, 'error')
+  return null
+}
+
 /** Closes the open editor with its answer. False when the field refuses it and the editor stays. */
 export function commitEdit(): boolean {
   const edit = formEdit.cur
   if (!edit) return true
   if (edit.typed !== undefined && !edit.doc.closed) {
-    const answer = answerOf(edit)
-    if ('error' in answer) {
-      if (!app.toasts.some(({ text }) => text === answer.error)) app.toast(answer.error, 'error')
-      return false
-    }
+    const answer = acceptedAnswer(edit)
+    if (!answer) return false
     edit.stored = answer.raw
     formEdit.settling.add(edit)
     const stored = attempt(() => store(edit, answer.raw), FILL_FAILED)
@@ -135,12 +142,24 @@ export function answerOnItsWay(doc: Doc, name: string): FieldValue | undefined {
   return [...formEdit.settling].findLast(isMeant)?.stored
 }
 
+const refused = () => cancelled('Not done: a field refuses its answer.')
+
 setPageEditor({
+  async store(doc) {
+    await storing
+    const edit = formEdit.cur
+    if (edit?.doc !== doc || edit.typed === edit.kept) return
+    const answer = acceptedAnswer(edit)
+    if (!answer) throw refused()
+    const { typed } = edit
+    await store(edit, answer.raw)
+    edit.kept = typed
+  },
   async commit() {
-    if (!commitEdit()) throw cancelled('Not done: a field refuses its answer.')
+    if (!commitEdit()) throw refused()
     await storing
   },
-  hasTyping: doc => formEdit.cur?.doc.id === doc.id && formEdit.cur.typed !== undefined,
+  hasTyping: doc => formEdit.cur?.doc.id === doc.id && formEdit.cur.typed !== formEdit.cur.kept,
   async addTyping(doc) {
     const edit = formEdit.cur!
     const answer = answerOf(edit)

@@ -5,6 +5,8 @@ import { app } from '../../core/app'
 import type { MenuItem } from '../../core/controls'
 import { rowPlace, rowsHeight, useRowWindow } from '../../core/controls/row-window'
 import type { Doc } from '../../core/document/doc'
+import { keepField } from '../../core/document/typing'
+import { cancelled } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { ctl } from '../controller'
 import { followLink } from '../overlay/links'
@@ -92,14 +94,18 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
     app.openMenu(event.clientX, event.clientY, menu(node))
   }
 
-  const rename = (node: BookmarkNode, typed: string) => {
-    endRenaming()
-    list.current?.focus({ preventScroll: true })
+  /** False when the document refused it. */
+  const rename = async (node: BookmarkNode, typed: string) => {
     const title = typed.trim()
-    if (!title || title === node.title) return
-    outline.change('Rename bookmark', () => {
+    if (!title || title === node.title) return true
+    return outline.change('Rename bookmark', () => {
       node.title = title
     })
+  }
+  const finishRenaming = (node: BookmarkNode, typed: string) => {
+    endRenaming()
+    list.current?.focus({ preventScroll: true })
+    void rename(node, typed)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -202,7 +208,12 @@ export function BookmarkTree({ doc, outline, actions, renaming, endRenaming }: T
             >
               <FoldButton node={node} isOpen={outline.open.has(node)} onFold={() => fold(node)} />
               {node === renaming ? (
-                <TitleField title={node.title} onEnd={text => rename(node, text ?? '')} />
+                <TitleField
+                  doc={doc}
+                  title={node.title}
+                  store={text => rename(node, text)}
+                  onEnd={text => finishRenaming(node, text ?? '')}
+                />
               ) : (
                 <span class="bookmark-title" translate={!node.title}>
                   {node.title || 'Untitled'}
@@ -242,13 +253,24 @@ function FoldButton({ node, isOpen, onFold }: FoldButtonProps) {
   )
 }
 
+interface TitleFieldProps {
+  doc: Doc
+  title: string
+  store: (text: string) => Promise<boolean>
+  onEnd: (text?: string) => void
+}
+
 /** Enter and leaving the field keep what was typed; Escape answers nothing. */
-function TitleField({ title, onEnd }: { title: string; onEnd: (text?: string) => void }) {
+function TitleField({ doc, title, store, onEnd }: TitleFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const ended = useRef(false)
   useLayoutEffect(() => {
-    field.current?.focus()
-    field.current?.select()
+    const input = field.current!
+    input.focus()
+    input.select()
+    return keepField(doc, async () => {
+      if (!(await store(input.value))) throw cancelled()
+    })
   }, [])
   const end = (text?: string) => {
     if (ended.current) return
@@ -262,7 +284,10 @@ function TitleField({ title, onEnd }: { title: string; onEnd: (text?: string) =>
       aria-label="Bookmark title"
       defaultValue={title}
       ref={field}
-      onBlur={event => end(event.currentTarget.value)}
+      // Looking something up in another window doesn't end the typing.
+      onBlur={({ currentTarget }) =>
+        document.activeElement === currentTarget || end(currentTarget.value)
+      }
       onKeyDown={event => {
         event.stopPropagation()
         if (event.isComposing) return

@@ -7,6 +7,7 @@ import {
   Icon,
   keepFocusInside,
   onEscape,
+  recordKey,
   useFocusReturn
 } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
@@ -21,6 +22,15 @@ const ICONS: Record<(typeof app.toasts)[number]['kind'], IconName> = {
 export function Notices() {
   return (
     <div class={app.dialogs.length ? 'notices notices-top' : 'notices'} aria-live="polite">
+      {app.sideTasks.map(task => (
+        <div key={recordKey(task)} class="notice notice-info">
+          <Icon name="save" />
+          <span>{task.label}…</span>
+          <button type="button" onClick={task.cancel}>
+            Cancel
+          </button>
+        </div>
+      ))}
       {app.toasts.map(({ id, text, kind, action }) => (
         <div key={id} class={`notice notice-${kind}`} role={kind === 'error' ? 'alert' : undefined}>
           <Icon name={ICONS[kind]} />

@@ -1,0 +1,183 @@
+// Typing that goes on through a save, in the real window.
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { PDFName, PDFString } from '@cantoo/pdf-lib'
+import type { KeyInput } from 'puppeteer-core'
+import { OPS } from '../../engine/ops'
+import { openHost } from '../../engine/testing'
+import { testFolder } from '../../host/testing'
+import { makePdf } from '../../tests/pdf'
+import { openProgram } from '../../tests/window'
+import { xfaField, xfaPdf } from '../../tests/xfa'
+
+const folder = testFolder()
+const path = join(folder, 'a.pdf')
+const rect = (y: number) => [72, 792 - y - 20, 300, 792 - y]
+const bytes = await makePdf([{ text: ['Page'] }], doc => {
+  const add = (entries: Record<string, unknown>) =>
+    doc.context.register(doc.context.obj({ Type: 'Annot', F: 4, ...entries } as never))
+  const field = add({ Subtype: 'Widget', FT: 'Tx', T: PDFString.of('field'), Rect: rect(100) })
+  const look = { DA: PDFString.of('/Helv 12 Tf 0 g'), Contents: PDFString.of('Box') }
+  const box = add({ Subtype: 'FreeText', NM: PDFString.of('box'), Rect: rect(140), ...look })
+  const note = add({ Subtype: 'Text', NM: PDFString.of('note'), Rect: rect(180) })
+  doc.getPage(0).node.set(PDFName.of('Annots'), doc.context.obj([field, box, note]))
+  const form = { Fields: [field], DA: PDFString.of('/Helv 12 Tf 0 g') }
+  doc.catalog.set(PDFName.of('AcroForm'), doc.context.obj(form))
+})
+writeFileSync(path, bytes)
+const xfa = join(folder, 'xfa.pdf')
+writeFileSync(xfa, xfaPdf(xfaField('Name'), { data: '<Name>Bob</Name>' }))
+
+const { page } = await openProgram([path])
+const { keyboard } = page
+const until = (condition: string) => page.waitForFunction(`(doc => ${condition})(__vellumora.doc)`)
+
+async function press(keys: string): Promise<void> {
+  const all = keys.split('+') as KeyInput[]
+  for (const key of all) await keyboard.down(key)
+  for (const key of all.reverse()) await keyboard.up(key)
+}
+async function click(x: number, y: number, count = 1): Promise<void> {
+  const box = (await (await page.$('.page'))!.boundingBox())!
+  const scale = box.width / 612
+  await page.mouse.click(box.x + x * scale, box.y + y * scale, { count })
+}
+async function save(): Promise<void> {
+  await page.evaluate('__vellumora.toasts = []')
+  await press('Control+s')
+  await until('__vellumora.toasts.some(({ text }) => text.startsWith("Saved"))')
+}
+
+/** What the saved file says, wherever in it. */
+async function saidIn(file: string): Promise<string> {
+  const host = await openHost()
+  host.open('doc', new Uint8Array(readFileSync(file)))
+  const found = [
+    OPS.pageText(host, 'doc', 0).chars.join(''),
+    await OPS.annots(host, 'doc', 0),
+    OPS.bookmarks(host, 'doc')
+  ]
+  host.closeAll()
+  return JSON.stringify(found)
+}
+
+const FIELDS: [name: string, open: () => Promise<unknown>][] = [
+  ['a form field', () => page.locator('.page-field[title="field"]').click()],
+  ['a text box', () => click(80, 150, 2)],
+  ['a note', () => click(80, 190, 2)],
+  [
+    'a comment in the pane',
+    async () => {
+      await page.evaluate("__vellumoraCmds.run('pane-comments')")
+      await page.locator('.comment-row').click()
+      await page.locator('.comment-row ::-p-text(Edit)').click()
+    }
+  ],
+  [
+    "a bookmark's title",
+    async () => {
+      await page.evaluate("__vellumoraCmds.run('pane-bookmarks')")
+      await page.locator('::-p-text(Add one for this page)').click()
+      await page.locator('.bookmark').click()
+      await page.waitForSelector('.bookmark[aria-selected="true"]')
+      await press('F2')
+    }
+  ],
+  [
+    'page text',
+    async () => {
+      await press('Control+e')
+      await page.waitForSelector('.edit-outlines rect')
+      await click(80, 68, 2)
+    }
+  ]
+]
+
+for (const [i, [name, open]] of FIELDS.entries())
+  test(`typing in ${name} goes on after a save`, async () => {
+    await open()
+    const field = await page.waitForSelector(':is(input, textarea, [contenteditable]):focus')
+    await press('End')
+    await keyboard.type(`one${i}`)
+    await save()
+    assert.match(await saidIn(path), new RegExp(`one${i}`))
+    assert.equal(await field!.evaluate(el => el === document.activeElement), true)
+    // The caret stands where it stood, and the field still knows what was typed before the save.
+    await press('ArrowLeft')
+    await keyboard.type('+')
+    await press('Control+z')
+    await keyboard.type('-')
+    await save()
+    assert.match(await saidIn(path), new RegExp(`one-${i}`))
+    assert.equal(await page.evaluate('__vellumora.doc.dirty'), false)
+
+    await keyboard.type('!')
+    await press('Control+w')
+    await page.waitForSelector('.modal ::-p-text(Save changes?)')
+    await press('Enter')
+    await until('!doc')
+    assert.match(await saidIn(path), new RegExp(`one-!${i}`))
+    await page.evaluate(path => void window.__vellumora.openPath(path), path)
+    await page.waitForSelector('.page:not([data-blank])')
+  })
+
+test('typing in a form that builds its own pages goes on after a save', async () => {
+  await page.evaluate(path => void window.__vellumora.openPath(path), xfa)
+  await page.locator('.xfa-view [fieldid]').click()
+  await press('End')
+  await keyboard.type(' and')
+  await save()
+  await keyboard.type(' Ann')
+  await until('doc.dirty')
+  await save()
+  await press('Control+w')
+  await until('doc.path.endsWith("a.pdf")')
+  await page.evaluate(path => void window.__vellumora.openPath(path), xfa)
+  const field = await page.waitForSelector('.xfa-view [fieldid]')
+  assert.equal(await field!.evaluate(el => (el as HTMLInputElement).value), 'Bob and Ann')
+})
+
+test('one undo too many in a text field does nothing', async () => {
+  await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
+  await until('doc.path.endsWith("a.pdf")')
+  await page.focus('.status-page')
+  await keyboard.type('1')
+  await page.evaluate("__vellumoraCmds.run('edit-content')")
+  await page.waitForSelector('.edit-outlines rect')
+  await click(80, 68, 2)
+  await page.waitForSelector('.text-edit-box:focus')
+  const text = () => page.$eval('.text-edit-box:focus', el => el.textContent)
+  const before = await text()
+  await keyboard.type('x')
+  for (let i = 0; i < 3; i++) await press('Control+z')
+  assert.equal(await text(), before)
+  await press('Escape')
+  await page.evaluate("__vellumoraCmds.run('tool-select')")
+  await page.waitForSelector('.edit-bar', { hidden: true })
+})
+
+test('redo goes on past a note that comes back', async () => {
+  for (const y of [20, 40]) {
+    await page.evaluate("__vellumoraCmds.run('tool-note')")
+    await click(300, y)
+    await page.waitForSelector('.note-popup textarea:focus')
+    await click(500, 220)
+  }
+  const steps = (undone: number) =>
+    until(`doc.undoStack.length === ${2 - undone} && doc.redoStack.length === ${undone}`)
+  for (const undone of [1, 2]) {
+    await press('Control+z')
+    await steps(undone)
+  }
+  for (const undone of [1, 0]) {
+    await press('Control+y')
+    await steps(undone)
+    await page.waitForFunction(
+      count => document.querySelectorAll('.note-popup').length === count,
+      {},
+      2 - undone
+    )
+  }
+})
