@@ -155,8 +155,9 @@ export class PageContent {
     const scan = new ContentScanner(text)
     while (scan.next()) {
       this.step(scan)
-      const here = this.positionAt(scan.end)
-      if (this.path.start < 0 && this.costOf(here) < this.costOf(this.gap)) this.gap = here
+      const { state, mark, inText } = this
+      if (this.path.start < 0 && this.costOf({ state, mark, inText }) < this.costOf(this.gap))
+        this.gap = this.positionAt(scan.end)
     }
     this.gaps.push(this.positionAt(text.length))
   }
@@ -171,7 +172,7 @@ export class PageContent {
     return { at, state, mark, inText }
   }
 
-  private costOf({ state, mark, inText }: StreamPosition): number {
+  private costOf({ state, mark, inText }: Omit<StreamPosition, 'at'>): number {
     return (inText ? 1e6 : 0) + (mark?.depth ?? 0) * 1e3 + state.depth
   }
 

@@ -6,7 +6,7 @@ import { inRect, normRect, overlaps, unionRects } from '../../core/util'
 import type { ToolEvent } from '../../viewer/controller'
 import { blocksNow, type ContentBlock } from '../blocks/blocks'
 import { setTextWidth } from '../text/formatting'
-import { handlesOf, resizedBox, snapLinesOf, snapMove } from './drag-geometry'
+import { handlesOf, resizedBox, type SnapLines, snapLinesOf, snapMove } from './drag-geometry'
 import { blockAt, blocksAt, moveSel, resizeSel } from './selection'
 import { type EditDrag, editState, isStraightText, redraw, takeLook } from './state'
 
@@ -76,15 +76,19 @@ export function drag({ doc, vc, i, x, y, e, ppp }: ToolEvent): void {
 function snap(doc: Doc, drag: EditDrag, ppp: number): void {
   const { page, sels } = editState
   if (!sels.length) return
-  const { w, h } = doc.pages[page]
-  const others = blocksNow(doc, page).filter(b => !sels.includes(b) && (b.box.w || b.box.h))
-  const edges = snapLinesOf(others.map(block => block.box))
-  const lines = {
-    x: [0, w / 2, w, ...(doc.guides?.x ?? []), ...edges.x],
-    y: [0, h / 2, h, ...(doc.guides?.y ?? []), ...edges.y]
-  }
+  drag.lines ??= linesOf(doc, page, new Set(sels))
   const box = unionRects(sels.map(block => block.box))
-  Object.assign(drag, snapMove(box, { x: drag.dx, y: drag.dy }, lines, SNAP_PX / ppp))
+  Object.assign(drag, snapMove(box, { x: drag.dx, y: drag.dy }, drag.lines, SNAP_PX / ppp))
+}
+
+/** What moved blocks snap to: the other blocks, the page and its guides. */
+function linesOf(doc: Doc, page: number, moved: Set<ContentBlock>): SnapLines {
+  const { w, h } = doc.pages[page]
+  const others = blocksNow(doc, page).filter(b => !moved.has(b) && (b.box.w || b.box.h))
+  return snapLinesOf(
+    others.map(block => block.box),
+    { x: [0, w / 2, w, ...(doc.guides?.x ?? [])], y: [0, h / 2, h, ...(doc.guides?.y ?? [])] }
+  )
 }
 
 export const frameOf = ({ sx, sy, dx, dy }: EditDrag): Rect => normRect(sx, sy, sx + dx, sy + dy)
@@ -92,6 +96,8 @@ export const frameOf = ({ sx, sy, dx, dy }: EditDrag): Rect => normRect(sx, sy, 
 export async function release({ doc }: ToolEvent): Promise<void> {
   const { drag, page, sel } = editState
   if (!drag) return
+  drag.isWaiting = true
+  redraw(doc)
   try {
     if (!drag.moved) {
       if (drag.again) selectOnly(page, drag.again)

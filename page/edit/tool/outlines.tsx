@@ -41,7 +41,11 @@ export function blockOutlines(doc: Doc, page: number, ppp: number) {
         />
       ))}
       {[...selected].map(block => (
-        <rect key={block.id} class="chosen" {...outline(draggedBox(block))} />
+        <rect
+          key={block.id}
+          class={drag?.isWaiting ? 'chosen waiting' : 'chosen'}
+          {...outline(draggedBox(block))}
+        />
       ))}
       {only &&
         handlesOf(only, draggedBox(only)).map(({ x, y }, k) => (

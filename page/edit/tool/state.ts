@@ -4,6 +4,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import type { ContentBlock } from '../blocks/grouping'
 import type { TextEdit, TextStyle } from '../text/text-edit'
+import type { SnapLines } from './drag-geometry'
 
 /** A line that a moved selection has snapped to. */
 export type SnapGuide = { x: number } | { y: number }
@@ -27,6 +28,10 @@ export interface EditDrag {
   /** The new box of a resize or width drag. */
   nb?: Rect
   guides?: SnapGuide[]
+  /** The pointer has let go, and the page is being changed. */
+  isWaiting?: boolean
+  /** What the moved blocks may snap to. */
+  lines?: SnapLines
 }
 
 class EditState {
