@@ -4,8 +4,16 @@ import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 /** A PDFium call that fills a buffer with a text and answers the size in bytes that it needs. */
 type TextCall = (buffer: number, size: number) => number
 
+const SCRATCH_BYTES = 1024
+
 export class EngineHeap {
-  constructor(private readonly m: WrappedPdfiumModule) {}
+  /** For small answers that are read at once: annotations have tens of thousands of entries. */
+  readonly scratch: number
+  readonly scratchSize = SCRATCH_BYTES
+
+  constructor(private readonly m: WrappedPdfiumModule) {
+    this.scratch = this.alloc(SCRATCH_BYTES)
+  }
 
   /** At least one byte, so that the address is never null. */
   alloc(size: number): number {

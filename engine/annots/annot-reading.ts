@@ -24,7 +24,7 @@ import {
 import type { EngineHost } from '../host'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
-import { COLOR, OpenAnnot } from './open-annot'
+import { COLOR, hexColor, OpenAnnot } from './open-annot'
 import { rectAround } from './stored-geometry'
 import { textBoxStyle } from './text-box-style'
 
@@ -237,8 +237,8 @@ function defaultStyle({ host, ptr }: OpenAnnot) {
   return mem.with(20, at => {
     if (!m.EPDFAnnot_GetDefaultAppearance(ptr, at, at + 4, at + 8, at + 12, at + 16))
       return undefined
-    const rgb = [2, 3, 4].map(part => (mem.u32(at, part) & 255).toString(16).padStart(2, '0'))
-    return { fontFamily: mem.i32(at), fontSize: mem.f32(at, 1), fontColor: `#${rgb.join('')}` }
+    const fontColor = hexColor(mem.u32(at, 2), mem.u32(at, 3), mem.u32(at, 4))
+    return { fontFamily: mem.i32(at), fontSize: mem.f32(at, 1), fontColor }
   })
 }
 

@@ -102,6 +102,7 @@ export function withDefaults(annot: Annot): Annot {
     return { name: 0, flags: ['print', 'noZoom', 'noRotate'], ...annot, strokeColor: markOf(annot) }
   if (type === INK || TEXT_MARKUP.has(type)) return { ...annot, strokeColor: markOf(annot) }
   if (type === LINK) return { strokeStyle: UNDERLINE_STYLE, strokeWidth: 2, ...annot }
+  if (type === FREE_TEXT) return { verticalAlign: 0, ...annot }
   return SHAPES.includes(type) ? { ...annot, strokeColor: strokeColor ?? YELLOW } : annot
 }
 

@@ -2,7 +2,7 @@
 
 import { type Matrix, multiply } from '../../common/matrix'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import { decimal, type PdfDict } from '../file/pdf-syntax'
+import { decimal, type PdfDict, toBytes } from '../file/pdf-syntax'
 import { textAxes } from '../geometry'
 import type { EngineHost } from '../host'
 import { emptyFile } from '../pages/new-pdf'
@@ -131,11 +131,13 @@ function importForm(
   form: PdfDict,
   content: string
 ): void {
-  const XObject = dictionary({ [IMPORTED]: file.addCompressed(form, content) })
+  const stream = (dict: PdfDict, text: string) =>
+    file.add(new Map(dict).set('Length', String(text.length)), toBytes(text))
+  const XObject = dictionary({ [IMPORTED]: stream(form, content) })
   const page = dictionary({
     MediaBox: form.get('BBox')!,
     // PDFium copies this stream, too, and for that copy only a resource of this name.
-    Contents: file.addCompressed(new Map(), `/${IMPORTED} Do`),
+    Contents: stream(new Map(), `/${IMPORTED} Do`),
     Resources: dictionary({ XObject })
   })
   file.asPdf(

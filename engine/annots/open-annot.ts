@@ -1,6 +1,5 @@
 // An annotation that is open in PDFium: its entries, in the units of records.
 
-import { flagsToNames, namesToFlags, type PdfAnnotationFlagName } from '@embedpdf/models'
 import { NO_ROTATE } from '../../common/annot-subtypes'
 import { parsePdfDate } from '../file/pdf-dates'
 import { parseHexColor } from '../geometry'
@@ -19,6 +18,12 @@ import {
 
 /** The colours of an annotation: /C, /IC, a redaction's /OC and a text box's /TextColor. */
 export const COLOR = { MAIN: 0, INTERIOR: 1, OVERLAY: 2, TEXT: 3 }
+
+/** The annotation flags from the lowest bit (ISO 32000-1, table 165). */
+const FLAGS = [
+  ...['invisible', 'hidden', 'print', 'noZoom', 'noRotate', 'noView', 'readOnly', 'locked'],
+  ...['toggleNoView', 'lockedContents']
+]
 
 export interface Border {
   style: number
@@ -62,11 +67,16 @@ export class OpenAnnot {
   }
 
   get flags(): string[] {
-    return flagsToNames(this.host.m.FPDFAnnot_GetFlags(this.ptr))
+    const flags = this.host.m.FPDFAnnot_GetFlags(this.ptr)
+    return FLAGS.filter((_, bit) => flags & (1 << bit))
   }
 
   set flags(names: string[]) {
-    this.host.m.FPDFAnnot_SetFlags(this.ptr, namesToFlags(names as PdfAnnotationFlagName[]))
+    const bits = names.map(name => FLAGS.indexOf(name)).filter(bit => bit >= 0)
+    this.host.m.FPDFAnnot_SetFlags(
+      this.ptr,
+      bits.reduce((flags, bit) => flags | (1 << bit), 0)
+    )
   }
 
   /** Whether it stays upright when the page is turned. */
@@ -76,11 +86,9 @@ export class OpenAnnot {
 
   color(kind = COLOR.MAIN): string | undefined {
     const { m, mem } = this.host
-    return mem.with(12, ptr => {
-      if (!m.EPDFAnnot_GetColor(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
-      const rgb = [0, 1, 2].map(part => (mem.u32(ptr, part) & 255).toString(16).padStart(2, '0'))
-      return `#${rgb.join('')}`
-    })
+    const ptr = mem.scratch
+    if (!m.EPDFAnnot_GetColor(this.ptr, kind, ptr, ptr + 4, ptr + 8)) return undefined
+    return hexColor(mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2))
   }
 
   setColor(kind: number, color?: string): void {
@@ -96,7 +104,7 @@ export class OpenAnnot {
 
   get opacity(): number {
     const { m, mem } = this.host
-    return mem.with(4, ptr => (m.EPDFAnnot_GetOpacity(this.ptr, ptr) ? mem.u32(ptr) / 255 : 1))
+    return m.EPDFAnnot_GetOpacity(this.ptr, mem.scratch) ? mem.u32(mem.scratch) / 255 : 1
   }
 
   set opacity(opacity: number) {
@@ -314,10 +322,14 @@ export class OpenAnnot {
   /** The floats that `read` writes; none when it fails. */
   private floats(count: number, read: (ptr: number) => unknown): number[] {
     const { mem } = this.host
-    if (!count) return []
-    return mem.with(4 * count, ptr =>
-      read(ptr) ? Array.from({ length: count }, (_, at) => mem.f32(ptr, at)) : []
-    )
+    if (4 * count > mem.scratchSize) return mem.with(4 * count, ptr => this.read(count, ptr, read))
+    return count ? this.read(count, mem.scratch, read) : []
+  }
+
+  private read(count: number, ptr: number, read: (ptr: number) => unknown): number[] {
+    const numbers: number[] = []
+    if (read(ptr)) for (let at = 0; at < count; at++) numbers.push(this.host.mem.f32(ptr, at))
+    return numbers
   }
 
   private points(count: number, read: (ptr: number) => unknown): Point[] {
@@ -333,17 +345,18 @@ export class OpenAnnot {
   }
 }
 
-/** Holds nearly every text, so that it is read in one call: the comment list reads tens of thousands. */
-const USUAL_BYTES = 1024
+/** From the values of its parts, of which PDFium fills the lowest byte. */
+export function hexColor(...parts: number[]): string {
+  return `#${parts.map(part => (part & 255).toString(16).padStart(2, '0')).join('')}`
+}
 
 /** A text string entry; undefined when it is missing or empty. */
 export function annotText({ m, mem }: EngineHost, annot: number, key: string): string | undefined {
-  const read = (ptr: number, size: number) => m.FPDFAnnot_GetStringValue(annot, key, ptr, size)
-  return mem.with(USUAL_BYTES, ptr => {
-    const size = read(ptr, USUAL_BYTES)
-    if (size > USUAL_BYTES) return mem.readUtf16(read)
-    return (size > 2 && m.pdfium.UTF16ToString(ptr)) || undefined
-  })
+  const { scratch, scratchSize } = mem
+  const size = m.FPDFAnnot_GetStringValue(annot, key, scratch, scratchSize)
+  if (size > scratchSize)
+    return mem.readUtf16((ptr, length) => m.FPDFAnnot_GetStringValue(annot, key, ptr, length))
+  return (size > 2 && m.pdfium.UTF16ToString(scratch)) || undefined
 }
 
 export function setAnnotText(
