@@ -42,7 +42,7 @@ const MARKS: [name: string, annot: Partial<Annot> & { type: number }, box: Box][
   ['a cloud', { type: SQUARE, rect: AROUND, cloudyBorderIntensity: 1 }, [30, 40, 130, 100]],
   ['an oval cloud', { type: CIRCLE, rect: AROUND, cloudyBorderIntensity: 1 }, [30, 40, 130, 100]],
   ['a polygon', { type: POLYGON, vertices: CORNERS }, [39, 49, 121, 91]],
-  ['a cloudy polygon', { type: POLYGON, vertices: CORNERS, cloudyBorderIntensity: 1 }, [35, 45, 125, 95]],
+  ['a cloudy polygon', { type: POLYGON, vertices: CORNERS, cloudyBorderIntensity: 1 }, [34, 44, 126, 96]],
   ['connected lines', { type: POLYLINE, vertices: CORNERS }, [40, 49, 121, 90]],
   ['a line', { type: Subtype.LINE, linePoints: LINE_POINTS }, [40, 59, 120, 61]],
   ['an arrow', { type: Subtype.LINE, linePoints: LINE_POINTS, lineEndings: { start: 5, end: 4 } }, [38, 50, 122, 70]],

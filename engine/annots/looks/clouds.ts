@@ -5,10 +5,12 @@ import { rectAround } from '../stored-geometry'
 import { operands, type plotter } from './drawing'
 
 /** The radius of the arcs, by intensity; a cloud reaches as far beyond its outline. */
-export const curlRadius = (intensity: number) => 4 * Math.max(0.1, Math.min(intensity, 2))
+export const curlRadius = (intensity: number) => 5 * Math.max(0.1, Math.min(intensity, 2))
 
 /** Between the centres of two arcs, in radii. */
-const SPACING = 1.6
+const SPACING = 1.35
+/** How far each arc goes on into the next one, in radians. */
+const CURL = 0.4
 const MOST_CURLS = 4000
 
 /** The centres along a polygon, its corners included. */
@@ -81,7 +83,8 @@ export function cloudPath(
       (centre.x - before.x) * (after.y - centre.y) - (centre.y - before.y) * (after.x - centre.x)
     // In a corner that points inwards the neighbours meet before their circles reach this one.
     if (turn < 0 && sweep > Math.PI) return i ? `${plot(to)} l` : `${plot(to)} m`
-    return arc(centre, radius, start, sweep, plot, !i)
+    const curl = arc(centre, radius, start + sweep + CURL, -CURL, plot)
+    return `${arc(centre, radius, start, sweep + CURL, plot, !i)}\n${curl}`
   })
   return arcs.join('\n')
 }
@@ -93,9 +96,9 @@ function arc(
   start: number,
   sweep: number,
   plot: ReturnType<typeof plotter>,
-  isFirst: boolean
+  isFirst = false
 ): string {
-  const count = Math.max(1, Math.ceil(sweep / (Math.PI / 2)))
+  const count = Math.max(1, Math.ceil(Math.abs(sweep) / (Math.PI / 2)))
   const step = sweep / count
   const reach = (4 / 3) * Math.tan(step / 4)
   const on = (angle: number, ahead = 0): Point => ({
