@@ -381,20 +381,26 @@ export class EngineHost {
    */
   withForm(id: string, { pagePtr }: { pagePtr: number }, use: (form: number) => void): void {
     const { m } = this
+    const handle = this.formOf(id)
+    m.FORM_OnAfterLoadPage(pagePtr, handle)
+    try {
+      use(handle)
+    } finally {
+      m.FORM_OnBeforeClosePage(pagePtr, handle)
+      if (!this.readers) this.closeForm(this.peek(id))
+    }
+  }
+
+  /** The environment that a document has until something may change it. */
+  formOf(id: string): number {
+    const { m } = this
     const docPtr = this.docPtr(id)
     const state = this.peek(id)
     if (!state.form) {
       const info = m.PDFiumExt_OpenFormFillInfo()
       state.form = { info, handle: m.PDFiumExt_InitFormFillEnvironment(docPtr, info) }
     }
-    const { handle } = state.form
-    m.FORM_OnAfterLoadPage(pagePtr, handle)
-    try {
-      use(handle)
-    } finally {
-      m.FORM_OnBeforeClosePage(pagePtr, handle)
-      if (!this.readers) this.closeForm(state)
-    }
+    return state.form.handle
   }
 
   private closeForm(state: DocState): void {

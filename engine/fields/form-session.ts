@@ -14,8 +14,9 @@ export interface FormSession {
 export function withForm<T>(host: EngineHost, id: string, use: (session: FormSession) => T): T {
   const { m } = host
   const ctx = host.ctx(id)
-  const info = m.PDFiumExt_OpenFormFillInfo()
-  const form = m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info)
+  // A change gets one of its own: whatever it asks of the document ends the shared one.
+  const info = host.isReading ? 0 : m.PDFiumExt_OpenFormFillInfo()
+  const form = info ? m.PDFiumExt_InitFormFillEnvironment(ctx.docPtr, info) : host.formOf(id)
   /** Loading a page takes longer than filling in a field, so the last one stays loaded. */
   let last: PageContext | undefined
   let busy = false
@@ -42,7 +43,9 @@ export function withForm<T>(host: EngineHost, id: string, use: (session: FormSes
     return use({ form, docPtr: ctx.docPtr, onPage })
   } finally {
     close()
-    m.PDFiumExt_ExitFormFillEnvironment(form)
-    m.PDFiumExt_CloseFormFillInfo(info)
+    if (info) {
+      m.PDFiumExt_ExitFormFillEnvironment(form)
+      m.PDFiumExt_CloseFormFillInfo(info)
+    }
   }
 }
