@@ -21,6 +21,15 @@ export interface FileStat {
   size: number
   mtimeMs: number
   dir: boolean
+  /** Another one for each file, and after each save that replaces it. Files on servers have none. */
+  id?: string
+}
+
+export interface WriteOptions {
+  /** The file as its user knows it, null for none. If it has changed since, it stays and the write fails. */
+  replaces?: FileStat | null
+  /** With it, `stopRequest` calls the write off. */
+  key?: string
 }
 
 export interface AppInfo {
@@ -373,7 +382,7 @@ export interface HostRequests {
   openDialog(options: FileDialogOptions): string[]
   saveDialog(options: FileDialogOptions): string | null
   readFile(path: string): Uint8Array
-  writeFile(path: string, bytes: Uint8Array): true
+  writeFile(path: string, bytes: Uint8Array, options?: WriteOptions): true
   /** Replaces no file: a name that is taken gets a number, "a (2).pdf". Answers the file's path. */
   writeNewFile(folder: string, name: string, bytes: Uint8Array): string
   /** The same for many files, each made of ranges of the bytes. */

@@ -52,6 +52,7 @@ export async function startJob(job: CliJob): Promise<void> {
   keepTempApart()
   const first = { window: 1, place: { width: 1000, height: 800 } }
   await startRuntime({ hidden: true, test: thisRun().test, answer, first })
+  await mendSaves()
   await createJobWindow()
 }
 

@@ -116,6 +116,7 @@ export async function buildAll() {
         'host/main': 'host/main.ts',
         'host/browser': 'host/runtime/browser.ts',
         'host/picture-worker': 'host/pictures/worker.ts',
+        'host/save-process': 'host/files/save-process.ts',
         'host/thumbnailer': 'host/pictures/thumbnailer.ts'
       },
       outdir: OUT,

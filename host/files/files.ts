@@ -2,10 +2,13 @@
 import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join, win32 } from 'node:path'
-import type { FileStat, NewFile } from '../contract'
-import type { Handlers } from '../handlers'
+import type { FileStat, NewFile, WriteOptions } from '../contract'
+import { type Handlers, stoppable } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
 import { tempFolder, userPath } from '../this-run'
+import { askDisk, mayHang, placeOf } from './places'
+import { statOf } from './replacing'
+import { saveApart } from './save-apart'
 import { type Bytes, saveFile, saveNewFile, saveNewFiles } from './save-file'
 
 /** The path itself when a page may use it; otherwise it fails. */
@@ -27,8 +30,10 @@ export function realPath(path: unknown, platform = process.platform): string {
 
 async function fileStat(path: string): Promise<FileStat | null> {
   try {
-    const facts = await stat(realPath(path))
-    return { size: facts.size, mtimeMs: facts.mtimeMs, dir: facts.isDirectory() }
+    const facts = await askDisk(realPath(path), () => stat(path))
+    const { id, ...known } = statOf(facts)
+    // Servers may number a file anew each time.
+    return placeOf(path) ? known : { ...known, id }
   } catch {
     return null
   }
@@ -140,9 +145,11 @@ async function renameFile(from: string, to: string): Promise<true> {
 }
 
 export const fileHandlers = {
-  readFile: path => fileBytes(realPath(path)),
-  async writeFile(path: string, bytes: Bytes): Promise<true> {
-    await saveFile(realPath(path), bytes)
+  readFile: path => askDisk(realPath(path), () => fileBytes(path)),
+  async writeFile(path: string, bytes: Bytes, { key, replaces }: WriteOptions = {}): Promise<true> {
+    const save = mayHang(realPath(path)) ? saveApart : saveFile
+    if (key) await stoppable(key, signal => save(path, bytes, { signal, replaces }))
+    else await save(path, bytes)
     return true
   },
   writeNewFile: (folder: string, name: string, bytes: Bytes) =>

@@ -16,6 +16,7 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { testFolder } from '../testing'
+import { statOf } from './replacing'
 import { mendSaves, saveFile, saveNewFile } from './save-file'
 
 const [, , role, childTarget] = process.argv
@@ -80,6 +81,32 @@ function tests() {
     assert.deepEqual(readdirSync(dirname(path)).sort(), [
       ...['a (2).pdf', 'a (3).pdf', 'a (4).pdf', 'a.pdf']
     ])
+  })
+
+  test('of saves that know the same file, only one succeeds', async () => {
+    const path = oldFile('raced')
+    for (let round = 0; round < 20; round++) {
+      const replaces = statOf(statSync(path))
+      const texts = ['one', 'two', 'six']
+      const saves = await Promise.allSettled(
+        texts.map(text => saveFile(path, Buffer.from(text), { replaces }))
+      )
+      const saved = texts.filter((_, i) => saves[i]?.status === 'fulfilled')
+      assert.deepEqual(saved, [readFileSync(path, 'utf8')])
+    }
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
+  })
+
+  test('a save that is called off while its bytes arrive leaves the old file', async () => {
+    const path = oldFile('called-off')
+    const control = new AbortController()
+    async function* bytes() {
+      yield Buffer.from('new')
+      control.abort(new Error('Cancelled.'))
+    }
+    await assert.rejects(saveFile(path, bytes(), { signal: control.signal }), /Cancelled/)
+    assert.equal(readFileSync(path, 'utf8'), 'old')
+    assert.deepEqual(readdirSync(dirname(path)), ['a.pdf'])
   })
 
   test('a save whose bytes stop coming leaves the old file and nothing else', async () => {

@@ -14,20 +14,36 @@ import {
   realpath,
   rename,
   rm,
-  stat,
   writeFile
 } from 'node:fs/promises'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { crc32 } from 'node:zlib'
+import type { FileStat } from '../contract'
 import { isRunning } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
+import { askDisk, placeOf } from './places'
+import { facts, mustBeKnown, replaceKnown } from './replacing'
 
 /** A stream is written as it arrives, so that a large file is never held in memory. */
 export type Bytes = Uint8Array | AsyncIterable<Uint8Array>
 
-const BUSY = 'The file is open in another program. Close it there, or save under a different name.'
+export interface SaveOptions {
+  /** The file as its user knows it, null for none. If it has changed since, it stays and the save fails. */
+  replaces?: FileStat | null
+  /** Calls the save off, up to the moment in which it replaces the file. */
+  signal?: AbortSignal
+}
 
-export async function saveFile(path: string, bytes: Bytes): Promise<void> {
+const BUSY = 'The file is open in another program. Close it there, or save under a different name.'
+const NOT_WHOLE =
+  'What was written could not be read back. The disk may be faulty: save to another place.'
+
+export async function saveFile(
+  path: string,
+  bytes: Bytes,
+  { replaces, signal }: SaveOptions = {}
+): Promise<void> {
   const target = await followLinks(path)
   const old = await facts(target)
   // A device or a pipe takes the bytes itself.
@@ -39,12 +55,17 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
   const forget = await note([sibling])
   try {
     const file = await open(sibling, 'wx', old ? old.mode & 0o777 : 0o666)
-    await fill(file, bytes, old)
-    await rename(sibling, target)
+    await mustHold(sibling, await fill(file, bytes, old))
+    signal?.throwIfAborted()
+    if (replaces === undefined) await rename(sibling, target)
+    else await replaceKnown(target, sibling, replaces)
   } catch (error) {
     const { code, syscall } = error as NodeJS.ErrnoException
     const noNewFiles = syscall === 'open' && (code === 'EACCES' || code === 'EROFS')
-    if (noNewFiles && old) return saveInPlace(target, bytes)
+    if (noNewFiles && old) {
+      if (replaces !== undefined) await mustBeKnown(target, replaces)
+      return saveInPlace(target, bytes)
+    }
     await rm(sibling, { force: true }).catch(() => {})
     throw code === 'EBUSY' || code === 'EPERM' ? new Error(BUSY) : error
   } finally {
@@ -55,7 +76,7 @@ export async function saveFile(path: string, bytes: Bytes): Promise<void> {
 /** A new file, and how its bytes come into the sibling that becomes it. */
 interface NewFile {
   name: string
-  fill: (sibling: string) => Promise<void>
+  fill: (sibling: string) => Promise<unknown>
 }
 
 /** Writes files under these names, or free ones like them: "a (2).pdf". Answers their paths. */
@@ -151,8 +172,33 @@ async function note(siblings: string[]): Promise<() => Promise<void>> {
   }
 }
 
+/** What a file must hold. */
+class Sum {
+  size = 0
+  crc = 0
+
+  add(block: Uint8Array): void {
+    this.size += block.length
+    this.crc = crc32(block, this.crc)
+  }
+
+  async *over(blocks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+    for await (const block of blocks) {
+      this.add(block)
+      yield block
+    }
+  }
+}
+
+async function mustHold(path: string, wanted: Sum): Promise<void> {
+  const found = new Sum()
+  for await (const block of createReadStream(path, { highWaterMark: 1 << 20 })) found.add(block)
+  if (found.size !== wanted.size || found.crc !== wanted.crc) throw new Error(NOT_WHOLE)
+}
+
 /** Gives the file the old one's owner and permissions, writes the bytes to the disk, and closes it. */
-async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<void> {
+async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promise<Sum> {
+  const sum = new Sum()
   try {
     if (like) {
       const { uid, gid } = await file.stat()
@@ -163,10 +209,13 @@ async function fill(file: FileHandle, bytes: Bytes, like?: Stats | null): Promis
     if (bytes instanceof Uint8Array) {
       await file.writeFile(bytes)
       await file.sync()
+      sum.add(bytes)
     } else {
       // The next pieces arrive while these are written.
-      await pipeline(bytes, file.createWriteStream({ flush: true, highWaterMark: 1 << 23 }))
+      const disk = file.createWriteStream({ flush: true, highWaterMark: 1 << 23 })
+      await pipeline(sum.over(bytes), disk)
     }
+    return sum
   } finally {
     await file.close()
   }
@@ -181,15 +230,6 @@ async function followLinks(path: string): Promise<string> {
     const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
     const link = isGone ? await readlink(path).catch(() => null) : null
     return link === null ? path : followLinks(resolve(dirname(path), link))
-  }
-}
-
-async function facts(path: string): Promise<Stats | null> {
-  try {
-    return await stat(path)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
-    throw error
   }
 }
 
@@ -210,7 +250,7 @@ async function saveInPlace(target: string, bytes: Bytes): Promise<void> {
     throw error
   }
   try {
-    await put(target, createReadStream(join(save, 'new')))
+    await mustHold(target, await put(target, createReadStream(join(save, 'new'))))
   } catch (error) {
     // When this fails too, the next start tries again.
     await put(target, createReadStream(join(save, 'old')))
@@ -226,14 +266,23 @@ export async function mendSaves(): Promise<void> {
     if (isRunning(Number.parseInt(name, 10))) continue
     const save = userPath(SAVES, name)
     const siblings = await readFile(join(save, 'siblings'), 'utf8').catch(() => '')
-    for (const path of siblings.split('\0'))
-      if (path) await rm(path, { force: true }).catch(() => {})
     const target = await readFile(join(save, 'target'), 'utf8').catch(() => '')
-    // Whatever else the file holds by now, somebody has written it since.
-    if (target && (await isBeginning(target, join(save, 'new'))))
-      await fill(await open(target, 'w'), createReadStream(join(save, 'old')))
-    await rm(save, { recursive: true, force: true })
+    const left = siblings.split('\0').filter(Boolean)
+    const mended = mend(save, left, target)
+    // Nobody waits for a server that doesn't answer. What it has is mended once it does.
+    if (![...left, target].some(path => path && placeOf(path))) await mended
   }
+}
+
+async function mend(save: string, siblings: string[], target: string): Promise<void> {
+  for (const path of siblings) await askDisk(path, () => rm(path, { force: true })).catch(() => {})
+  const restore = async () => {
+    // Whatever else the file holds by now, somebody has written it since.
+    if (await isBeginning(target, join(save, 'new')))
+      await fill(await open(target, 'w'), createReadStream(join(save, 'old')))
+  }
+  if (target) await askDisk(target, restore)
+  await rm(save, { recursive: true, force: true })
 }
 
 /** Whether one file holds the first bytes of another, but not all of them. */

@@ -11,11 +11,13 @@ import {
 } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
 import { ps, psq } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
+import { askDisk } from './places'
 import { saveFile } from './save-file'
 
 /** A store's value. One that is missing, or that nobody can read, counts as empty. */
@@ -90,16 +92,21 @@ function updateRecent(path: string, extra: RecentExtra): true {
   return true
 }
 
+/** The list doesn't wait longer for a disk or server. */
+const DISK_WAIT_MS = 1000
+
 /** The recent files that exist now. The others stay in the list: their disk may come back. */
 async function recent(): Promise<RecentEntry[]> {
   const entries = readRecent()
+  const late = wait(DISK_WAIT_MS, false, { ref: false })
   const there = await Promise.all(
-    entries.map(({ path }) =>
-      access(path).then(
+    entries.map(({ path }) => {
+      const found = askDisk(path, () => access(path)).then(
         () => true,
         () => false
       )
-    )
+      return Promise.race([found, late])
+    })
   )
   return entries.filter((_, i) => there[i])
 }

@@ -1,7 +1,7 @@
 // Command-line jobs as a terminal runs them: the built program without a screen, beside an open window.
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
 import { testFolder } from '../../host/testing'
@@ -41,6 +41,12 @@ writeFileSync(at('banned.pdf'), await makePdf([{}], doc => doc.encrypt(noPrintin
 
 test('jobs run side by side while the program is open', needs('pdftotext'), async () => {
   await openProgram([at('three.pdf')], { userData: process.env.VELLUMORA_USERDATA })
+  // A job that was killed in the middle of its save has left this.
+  const half = at('all.pdf.vellumora-12345678')
+  const save = at('userData/saves/99999999-0')
+  mkdirSync(save, { recursive: true })
+  writeFileSync(half, 'half')
+  writeFileSync(join(save, 'siblings'), half)
   const ended = await Promise.all([
     run('--convert', 'note.txt', 'note.PDF'),
     run('--convert', 'three.pdf', 'three.md'),
@@ -51,6 +57,7 @@ test('jobs run side by side while the program is open', needs('pdftotext'), asyn
     { code: 0, out: `Saved ${at('three.md')}\n`, err: '' },
     { code: 0, out: `Combined 2 files into ${at('all.pdf')}\n`, err: '' }
   ])
+  assert.equal(existsSync(half), false)
   assert.match(judge('pdftotext', at('note.PDF'), '-'), /Milk and bread/)
   assert.match(readFileSync(at('three.md'), 'utf8'), /One[\s-]+Two[\s-]+Three/)
   assert.match(judge('pdftotext', at('all.pdf'), '-'), /One\s+Two\s+Three\s+Milk and bread/)

@@ -2,7 +2,7 @@
 import type { FileStat } from '../../../host/contract'
 import { app } from '../../core/app'
 import { isBackup } from '../../core/files/backup'
-import { changedElsewhere } from '../../core/files/file-facts'
+import { changedElsewhere, factsOf } from '../../core/files/file-facts'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
 
@@ -110,7 +110,7 @@ const versionOf = ({ size, mtimeMs }: FileStat): Version => `${size} ${mtimeMs}`
 /** Whoever works on a file in this window doesn't send a new one with each save. */
 async function isSavedHere(path: string): Promise<boolean> {
   const doc = app.docs.find(open => open.path === path)
-  return !!doc && !(await changedElsewhere(doc, path))
+  return !!doc && !changedElsewhere(doc, await factsOf(path))
 }
 
 async function endsLikePdf(path: string): Promise<boolean> {

@@ -12,9 +12,9 @@ export const knownFiles = new WeakMap<Doc, FileStat | null>()
 export const factsOf = (path: string) => velm.stat(path).catch(() => null)
 
 /** Whether somebody else has written the document's file. One that is gone is simply written again. */
-export async function changedElsewhere(doc: Doc, path: string): Promise<boolean> {
+export function changedElsewhere(doc: Doc, now: FileStat | null): boolean {
   const before = knownFiles.get(doc)
-  const now = before && (await factsOf(path))
-  if (!now) return false
-  return now.size !== before.size || Math.abs(now.mtimeMs - before.mtimeMs) > SAME_TIME_MS
+  if (!before || !now) return false
+  const late = Math.abs(now.mtimeMs - before.mtimeMs)
+  return now.size !== before.size || late > SAME_TIME_MS || (late > 0 && now.id !== before.id)
 }

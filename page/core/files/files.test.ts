@@ -206,6 +206,29 @@ test('a failed save keeps the old file, the mark and the document', async () => 
   assert.deepEqual([doc.dirty, doc.closed, host.files.get('/docs/a.pdf')], [true, false, before])
 })
 
+test('a disk that does not answer holds up its own save only', async () => {
+  const [a, b] = [await open('/docs/a.pdf'), await open('/docs/b.pdf')]
+  const { writeFile } = host.bridge
+  let stopped = ''
+  host.bridge.stopRequest = async key => void (stopped = key)
+  host.bridge.writeFile = (path, bytes) =>
+    path === '/docs/a.pdf' ? new Promise(() => {}) : writeFile!(path, bytes)
+  await a.addAnnot(0, note('first'))
+  const saving = saveDoc(a)
+  while (!app.sideTasks.length) await new Promise(resolve => setTimeout(resolve, 20))
+  // The document can be changed, copied and saved elsewhere meanwhile, and so can all others.
+  await a.addAnnot(0, note('second'))
+  await b.addAnnot(0, note('other'))
+  await autosave()
+  assert.equal(recoveryFiles().length, 4)
+  assert.equal(await saveDoc(b), true)
+  app.sideTasks[0]!.cancel()
+  assert.deepEqual([await saving, a.dirty, app.sideTasks.length], [false, true, 0])
+  assert.match(stopped, /^save /)
+  assert.equal(await saveDoc(a, '/docs/c.pdf'), true)
+  host.bridge.writeFile = writeFile
+})
+
 test('no document is saved over another one that is open', async () => {
   const a = await open('/docs/a.pdf')
   await open('/docs/b.pdf')

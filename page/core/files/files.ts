@@ -1,5 +1,6 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
+import type { FileStat } from '../../../host/contract'
 import { type AppStore, app } from '../app'
 import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
@@ -231,8 +232,8 @@ async function askForPath({ path, name }: Doc): Promise<string | null> {
 }
 
 /** Where to save a document whose file another program may have changed meanwhile. */
-export async function askIfNewer(doc: Doc, path: string) {
-  if (!(await changedElsewhere(doc, path))) return 'replace'
+export async function askIfNewer(doc: Doc, path: string, found = factsOf(path)) {
+  if (!changedElsewhere(doc, await found)) return 'replace'
   const choice = await app.ask(
     'Replace the newer file?',
     `${doc.name} was changed by another program after you opened it. Saving here would take away those changes.`,
@@ -293,12 +294,13 @@ async function saveTo(
   signal: AbortSignal
 ): Promise<boolean | 'elsewhere'> {
   const oldPath = doc.path
-  const choice = asks && oldPath ? await askIfNewer(doc, oldPath) : 'replace'
+  const found = factsOf(path)
+  const choice = asks && oldPath ? await askIfNewer(doc, oldPath, found) : 'replace'
   if (choice === 'cancel') return false
   if (choice === 'elsewhere') return choice
   if (window.__beforeSave && !(await window.__beforeSave(doc))) return false
   if (path !== oldPath) await mustBeFree(path, doc)
-  await writeDoc(doc, path, signal)
+  await writeDoc(doc, path, await found, signal)
   if (path !== oldPath) await addToRecent(doc)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
   await dropOldSecrets(doc)
@@ -324,7 +326,15 @@ export async function mustBeFree(path: string, doc?: Doc): Promise<void> {
     throw new Refusal(`${basename(path)} is open. Close it first, or choose another name.`)
 }
 
-async function writeDoc(doc: Doc, path: string, signal: AbortSignal): Promise<void> {
+const NO_FILE: FileStat = { size: 0, mtimeMs: 0, dir: false }
+
+/** `replaced` is the file that the user knows or has agreed to replace. */
+async function writeDoc(
+  doc: Doc,
+  path: string,
+  replaced: FileStat | null,
+  signal: AbortSignal
+): Promise<void> {
   const { edits, bytes, file } = await doc.inTurn(async () => {
     const { edits } = doc
     const bytes = await bytesToSave(doc)
@@ -332,7 +342,18 @@ async function writeDoc(doc: Doc, path: string, signal: AbortSignal): Promise<vo
   })
   await backUp(path)
   signal.throwIfAborted()
-  await velm.writeFile(path, file)
+  const key = `save ${doc.id}`
+  const stop = () => void velm.stopRequest(key)
+  signal.addEventListener('abort', stop)
+  try {
+    await velm.writeFile(path, file, { replaces: replaced, key })
+  } catch (failure) {
+    // If another program has written it meanwhile, the next save asks.
+    if (path === doc.path) knownFiles.set(doc, replaced ?? NO_FILE)
+    throw failure
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
   const facts = await factsOf(path)
   // Called off, or closed, while the disk didn't answer.
   if (signal.aborted || doc.closed) return

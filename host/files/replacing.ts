@@ -1,0 +1,88 @@
+// Replacing a file that another program, or another window of this one, may save at the same moment.
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { FileStat } from '../contract'
+import { isRunning } from '../system/tools'
+import { userFolder } from '../this-run'
+
+export async function facts(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+export const statOf = (facts: Stats): FileStat => ({
+  size: facts.size,
+  mtimeMs: facts.mtimeMs,
+  dir: facts.isDirectory(),
+  id: `${facts.dev}:${facts.ino}`
+})
+
+const OVERTAKEN =
+  'Another program has saved this file at the same moment. Save again to choose which version stays.'
+
+export async function mustBeKnown(path: string, known: FileStat | null): Promise<void> {
+  if (!isSame(await facts(path), known)) throw new Error(OVERTAKEN)
+}
+
+/** Moves a file over one that nobody has changed meanwhile, and makes sure that it is there afterwards. */
+export async function replaceKnown(
+  target: string,
+  from: string,
+  known: FileStat | null
+): Promise<void> {
+  const unlock = await lock(target)
+  try {
+    await mustBeKnown(target, known)
+    const own = await facts(from)
+    await rename(from, target)
+    await mustBeKnown(target, own && statOf(own))
+  } finally {
+    await unlock()
+  }
+}
+
+/** Network drives round the time of a file that was just written, or set it a moment later. */
+const SAME_TIME_MS = 3000
+
+function isSame(facts: Stats | null, known: FileStat | null): boolean {
+  if (!facts || !known) return !facts && !known
+  const { size, mtimeMs, id } = statOf(facts)
+  const late = Math.abs(mtimeMs - known.mtimeMs)
+  const isOne = !known.id || id === known.id
+  return size === known.size && (!late || (isOne && late < SAME_TIME_MS))
+}
+
+/** A process writes its number into its lock at once. */
+const LOCKED_MS = 2000
+
+const locks = new Set<string>()
+
+/** Keeps other saves of this program from replacing the file between a look at it and the move. */
+async function lock(target: string): Promise<() => Promise<void>> {
+  const name = createHash('sha1').update(target).digest('hex')
+  const path = join(userFolder('locks'), name)
+  for (const begun = Date.now(); ; await wait(5)) {
+    try {
+      await writeFile(path, String(process.pid), { flag: 'wx' })
+      locks.add(path)
+      return () => {
+        locks.delete(path)
+        return rm(path, { force: true })
+      }
+    } catch (error) {
+      // The disk of the user-data folder may be full, and that of the file not.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return async () => {}
+      if (locks.has(path) || Date.now() - begun < LOCKED_MS) continue
+      // A killed process has left it.
+      const owner = Number(await readFile(path, 'utf8').catch(() => ''))
+      if (!isRunning(owner)) await rm(path, { force: true })
+    }
+  }
+}
