@@ -7,6 +7,7 @@ import { FileVersion } from './file/file-version'
 import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
 import { withoutMissingPages } from './file/page-tree-repair'
+import { openSaved } from './file/saved-file'
 import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { correctMetadataSaving } from './file/xmp-saving'
@@ -195,7 +196,7 @@ export class EngineHost {
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
   private repairPageTree({ id, loaded, pw, size, origin, snaps, nextSnap }: DocState) {
-    const result = loaded.read(withoutMissingPages)
+    const result = withoutMissingPages(openSaved(loaded.repair ?? loaded.file, pw))
     const file = this.load(result, pw)
     if (file.read.pages.length < file.count) {
       this.m.FPDF_CloseDocument(file.docPtr)

@@ -23,7 +23,7 @@ export function fromHeader(file: FileVersion): FileVersion {
 export function isInOrder(bytes: FileVersion, password: string): boolean {
   const file = opened(bytes, password)
   // Without its password a file may keep its labels to itself.
-  return !!file && file.misplaced().size === 0 && !attempt(() => labelRepairs(file))?.size
+  return !!file && !attempt(() => labelRepairs(file))?.size
 }
 
 /** PDFium follows page labels that lead in circles until its stack is full. */
@@ -36,7 +36,8 @@ function opened(bytes: FileVersion | null, password: string): SavedFile | null {
   return (
     attempt(() => {
       const file = bytes && openSaved(bytes, password)
-      return file?.leadsToCatalog() ? file : null
+      if (!file?.leadsToCatalog() || file.hasDamagedSections) return null
+      return file.hasMisplacedObjects() ? null : file
     }) ?? null
   )
 }
@@ -67,10 +68,10 @@ export function repairedFile(
   bytes: FileVersion,
   password: string
 ): FileVersion | null {
-  const file = opened(bytes, password) ?? listed(bytes, password)
+  const file = opened(bytes, password) ?? attempt(() => listed(bytes, password))
   if (!file) return attempt(() => writtenByPdfium(host, bytes, password).bytes) ?? null
   const labels = attempt(() => labelRepairs(file)) ?? []
-  const objects = new Map([...file.misplaced(), ...labels])
+  const objects = new Map(labels)
   const odd = file.oddObjects().filter(num => !objects.has(num))
   // What PDFium reads is what was shown.
   const shown = odd.length ? attempt(() => writtenByPdfium(host, file.bytes, password)) : undefined
@@ -82,7 +83,23 @@ export function repairedFile(
     if (seen && seen.value !== 'null') objects.set(num, seen)
     else if (object === undefined) objects.set(num, { value: 'null' })
   }
-  return objects.size ? file.updatedWith(objects) : file.bytes
+  const result = objects.size ? file.updatedWith(objects) : file.bytes
+  const isWorse = pagesShown(host, result, password) < pagesShown(host, bytes, password)
+  return isWorse ? writtenByPdfium(host, bytes, password).bytes : result
+}
+
+/** How many pages PDFium finds in a file. */
+function pagesShown(host: EngineHost, bytes: FileVersion, password: string): number {
+  return (
+    attempt(() =>
+      withTempDoc(host, bytes, password, docPtr => {
+        const { m, mem } = host
+        const pages = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) => page)
+        const isThere = (page: number, ptr: number) => m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr)
+        return mem.with(8, ptr => pages.filter(page => isThere(page, ptr)).length)
+      })
+    ) ?? 0
+  )
 }
 
 const CONTAINERS = ['/ObjStm', '/XRef']

@@ -63,6 +63,7 @@ export class SavedFile {
   /** The first object number that isn't in use. */
   readonly size: number
   hasXrefStream = false
+  hasDamagedSections = false
   /** By object number: 1 + the index of the newest subsection that lists it. */
   private owners?: Uint32Array
   private handler?: SecurityHandler
@@ -118,6 +119,7 @@ export class SavedFile {
       for (let i = 0; i < count; i++) this.updated.set(first + i, entry(i))
     for (const subsection of earlier.subsections) this.subsections.push(subsection)
     this.hasXrefStream ||= earlier.hasXrefStream
+    this.hasDamagedSections ||= earlier.hasDamagedSections
   }
 
   /** Whether the cross-reference sections lead to the catalog. Finding out needs no decryption. */
@@ -170,9 +172,11 @@ export class SavedFile {
   }
 
   private readXrefStream(start: number): PdfDict {
-    const { value, data } = this.read(start) ?? {}
-    const rows = value && data && inflated(value, data)
-    if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !rows) throw new Error(BROKEN)
+    const { value, data, isOdd } = this.read(start) ?? {}
+    const decoded = value && data && inflated(value, data)
+    if (!(value instanceof Map) || value.get('Type') !== '/XRef' || !decoded)
+      throw new Error(BROKEN)
+    const rows = decoded.bytes
     const numbers = (key: string) => (value.get(key) as PdfValue[] | undefined)?.map(Number)
     this.hasXrefStream = true
     const widths = numbers('W')!
@@ -196,6 +200,7 @@ export class SavedFile {
       this.subsections.push({ start, first: ranges[i], count: ranges[i + 1], entry })
       row += ranges[i + 1]
     }
+    this.hasDamagedSections ||= !!isOdd || !decoded.isIntact || rows.length < row * width
     return value
   }
 
@@ -282,7 +287,7 @@ export class SavedFile {
         odd.push(num)
       }
     }
-    return deleted.length ? [...odd, ...this.referredTo(deleted, new Set(odd))] : odd
+    return deleted.length ? [...odd, ...this.referredTo(deleted)] : odd
   }
 
   private wasDeleted(num: number): boolean {
@@ -292,13 +297,16 @@ export class SavedFile {
   }
 
   /** PDFium, like others, goes on showing a deleted object that something refers to. */
-  private referredTo(deleted: number[], unreadable: Set<number>): Set<number> {
+  private referredTo(deleted: number[]): Set<number> {
     const wanted = new Set(deleted)
     const found = new Set<number>()
-    for (let num = 1; num < this.size; num++) {
-      if (unreadable.has(num)) continue
-      eachRef(this.object(num)?.value ?? 'null', ref => wanted.has(ref.num) && found.add(ref.num))
-    }
+    for (let num = 1; num < this.size; num++)
+      try {
+        const { value = 'null' } = this.object(num) ?? {}
+        eachRef(value, ref => wanted.has(ref.num) && found.add(ref.num))
+      } catch {
+        // An unreadable object refers to nothing.
+      }
     return found
   }
 
@@ -308,7 +316,8 @@ export class SavedFile {
   }
 
   /** The object of this number; null when the file has none. */
-  object(num: number, entry = this.entryOf(num)): SavedObject | null {
+  object(num: number): SavedObject | null {
+    const entry = this.entryOf(num)
     if (!entry) return null
     if ('stream' in entry) {
       const value = this.objectStream(entry.stream).value(entry.index, num)
@@ -335,19 +344,19 @@ export class SavedFile {
     }
   }
 
-  /** The objects that are elsewhere than the cross-reference sections say, where other readers find them. */
-  misplaced(): Map<number, SavedObject> {
-    const found = new Map<number, SavedObject>()
-    let places: Map<number, XrefEntry> | undefined
+  /** Whether an object is elsewhere than the cross-reference sections say, where other readers find it. */
+  hasMisplacedObjects(): boolean {
+    const missing = new Set<number>()
     for (let num = 1; num < this.size; num++) {
       const entry = this.entryOf(num)
       // Some writers list the numbers that they don't use at offset 0.
-      if (!entry || !('at' in entry) || !entry.at || this.numberAt(entry.at) === num) continue
-      places ??= this.findObjects()
-      const object = this.object(num, places.get(num) ?? null)
-      if (object) found.set(num, object)
+      if (entry && 'at' in entry && entry.at && this.numberAt(entry.at) !== num) missing.add(num)
     }
-    return found
+    const step = 2 ** 20
+    for (let from = 0; missing.size && from < this.bytes.length; from += step)
+      for (const [, num] of this.text(from, step + 32).matchAll(/\s(\d+) \d+ obj/g))
+        if (missing.has(Number(num))) return true
+    return false
   }
 
   private numberAt(offset: number): number {
@@ -358,15 +367,6 @@ export class SavedFile {
     for (; bytes[at] >= DIGIT_0 && bytes[at] < DIGIT_0 + 10; at++)
       num = 10 * num + bytes[at] - DIGIT_0
     return num
-  }
-
-  private findObjects(): Map<number, XrefEntry> {
-    const found = new Map<number, XrefEntry>()
-    const step = 2 ** 20
-    for (let from = 0; from < this.bytes.length; from += step)
-      for (const head of this.text(from, step + 32).matchAll(/\s(\d+) (\d+) obj/g))
-        found.set(Number(head[1]), { at: from + head.index + 1, gen: Number(head[2]) })
-    return found
   }
 
   /**
@@ -457,12 +457,12 @@ export class SavedFile {
     const known = this.objectStreams.get(num)
     if (known) return known
     const stream = this.object(num)
-    const text = stream?.data && inflated(stream.value, stream.data)
-    if (!(stream?.value instanceof Map) || !text) throw new Error(BROKEN)
+    const decoded = stream?.data && inflated(stream.value, stream.data)
+    if (!(stream?.value instanceof Map) || !decoded) throw new Error(BROKEN)
     const objectStream = new ObjectStream(
-      toText(text),
+      toText(decoded.bytes),
       Number(this.resolve(stream.value.get('First'))),
-      text === stream.data || hasChecksum(stream.data!, text)
+      decoded.isIntact
     )
     this.objectStreams.set(num, objectStream)
     return objectStream
@@ -651,21 +651,27 @@ const MAX_PADDING = 18
 const SAFE_SUMS = 2048
 
 /** Decodes a cross-reference or object stream; undefined for any filter but FlateDecode. */
-function inflated(dict: PdfValue, data: Uint8Array): Uint8Array | undefined {
+function inflated(
+  dict: PdfValue,
+  data: Uint8Array
+): { bytes: Uint8Array; isIntact: boolean } | undefined {
   if (!(dict instanceof Map)) return undefined
   const single = (key: string) => {
     const value = dict.get(key)
     return Array.isArray(value) && value.length < 2 ? value[0] : value
   }
   const filter = single('Filter')
-  if (filter === undefined) return data
+  if (filter === undefined) return { bytes: data, isIntact: true }
   if (filter !== '/FlateDecode') return undefined
   const params = single('DecodeParms')
   const plain = unzlibSync(data)
-  if (!(params instanceof Map) || !(Number(params.get('Predictor')) > 1)) return plain
+  const isIntact = hasChecksum(data, plain)
+  if (!(params instanceof Map) || !(Number(params.get('Predictor')) > 1))
+    return { bytes: plain, isIntact }
   const bits = Number(params.get('Colors') ?? 1) * Number(params.get('BitsPerComponent') ?? 8)
   const columns = Number(params.get('Columns') ?? 1)
-  return unpredicted(plain, Math.ceil((bits * columns) / 8), Math.ceil(bits / 8))
+  const bytes = unpredicted(plain, Math.ceil((bits * columns) / 8), Math.ceil(bits / 8))
+  return { bytes, isIntact }
 }
 
 /** The PNG predictors by filter type: None, Sub, Up, Average, Paeth. */

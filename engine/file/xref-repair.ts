@@ -1,6 +1,6 @@
 // New cross-reference sections for a file whose own are lost or wrong: they list what a search finds.
 import type { FileVersion } from './file-version'
-import { type PdfDict, Ref, readValue, toText } from './pdf-syntax'
+import { mapValue, type PdfDict, type PdfValue, Ref, readValue, toText } from './pdf-syntax'
 import { SavedFile } from './saved-file'
 import { FileBuilder, type SavedObject } from './xref-writer'
 
@@ -37,7 +37,7 @@ export function withNewSections(bytes: FileVersion, password: string): FileVersi
   const trailer: PdfDict = new Map([['Root', catalogIn(objects)]])
   // Each revision, and each half of a linearized file, may state a part of them.
   for (const dict of trailers)
-    for (const key of TO_KEEP) if (dict.has(key)) trailer.set(key, dict.get(key)!)
+    for (const key of TO_KEEP) if (dict.has(key)) trailer.set(key, closed(dict.get(key)!))
   const loose = new Map(objects.map(object => [object.num, object]))
   const last = objects.at(-1)!
   const cutOff = restOf(bytes, last)
@@ -132,5 +132,15 @@ function restOf(bytes: FileVersion, { at, text, dataAt, gen }: FoundObject): Sav
   const end = toText(bytes.subarray(Math.max(dataAt ?? at, bytes.length - LONGEST_DICT)))
   if (/endobj|endstream/.test(end)) return null
   const value = readValue(`${text}\nendobj`, text.indexOf('obj') + 3)?.value ?? 'null'
-  return { value, gen, data: dataAt === undefined ? undefined : bytes.subarray(dataAt) }
+  return {
+    value: closed(value),
+    gen,
+    data: dataAt === undefined ? undefined : bytes.subarray(dataAt)
+  }
+}
+
+/** Without the string in which a value breaks off. */
+function closed(value: PdfValue): PdfValue {
+  const isOpen = (part: string) => part === '<' || (part[0] === '(' && part.endsWith('endobj'))
+  return mapValue(value, part => (typeof part === 'string' && isOpen(part) ? '()' : part))
 }
