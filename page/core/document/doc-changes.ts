@@ -63,6 +63,8 @@ interface FieldStep extends Pick<FillResult, 'before' | 'after' | 'richTexts'> {
 interface OpStep {
   type: 'op'
   label: string
+  /** The only pages that look different; all when it is missing. */
+  pages?: number[]
   undo: () => Promise<unknown>
   redo: () => Promise<unknown>
 }
@@ -100,7 +102,7 @@ export abstract class DocChanges {
     pages: number[] | 'all',
     scope?: { content?: boolean; annots?: boolean }
   ): void
-  abstract structureChanged(info?: DocInfo): Promise<void>
+  abstract structureChanged(info?: DocInfo, pages?: number[]): Promise<void>
   /** Fails when the file forbids the change, or the user wants it to stay read-only or certified. */
   abstract mustEdit(act: ChangeAct): Promise<void>
   /** Fails when what was done costs a signature that the user wants to keep. */
@@ -165,13 +167,14 @@ export abstract class DocChanges {
     label: string,
     redo: () => Promise<unknown>,
     undo: () => Promise<unknown>,
+    pages?: number[],
     act: ChangeAct = 'assemble'
   ): Promise<void> {
     await this.mustEdit(act)
     await this.inTurn(async () => {
       await redo()
-      this.pushUndo({ type: 'op', label, undo, redo })
-      await this.structureChanged()
+      this.pushUndo({ type: 'op', label, pages, undo, redo })
+      await this.structureChanged(undefined, pages)
     })
   }
 
@@ -298,7 +301,7 @@ export abstract class DocChanges {
         else if (step.type === 'field') await this.#setFields(step.before, step.richTexts)
         else {
           await step.undo()
-          await this.structureChanged()
+          await this.structureChanged(undefined, step.pages)
         }
       } catch (failure) {
         // Nothing was restored, so the step can be tried again. A small edit that can't be reversed
@@ -321,7 +324,7 @@ export abstract class DocChanges {
         else if (step.type === 'field') await this.#setFields(step.after)
         else {
           await step.redo()
-          await this.structureChanged()
+          await this.structureChanged(undefined, step.pages)
         }
       } catch (failure) {
         // What was undone exists only here: it stays, to be tried again.

@@ -356,24 +356,27 @@ export class Doc extends DocChanges {
     this.touch()
   }
 
-  /** Pages came, went, moved or turned, or the whole document was replaced. */
-  async structureChanged(info?: DocInfo): Promise<void> {
+  /** Pages came, went, moved or turned, or the whole document was replaced. The others of `pages` stay. */
+  async structureChanged(info?: DocInfo, pages?: number[]): Promise<void> {
     // Other pages may stand where the engine stopped.
     this.engine.refused.clear()
-    await this.reload(info)
+    await this.reload(info, pages)
   }
 
-  /** Forgets everything that was read or drawn. `info` saves asking the engine for it. */
-  async reload(info?: DocInfo): Promise<void> {
+  /** Forgets what was read or drawn, of all pages or of these. `info` saves asking the engine for it. */
+  async reload(info?: DocInfo, pages?: number[]): Promise<void> {
     this.#units.clear()
     if (info) this.setInfo(info)
     else await this.refreshInfo()
     await this.readUnits()
-    this.#dropPictures()
-    for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
-    this.queue.cancel(() => true)
+    this.#dropPictures(pages)
+    // Otherwise the versions tell what is out of date.
+    if (!pages) {
+      for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
+      this.queue.cancel(() => true)
+    }
     for (const { view } of this.views) view.page = clamp(view.page, 0, Math.max(this.count - 1, 0))
-    this.invalidate('all')
+    this.invalidate(pages ?? 'all')
   }
 
   annots(page: number): Promise<Annot[]> {
@@ -498,11 +501,12 @@ export class Doc extends DocChanges {
     if (!(await mayLoseSignatures(this))) throw cancelled('Not changed: the file is signed.')
   }
 
-  #dropPictures(): void {
-    for (const pictures of [this.thumbs, ...this.views.map(({ bitmaps }) => bitmaps)]) {
-      for (const { bmp } of pictures.values()) bmp.close()
-      pictures.clear()
-    }
+  #dropPictures(pages?: number[]): void {
+    for (const pictures of [this.thumbs, ...this.views.map(({ bitmaps }) => bitmaps)])
+      for (const page of pages ?? [...pictures.keys()]) {
+        pictures.get(page)?.bmp.close()
+        pictures.delete(page)
+      }
   }
 }
 

@@ -36,7 +36,7 @@ export async function rotate(doc: Doc, pages: number[], quarters: number): Promi
   mustShowFilePages(doc)
   const turn = ((quarters % 4) + 4) % 4
   const by = (turns: number) => () => doc.engine.call('rotatePages', doc.id, pages, turns)
-  await doc.changeOp(`Rotate ${pagesText(pages.length)}`, by(turn), by((4 - turn) % 4))
+  await doc.changeOp(`Rotate ${pagesText(pages.length)}`, by(turn), by((4 - turn) % 4), pages)
 }
 
 /** Deletes pages, and asks first when they are several. */
