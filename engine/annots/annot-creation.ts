@@ -9,7 +9,6 @@ import { layerError } from '../layer'
 import type { Annot, StampSource } from '../types'
 import { showPicture } from './annot-appearance'
 import { openAnnot } from './annot-ids'
-import { withPointsTurned } from './annot-reading'
 import { withDefaults, writeEntries } from './annot-writing'
 import { withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
@@ -17,6 +16,7 @@ import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
 import { OpenAnnot } from './open-annot'
 import { quadsOf } from './text-direction'
+import { withPointsTurned } from './turned-annots'
 
 export type NewAnnot = Omit<Annot, 'id' | 'pageIndex'> & { id?: string; pageIndex?: number }
 

@@ -27,6 +27,7 @@ import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
 import { rectAround } from './stored-geometry'
 import { textBoxStyle } from './text-box-style'
+import { withPointsTurned } from './turned-annots'
 
 /** For a missing /C. In capitals: choosing just that colour is a change, since it is then written. */
 const YELLOW = '#FFFF00'
@@ -299,28 +300,4 @@ function widget(annot: OpenAnnot, form: number): Partial<FieldWidget> {
 function unrotated(annot: Annot): Annot {
   const { rotation, unrotatedRect } = annot
   return rotation && unrotatedRect ? withPointsTurned(annot, unrotatedRect, -rotation) : annot
-}
-
-/** Turns its points clockwise about the middle of `rect`. */
-export function withPointsTurned<T extends Annot>(
-  annot: T,
-  { origin, size }: Annot['rect'],
-  degrees: number
-): T {
-  const [centerX, centerY] = [origin.x + size.width / 2, origin.y + size.height / 2]
-  const angle = (degrees * Math.PI) / 180
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
-  const turn = ({ x, y }: Point): Point => ({
-    x: centerX + (x - centerX) * cos - (y - centerY) * sin,
-    y: centerY + (x - centerX) * sin + (y - centerY) * cos
-  })
-  const { inkList, linePoints, vertices } = annot
-  return {
-    ...annot,
-    ...(inkList && { inkList: inkList.map(({ points }) => ({ points: points.map(turn) })) }),
-    ...(linePoints && {
-      linePoints: { start: turn(linePoints.start), end: turn(linePoints.end) }
-    }),
-    ...(vertices && { vertices: vertices.map(turn) })
-  }
 }

@@ -4,6 +4,7 @@ import { PDFDict, PDFName } from '@cantoo/pdf-lib'
 import * as Subtype from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import { unlike } from '../../tests/pictures'
+import { assertNear, inked } from '../../tests/readers'
 import { OPS } from '../ops'
 import { setTextActive } from '../reading/rendering'
 import { openHost } from '../testing'
@@ -284,6 +285,20 @@ test("a text box's text has its own colour, not the border's", async () => {
   let blue = 0
   for (let i = 0; i < data.length; i += 4) if (data[i + 2] > 200 && data[i] < 100) blue++
   assert.ok(blue > 20)
+})
+
+test('a text box that has turned with its page keeps its direction when it is recoloured', async () => {
+  host.open('doc', await makePdf([{ size: [400, 400] }]))
+  const look = { ...KINDS['text box'], strokeWidth: 0, color: undefined, contents: 'Along the box' }
+  const id = OPS.createAnnot(host, 'doc', 0, { ...look, rect: rect(40, 40, 200, 20) })
+  const textAt = () => {
+    const { w, h, data } = OPS.render(host, 'doc', 0, { scale: 1, annots: true })
+    return inked(w, h, 1, pixel => data[4 * pixel]).box
+  }
+  OPS.rotatePages(host, 'doc', [0], 1)
+  const before = textAt()
+  OPS.updateAnnot(host, 'doc', 0, { ...byId('doc', id)!, fontColor: '#0000ff' })
+  assertNear(textAt(), before, 'the text')
 })
 
 test('text that is hidden while an annotation is made stays in the file', async () => {

@@ -12,6 +12,7 @@ import type { Appearance, Draw, DrawnAnnot } from './appearance'
 import { operand, operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 import { storedPoint } from './stored-geometry'
+import { movedByTurn, turnedSides, unturned } from './turned-annots'
 
 /** The blend modes of ISO 32000-1, 11.3.5, by their numbers in records. */
 const BLEND_MODES = [
@@ -23,20 +24,20 @@ const BLEND_MODES = [
 /** PDFium's resource name for what it imports. */
 const IMPORTED = 'EPDFWRAP'
 
-/** Draws the annotation as its record says, and makes its /Rect hold the drawing. */
-export function drawAnnot(open: OpenAnnot, draw: Draw, annot: DrawnAnnot): void {
+/**
+ * Draws the annotation as its record says, and makes its /Rect hold the drawing. `quarters` says how far
+ * the drawing is turned on the page as it shows.
+ */
+export function drawAnnot(open: OpenAnnot, draw: Draw, annot: DrawnAnnot, quarters = 0): void {
   const { host } = open
   const file = emptyFile(host)
-  const { unrotatedRect, rotation = 0 } = annot
-  const isTurned = !!rotation && !!unrotatedRect
-  const look = draw(isTurned ? { ...annot, rect: unrotatedRect } : annot, file, host)
-  setAppearance(open, look, file, {
-    opacity: annot.opacity,
-    blend: look.blend ?? BLEND_MODES[annot.blendMode ?? 0],
-    rotation: isTurned ? rotation : 0
-  })
-  const { rectangleDifferences: margins } = annot
-  if (margins) open.margins = widened(margins, annot.rect, look.rect)
+  const { annot: drawn, rotation } = unturned(annot, quarters)
+  const look = draw(drawn, file, host)
+  const rect = movedByTurn(drawn.rect, look.rect, rotation)
+  const blend = look.blend ?? BLEND_MODES[annot.blendMode ?? 0]
+  setAppearance(open, { ...look, rect }, file, { opacity: annot.opacity, blend, rotation })
+  const { rectangleDifferences: margins } = drawn
+  if (margins) open.margins = turnedSides(widened(margins, drawn.rect, look.rect), quarters)
 }
 
 /** The margins from a larger rectangle to what lies within both. */

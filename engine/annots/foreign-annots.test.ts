@@ -135,6 +135,32 @@ test('a comment without a border gets none by being drawn again', async () => {
   assert.deepEqual(colorAt(id, { x: 100, y: 160 }), [0, 255, 0])
 })
 
+const grown = { origin: { x: 20, y: 120 }, size: { width: 60, height: 60 } }
+for (const Subtype of ['Square', 'Circle'])
+  test(`a ${Subtype} that names no border has one of 1 point, also when it is drawn again`, async () => {
+    const id = await open(() => [{ Subtype, C: [1, 0, 0] }])
+    assert.equal(comments(id)[0].strokeWidth, 1)
+    /** By how much the border is redder than green. */
+    const redness = () => {
+      const [red, green] = colorAt(id, { x: 50, y: 120 })
+      return red - green
+    }
+    change(id, 0, { rect: grown })
+    assert.ok(redness() > 240)
+    change(id, 0, { strokeColor: '#00ff00' })
+    assert.ok(redness() < -240)
+    assert.equal(stored(id).dict.has('BS'), false)
+  })
+
+test('a strikethrough whose Rect is only as high as the line keeps its whole line', async () => {
+  const QuadPoints = [100, 150.5, 160, 150.5, 100, 130.5, 160, 130.5]
+  const id = await open(() => [
+    { Subtype: 'StrikeOut', QuadPoints, Rect: [100, 140.4, 160, 140.6] }
+  ])
+  change(id, 0, { strokeColor: '#ff0000' })
+  assert.deepEqual(colorAt(id, { x: 130, y: 59 }), [255, 0, 0])
+})
+
 test('an edited text box keeps the style that it showed, whatever its /DA says', async () => {
   const id = await open(({ context }) => {
     const Font = { F: { Type: 'Font', Subtype: 'Type1', BaseFont: 'Times-Bold' } }

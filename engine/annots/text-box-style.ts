@@ -1,6 +1,7 @@
 // A text box's font, size and colour, which it must keep when it is edited and so drawn again.
 
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
+import { IDENTITY, type Matrix, multiply } from '../../common/matrix'
 import type { Annot } from '../types'
 
 const [TEXT_OBJECT, FORM_OBJECT] = [1, 5]
@@ -31,11 +32,9 @@ export function textBoxStyle(m: WrappedPdfiumModule, annot: number, da = ''): Te
 /** That of the first text in the appearance stream; null when it has none. */
 function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null {
   const { pdfium } = m
-  const ptr = pdfium.wasmExports.malloc(SCRATCH_BYTES)
-  const float = (at: number) => pdfium.HEAPF32[(ptr >> 2) + at]
-
-  const styleOf = (text: number, scale: number): TextStyle | null => {
-    const fontSize = m.FPDFTextObj_GetFontSize(text, ptr) ? float(0) * scale : 0
+  return withFirstText(m, annot, (text, [, , c, d], ptr) => {
+    const hasSize = m.FPDFTextObj_GetFontSize(text, ptr)
+    const fontSize = hasSize ? pdfium.HEAPF32[ptr >> 2] * Math.hypot(c, d) : 0
     const hasColor = m.FPDFPageObj_GetFillColor(text, ptr, ptr + 4, ptr + 8, ptr + 12)
     if (!hasColor || !(fontSize >= 1)) return null
     const rgb = [0, 4, 8].map(at => pdfium.HEAPU8[ptr + at].toString(16).padStart(2, '0'))
@@ -45,28 +44,52 @@ function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null
       fontSize: Number(fontSize.toFixed(2)),
       fontColor: `#${rgb.join('')}`
     }
-  }
+  })
+}
 
-  const find = (objects: number[], outerScale: number, depth: number): TextStyle | null => {
+/**
+ * By how many clockwise quarters a text box's text is turned on a page that has `pageTurns` itself: a page
+ * may be turned after somebody has written on it.
+ */
+export function textBoxTurns(m: WrappedPdfiumModule, annot: number, pageTurns: number): number {
+  const quarters = withFirstText(m, annot, (_, matrix, ptr) => {
+    const own = m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) ? floatsAt(m, ptr) : IDENTITY
+    const [a, b] = multiply(matrix, own)
+    return Math.round(Math.atan2(b, a) / (Math.PI / 2))
+  })
+  return quarters === null ? 0 : (pageTurns - quarters + 8) % 4
+}
+
+const floatsAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>
+  [...pdfium.HEAPF32.subarray(ptr >> 2, (ptr >> 2) + 6)] as Matrix
+
+/** `use` gets the first text object of the appearance stream, its matrix there, and scratch memory. */
+function withFirstText<T>(
+  m: WrappedPdfiumModule,
+  annot: number,
+  use: (text: number, matrix: Matrix, ptr: number) => T | null
+): T | null {
+  const { malloc, free } = m.pdfium.wasmExports
+  const ptr = malloc(SCRATCH_BYTES)
+  const find = (objects: number[], outer: Matrix, depth: number): T | null => {
     for (const object of objects) {
       const type = m.FPDFPageObj_GetType(object)
       if (!m.FPDFPageObj_GetMatrix(object, ptr)) continue
-      const scale = outerScale * Math.hypot(float(2), float(3))
-      if (type === TEXT_OBJECT) return styleOf(object, scale)
+      const matrix = multiply(floatsAt(m, ptr), outer)
+      if (type === TEXT_OBJECT) return use(object, matrix, ptr)
       if (type !== FORM_OBJECT || depth === DEEPEST) continue
       const length = m.FPDFFormObj_CountObjects(object)
       const inner = Array.from({ length }, (_, at) => m.FPDFFormObj_GetObject(object, at))
-      const style = find(inner, scale, depth + 1)
-      if (style) return style
+      const found = find(inner, matrix, depth + 1)
+      if (found !== null) return found
     }
     return null
   }
-
   try {
     const length = m.FPDFAnnot_GetObjectCount(annot)
     const objects = Array.from({ length }, (_, at) => m.FPDFAnnot_GetObject(annot, at))
-    return find(objects, 1, 0)
+    return find(objects, IDENTITY, 0)
   } finally {
-    pdfium.wasmExports.free(ptr)
+    free(ptr)
   }
 }
