@@ -34,6 +34,7 @@ import { overlayPdf } from './marks/overlay'
 import { addPageMarks } from './marks/page-marks'
 import { stopWork } from './pacing'
 import type { OpTable } from './table'
+import { charactersWithoutFont } from './text/appearance-fonts'
 import { missingCharacters } from './text/font-choice'
 import { addText, measureText } from './text/text'
 import { addOcrText, dropHiddenText, needsOcr } from './text/text-layer'
@@ -63,6 +64,7 @@ export const engineContentOps = {
   grayColors,
   addText,
   typeset,
+  charactersWithoutFont,
   missingCharacters,
   measureText,
   addPageMarks,

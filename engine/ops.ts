@@ -103,6 +103,7 @@ const READING: (keyof typeof ALL)[] = [
   // Hidden objects are no part of the file.
   'setObjectsActive',
   'measureText',
+  'charactersWithoutFont',
   'missingCharacters',
   'stopWork',
   'artifactSpec',

@@ -244,7 +244,7 @@ function defaultStyle({ host, ptr }: OpenAnnot) {
 }
 
 function textBox(annot: OpenAnnot): Partial<Annot> {
-  const { host, ptr, opacity, callout, endings, margins } = annot
+  const { host, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
   const { m } = host
   const style = defaultStyle(annot)
   const fill = annot.color()
@@ -265,6 +265,8 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
     richContent: richText(annot),
     ...(margins && { rectangleDifferences: margins }),
     ...(intent && { intent }),
+    ...(cloudy !== undefined && { cloudyBorderIntensity: cloudy }),
+    ...(width && annot.border.dashes && { strokeStyle: 2, strokeDashArray: annot.border.dashes }),
     ...(callout.length && { calloutLine: callout }),
     ...(endings && { lineEnding: endings.end }),
     ...(strokeWidth && { strokeWidth, strokeColor: style?.fontColor ?? '#000000' }),

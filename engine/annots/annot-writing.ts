@@ -64,7 +64,7 @@ const ENTRIES: Entry[] = [
   { from: ['overlayColor'], of: [REDACTION], write: (open, { overlayColor }) => open.setColor(COLOR.OVERLAY, overlayColor) },
 
   { from: ['strokeWidth', 'strokeStyle', 'strokeDashArray'], of: [...SHAPES, INK, LINK, FREE_TEXT], write: writeBorder },
-  { from: ['cloudyBorderIntensity'], of: [SQUARE, CIRCLE, POLYGON], write: (open, { cloudyBorderIntensity }) => { open.cloud = cloudyBorderIntensity } },
+  { from: ['cloudyBorderIntensity'], of: [SQUARE, CIRCLE, POLYGON, FREE_TEXT], write: (open, { cloudyBorderIntensity }) => { open.cloud = cloudyBorderIntensity } },
   { from: ['rectangleDifferences', 'cloudyBorderIntensity'], of: [SQUARE, CIRCLE, POLYGON, CARET, FREE_TEXT], write: (open, annot) => {
     open.margins = annot.rectangleDifferences ?? cloudMargins(annot)
   } },

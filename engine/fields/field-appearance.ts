@@ -14,8 +14,8 @@ import { shownValue } from '../../common/forms/formats'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary } from '../file/edited-file'
 import type { PdfValue, Ref } from '../file/pdf-syntax'
+import { appearanceText } from '../text/appearance-fonts'
 import { AppearanceText, type AppearanceTextSpec, type Area } from '../text/appearance-text'
-import { normalizeText } from '../text/fonts'
 import { fontsFor } from './field-fonts'
 import {
   acroForm,
@@ -115,7 +115,7 @@ function textAppearance(
 ): Ref {
   if (!given) return appearanceStream(form.file, box, `${frame}/Tx BMC\nEMC`)
   const { w, h, look } = box
-  const text = normalizeText(spec.wraps ? given : given.replace(/[\r\n]+/g, ' '))
+  const text = appearanceText(spec.wraps ? given : given.replace(/[\r\n]+/g, ' '))
   const fonts = fontsFor(form, look, text)
   const side = spec.cells ? 0 : look.inset + FIELD_PADDING
   const area: Area = [side, look.inset, w - 2 * side, h - 2 * look.inset]
@@ -152,7 +152,7 @@ function listAppearance(form: Form, field: Field, box: WidgetBox): Ref {
   const showsChoice = first < 0 || (first >= stated && first < stated + inSight)
   const top = showsChoice ? stated : Math.max(0, Math.min(first, options.length - inSight))
   const rows = options.slice(top, top + inSight + 1)
-  const text = rows.map(({ label }) => normalizeText(label.replace(/[\r\n]+/g, ' ')))
+  const text = rows.map(({ label }) => appearanceText(label.replace(/[\r\n]+/g, ' ')))
   const fonts = fontsFor(form, look, text.join(' '))
   const laid = new AppearanceText(area, { text, size, align: look.align }, fonts)
   const marks = rows.map(({ value }, row) => {

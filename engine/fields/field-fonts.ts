@@ -4,8 +4,8 @@ import { needsShaping } from '../../common/scripts'
 import { PageFont } from '../editing/page-font'
 import { dictionary } from '../file/edited-file'
 import { hexString, type PdfValue, writeValue } from '../file/pdf-syntax'
-import { ScriptFonts, StandardFont, type TextFonts } from '../text/appearance-fonts'
-import { fitsWinAnsi, STD_FONTS } from '../text/fonts'
+import { RunFonts, type TextFonts } from '../text/appearance-fonts'
+import { STD_FONTS } from '../text/fonts'
 import { textOf } from './field-tree'
 import type { Form } from './open-form'
 import type { WidgetLook } from './widget-look'
@@ -39,9 +39,8 @@ export function fontsFor({ host, id, file }: Form, look: WidgetLook, text: strin
     const font = once(writeValue([ownFont, dict]), make)
     if (font.has(text)) return font
   }
-  if (!fitsWinAnsi(text)) return new ScriptFonts(host, text, { bold, italic })
   const name = TEXT_FONTS[4 * FAMILIES.indexOf(look.font) + Number(bold) + 2 * Number(italic)]
-  return once(name, () => new StandardFont(host, name))
+  return new RunFonts(host, text, name)
 }
 
 /** A font of the form's default resources. */

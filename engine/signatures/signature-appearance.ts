@@ -2,8 +2,8 @@
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { ScriptFonts, StandardFont } from '../text/appearance-fonts'
-import { fitsWinAnsi, normalizeText } from '../text/fonts'
+import { RunFonts } from '../text/appearance-fonts'
+import { normalizeText } from '../text/fonts'
 import { breakOpportunities } from '../text/line-breaking'
 
 export interface SignatureLook {
@@ -49,9 +49,7 @@ export function signatureAppearance(
     else left += areaW
   }
   if (lines.length) {
-    const fonts = lines.every(fitsWinAnsi)
-      ? new StandardFont(host, 'Helvetica')
-      : new ScriptFonts(host, lines.join(), {}, fallbacks)
+    const fonts = new RunFonts(host, lines.join(''), 'Helvetica', fallbacks)
     const { rows, size } = fitted(lines, text => fonts.width(text), w - left - MARGIN, top - MARGIN)
     // Beside a picture, which is centred, text that hung from the top would look lost.
     if (image && left > MARGIN) top = Math.min(top, (h + rows.length * LEADING * size) / 2)

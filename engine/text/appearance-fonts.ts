@@ -1,29 +1,19 @@
-// Fonts for text of any script in the appearance streams that the engine writes itself. Bundled fonts
-// are embedded as subsets; the standard fonts and, as a rule, the CJK fonts are left to the reader.
-import { visualOrder } from '../../common/bidi'
+// Fonts for the text in the appearance streams that the engine writes itself: each word is set in the
+// first font that has it, whatever its script. Plain Latin text takes a standard font, which every reader
+// has; all others are embedded as subsets.
+import { mirrored, visualOrder } from '../../common/bidi'
 import { isCjk } from '../../common/scripts'
+import { libFileFor } from '../../common/standard-fonts'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { hex, hexCid, toUnicodeCMap } from './cid-fonts'
-import { notoFiles } from './font-choice'
-import { faceNamed, measuringDoc } from './fonts'
-import { itemize, paragraphOf } from './itemize'
+import { CJK_FILES, notoFiles } from './font-choice'
+import { faceNamed, fitsWinAnsi, measuringDoc, normalizeText, STD_FONTS } from './fonts'
+import { graphemesOf, itemize, paragraphOf } from './itemize'
 import type { Face, GlyphCluster } from './opentype/face'
 import { postScriptName, readTables, words } from './opentype/sfnt'
 import { clusterKey, subsetFont } from './opentype/subset'
-
-/** The CJK fonts that readers have, chosen by characters that only one language has. */
-const CJK_FONTS = [
-  { chars: /[\u3040-\u30ff]/, name: 'KozMinPr6N-Regular', ordering: 'Japan1', codes: 'UniJIS' },
-  {
-    chars: /[\u1100-\u11ff\uac00-\ud7af]/,
-    name: 'HYSMyeongJo-Medium',
-    ordering: 'Korea1',
-    codes: 'UniKS'
-  },
-  { chars: /(?:)/, name: 'STSong-Light', ordering: 'GB1', codes: 'UniGB' }
-]
 
 export interface TextFonts {
   /** The advance width in ems. */
@@ -34,21 +24,57 @@ export interface TextFonts {
   resources(file: EditedFile): PdfDict
 }
 
+/** A part of a line that is set in one font and runs in one direction. */
+interface Stretch {
+  line: string
+  from: number
+  to: number
+  rtl: boolean
+}
+
+interface RunFont {
+  has(text: string): boolean
+  /** In ems. */
+  width(stretch: Stretch): number
+  /** The character codes in hexadecimal, from left to right. */
+  codes(stretch: Stretch): string
+  resource(file: EditedFile): PdfValue
+}
+
+const textOf = ({ line, from, to, rtl }: Stretch) => {
+  const text = line.slice(from, to)
+  return rtl ? Array.from(text).reverse().map(mirrored).join('') : text
+}
+
 /** WinAnsiEncoding from code 128 on; a space where there is none. */
 const WIN_ANSI_HIGH = '€ ‚ƒ„…†‡ˆ‰Š‹Œ Ž  ‘’“”•–—˜™š›œ žŸ'
 
-/** One of the standard fonts, for text that it can write. */
-export class StandardFont implements TextFonts {
-  private readonly widths = new Map<string, number>()
+/** The widths of characters in the standard fonts; measuring a font takes longer than drawing a field. */
+const measured = new WeakMap<EngineHost, Map<string, Map<string, number>>>()
+
+const written = new WeakMap<EditedFile, Map<string, PdfValue>>()
+
+class StandardFont implements RunFont {
+  private readonly widths: Map<string, number>
 
   constructor(
     private readonly host: EngineHost,
     private readonly name: string
-  ) {}
+  ) {
+    const known = measured.get(host) ?? new Map<string, Map<string, number>>()
+    measured.set(host, known)
+    this.widths = known.get(name) ?? new Map()
+    known.set(name, this.widths)
+  }
 
-  width(line: string): number {
+  has(text: string): boolean {
+    return fitsWinAnsi(text)
+  }
+
+  width({ line, from, to }: Stretch): number {
     const { m, mem } = this.host
-    const missing = Array.from(line).filter(char => !this.widths.has(char))
+    const chars = Array.from(line.slice(from, to))
+    const missing = chars.filter(char => !this.widths.has(char))
     if (missing.length) {
       const object = m.FPDFPageObj_NewTextObj(measuringDoc(this.host), this.name, 1)
       const font = m.FPDFTextObj_GetFont(object)
@@ -60,113 +86,115 @@ export class StandardFont implements TextFonts {
       })
       m.FPDFPageObj_Destroy(object)
     }
-    return Array.from(line).reduce((sum, char) => sum + (this.widths.get(char) ?? 0), 0)
+    return chars.reduce((sum, char) => sum + (this.widths.get(char) ?? 0), 0)
   }
 
-  write(line: string, size: string): string {
-    const codes = Array.from(line, char => {
+  codes(stretch: Stretch): string {
+    const codes = Array.from(textOf(stretch), char => {
       const index = char === ' ' ? -1 : WIN_ANSI_HIGH.indexOf(char)
       return hexCid(index < 0 ? char.charCodeAt(0) : 128 + index).slice(2)
     })
-    return `/VelmF ${size} Tf <${codes.join('')}> Tj`
+    return codes.join('')
   }
 
-  resources(): PdfDict {
+  /** One object for all appearances that are written at a time. */
+  resource(file: EditedFile): PdfValue {
+    const known = written.get(file) ?? new Map<string, PdfValue>()
+    written.set(file, known)
     const font = { Type: '/Font', Subtype: '/Type1', Encoding: '/WinAnsiEncoding' }
-    return dictionary({ VelmF: dictionary({ ...font, BaseFont: `/${this.name}` }) })
+    const ref = known.get(this.name) ?? file.add(dictionary({ ...font, BaseFont: `/${this.name}` }))
+    known.set(this.name, ref)
+    return ref
   }
 }
 
-/** The clusters that are shown in one face, by their keys; the CIDs count them from 1. */
-type UsedClusters = Map<string, GlyphCluster & { cid: number }>
-
-export class ScriptFonts implements TextFonts {
-  private readonly files: string[]
-  /** The key null stands for the CJK font. */
-  private readonly used = new Map<Face | null, UsedClusters>()
+/** A face of which a subset is embedded. */
+class EmbeddedFont implements RunFont {
+  /** The clusters that are shown, by their keys; the CIDs count them from 1. */
+  private readonly used = new Map<string, GlyphCluster & { cid: number }>()
 
   /** `text` is all that will be written. */
   constructor(
-    private readonly host: EngineHost,
-    private readonly text: string,
-    { bold = false, italic = false },
-    /** Registered faces for CJK text, which is otherwise left to the reader. */
-    private readonly cjkFiles: string[] = []
+    readonly face: Face,
+    text: string
   ) {
-    const installed = [...host.fontData.keys()].filter(name => name.startsWith('sys:'))
-    this.files = [...notoFiles(bold, italic), ...installed]
-  }
-
-  private faceFor(grapheme: string, before?: Face | null): Face | null {
-    if (isCjk(grapheme))
-      return (
-        this.cjkFiles.map(name => faceNamed(this.host, name)).find(it => it?.has(grapheme)) ?? null
-      )
-    if (grapheme === ' ' && before?.has(' ') && !before.isCff) return before
-    for (const name of this.files) {
-      const face = faceNamed(this.host, name)
-      if (face && !face.isCff && face.has(grapheme)) return face
-    }
-    // A character that no font has is shown as .notdef; the annotation's own text still has it.
-    return faceNamed(this.host, this.files[0]) ?? null
-  }
-
-  /** The line's stretches from left to right. Those in the CJK font have only their text. */
-  private shape(line: string) {
-    const items = itemize<Face | null>(paragraphOf(line), 0, line.length, (grapheme, before) =>
-      this.faceFor(grapheme, before)
-    )
-    return visualOrder(items).map(({ from, to, level, font: face }) => ({
-      face,
-      text: line.slice(from, to),
-      clusters: face?.shape(line, from, to, level % 2 === 1) ?? []
-    }))
-  }
-
-  width(line: string): number {
-    let ems = 0
-    for (const { face, text, clusters } of this.shape(line))
-      if (face) for (const { advance } of clusters) ems += advance / face.unitsPerEm
-      else ems += Array.from(text).length
-    return ems
-  }
-
-  write(line: string, size: string): string {
-    const shown = this.shape(line).map(({ face, text, clusters }) => {
-      const used: UsedClusters =
-        this.used.get(face) ?? (face?.isCff ? this.cffClusters(face) : new Map())
-      this.used.set(face, used)
-      const cids = clusters.map(cluster => {
-        const key = clusterKey(cluster)
-        if (!used.has(key)) used.set(key, { ...cluster, cid: used.size + 1 })
-        return hexCid(used.get(key)!.cid)
-      })
-      const name = `VelmF${[...this.used.keys()].indexOf(face)}`
-      return `/${name} ${size} Tf <${face ? cids.join('') : hex(text)}> Tj`
-    })
-    return shown.join(' ')
-  }
-
-  /** A CFF font has no CIDToGIDMap, so its CIDs are settled beforehand: the glyphs in their order. */
-  private cffClusters(face: Face): UsedClusters {
-    const chars = [...new Set(this.text)].filter(char => this.faceFor(char) === face)
-    const clusters = chars.map(char => face.plain(char))
+    if (!face.isCff) return
+    // A CFF font has no CIDToGIDMap, so its CIDs are settled beforehand: the glyphs in their order.
+    const clusters = Array.from(new Set(text))
+      .filter(char => face.has(char))
+      .map(char => face.plain(char))
     const { cids } = subsetFont(face, clusters)
-    return new Map(clusters.map(it => [clusterKey(it), { ...it, cid: cids.get(clusterKey(it))! }]))
+    for (const cluster of clusters) {
+      const key = clusterKey(cluster)
+      this.used.set(key, { ...cluster, cid: cids.get(key)! })
+    }
   }
 
-  resources(file: EditedFile): PdfDict {
-    return new Map(
-      Array.from(this.used, ([face, used], i) => [
-        `VelmF${i}`,
-        face ? embedded(file, face, used) : this.cjkFont(file)
-      ])
-    )
+  has(text: string): boolean {
+    return this.face.has(text)
   }
 
-  /** The CJK font, which isn't embedded. */
-  private cjkFont(file: EditedFile): PdfValue {
-    const { name, ordering, codes } = CJK_FONTS.find(({ chars }) => chars.test(this.text))!
+  private shape({ line, from, to, rtl }: Stretch): GlyphCluster[] {
+    return this.face.shape(line, from, to, rtl)
+  }
+
+  width(stretch: Stretch): number {
+    const units = this.shape(stretch).reduce((sum, { advance }) => sum + advance, 0)
+    return units / this.face.unitsPerEm
+  }
+
+  codes(stretch: Stretch): string {
+    const { used } = this
+    const cids = this.shape(stretch).map(cluster => {
+      const key = clusterKey(cluster)
+      if (!used.has(key)) used.set(key, { ...cluster, cid: used.size + 1 })
+      return hexCid(used.get(key)!.cid)
+    })
+    return cids.join('')
+  }
+
+  resource(file: EditedFile): PdfValue {
+    return embedded(file, this.face, this.used)
+  }
+}
+
+interface Language {
+  chars: RegExp
+  name: string
+  ordering: string
+  codes: string
+}
+
+/** The CJK fonts that other readers may have, by characters that only one language has. */
+const LANGUAGES: Language[] = [
+  { chars: /[\u3040-\u30ff]/, name: 'KozMinPr6N-Regular', ordering: 'Japan1', codes: 'UniJIS' },
+  {
+    chars: /[\u1100-\u11ff\u3130-\u318f\uac00-\ud7af]/,
+    name: 'HYSMyeongJo-Medium',
+    ordering: 'Korea1',
+    codes: 'UniKS'
+  },
+  { chars: /(?:)/, name: 'STSong-Light', ordering: 'GB1', codes: 'UniGB' }
+]
+
+/** A font that isn't embedded, for characters that no font on this computer has. */
+class ReadersFont implements RunFont {
+  constructor(private readonly language: Language) {}
+
+  has(text: string): boolean {
+    return isCjk(text)
+  }
+
+  width({ line, from, to }: Stretch): number {
+    return Array.from(line.slice(from, to)).length
+  }
+
+  codes(stretch: Stretch): string {
+    return hex(textOf(stretch))
+  }
+
+  resource(file: EditedFile): PdfValue {
+    const { name, ordering, codes } = this.language
     const descendant = dictionary({
       Type: '/Font',
       Subtype: '/CIDFontType0',
@@ -190,7 +218,153 @@ export class ScriptFonts implements TextFonts {
   }
 }
 
-function embedded(file: EditedFile, face: Face, used: UsedClusters): PdfValue {
+/** Ideographs stand alone; everything else goes by words. */
+const WORDS =
+  /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\u{20000}-\u{3ffff}]+|[^\s\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\u{20000}-\u{3ffff}]+|\s+/gu
+
+export class RunFonts implements TextFonts {
+  private readonly standard: StandardFont
+  private readonly files: string[]
+  private readonly opened = new Map<string | Face | Language, RunFont | undefined>()
+  private readonly chosen = new Map<string, RunFont>()
+  /** In the order of their resource names. */
+  private readonly shown: RunFont[] = []
+
+  /** `text` is all that will be written; `standard` names the font whose style it has. */
+  constructor(
+    private readonly host: EngineHost,
+    private readonly text: string,
+    standard = STD_FONTS[0],
+    /** Registered faces to choose from besides the installed ones. */
+    others: string[] = []
+  ) {
+    this.standard = new StandardFont(host, standard)
+    const [isBold, isItalic] = [/bold/i.test(standard), /italic|oblique/i.test(standard)]
+    const installed = [...host.fontData.keys()].filter(name => name.startsWith('sys:'))
+    this.files = [
+      libFileFor(standard) ?? '',
+      ...notoFiles(isBold, isItalic),
+      ...others,
+      ...installed
+    ]
+  }
+
+  /** One at a time, so that no font is loaded before it is needed. */
+  private *candidates(text: string): Generator<RunFont | undefined> {
+    yield this.standard
+    for (const name of this.files) yield this.file(name)
+    if (!isCjk(text)) return
+    // The same ideograph looks different in each language, and the text around it tells which one it is.
+    for (const name of CJK_FILES.toSorted((a, b) => this.rank(a) - this.rank(b)))
+      yield this.file(name)
+  }
+
+  private rank(file: string): number {
+    const [japanese, korean] = LANGUAGES
+    if (file.includes('JP')) return japanese.chars.test(this.text) ? 0 : 3
+    if (file.includes('KR')) return korean.chars.test(this.text) ? 1 : 4
+    return 2
+  }
+
+  private file(name: string): RunFont | undefined {
+    if (!this.opened.has(name)) this.opened.set(name, this.open(name))
+    return this.opened.get(name)
+  }
+
+  private open(name: string): RunFont | undefined {
+    try {
+      const face = faceNamed(this.host, name)
+      if (face && !this.opened.has(face)) this.opened.set(face, new EmbeddedFont(face, this.text))
+      return face && this.opened.get(face)
+    } catch {
+      // A font that can't be read is no help, but others may be.
+      return undefined
+    }
+  }
+
+  private fontWith(text: string): RunFont | undefined {
+    for (const font of this.candidates(text)) if (font?.has(text)) return font
+    return undefined
+  }
+
+  /** The font of what no font here has. The annotation's own text still has it. */
+  private substitute(grapheme: string): RunFont {
+    if (!isCjk(grapheme)) return this.file(this.files[1]) ?? this.standard
+    const own = LANGUAGES.find(({ chars }) => chars.test(grapheme))!
+    const language = own === LANGUAGES[2] ? LANGUAGES.find(it => it.chars.test(this.text))! : own
+    const font = this.opened.get(language) ?? new ReadersFont(language)
+    this.opened.set(language, font)
+    return font
+  }
+
+  /** The font of each grapheme. A word stays in one font if there is one that has it. */
+  private fontsOf(line: string): RunFont[] {
+    const fonts: RunFont[] = []
+    for (const [word] of line.matchAll(WORDS)) {
+      const isSpace = !word.trim()
+      const before = fonts.at(-1)
+      const whole =
+        isSpace && before?.has(word) ? before : (this.chosen.get(word) ?? this.fontWith(word))
+      if (whole && !isSpace) this.chosen.set(word, whole)
+      for (const grapheme of graphemesOf(word))
+        fonts.push(whole ?? this.fontWith(grapheme) ?? this.substitute(grapheme))
+    }
+    return fonts
+  }
+
+  /** The characters that don't show, because no font here has them. */
+  get missing(): string[] {
+    const graphemes = graphemesOf(this.text.replace(/\s/g, ''))
+    return [...new Set(graphemes)].filter(grapheme => !this.fontWith(grapheme))
+  }
+
+  /** The line's stretches from left to right. */
+  private stretches(line: string): (Stretch & { font: RunFont })[] {
+    if (this.standard.has(line))
+      return [{ line, from: 0, to: line.length, rtl: false, font: this.standard }]
+    const fonts = this.fontsOf(line)
+    let next = 0
+    const items = itemize<RunFont>(paragraphOf(line), 0, line.length, () => fonts[next++])
+    return visualOrder(items).map(({ from, to, level, font }) => ({
+      line,
+      from,
+      to,
+      rtl: level % 2 === 1,
+      font
+    }))
+  }
+
+  width(line: string): number {
+    return this.stretches(line).reduce((sum, stretch) => sum + stretch.font.width(stretch), 0)
+  }
+
+  write(line: string, size: string): string {
+    const shown = this.stretches(line).map(stretch => {
+      const { font } = stretch
+      if (!this.shown.includes(font)) this.shown.push(font)
+      return `/VelmF${this.shown.indexOf(font)} ${size} Tf <${font.codes(stretch)}> Tj`
+    })
+    return shown.join(' ')
+  }
+
+  resources(file: EditedFile): PdfDict {
+    return new Map(this.shown.map((font, i) => [`VelmF${i}`, font.resource(file)]))
+  }
+}
+
+/** The text as an appearance stream shows it: fonts without colours have one picture for all skin tones. */
+export const appearanceText = (text: string) => normalizeText(text).replace(/\p{EMod}/gu, '')
+
+/** The characters of a text that no font here has, those that the page has registered included. */
+export function charactersWithoutFont(host: EngineHost, text: string): string[] {
+  return new RunFonts(host, appearanceText(text)).missing
+}
+
+function embedded(
+  file: EditedFile,
+  face: Face,
+  used: Map<string, GlyphCluster & { cid: number }>
+): PdfValue {
   const { bytes, entries, cids } = subsetFont(face, [...used.values()])
   // The content was written before the subset was made, with CIDs of its own.
   const shown = Array.from(used, ([key, { cid }]) => ({ ...entries[cids.get(key)! - 1], cid }))

@@ -86,8 +86,10 @@ export class AppearanceText {
 
   /** Writes a line so many lines below the area's top. */
   private line(text: string, lineIndex: number): string {
-    const rest = this.width - this.fonts.width(text) * this.size
-    return this.write(text, (this.shown.align ?? 0) * (rest / 2), lineIndex)
+    // The spaces at which a line was broken hang over its end.
+    const own = this.shown.wraps ? text.trimEnd() : text
+    const rest = this.width - this.fonts.width(own) * this.size
+    return this.write(own, (this.shown.align ?? 0) * (rest / 2), lineIndex)
   }
 
   private combWriter(count: number): (text: string, lineIndex: number) => string {

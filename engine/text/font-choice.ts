@@ -1,5 +1,6 @@
 // Which font sets which part of a text. A word stays in one font if it can: the page's own, the matching
 // installed face, the standard font. Otherwise each character goes to the first font that has it.
+import { charactersNamed } from '../../common/character-names'
 import { isCjk, scriptOf } from '../../common/scripts'
 import { libFileFor } from '../../common/standard-fonts'
 import { type FontChoice, OBJECT, type TextFonts } from '../content/content-types'
@@ -31,10 +32,7 @@ export function notoFiles(bold: boolean, italic: boolean): string[] {
 }
 
 /** The fonts that a user may have downloaded. */
-const CJK_FILES = ['SC', 'JP', 'KR', 'TC'].map(code => `cjk/NotoSans${code}-Regular.otf`)
-
-/** How many of the characters that no font has are named. */
-const NAMED = 5
+export const CJK_FILES = ['SC', 'JP', 'KR', 'TC'].map(code => `cjk/NotoSans${code}-Regular.otf`)
 
 /** The characters of a text for which an installed face is needed, because no shipped font has them. */
 export function missingCharacters(host: EngineHost, text: string): string {
@@ -85,8 +83,7 @@ export class FontChooser {
   /** Fails when some of the text that was shaped is in no font: it would vanish from the page. */
   requireGlyphs(): void {
     if (!this.missing.size) return
-    const named = [...this.missing].slice(0, NAMED).map(described)
-    const list = `${named.join(', ')}${this.missing.size > NAMED ? '…' : ''}`
+    const list = charactersNamed(this.missing)
     const [these, them] =
       this.missing.size === 1 ? ['this character', 'it'] : ['these characters', 'them']
     throw codedError(
@@ -169,12 +166,6 @@ export class FontChooser {
       return new PdfiumFont(this.host, this.glyphs, m.FPDFTextObj_GetFont(holder), encodes)
     })
   }
-}
-
-/** With its code point, because the screen may have no font for it either. */
-function described(grapheme: string): string {
-  const code = grapheme.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')
-  return `“${grapheme}” (U+${code})`
 }
 
 const notoFor = (font = '') => notoFiles(font.includes('Bold'), /Italic|Oblique/.test(font))

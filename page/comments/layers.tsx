@@ -9,6 +9,7 @@ import { selectHooks } from '../viewer/tools/select-tool'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNote, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
+import { noticeCutText } from './tools/text-box-layout'
 
 registerLayer({
   id: 'media',
@@ -41,6 +42,7 @@ registerLayer({
 selectHooks.contextMenu = event => attempt(async () => (await import('./menu')).contextMenu(event))
 
 selectHooks.reshaped = async (annot, doc) => {
+  if (annot.type === FREE_TEXT) await noticeCutText(doc, annot)
   if (!annot.custom?.measure) return annot
   const { remeasured } = await import('./measure/measurements')
   return remeasured(annot, unitOf(doc.pages[annot.pageIndex]))

@@ -1,24 +1,15 @@
 // Text boxes, typewriter text and callouts.
 
+import { textInset } from '../../../common/text-box'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import type { EngineHost } from '../../host'
-import { ScriptFonts, StandardFont, type TextFonts } from '../../text/appearance-fonts'
+import { appearanceText, RunFonts } from '../../text/appearance-fonts'
 import { AppearanceText, type Area } from '../../text/appearance-text'
-import { fitsWinAnsi, normalizeText, STD_FONTS } from '../../text/fonts'
-import type { Annot } from '../../types'
+import type { Annot, EngineRect } from '../../types'
 import type { Appearance } from '../appearance'
-import { rectAround } from '../stored-geometry'
-import { rectanglePath } from './clouds'
-import {
-  grownBy,
-  isVisible,
-  operands,
-  paintOf,
-  pathThrough,
-  plotter,
-  setColor,
-  union
-} from './drawing'
+import { cornersOf, rectAround } from '../stored-geometry'
+import { centresAlong, cloudPath, curlRadius, rectanglePath } from './clouds'
+import { grownBy, isVisible, paintOf, pathThrough, plotter, setColor, union } from './drawing'
 import { endingAt } from './line-endings'
 import { within } from './shapes'
 
@@ -30,8 +21,6 @@ const TEXT_BOX_FONTS = [
 ]
 
 const DEFAULT_FONT_SIZE = 12
-/** Between the border and the text. */
-const PADDING = 2
 
 export function drawTextBox(annot: Annot, file: EditedFile, host: EngineHost): Appearance {
   const { calloutLine: leader = [], strokeWidth = 0, fontColor = '#000000' } = annot
@@ -47,23 +36,39 @@ export function drawTextBox(annot: Annot, file: EditedFile, host: EngineHost): A
   if (leader.length > 1 && look.width) content.push(`${pathThrough(leader, plot)} S`)
   if (ending && look.width)
     content.push(`${pathThrough(ending.points, plot)} ${ending.isClosed ? look.paint : 'S'}`)
-  content.push(rectanglePath(grownBy(box, -look.width / 2), plot), look.paint)
+  content.push(borderPath(annot, box, look.width, plot), look.paint)
 
-  const inner = grownBy(box, -look.width - PADDING)
+  const inner = grownBy(box, -textInset(annot))
   const { width, height } = inner.size
-  const text = normalizeText(annot.contents ?? '')
+  const text = appearanceText(annot.contents ?? '')
   if (!text || width <= 0 || height <= 0) return { rect, content: content.join('\n') }
   const left = inner.origin.x - rect.origin.x
   const bottom = rect.origin.y + rect.size.height - inner.origin.y - height
   const area: Area = [left, bottom, width, height]
-  const fonts = fontsFor(host, text, annot.fontFamily)
+  const fonts = new RunFonts(host, text, TEXT_BOX_FONTS[annot.fontFamily ?? -1])
   const size = annot.fontSize || DEFAULT_FONT_SIZE
   const { textAlign: align, verticalAlign: vertical } = annot
   const laid = new AppearanceText(area, { text, size, align, vertical, wraps: true }, fonts)
   const color = setColor(isVisible(fontColor) ? fontColor : '#000000', 'rg')
-  content.push(`${operands(area)} re W n`, `BT ${color}`, ...laid.contents, 'ET')
+  const clip = grownBy(box, -look.width)
+  content.push(`${rectanglePath(clip, plot)} W n`, `BT ${color}`, ...laid.contents, 'ET')
   const resources = dictionary({ Font: fonts.resources(file) })
   return { rect, content: content.join('\n'), resources }
+}
+
+/** The outline of the box, which a cloudy border curls around. */
+function borderPath(
+  { cloudyBorderIntensity: cloudy, rectangleDifferences: margins }: Annot,
+  box: EngineRect,
+  width: number,
+  plot: ReturnType<typeof plotter>
+): string {
+  if (!cloudy || !width) return rectanglePath(grownBy(box, -width / 2), plot)
+  const radius = Math.min(curlRadius(cloudy), (box.size.width + box.size.height) / 8)
+  const outline = margins ? box : grownBy(box, -radius - width / 2)
+  const [upperLeft, upperRight, lowerLeft, lowerRight] = cornersOf(outline)
+  const corners = [upperLeft, upperRight, lowerRight, lowerLeft]
+  return cloudPath(centresAlong(corners, radius), radius, plot)
 }
 
 /** The room that a text box's text needs when its lines wrap at `width`. */
@@ -72,15 +77,8 @@ export function textBoxExtent(
   { contents = '', fontFamily, fontSize }: Pick<Annot, 'contents' | 'fontFamily' | 'fontSize'>,
   width: number
 ): { w: number; h: number } {
-  const text = normalizeText(contents)
+  const text = appearanceText(contents)
   const shown = { text, size: fontSize || DEFAULT_FONT_SIZE, wraps: true }
-  return new AppearanceText([0, 0, width, 0], shown, fontsFor(host, text, fontFamily)).extent()
-}
-
-/** The standard font where that has all characters, else embedded ones in its style. */
-function fontsFor(host: EngineHost, text: string, fontFamily = -1): TextFonts {
-  const font = TEXT_BOX_FONTS[fontFamily] ?? STD_FONTS[0]
-  if (fitsWinAnsi(text)) return new StandardFont(host, font)
-  const style = { bold: /bold/i.test(font), italic: /italic|oblique/i.test(font) }
-  return new ScriptFonts(host, text, style)
+  const fonts = new RunFonts(host, text, TEXT_BOX_FONTS[fontFamily ?? -1])
+  return new AppearanceText([0, 0, width, 0], shown, fonts).extent()
 }

@@ -1,12 +1,13 @@
 // Typing into a text box on the page.
 import { useEffect, useRef } from 'preact/hooks'
+import { textInset } from '../../../common/text-box'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
 import { finishFreeText, fontOf, ftEdit, keepFreeText } from './free-text'
-import { textArea, textInset, widensWithText } from './text-box-layout'
+import { textArea, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
 const ALIGNMENTS = ['left', 'center', 'right']

@@ -1,13 +1,13 @@
 // The geometry of text boxes: the area of the text, a callout's leader, and making room for more text.
+import { textInset } from '../../../common/text-box'
 import type { Annot, Point, Rect } from '../../../engine/types'
+import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { fromE, padRect, toE, unionRects } from '../../core/util'
 
 /** The leader leaves the text area level, for so long. */
 const BEND = 12
 const MARGIN = 4
-/** Between a text box's border and its text. */
-const PADDING = 2
 
 /** A leader from the nearer side of the text area to the tip, and the rectangle around both. */
 export function calloutGeometry(
@@ -39,14 +39,22 @@ export function textArea({ rect, rectangleDifferences }: Annot): Rect {
   return { x: x + left, y: y + top, w: w - left - right, h: h - top - bottom }
 }
 
-/** From the edge of the text area to the text. */
-export function textInset({ strokeWidth = 0, strokeColor, calloutLine }: Annot): number {
-  return strokeWidth + (strokeColor || calloutLine ? PADDING : 0)
-}
-
 /** A box for a single line widens with its text; in a higher one the text wraps. */
 export function widensWithText(box: Annot): boolean {
   return textArea(box).h - 2 * textInset(box) < 2.3 * (box.fontSize || 12)
+}
+
+/** A point more or less cuts no letter off. */
+const TOLERANCE = 1
+
+/** Says so when the box is too low for its text, of which readers then show only the beginning. */
+export async function noticeCutText(doc: Doc, box: Annot): Promise<void> {
+  const { rotation, unrotatedRect, rect } = box
+  const area = textArea({ ...box, rect: (rotation && unrotatedRect) || rect })
+  const frame = 2 * textInset(box)
+  const text = await doc.engine.call('textBoxExtent', box, area.w - frame)
+  if (text.h + frame > area.h + TOLERANCE)
+    app.toast('Not all of the text fits in its box. Make the box larger or the text smaller.')
 }
 
 /** The text box grown to the right and downwards until its text fits, as far as the page goes. */
@@ -64,9 +72,15 @@ export async function fittedToText(
   // The extra point keeps PDFium's rounding from wrapping the last word.
   const w = Math.max(area.w, Math.min(text.w + frame + 1, widest))
   const h = Math.max(area.h, Math.min(text.h + frame, size.h - area.y))
-  if (box.rotation || (w === area.w && h === area.h)) return box
+  const grown = box.rotation ? box : grownTo(box, area, { ...area, w, h })
+  await noticeCutText(doc, grown)
+  return grown
+}
+
+function grownTo(box: Annot, from: Rect, to: Rect): Annot {
+  if (to.w === from.w && to.h === from.h) return box
   const tip = box.calloutLine?.[0]
-  if (tip) return { ...box, ...calloutGeometry(tip, { ...area, w, h }, box.strokeWidth) }
+  if (tip) return { ...box, ...calloutGeometry(tip, to, box.strokeWidth) }
   const outer = fromE(box.rect)
-  return { ...box, rect: toE({ ...outer, w: outer.w + w - area.w, h: outer.h + h - area.h }) }
+  return { ...box, rect: toE({ ...outer, w: outer.w + to.w - from.w, h: outer.h + to.h - from.h }) }
 }

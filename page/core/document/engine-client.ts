@@ -106,6 +106,7 @@ const SETS_TEXT: ReadonlySet<string> = new Set([
   'measureText',
   'createAnnot',
   'updateAnnot',
+  'textBoxExtent',
   'fillFields'
 ])
 

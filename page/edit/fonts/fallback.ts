@@ -41,7 +41,7 @@ export function rankFaces(faces: SystemFontFace[], chars: string, bold: boolean)
   const scripts = new Set(Array.from(chars, scriptOf))
   const families = [
     ...Array.from(scripts, script => SCRIPT_FONTS[script] ?? []),
-    isCjk(chars) ? CJK_FONTS.find(([letters]) => letters.test(chars))![1] : [],
+    isCjk(chars) ? CJK_FONTS.flatMap(([letters, list]) => (letters.test(chars) ? list : [])) : [],
     SYMBOL_FONTS
   ].flat()
   const preferred = families

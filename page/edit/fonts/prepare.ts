@@ -2,7 +2,7 @@
 // installed faces that the text needs.
 
 import { FREE_TEXT } from '../../../common/annot-subtypes'
-import { isCjk } from '../../../common/scripts'
+import { charactersNamed } from '../../../common/character-names'
 import type { AddTextSpec, TextFonts, TypesetSpec } from '../../../engine/content/content-types'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
@@ -26,22 +26,53 @@ export async function textFonts(
   return { ...fonts, fallbacks: await fallbackFaces(engine, text, bold) }
 }
 
-/** The text that a comment or a field shows on the page. */
-function appearanceText(op: OpName, args: unknown[]): string {
-  if (op === 'fillFields') return [...(args[1] as Map<string, unknown>).values()].join('')
-  const { type, contents = '' } = args[2] as Annot
-  return type === FREE_TEXT ? contents : ''
+interface Shown {
+  /** The text that a comment or a field shows on the page. */
+  text: string
+  /** What it belongs to; nothing while it is only measured. */
+  owner?: string
+}
+
+const SHOWN: Partial<Record<OpName, (args: unknown[]) => Shown>> = {
+  createAnnot: ([, , annot]) => shownBy(annot as Annot),
+  updateAnnot: ([, , annot]) => shownBy(annot as Annot),
+  textBoxExtent: ([annot]) => ({ text: (annot as Annot).contents ?? '' }),
+  fillFields: ([, answers]) => {
+    const text = [...(answers as Map<string, unknown>).values()].join('')
+    return { text, owner: [...(answers as Map<string, unknown>).keys()].join() }
+  }
+}
+
+const shownBy = ({ type, id, contents = '' }: Annot): Shown => ({
+  text: type === FREE_TEXT ? contents : '',
+  owner: id
+})
+
+/** The characters that were named to the user as missing, by what they belong to. */
+const told = new Map<string, string>()
+
+/** An appearance stream uses any face that is registered. Names the characters that none has. */
+async function prepareShown(engine: Engine, { text, owner }: Shown): Promise<void> {
+  if (!BEYOND_LATIN.test(text)) return
+  const lacking = () => engine.call('charactersWithoutFont', text)
+  let missing = await lacking()
+  if (missing.length) {
+    const { fallbackFaces } = await import('./fallback')
+    await fallbackFaces(engine, missing.join(''), false)
+    missing = await lacking()
+  }
+  if (owner === undefined || (told.get(owner) ?? '') === missing.join('')) return
+  told.set(owner, missing.join(''))
+  if (missing.length)
+    app.toast(
+      `No font on this computer can show ${charactersNamed(missing)} on the page. The text itself is kept.`,
+      'error'
+    )
 }
 
 Engine.prepare = async (engine, op, args) => {
-  if (op === 'createAnnot' || op === 'updateAnnot' || op === 'fillFields') {
-    // An appearance stream uses any face that is registered, and leaves CJK fonts to the reader.
-    const text = Array.from(appearanceText(op, args))
-      .filter(char => !isCjk(char))
-      .join('')
-    await textFonts(engine, [{ text }])
-    return
-  }
+  const shown = SHOWN[op]?.(args)
+  if (shown) return prepareShown(engine, shown)
   if (op === 'measureText') {
     const [, font, , text] = args as string[]
     args[4] = await textFonts(engine, [{ text, font }])
