@@ -99,7 +99,7 @@ const update = (pdf: Uint8Array, edit: Edit) => {
 
 const FORGED = toBytes('BT /F1 24 Tf 72 700 Td (Pay 900 euros) Tj ET')
 const PAGES = /^bad .*Its pages were changed/
-const COVERED = /^warn .*hides or uncovers/
+const COVERED = /^warn .*On page 1, .* hides what was signed/
 const FORM = /^warn .*by more than filling it in/
 const FORBIDDEN = /^bad .*certification does not allow/
 const LOCKED = /^bad .*that were locked/
@@ -108,7 +108,7 @@ const OTHER = /^warn .*Other things/
 const UNKNOWN = /^warn .*cannot tell/
 
 const fill = answer('blank', 'Bob')
-const note = add('/Subtype/Text/Rect[80 700 100 720]', box('1 1 0 rg'))
+const note = add('/Subtype/Text/Rect[30 700 50 720]', box('1 1 0 rg'))
 
 /** A box over the amount, whose appearance has these entries. */
 const coverWith =
@@ -138,9 +138,9 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the same objects written again', both(set('page', ''), set('font', '')), /^ok /],
   ['an answer', fill, /^ok .* answers$/],
   ['an answer and its total', both(fill, answer('total', '5')), /^ok /],
-  ['a note on the text', note, /^ok .*comments$/],
+  ['a note beside the text', note, /^ok .*comments$/],
   ['a highlight on the text', add(`/Subtype/Highlight${OVER_AMOUNT}/C[1 1 0]/QuadPoints[60 730 260 730 60 690 260 690]`, null), /^ok /],
-  ['pen strokes across the text', add(`/Subtype/Ink${OVER_AMOUNT}`, '2 w 0 0 m 30 40 l 60 0 l 90 40 l 200 9 l S'), /^ok /],
+  ['pen strokes across the text', add(`/Subtype/Ink${OVER_AMOUNT}`, '2 w 0 0 m 30 40 l 60 0 l 90 40 l 200 9 l S'), COVERED],
   ['a white text box over a rule', add(`/Subtype/FreeText${BESIDE}`, WHITE), /^ok /],
   ['a font that the page never names', set('resources', '/F2 5 0 R', 'Font'), /^ok /],
   ['an answer under level 2', fill, /^ok /, { certify: 2 }],
@@ -199,7 +199,7 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['the reason rewritten', set('box', '/Reason(I owe Eve)', 'V'), FORM, { existing: 'box' }],
 
   ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
-  ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), OTHER],
+  ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), COVERED],
   ['a cover in a layer that only prints', printedLayer, OTHER],
   ['a cover that only other readers draw', add(`/Subtype/Popup${OVER_AMOUNT}`, WHITE), UNKNOWN],
   ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
@@ -256,10 +256,10 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a 3 that strokes make an 8', writes('300 euros'), add('/Subtype/Ink/FT/Btn/Rect[72 700 272 740]', '2 w 2 12 m 1.5 10.5 2 9.5 4 9 c S 1.5 6 m 1.5 3 2 2 4 1 c S'), COVERED],
     ['one more 0', writes('Pay 100'), typed(72 + 24 * 3.336, '0'), COVERED],
     ['a digit on an icon', writes('100 euros'), add('/Subtype/Text/Rect[72 695 90 722]', '11.11 0 0 1.481 0 0 cm 1 1 0 rg 0 0 18 27 re f 0 g BT /F1 24 Tf 0 5 Td (9) Tj ET'), COVERED],
-    ['a year written on its blank', writes('On 5 May 20____'), typed(72 + 24 * 5.5, '26'), /^ok /],
-    ['a word after a number', writes('Room 12'), typed(72 + 24 * 4.3, 'B'), /^ok /],
-    ['red text over a number', writes('100 euros'), add('/Subtype/FreeText/Rect[68 690 268 730]', `1 0 0 rg ${says('4')}`), /^ok /],
-    ['a number struck out', writes('100 euros'), add('/Subtype/StrikeOut/Rect[68 690 268 730]', '4 18 41 1.5 re f'), /^ok /],
+    ['a year written on its blank', writes('On 5 May 20____'), typed(72 + 24 * 6, '26'), /^ok /],
+    ['a word after a number', writes('Room 12'), typed(72 + 24 * 4.3, 'B'), COVERED],
+    ['red text over a number', writes('100 euros'), add('/Subtype/FreeText/Rect[68 690 268 730]', `1 0 0 rg ${says('4')}`), COVERED],
+    ['a number struck out', writes('100 euros'), add('/Subtype/StrikeOut/Rect[68 690 268 730]', '4 18 41 1.5 re f'), COVERED],
     ['a number in a ring', writes('1 2 3'), add('/Subtype/Circle/Rect[68 690 268 730]', '1 w 21 4 20 30 re S'), /^ok /],
     ['a white text box just below a line', writes('jumping'), add('/Subtype/FreeText/Rect[60 640 240 694]', WHITE), /^ok /],
     ['a white text box over a row of dots', writes('Name ............'), add('/Subtype/FreeText/Rect[140 695 240 720]', WHITE), /^ok /],

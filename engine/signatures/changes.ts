@@ -4,7 +4,6 @@
 import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { overlaysOf, type PageOverlays } from './covering'
 import { formChanges, isPlainAnnotation } from './form-changes'
 import { ValueComparison } from './value-comparison'
 
@@ -20,7 +19,7 @@ export type Change =
   | 'signedComments'
   | 'form'
   | 'other'
-  | 'covered'
+  | 'obscured'
   | 'unreadable'
   | 'copiedSignature'
   | 'lockedAnswers'
@@ -32,6 +31,17 @@ export interface RevisionDifference {
   overlays: Map<number, PageOverlays>
   /** Pages that are drawn with new resources or defaults. Only drawing them tells whether that matters. */
   doubtful: Set<number>
+}
+
+/** Annotations that were added, changed or removed, by their places in the page's /Annots. */
+export interface PageOverlays {
+  /** In the signed revision. */
+  before: number[]
+  after: number[]
+  /** Those of `after` that fill in a field, which was there to be filled in. */
+  answers: number[]
+  /** Those that tick a box. */
+  ticks: number[]
 }
 
 /** Entries that signers and editors keep up, and that change nothing of what the document shows or does. */
@@ -104,10 +114,16 @@ export function compareRevisions(
   for (const page of form.doubtful) found.doubtful.add(page)
   for (const widget of form.differing) differing.add(widget)
   const newPages = newTree.filter(({ isPage }) => isPage)
-  for (const [page, { dict }] of pages.entries()) {
-    const before = overlaysOf(old, dict, differing)
-    const after = overlaysOf(now, newPages[page].dict, differing)
-    if (before.length || after.length) found.overlays.set(page, { before, after })
+  for (const page of pages.keys()) {
+    const places = (file: EditedFile, annots: PdfValue[]) =>
+      [...annots.keys()].filter(at => differing.has(file.dict(annots[at])))
+    const annots = annotsIn(now, newPages[page])
+    const [before, after] = [places(old, annotsIn(old, pages[page])), places(now, annots)]
+    const answers = after.filter(at => widgets.before.has(numberOf(annots[at])))
+    const ticks = answers.filter(
+      at => now.resolve(now.inherited(now.dict(annots[at]), 'FT')) === '/Btn'
+    )
+    if (before.length || after.length) found.overlays.set(page, { before, after, answers, ticks })
   }
   for (const change of catalogChanges(old, now, values, changes.size > 0)) changes.add(change)
   return found

@@ -26,7 +26,7 @@ const SPACE = 0x20
 let checks = 0
 
 /** PDFium, which draws the revisions to compare them, cannot open a file encrypted for certificates. */
-const UNCOMPARED: LaterChanges = { changes: ['unreadable'], level: 3 }
+const UNCOMPARED: LaterChanges = { changes: ['unreadable'], obscured: [], level: 3 }
 
 /**
  * One verdict for each signature, in the order in which they were made. For a file that is encrypted for

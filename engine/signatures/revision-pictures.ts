@@ -1,50 +1,44 @@
-// Pictures of a page in one revision of a signed file, with only some of its annotations.
+// Pictures of a page in one revision of a signed file: without some of its annotations, or of these alone.
+import { withAnnots } from '../annots/layered-annots'
 import { HIDDEN } from '../fields/widget-look'
 import type { EngineHost } from '../host'
-import type { Bounds } from '../polygons'
-import { charBox } from '../reading/char-boxes'
+import type { Spot } from '../polygons'
 import { copied, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
+import type { PixelBox } from './shapes'
 
-const PIXELS_PER_POINT = 1.5
+export const PIXELS_PER_POINT = 1.5
 const MAX_PIXELS = 3000
-/** In points: enough around an annotation to see the colour of the paper. */
-const SURROUNDINGS = 12
 const ANNOTATIONS = 1
-const BLACK = 0xff000000
-/** PDFium gives whole pixels only. Digits are measured in so many parts of a point. */
-const FINE = 16
+const [WHITE, BLACK] = [0xffffffff, 0xff000000]
+/** The annotation flags Print, NoZoom and NoRotate: those that leave an annotation in sight. */
+const NO_ROTATE = 16
+const SHOWN = 4 | 8 | NO_ROTATE
 
-/** From `left` and `top` up to but without `right` and `bottom`. */
-export type PixelBox = Bounds
-
-/** Annotations alone, on white and on black: where the two are alike, nothing shows through. */
-export type Layer = Record<'onWhite' | 'onBlack', PagePixels>
-
-/** One of the digits that a page shows, with its colour. */
-export interface Digit {
-  box: PixelBox
-  color: number[]
+/**
+ * Annotations on white and on black paper. Together they tell how these look on any other: PDFium would draw
+ * all fields above all comments, where other readers go by their order.
+ */
+export interface Layer {
+  onWhite: PagePixels
+  onBlack: PagePixels
 }
 
-export interface PagePictures {
-  /** Where a box in user space lies in the pictures. */
-  pixelsOf(box: Bounds, withSurroundings: boolean): PixelBox
-  /** The page without the annotations of these indices. */
-  without(annots: number[]): PagePixels
-  /** Takes the content off the page, so it comes last. */
-  layerOf(annots: number[]): Layer
-  /** Without those in the annotations of these indices. The others become content, so it comes last. */
-  digits(without: number[]): Digit[]
+/** A page of one revision. Annotations go by their places in its /Annots. */
+export interface RevisionPage {
+  /** How the page, or a part of it, looks without these annotations. */
+  without(annots: number[], part?: PixelBox): PagePixels
+  /** A part with only these annotations, even those that are hidden for now. */
+  layerOf(annots: number[], part: PixelBox): Layer
+  /** Where these annotations may draw something, with this much around it. */
+  areasOf(annots: number[], margin: number): PixelBox[]
 }
 
-/** The pictures show `region`, which is in user space, or else the whole page. */
-export function withPictures<T>(
+export function withRevisionPage<T>(
   host: EngineHost,
   docPtr: number,
   index: number,
-  region: Bounds | undefined,
-  use: (pictures: PagePictures) => T
+  use: (page: RevisionPage) => T
 ): T {
   const { m } = host
   const page = m.FPDF_LoadPage(docPtr, index)
@@ -53,7 +47,7 @@ export function withPictures<T>(
   const form = m.PDFiumExt_InitFormFillEnvironment(docPtr, info)
   try {
     m.FORM_OnAfterLoadPage(page, form)
-    return use(picturesOf(host, docPtr, index, page, form, region))
+    return use(picturesOf(host, page, form))
   } finally {
     m.FORM_OnBeforeClosePage(page, form)
     m.PDFiumExt_ExitFormFillEnvironment(form)
@@ -62,114 +56,116 @@ export function withPictures<T>(
   }
 }
 
-function picturesOf(
-  host: EngineHost,
-  docPtr: number,
-  index: number,
-  page: number,
-  form: number,
-  region?: Bounds
-): PagePictures {
+function picturesOf(host: EngineHost, page: number, form: number): RevisionPage {
   const { m, mem } = host
-  const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)].map(Math.ceil)
-  const toDevice = (x: number, y: number, parts = 1) =>
-    mem.with(8, ptr => {
-      m.FPDF_PageToDevice(page, 0, 0, w * parts, h * parts, 0, x, y, ptr, ptr + 4)
-      return [mem.i32(ptr), mem.i32(ptr + 4)]
-    })
-  const shown = ({ left, bottom, right, top }: Bounds, margin: number) => {
-    const [[x1, y1], [x2, y2]] = [toDevice(left, bottom), toDevice(right, top)]
-    const span = (a: number, b: number, limit: number) =>
-      [Math.min(a, b) - margin, Math.max(a, b) + margin].map(n => Math.max(0, Math.min(limit, n)))
-    const [[x, xEnd], [y, yEnd]] = [span(x1, x2, w), span(y1, y2, h)]
-    return { x, y, w: xEnd - x, h: yEnd - y }
-  }
-  const seen = region ? shown(region, SURROUNDINGS) : { x: 0, y: 0, w, h }
-  const area = { ...seen, w: Math.max(1, seen.w), h: Math.max(1, seen.h) }
-  const scale = Math.min(PIXELS_PER_POINT, MAX_PIXELS / Math.max(area.w, area.h))
-  const scaled = (...lengths: number[]) => lengths.map(length => Math.round(length * scale))
-  const [left, top, width, height] = scaled(-area.x, -area.y, w, h)
-  const [pictureW, pictureH] = scaled(area.w, area.h)
-
-  const draw = (background?: number) => {
+  const [w, h] = [m.FPDF_GetPageWidthF(page), m.FPDF_GetPageHeightF(page)]
+  const scale = Math.min(PIXELS_PER_POINT, MAX_PIXELS / Math.max(w, h))
+  const [width, height] = [w, h].map(length => Math.max(1, Math.round(length * scale)))
+  const whole = { left: 0, top: 0, right: width, bottom: height }
+  const draw = (paper: number, { left, top, right, bottom } = whole) => {
     const flags = RGBA | ANNOTATIONS
+    const area = { x: left, y: top, w: right - left, h: bottom - top }
     const drawOn = (bitmap: number) => {
-      if (background) m.FPDFBitmap_FillRect(bitmap, 0, 0, pictureW, pictureH, background)
-      m.FPDF_RenderPageBitmap(bitmap, page, left, top, width, height, 0, flags)
-      m.FPDF_FFLDraw(form, bitmap, page, left, top, width, height, 0, flags)
+      if (paper !== WHITE) m.FPDFBitmap_FillRect(bitmap, 0, 0, area.w, area.h, paper)
+      m.FPDF_RenderPageBitmap(bitmap, page, -left, -top, width, height, 0, flags)
+      m.FPDF_FFLDraw(form, bitmap, page, -left, -top, width, height, 0, flags)
     }
-    return paint(host, { area, scale }, drawOn, copied)
+    return paint(host, { area, scale: 1 }, drawOn, copied)
   }
-  const hiding = <T>(isHidden: (index: number) => boolean, use: () => T): T => {
-    const hidden = Array.from({ length: m.FPDFPage_GetAnnotCount(page) }, (_, i) => i)
-      .filter(isHidden)
-      .map(i => m.FPDFPage_GetAnnot(page, i))
-      .map(annot => ({ annot, flags: m.FPDFAnnot_GetFlags(annot) }))
+  const alone = <T>(annots: number[], use: () => T): T => {
+    const content = Array.from({ length: m.FPDFPage_CountObjects(page) }, (_, i) =>
+      m.FPDFPage_GetObject(page, i)
+    )
+    for (const object of content) m.FPDFPageObj_SetIsActive(object, false)
     try {
-      for (const { annot, flags } of hidden) m.FPDFAnnot_SetFlags(annot, flags | HIDDEN)
-      return use()
+      const flagsOf = (at: number, flags: number) =>
+        annots.includes(at) ? flags & SHOWN : flags | HIDDEN
+      return withFlags(host, page, flagsOf, use)
     } finally {
-      for (const { annot, flags } of hidden) {
-        m.FPDFAnnot_SetFlags(annot, flags)
-        m.FPDFPage_CloseAnnot(annot)
-      }
+      for (const object of content) m.FPDFPageObj_SetIsActive(object, true)
     }
   }
   return {
-    pixelsOf(box, withSurroundings) {
-      const part = shown(box, withSurroundings ? SURROUNDINGS : 1)
-      const [x, y] = [part.x - area.x, part.y - area.y]
-      const [left, top, right, bottom] = scaled(x, y, x + part.w, y + part.h)
-      return { left, top, right, bottom }
-    },
-    without: annots => hiding(i => annots.includes(i), draw),
-    digits(without) {
-      // PDFium extracts text from the content only.
-      hiding(
-        i => without.includes(i),
-        () => m.FPDFPage_Flatten(page, 0)
-      )
-      return digitsOf(host, docPtr, index).map(({ box, color }) => {
-        const ends = [toDevice(box.left, box.bottom, FINE), toDevice(box.right, box.top, FINE)]
-        const [xs, ys] = [0, 1].map(i => ends.map(end => end[i] / FINE).sort((a, b) => a - b))
-        const [left, right] = xs.map(x => (x - area.x) * scale)
-        const [top, bottom] = ys.map(y => (y - area.y) * scale)
-        return { box: { left, top, right, bottom }, color }
+    without: (annots, part) =>
+      withFlags(
+        host,
+        page,
+        (at, flags) => (annots.includes(at) ? flags | HIDDEN : flags),
+        () => draw(WHITE, part)
+      ),
+    layerOf: (annots, part) =>
+      alone(annots, () => ({ onWhite: draw(WHITE, part), onBlack: draw(BLACK, part) })),
+    areasOf(annots, margin) {
+      const toPixel = ([x, y]: Spot): Spot =>
+        mem.with(8, ptr => {
+          m.FPDF_PageToDevice(page, 0, 0, width, height, 0, x, y, ptr, ptr + 4)
+          return [mem.i32(ptr), mem.i32(ptr + 4)]
+        })
+      const areas: PixelBox[] = []
+      withAnnots(host, page, all => {
+        for (const annot of annots.flatMap(at => all[at] || [])) {
+          const spots = spotsOf(host, annot).map(toPixel)
+          const [xs, ys] = [0, 1].map(i => spots.map(spot => spot[i]))
+          const [left, top] = [xs, ys].map(all => Math.max(0, Math.min(...all) - margin))
+          const [right, bottom] = [Math.max(...xs), Math.max(...ys)].map(end => end + margin)
+          const area = {
+            left,
+            top,
+            right: Math.min(width, right),
+            bottom: Math.min(height, bottom)
+          }
+          if (area.left < area.right && area.top < area.bottom) areas.push(area)
+        }
       })
-    },
-    layerOf(annots) {
-      for (let i = m.FPDFPage_CountObjects(page) - 1; i >= 0; i--)
-        m.FPDFPageObj_SetIsActive(m.FPDFPage_GetObject(page, i), false)
-      return hiding(
-        i => !annots.includes(i),
-        () => ({ onWhite: draw(), onBlack: draw(BLACK) })
-      )
+      return areas
     }
   }
 }
 
-/** In user space. */
-function digitsOf(
-  host: EngineHost,
-  docPtr: number,
-  index: number
-): { box: Bounds; color: number[] }[] {
+/** In user space: the corners between which an annotation shows. */
+function spotsOf(host: EngineHost, annot: number): Spot[] {
   const { m, mem } = host
-  const page = m.FPDF_LoadPage(docPtr, index)
-  const text = m.FPDFText_LoadPage(page)
-  try {
-    return Array.from({ length: Math.max(0, m.FPDFText_CountChars(text)) }, (_, i) => i)
-      .filter(i => /\p{Nd}/u.test(String.fromCharCode(m.FPDFText_GetUnicode(text, i))))
-      .flatMap(i => {
-        const box = charBox(host, text, i)
-        const color = mem.with(16, ptr => {
-          const isFilled = m.FPDFText_GetFillColor(text, i, ptr, ptr + 4, ptr + 8, ptr + 12)
-          return [0, 1, 2].map(k => (isFilled ? mem.u32(ptr, k) : 0))
-        })
-        return box ? [{ box, color }] : []
-      })
-  } finally {
-    m.FPDFText_ClosePage(text)
-    m.FPDF_ClosePage(page)
+  const [left, top, right, bottom] = mem.with(16, ptr => {
+    m.FPDFAnnot_GetRect(annot, ptr)
+    return [0, 1, 2, 3].map(side => mem.f32(ptr, side))
+  })
+  const corners: Spot[] = [
+    [left, top],
+    [right, bottom]
+  ]
+  // On a turned page it stays upright by swinging round its top left corner (ISO 32000-1, 12.5.3).
+  if (m.FPDFAnnot_GetFlags(annot) & NO_ROTATE) {
+    const size = Math.max(Math.abs(right - left), Math.abs(top - bottom))
+    corners.push([left - size, top - size], [left + size, top + size])
   }
+  // Readers draw a text markup at its quadrilaterals, wherever its rectangle may be.
+  for (let quad = m.FPDFAnnot_CountAttachmentPoints(annot) - 1; quad >= 0; quad--)
+    mem.with(32, ptr => {
+      m.FPDFAnnot_GetAttachmentPoints(annot, quad, ptr)
+      for (const i of [0, 2, 4, 6]) corners.push([mem.f32(ptr, i), mem.f32(ptr, i + 1)])
+    })
+  return corners
+}
+
+/** Runs `draw` while the page's annotations have other flags. */
+function withFlags<T>(
+  host: EngineHost,
+  page: number,
+  flagsOf: (at: number, flags: number) => number,
+  draw: () => T
+): T {
+  const { m } = host
+  let drawn: T
+  withAnnots(host, page, annots => {
+    const flags = annots.map(annot => (annot ? m.FPDFAnnot_GetFlags(annot) : 0))
+    const set = (flagOf: (at: number) => number) =>
+      annots.forEach((annot, at) => void (annot && m.FPDFAnnot_SetFlags(annot, flagOf(at))))
+    try {
+      set(at => flagsOf(at, flags[at]))
+      drawn = draw()
+    } finally {
+      set(at => flags[at])
+    }
+  })
+  return drawn!
 }

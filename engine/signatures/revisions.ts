@@ -1,5 +1,5 @@
 // The revisions of a signed file, opened side by side and compared as the viewer would show them.
-import { randomBytes, toHex } from '../../common/crypto/bytes'
+import { equal, randomBytes, toHex } from '../../common/crypto/bytes'
 import { EditedFile } from '../file/edited-file'
 import { NO_SECURITY } from '../file/file-writer'
 import { toBytes, toText } from '../file/pdf-syntax'
@@ -7,14 +7,17 @@ import { openSaved, SavedFile } from '../file/saved-file'
 import { readSignatureFields } from '../file/signature-fields'
 import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
-import { type Change, compareRevisions } from './changes'
-import { CoverCheck, looksTheSame } from './covering'
+import { type Change, compareRevisions, type PageOverlays } from './changes'
 import { permittedLevel } from './form-changes'
+import { LegibilityCheck } from './legibility'
 import { Readings } from './readings'
+import { withRevisionPage } from './revision-pictures'
 import { readUpdates, type Update } from './updates'
 
 export interface LaterChanges {
   changes: Change[]
+  /** The pages on which something that was added hides signed marks, or stands in a line with them. */
+  obscured: number[]
   /** The DocMDP level in force when the signature was made. */
   level: number
 }
@@ -29,8 +32,8 @@ export class Revisions {
   /** How much the first signature covers, and the updates after that unless they are ambiguous. */
   private readonly firstLength: number
   private readonly updates: Update[] | null
-  private readonly covers: CoverCheck
   private readonly bytes: Uint8Array
+  private readonly legibility = new LegibilityCheck()
 
   /** `docPtr` is the whole file, open in PDFium. `byteRanges` are those that fit it. */
   constructor(
@@ -45,7 +48,6 @@ export class Revisions {
     this.bytes = withShortContents(file, password, byteRanges, this.updates ?? [])
     this.objects = withTempDoc(host, this.bytes, password, whole => this.objectsOf(whole))
     this.readings = new Readings(host, file, this.bytes, password, this.objects)
-    this.covers = new CoverCheck(host)
   }
 
   /**
@@ -64,18 +66,34 @@ export class Revisions {
         const old = this.objectsOf(signed)
         const later = new Set(intact.filter(([, gap]) => gap > length).map(String))
         const { changes, doubtful, overlays } = compareRevisions(old, this.objects, later)
-        const pair = { signed, whole: this.docPtr }
         if (!this.isUnambiguous(length, old)) changes.add('unreadable')
-        const isRedrawn = (page: number) => !looksTheSame(host, pair, page, overlays.get(page))
+        const isRedrawn = (page: number) => !this.looksTheSame(signed, page, overlays.get(page))
+        const obscured: number[] = []
         if (doubtful.size + overlays.size > MAX_DRAWN) changes.add('unreadable')
         else if (changes.has('pages') || [...doubtful].some(isRedrawn)) changes.add('pages')
-        else if ([...overlays].some(([page, its]) => this.covers.isCovered(pair, page, its)))
-          changes.add('covered')
-        return { changes: [...changes], level: permittedLevel(old) }
+        else
+          for (const [page, its] of overlays)
+            if (!this.staysLegible(signed, page, its)) obscured.push(page)
+        if (obscured.length) changes.add('obscured')
+        return { changes: [...changes], obscured, level: permittedLevel(old) }
       })
     } catch {
-      return { changes: ['unreadable'], level: 3 }
+      return { changes: ['unreadable'], obscured: [], level: 3 }
     }
+  }
+
+  /** Apart from the annotations that differ. */
+  private looksTheSame(signed: number, page: number, overlays?: PageOverlays): boolean {
+    const draw = (docPtr: number, annots: number[] = []) =>
+      withRevisionPage(this.host, docPtr, page, ({ without }) => without(annots).data)
+    return equal(draw(signed, overlays?.before), draw(this.docPtr, overlays?.after))
+  }
+
+  private staysLegible(signed: number, page: number, overlays: PageOverlays): boolean {
+    const { host, docPtr } = this
+    return withRevisionPage(host, signed, page, then =>
+      withRevisionPage(host, docPtr, page, now => this.legibility.isKept(page, then, now, overlays))
+    )
   }
 
   /** Each reader mends a broken file in its own way, and may then show something else. */

@@ -74,9 +74,9 @@ const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
   ],
   ['signedAnswers', 'warn', 'Form answers that were signed have been changed since.'],
   [
-    'covered',
+    'obscured',
     'warn',
-    'Something that was changed afterwards hides or uncovers part of a page, or alters a number on it.'
+    'something that was added afterwards hides what was signed, or stands in a line with it.'
   ],
   ['signedComments', 'warn', 'Comments or drawings that were signed have been changed since.'],
   ['form', 'warn', 'Its form was changed afterwards, by more than filling it in.'],
@@ -87,15 +87,20 @@ const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
 /** From these levels on, such a change may be one that the certification allows. */
 const DOUBTFUL: Partial<Record<Change, number>> = {
   unreadable: 1,
-  covered: 1,
+  obscured: 1,
   signedAnswers: 2,
   form: 2
 }
 
-function objectionTo({ changes, level }: LaterChanges) {
+function objectionTo({ changes, obscured, level }: LaterChanges) {
   const isForbidden = (change: Change) => (ALLOWED[change] ?? DOUBTFUL[change] ?? 3) > level
   const all = [...changes, ...(changes.some(isForbidden) ? ['forbidden'] : [])]
-  return OBJECTIONS.find(([change]) => all.includes(change))
+  const found = OBJECTIONS.find(([change]) => all.includes(change))
+  if (!found) return null
+  const [change, status, sentence] = found
+  const where = obscured.length > 1 ? 'On pages' : 'On page'
+  const pages = obscured.map(page => page + 1).join(', ')
+  return { status, sentence: change === 'obscured' ? `${where} ${pages}, ${sentence}` : sentence }
 }
 
 const STAMPS: Record<Stamp['state'], (time: string) => string> = {
@@ -146,7 +151,7 @@ export function verdictOn(bytes: Integrity, who: Identity, later?: LaterChanges)
   const objection = later && objectionTo(later)
   const isChecked = bytes.digest && bytes.signature
   if (objection) {
-    const [, status, sentence] = objection
+    const { status, sentence } = objection
     const integrity = isChecked ? `The signed version is intact. ${sentence}` : sentence
     if (signer.status === 'bad') return { ...signer, integrity }
     return { ...signer, status, title: 'Document changed after signing', integrity }

@@ -1,0 +1,201 @@
+// The signed marks of a part of a page: letters and digits, whatever drew them, with the small signs beside
+// them. Rules, frames and rows of dots aren't read: they are there to be written on.
+import { PIXELS_PER_POINT } from './revision-pictures'
+import {
+  gapAcross,
+  gapAlong,
+  type PixelBox,
+  type Shape,
+  type Shapes,
+  shapesIn,
+  transposed,
+  turned,
+  withoutRules
+} from './shapes'
+
+const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
+const RULE = { length: points(20), thickness: points(3) }
+/** A line that underlines a word, or strikes it out. */
+const STROKE = { length: points(8), thickness: points(3) }
+/** Smaller shapes are dots and dashes, and those of a row to write on are no larger. */
+const [SMALLEST_LETTER, LARGEST_DOT] = [points(2.5), points(4)]
+/** In widths of a dot: how far apart those of a row are. */
+const [CLOSEST_DOTS, FURTHEST_DOTS] = [0.5, 4]
+/** In pixels of ink. */
+export const SMALLEST_SIGN = 3
+/** In heights of a letter: how far off its line goes on, and how far off its word does. */
+const [SAME_LINE, SAME_WORD] = [1.5, 0.3]
+const FURTHEST = points(16)
+/** In heights of a word: how much of it may be the tails of its letters. */
+const TAILS = 0.3
+/** In heights of a letter, from its foot: where the rule lies that a line is written on. */
+const [RULE_ABOVE, RULE_BELOW] = [0.3, 0.7]
+/** In sizes of a letter: how near the next one is, and how long a word is at least whose letters touch. */
+const [NEXT_LETTER, WORD] = [0.35, 2.5]
+
+/** Level lines of text. */
+interface Lines {
+  w: number
+  h: number
+  /** Only some of them stand in level lines. */
+  letters: PixelBox[]
+  isLevel(index: number): boolean
+  /** The ink that nobody reads, one byte for each pixel. */
+  rules: Uint8Array
+}
+
+export class Marks {
+  /** By the number of their shape, which is 0 for rules and frames. */
+  private readonly kinds: ('rule' | 'letter' | 'dot')[]
+  private readonly shapes: Shapes
+  private readonly lines: Lines
+
+  /** `ink` has one byte for each pixel. */
+  constructor(ink: Uint8Array, w: number, h: number) {
+    this.shapes = shapesIn(withoutRules(ink, w, h, RULE), w, h)
+    const { list, at } = this.shapes
+    const kindOf = ({ box }: Shape) =>
+      isInRow(box, list) ? 'rule' : sizeOf(box) < SMALLEST_LETTER ? 'dot' : 'letter'
+    this.kinds = ['rule', ...list.map(kindOf)]
+    const letters = list.filter((_, i) => this.kinds[i + 1] === 'letter').map(({ box }) => box)
+    const rules = ink.map((value, pixel) => (value && this.kinds[at[pixel]] === 'rule' ? 1 : 0))
+    this.lines = { w, h, letters, isLevel: i => runs(letters[i], letters).level, rules }
+  }
+
+  /** Whether a mark that somebody reads has several of these pixels. */
+  areHitBy(pixels: number[]): boolean {
+    const hits = new Map<number, number>()
+    for (const pixel of pixels) {
+      const number = this.shapes.at[pixel]
+      hits.set(number, (hits.get(number) ?? 0) + 1)
+    }
+    return [...hits].some(([number, count]) => count >= SMALLEST_SIGN && this.isRead(number))
+  }
+
+  /** A dot is read with the letter beside it. */
+  private isRead(number: number): boolean {
+    if (this.kinds[number] !== 'dot') return this.kinds[number] === 'letter'
+    const { box } = this.shapes.list[number - 1]
+    return this.lines.letters.some(
+      letter => gapAcross(box, letter) < 0 && gapAlong(box, letter) < heightOf(letter)
+    )
+  }
+
+  /** Whether new ink stands in a line with letters. `fresh` has one byte for each pixel. */
+  areContinuedBy(fresh: Uint8Array): boolean {
+    const { w, h, letters, rules } = this.lines
+    const upright: Lines = {
+      w: h,
+      h: w,
+      letters: letters.map(turned),
+      isLevel: i => runs(letters[i], letters).up,
+      rules: transposed(rules, w, h)
+    }
+    return goesOn(this.lines, fresh) || goesOn(upright, transposed(fresh, w, h))
+  }
+
+  /** Whether new ink touches a letter. */
+  areTouchedBy(fresh: Uint8Array): boolean {
+    const { w } = this.lines
+    const isLetter = (pixel: number) => this.kinds[this.shapes.at[pixel]] === 'letter'
+    let count = 0
+    for (let pixel = w; pixel < fresh.length - w; pixel++)
+      if (fresh[pixel] && [pixel - w, pixel - 1, pixel + 1, pixel + w].some(isLetter)) count++
+    return count > SMALLEST_SIGN
+  }
+}
+
+/** Whether the next shape in its line is another such dot. */
+function isInRow(dot: PixelBox, shapes: Shape[]): boolean {
+  const size = sizeOf(dot)
+  if (size > LARGEST_DOT) return false
+  const [next, previous] = [Infinity, Infinity].map(gap => ({ gap, box: dot }))
+  for (const { box } of shapes) {
+    if (box === dot || gapAcross(box, dot) >= 0) continue
+    const side = box.left > dot.left ? next : previous
+    const gap = gapAlong(box, dot)
+    if (gap < side.gap) Object.assign(side, { gap, box })
+  }
+  return [next, previous].some(
+    ({ gap, box }) =>
+      gap >= CLOSEST_DOTS * size && gap <= FURTHEST_DOTS * size && Math.abs(sizeOf(box) - size) <= 1
+  )
+}
+
+const sizeOf = (box: PixelBox) => Math.max(box.right - box.left, heightOf(box))
+
+const heightOf = ({ top, bottom }: PixelBox) => bottom - top
+
+function goesOn({ w, h, letters, isLevel, rules }: Lines, fresh: Uint8Array): boolean {
+  // The sides of a frame stand at the height of text, but nobody reads them.
+  const unframed = withoutRules(fresh, w, h, RULE, ['upright'])
+  const read = withoutRules(unframed, w, h, STROKE, ['level'])
+  const signs = columnCounts(read, w, h)
+  const strokes = columnCounts(
+    unframed.map((value, at) => value - read[at]),
+    w,
+    h
+  )
+  const ruled = columnCounts(rules, w, h)
+  /** How much ink a column has between two rows. */
+  const inkIn = (columns: Uint32Array, x: number, top: number, bottom: number) =>
+    columns[Math.min(h, Math.max(0, bottom)) * w + x] - columns[Math.max(0, top) * w + x]
+  return letters.some((letter, index) => {
+    const { top, bottom } = letter
+    const height = bottom - top
+    const reach = Math.min(FURTHEST, SAME_LINE * height)
+    const [from, to] = [letter.left - reach, letter.right + reach].map(x =>
+      Math.round(Math.max(0, Math.min(w, x)))
+    )
+    // A line across the tails of g and p underlines them.
+    const tails = Math.round(bottom - TAILS * height)
+    const inkAt = (x: number) => inkIn(signs, x, top, bottom) + inkIn(strokes, x, top, tails)
+    let ink = 0
+    for (let x = from; x < to; x++) ink += inkAt(x)
+    if (ink < SMALLEST_SIGN || !isLevel(index)) return false
+
+    const isRuled = (x: number) => {
+      const foot = letter.bottom
+      const [above, below] = [foot - RULE_ABOVE * height, foot + RULE_BELOW * height].map(
+        Math.round
+      )
+      for (
+        let near = Math.max(0, x - LARGEST_DOT);
+        near <= Math.min(w - 1, x + LARGEST_DOT);
+        near++
+      )
+        if (inkIn(ruled, near, above, below)) return true
+      return false
+    }
+    // A rule that begins after the letter is a blank to fill in; one under both underlines them.
+    const isOnRule = isRuled(Math.floor((letter.left + letter.right) / 2))
+    for (let x = from; x < to; x++) {
+      const isApart = Math.max(letter.left - x, x + 1 - letter.right) > SAME_WORD * height
+      if (!isOnRule && isApart && isRuled(x)) ink -= inkAt(x)
+    }
+    return ink >= SMALLEST_SIGN
+  })
+}
+
+/** Which way the line of a letter may run: towards the next letter, or along a word whose letters touch. */
+function runs(letter: PixelBox, letters: PixelBox[]): Record<'level' | 'up', boolean> {
+  const [width, height] = [letter.right - letter.left, heightOf(letter)]
+  let [beside, above] = [Infinity, Infinity]
+  for (const other of letters) {
+    if (other === letter) continue
+    const [along, across] = [gapAlong(letter, other), gapAcross(letter, other)]
+    // The boxes of slanted letters may overlap both ways.
+    if (across < Math.min(0, along)) beside = Math.min(beside, along)
+    else if (along < 0) above = Math.min(above, across)
+  }
+  const near = NEXT_LETTER * Math.min(width, height)
+  const isStacked = above < near && 2 * above < beside && width < WORD * height
+  return { level: !isStacked, up: isStacked || (beside > near && height > WORD * width) }
+}
+
+/** For each pixel, how many pixels of its column are set above it, with one more row at the end. */
+function columnCounts(mask: Uint8Array, w: number, h: number): Uint32Array {
+  const counts = new Uint32Array(w * (h + 1))
+  for (let at = 0; at < w * h; at++) counts[at + w] = counts[at] + mask[at]
+  return counts
+}
