@@ -1,5 +1,5 @@
 // Passwords and permissions of the document. They reach the file when it is saved next.
-import { isTooLong, TOO_LONG } from '../../common/permissions'
+import { isOpeningEnough, isTooLong, TOO_LONG } from '../../common/permissions'
 import { fullSave } from '../file/full-save'
 import { compacted } from '../file/loaded-file'
 import { SavedFile } from '../file/saved-file'
@@ -37,7 +37,8 @@ export function decrypt(host: EngineHost, id: string): true {
 function mustOwn(host: EngineHost, id: string): void {
   const { m } = host
   const docPtr = host.docPtr(id)
-  if (m.EPDF_IsEncrypted(docPtr) && !m.EPDF_IsOwnerUnlocked(docPtr))
+  if (!m.EPDF_IsEncrypted(docPtr) || m.EPDF_IsOwnerUnlocked(docPtr)) return
+  if (!isOpeningEnough(m.FPDF_GetDocPermissions(docPtr), host.peek(id).pw))
     throw new Error(
       'Removing security needs the permissions (owner) password set by whoever protected the file.'
     )

@@ -132,9 +132,11 @@ export function SecurityDialog({ close }: DialogProps<SecurityChoice>) {
         cannot be opened, so keep it somewhere safe. Restrictions are honored by well-behaved PDF
         programs but are not a guarantee.
       </Hint>
-      <Hint>
-        Once the file is closed, only a permissions password can take its security off again.
-      </Hint>
+      {setup.limit && (
+        <Hint>
+          Once the file is closed, only the permissions password can take its security off again.
+        </Hint>
+      )}
     </FormDialog>
   )
 }

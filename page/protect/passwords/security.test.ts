@@ -63,7 +63,7 @@ test(
   needs('qpdf'),
   async () => {
     const doc = (await openFile(plain))!
-    await setPassword(doc, { user: 'u', owner: 'o', perms: 3900 })
+    await setPassword(doc, { user: 'u', owner: 'o', perms: 516 })
     const locked = await doc.saveBytes()
     const unasked = answering()
     await removeSecurity(doc)
@@ -79,6 +79,24 @@ test(
     assert.match(judge('qpdf', '--check', await savedFile(reopened)), /not encrypted/)
   }
 )
+
+for (const [user, asked] of [
+  ['u', []],
+  ['', ['Permissions password']]
+] as const)
+  test(
+    `a file without restrictions ${user ? 'and with' : 'but without'} an opening password`,
+    needs('qpdf'),
+    async () => {
+      const doc = (await openFile(plain))!
+      await setPassword(doc, { user, owner: user ? '' : 'o', perms: 3900 })
+      const reopened = (await openFile(await doc.saveBytes(), user))!
+      const questions = answering(...(user ? [] : ['o']))
+      await removeSecurity(reopened)
+      assert.deepEqual(questions, asked)
+      assert.match(judge('qpdf', '--check', await savedFile(reopened)), /not encrypted/)
+    }
+  )
 
 test('undoing a new password brings back the old one', async () => {
   const doc = (await openFile(plain))!

@@ -1,5 +1,6 @@
 // Giving a document a password and restrictions, and taking them off. Both reach the file with the next
 // save.
+import { isOpeningEnough } from '../../../common/permissions'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
@@ -70,7 +71,8 @@ export async function takeOffPassword(doc: Doc): Promise<boolean> {
 
 /** Asks for the permissions password, if it is needed, until the engine takes it. False: given up. */
 export async function becomeOwner(doc: Doc, purpose: string): Promise<boolean> {
-  if (!doc.info!.encrypted || doc.info!.ownerUnlocked) return true
+  const { encrypted, ownerUnlocked, permissions } = doc.info!
+  if (!encrypted || ownerUnlocked || isOpeningEnough(permissions, doc.password)) return true
   if (doc.unattended) throw new Refusal(`${purpose} ${OWNER_NEEDED}`)
   for (let wrong = ''; ; wrong = 'That is not the permissions password. ') {
     const question = `${wrong}${purpose} ${OWNER_NEEDED}`

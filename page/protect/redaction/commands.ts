@@ -25,6 +25,8 @@ const toggles = (tool: string) => ({
   checked: () => app.ui.tool === tool
 })
 
+const REDACT_TOOL = toggles('redact')
+
 defs([
   {
     id: 'redact-mark',
@@ -34,7 +36,11 @@ defs([
     tip: 'Drag across text (or around anything) to mark it to be removed for good.',
     kw: 'black out censor',
     act: 'annotate',
-    ...toggles('redact')
+    ...REDACT_TOOL,
+    run: async () =>
+      app.doc!.sel?.kind === 'text'
+        ? (await marking()).redactSelection(app.doc!)
+        : REDACT_TOOL.run()
   },
   {
     id: 'redact-area',

@@ -45,3 +45,41 @@ test(
     assert.doesNotMatch(judge('qpdf', '--qdf', saved, '-'), /Zanzibar|005a0061006e/i)
   }
 )
+
+test('"Mark for redaction" marks the selected words, wherever it is chosen', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'vellumora-redact-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  const path = join(folder, 'letter.pdf')
+  writeFileSync(path, await makePdf([{ text: ['Account 12345678'] }]))
+  const { page } = await openProgram([path])
+  await page.setViewport({ width: 1500, height: 1000 })
+  await page.waitForSelector('.page canvas')
+  const button = '.ribbon-body [data-cmd="redact-mark"]'
+  const ways = {
+    async button() {
+      await page.locator('.ribbon-tab[data-tab="protect"]').click()
+      await page.locator(button).click()
+    },
+    async 'search box'() {
+      await page.locator('.tell-me input').fill('Mark for redaction')
+      await page.locator('.tell-me-list ::-p-text(Mark for redaction)').click()
+    }
+  }
+  for (const [way, choose] of Object.entries(ways)) {
+    const box = (await (await page.$('.page[data-page="0"]'))!.boundingBox())!
+    const ppp = box.width / 612
+    await page.mouse.move(box.x + 150 * ppp, box.y + 68 * ppp)
+    await page.waitForFunction('__vellumora.doc.cachedText(0)')
+    await page.mouse.click(box.x + 150 * ppp, box.y + 68 * ppp, { count: 2 })
+    await page.waitForFunction("__vellumora.doc.sel?.kind === 'text'")
+    await choose()
+    await page.waitForFunction("__vellumora.doc.undoLabel === 'Mark for redaction'")
+    const marks = await page.evaluate(async () => window.__vellumora.doc!.annots(0))
+    assert.deepEqual(
+      marks.map(({ contents }) => contents),
+      ['12345678'],
+      way
+    )
+    await page.evaluate(() => window.__vellumora.doc!.undo())
+  }
+})

@@ -161,13 +161,13 @@ function Actions({ doc, check, index, isLast }: ActionsProps) {
       {label}
     </button>
   )
-  const { canTrust, fingerprint, byteRange, chain } = check
+  const { canTrust, fingerprint, byteRange, chain, covers } = check
   return (
     <div class="signature-actions">
       {canTrust && action('Trust this signer', () => trust(fingerprint))}
       {byteRange && action('Open as signed', () => openSignedVersion(doc, index))}
       {byteRange &&
-        (!isLast || doc.dirty) &&
+        (covers !== 'all' || doc.dirty) &&
         action('What changed since', () => compareWithSigned(doc, index))}
       {!!chain?.length && action('Certificate details', () => app.dialog('sig-details', { check }))}
       {isLast &&

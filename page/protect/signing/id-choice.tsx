@@ -11,7 +11,7 @@ interface IdOption {
   /** A file's path, or "win:" and a thumbprint. */
   key: string
   label: string
-  /** Its holder, when that is known without the password. */
+  /** The name that its signatures bear, when that is known without the password. */
   who?: string
   inWindows: boolean
   open(password: string): Promise<DigitalId>
@@ -30,10 +30,11 @@ function fileOption(entry: DigitalIdEntry): IdOption {
 
 function windowsOption(cert: WindowsCertificate): IdOption {
   const [, quoted, plain] = /(?:^|,\s*)CN=(?:"([^"]*)"|([^,]*))/.exec(cert.subject) ?? []
-  const who = cert.friendly || quoted || plain || cert.subject || 'Certificate'
+  const who = quoted || plain
+  const name = cert.friendly || who || cert.subject || 'Certificate'
   return {
     key: `win:${cert.thumb}`,
-    label: `${who} (until ${new Date(cert.notAfter).toLocaleDateString()})`,
+    label: `${name} (until ${new Date(cert.notAfter).toLocaleDateString()})`,
     who,
     inWindows: true,
     open: async () => windowsId(cert, velm.winSign)
@@ -60,6 +61,7 @@ export function useIdChoice() {
 
   const options = [...(files ?? []), ...(windows ?? [])]
   const chosen = options.find(option => option.key === key) ?? files?.at(-1) ?? options.at(0)
+  const who = useHolder(chosen, password)
   const choose = (key: string, password = '') => {
     setKey(key)
     setPassword(password)
@@ -77,12 +79,32 @@ export function useIdChoice() {
     isListed: !!files && (files.length > 0 || !!windows),
     options,
     chosen,
+    who,
     choose,
     password,
     setPassword,
     make: () => attempt(make),
     importFile: () => attempt(async () => add(await importId()))
   }
+}
+
+/** An imported file tells its holder only to whoever types the password. */
+function useHolder(chosen: IdOption | undefined, password: string): string | undefined {
+  const [read, setRead] = useState<{ key: string; name: string }>()
+  const isUnknown = !!chosen && !chosen.who && !chosen.inWindows
+  useEffect(() => {
+    if (!isUnknown || !password) return
+    let isWanted = true
+    chosen.open(password).then(
+      ({ name }) => isWanted && setRead({ key: chosen.key, name }),
+      // Not typed to its end yet, or wrong, which "Sign" will say.
+      () => {}
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [chosen?.key, isUnknown, password])
+  return chosen?.who || (read && read.key === chosen?.key ? read.name : undefined)
 }
 
 const GROUPS = [

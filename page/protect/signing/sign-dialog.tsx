@@ -196,7 +196,7 @@ export function SignDialog({ doc, widget, locks = 0, close }: SignDialogProps) {
           {!choices.invisible && (
             <LookRows
               look={choices}
-              who={chosen.who || app.settings.author || 'Your name'}
+              who={ids.who || 'the name in your digital ID'}
               onChange={set}
             />
           )}
