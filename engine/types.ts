@@ -219,6 +219,11 @@ export interface Annot {
   lineEndings?: { start: number; end: number }
   vertices?: Point[]
   segmentRects?: EngineRect[]
+  /**
+   * For new markup on text that doesn't run level to the right: each segment's upper left corner, as the
+   * line reads, and the others clockwise. Not read back.
+   */
+  segmentCorners?: Point[][]
   inkList?: { points: Point[] }[]
   overlayColor?: string
   overlayText?: string
@@ -292,6 +297,12 @@ export interface PageText {
   sizes: Float32Array
   /** Bits: 1 generated, 2 hyphen at a line end, 4 has a box. */
   flags: Uint8Array
+  /**
+   * Where not all text runs level to the right: the direction of each character's line, clockwise in
+   * radians, and how far its cell reaches across that line.
+   */
+  angles?: Float32Array
+  heights?: Float32Array
 }
 
 /** With NUL between its characters: one string passes between threads much faster than thousands. */

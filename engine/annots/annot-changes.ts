@@ -45,7 +45,7 @@ const CARRIERS = new Set([
 /** Properties that are told by others, or by the annotation's place. */
 const DERIVED = new Set<keyof Annot>([
   ...(['id', 'type', 'pageIndex', 'appearanceModes', 'isOnHiddenLayer'] as const),
-  ...(['defaultStyle', 'richContent'] as const)
+  ...(['defaultStyle', 'richContent', 'segmentCorners'] as const)
 ])
 
 /** Properties that don't affect the appearance stream. */

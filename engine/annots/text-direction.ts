@@ -8,13 +8,20 @@ import { cornersOf, type Quad, storedPoint } from './stored-geometry'
 /** How far from a piece's middle its text may be. */
 const REACH = 12
 
-/** The corners of the marked pieces along their text; undefined for what isn't text markup. */
+/** The corners of the marked pieces along their text; undefined where `segmentRects` say it all. */
 export function quadsOf(
   host: EngineHost,
   id: string,
   page: number,
-  { type, segmentRects: rects = [] }: Annot
+  { type, segmentRects: rects = [], segmentCorners }: Annot
 ): Quad[] | undefined {
+  if (segmentCorners)
+    return segmentCorners.map(([upperLeft, upperRight, lowerRight, lowerLeft]) => [
+      upperLeft,
+      upperRight,
+      lowerLeft,
+      lowerRight
+    ])
   if (!TEXT_MARKUP.has(type) || !rects.length) return undefined
   const isWide = rects.some(({ size }) => size.width > size.height)
   const turns = isWide && !host.geo(id, page).rot ? 0 : textTurns(host, id, page, rects[0])

@@ -4,6 +4,7 @@ import type { EngineHost } from '../host'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
+import { addDirections } from './text-directions'
 
 const GENERATED = 1
 const HYPHEN = 2
@@ -72,6 +73,7 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
+    addDirections(host, textPage, geo, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
     return text
   })

@@ -4,6 +4,7 @@ import type { Annot, Rect } from '../../engine/types'
 import { app } from '../core/app'
 import type { IconName } from '../core/controls/icons'
 import type { Doc } from '../core/document/doc'
+import type { TextPiece } from '../core/document/text-geometry'
 import { toE, uid } from '../core/util'
 
 /** A comment that is not on a page yet. */
@@ -25,6 +26,20 @@ export function annotBase(type: number, rect: Rect, extra: Partial<Annot> = {}):
     flags: ['print'],
     ...extra
   }
+}
+
+/** The segments of markup over pieces of lines. */
+export function segmentsOf(pieces: TextPiece[]): Partial<Annot> {
+  const segmentRects = pieces.map(toE)
+  if (!pieces.some(({ corners }) => corners)) return { segmentRects }
+  const cornersOf = ({ x, y, w, h, corners }: TextPiece) =>
+    corners ?? [
+      { x, y },
+      { x: x + w, y },
+      { x: x + w, y: y + h },
+      { x, y: y + h }
+    ]
+  return { segmentRects, segmentCorners: pieces.map(cornersOf) }
 }
 
 /** How a tool's comments look. Each tool reads the keys that make sense for it. */

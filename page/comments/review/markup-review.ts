@@ -32,7 +32,7 @@ export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | 
 
   const says = { contents, subject: 'Replace text', opacity: 1 }
   const strikeout = { ...markupRecord('strikeout', STRIKEOUT, rects, quote), ...says }
-  const caret = annotBase(CARET, caretRect({ ...last, x: last.x + last.w }), {
+  const caret = annotBase(CARET, caretRect(last, true), {
     ...says,
     strokeColor: strikeout.strokeColor,
     inReplyToId: strikeout.id,

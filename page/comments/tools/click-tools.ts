@@ -1,9 +1,10 @@
 // Comments that one click places: the sticky note, the paperclip, and the caret for inserted text.
 
 import { CARET, NOTE } from '../../../common/annot-subtypes'
+import { hasRightToLeft } from '../../../common/bidi'
 import type { PageText, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
-import { box, caretAt, hasBox } from '../../core/document/text-geometry'
+import { caretAt, hasBox, selRects } from '../../core/document/text-geometry'
 import { attempt } from '../../core/job'
 import { basename, fileBytes, toE, uid } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -53,22 +54,20 @@ async function attachFile({ doc, i: page, x, y }: ToolEvent): Promise<void> {
   app.toast(`Attached ${name}. Double-click the paperclip to open it.`)
 }
 
-/** The gap between characters that is nearest to a point, as a box without width. */
-function gapAt(text: PageText, { x, y }: Point): Rect {
+/** A caret for the gap between characters that is nearest to a point. */
+function caretIn(text: PageText, { x, y }: Point): Rect {
   const index = caretAt(text, x, y)
-  if (index < text.n && hasBox(text, index)) return { ...box(text, index), w: 0 }
+  const rectAt = (char: number, isBehind: boolean) =>
+    caretRect(selRects(text, char, char + 1)[0]!, isBehind !== hasRightToLeft(text.chars[char]!))
+  if (index < text.n && hasBox(text, index)) return rectAt(index, false)
   // Line breaks have no box, so the end of a line is behind its last character that has one.
-  for (let before = index - 1; before >= 0; before--) {
-    if (!hasBox(text, before)) continue
-    const last = box(text, before)
-    return { ...last, x: last.x + last.w, w: 0 }
-  }
-  return { x, y, w: 0, h: 12 }
+  for (let before = index - 1; before >= 0; before--)
+    if (hasBox(text, before)) return rectAt(before, true)
+  return caretRect({ x, y, w: 0, h: 12 }, false)
 }
 
 async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
-  const gap = gapAt(await doc.text(page), { x, y })
-  const caret = annotBase(CARET, caretRect(gap), {
+  const caret = annotBase(CARET, caretIn(await doc.text(page), { x, y }), {
     contents: '',
     strokeColor: props('caret').color,
     opacity: 1

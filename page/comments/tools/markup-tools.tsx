@@ -25,12 +25,18 @@ interface MarkupDrag {
 const isOnText = ({ text, from }: MarkupDrag) =>
   !!text && charUnder(text, from.x, from.y, TEXT_REACH) !== null
 
-/** A level drag that began beside a line, as at its indent, means the line. */
+/** A drag along a line that began beside it, as at its indent, means the line. */
 function crossesText({ text, from, to }: MarkupDrag): boolean {
-  if (!text || Math.abs(from.y - to.y) >= SMALLEST_BOX) return false
-  const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)]
-  for (let x = left; x <= right; x += TEXT_REACH)
-    if (charUnder(text, x, to.y, TEXT_REACH) !== null) return true
+  if (!text) return false
+  const [dx, dy] = [to.x - from.x, to.y - from.y]
+  const steps = Math.ceil(Math.hypot(dx, dy) / TEXT_REACH)
+  for (let step = 0; step <= steps; step++) {
+    const part = step / (steps || 1)
+    const char = charUnder(text, from.x + part * dx, from.y + part * dy, TEXT_REACH)
+    if (char === null) continue
+    const angle = text.angles?.[char] ?? 0
+    if (Math.abs(dy * Math.cos(angle) - dx * Math.sin(angle)) < SMALLEST_BOX) return true
+  }
   return false
 }
 

@@ -8,9 +8,9 @@ import {
 } from '../../../common/annot-subtypes'
 import type { Annot, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
-import { selRects, textOf } from '../../core/document/text-geometry'
-import { toE, unionRects } from '../../core/util'
-import { annotBase, MULTIPLY, type NewComment, props } from '../records'
+import { selRects, type TextPiece, textOf } from '../../core/document/text-geometry'
+import { unionRects } from '../../core/util'
+import { annotBase, MULTIPLY, type NewComment, props, segmentsOf } from '../records'
 
 /** The subtype that each markup tool makes. */
 export const MARKUP_SUBTYPES: Record<string, number> = {
@@ -26,7 +26,12 @@ const LONGEST_REDACTED_TEXT = 300
 const REDACTION_RED = '#c00000'
 
 /** A markup of the rectangles in the look of a tool; `quote` is the text that they cover. */
-export function markupRecord(tool: string, subtype: number, rects: Rect[], quote = ''): NewComment {
+export function markupRecord(
+  tool: string,
+  subtype: number,
+  rects: TextPiece[],
+  quote = ''
+): NewComment {
   const { color, opacity = 1, fill } = props(tool)
   const look: Partial<Annot> =
     subtype === REDACTION
@@ -46,13 +51,27 @@ export function markupRecord(tool: string, subtype: number, rects: Rect[], quote
           ...(quote && { custom: { quote: quote.slice(0, LONGEST_QUOTE) } }),
           ...(subtype === HIGHLIGHT && { blendMode: MULTIPLY })
         }
-  return annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...look })
+  return annotBase(subtype, unionRects(rects), { ...segmentsOf(rects), ...look })
 }
 
-/** The box of a caret that points into the gap at `x` of a line of text. */
-export function caretRect({ x, y, h }: Pick<Rect, 'x' | 'y' | 'h'>): Rect {
-  const size = Math.max(6, 0.6 * h)
-  return { x: x - size / 2, y: y + h - 0.3 * size, w: size, h: size }
+/** The box of a caret that points from below the line into the gap before or behind a piece of it. */
+export function caretRect({ x, y, w, h, corners }: TextPiece, isBehind: boolean): Rect {
+  const side = x + (isBehind ? w : 0)
+  const [top, foot] = corners
+    ? [corners[isBehind ? 1 : 0]!, corners[isBehind ? 2 : 3]!]
+    : [
+        { x: side, y },
+        { x: side, y: y + h }
+      ]
+  const height = Math.hypot(foot.x - top.x, foot.y - top.y)
+  const size = Math.max(6, 0.6 * height)
+  const middle = (from: number, to: number) => to + ((to - from) / height) * 0.2 * size
+  return {
+    x: middle(top.x, foot.x) - size / 2,
+    y: middle(top.y, foot.y) - size / 2,
+    w: size,
+    h: size
+  }
 }
 
 export function addMarkup(
@@ -60,7 +79,7 @@ export function addMarkup(
   page: number,
   tool: string,
   subtype: number,
-  rects: Rect[],
+  rects: TextPiece[],
   quote = ''
 ): Promise<Annot> {
   return doc.addAnnot(page, markupRecord(tool, subtype, rects, quote), null, `Add ${tool}`)

@@ -1,10 +1,10 @@
 // The comments that show the changes in a copy of each version.
 import { HIGHLIGHT, NOTE, STRIKEOUT } from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
-import { annotBase, MULTIPLY, type NewComment } from '../../comments/records'
+import { annotBase, MULTIPLY, type NewComment, segmentsOf } from '../../comments/records'
 import type { Doc } from '../../core/document/doc'
-import { box } from '../../core/document/text-geometry'
-import { toE, unionRects } from '../../core/util'
+import { box, type TextPiece } from '../../core/document/text-geometry'
+import { unionRects } from '../../core/util'
 import type { DocWord, WordChange } from './word-diff'
 
 export interface Mark {
@@ -27,7 +27,7 @@ const look = (color: string, contents: string): Partial<Annot> => ({
 
 /** One comment for each page that the words lie on, since each carries the whole text of its change. */
 function markup(subtype: number, words: DocWord[], entries: Partial<Annot>): Mark[] {
-  const byPage = new Map<number, Rect[]>()
+  const byPage = new Map<number, TextPiece[]>()
   for (const { page, rects } of words) {
     if (!rects.length) continue
     if (!byPage.has(page)) byPage.set(page, [])
@@ -35,7 +35,7 @@ function markup(subtype: number, words: DocWord[], entries: Partial<Annot>): Mar
   }
   return [...byPage].map(([page, rects]) => ({
     page,
-    annot: annotBase(subtype, unionRects(rects), { segmentRects: rects.map(toE), ...entries })
+    annot: annotBase(subtype, unionRects(rects), { ...segmentsOf(rects), ...entries })
   }))
 }
 

@@ -1,13 +1,13 @@
 // What changed between the words of two documents.
 
 import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
-import type { PageText, Rect } from '../../../engine/types'
-import { selRects } from '../../core/document/text-geometry'
+import type { PageText } from '../../../engine/types'
+import { selRects, type TextPiece } from '../../core/document/text-geometry'
 
 export interface DocWord {
   w: string
   page: number
-  rects: Rect[]
+  rects: TextPiece[]
 }
 
 export interface WordChange {
@@ -39,7 +39,7 @@ class PageWord implements DocWord {
     private readonly end: number
   ) {}
 
-  get rects(): Rect[] {
+  get rects(): TextPiece[] {
     return selRects(this.text, this.start, this.end)
   }
 }

@@ -1,8 +1,13 @@
 // Geometry of a page's characters: what lies under a point, words, lines and the boxes of a range.
 // A range runs from `start` up to but not including `end`.
-import type { PageText, Rect } from '../../../engine/types'
+import type { PageText, Point, Rect } from '../../../engine/types'
 
 export type TextRange = [start: number, end: number]
+
+/** A piece of a line, in the upright rectangle around it. */
+export interface TextPiece extends Rect {
+  corners?: Point[]
+}
 
 /** Not drawn on the page: spaces between words, and line breaks, which come as pairs. */
 const GENERATED = 1
@@ -14,6 +19,8 @@ const WORD = /[\p{L}\p{M}\p{N}_'’.\-\u00ad]/u
 const WORD_END = /[.-]/
 /** Hebrew, Arabic and their neighbours, which run to the left. */
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefe]/
+/** Characters whose directions differ by more radians stand on different lines. */
+const SAME_ANGLE = 0.02
 
 export function hasBox(text: PageText, index: number): boolean {
   return (text.flags[index]! & BOXED) !== 0
@@ -28,40 +35,66 @@ export function box({ boxes }: PageText, index: number): Rect {
   return { x: boxes[at]!, y: boxes[at + 1]!, w: boxes[at + 2]!, h: boxes[at + 3]! }
 }
 
-/** The first character whose box, grown by the tolerance, holds the point. */
+/** Where a point lies as seen from a character: along its line and across it, from the middle of its cell. */
+interface Sight {
+  along: number
+  across: number
+  /** Half the size of the cell. */
+  reach: number
+  rise: number
+}
+
+function sight(text: PageText, i: number, x: number, y: number): Sight {
+  const { boxes, angles, heights } = text
+  const at = i * 4
+  const [w, h] = [boxes[at + 2]!, boxes[at + 3]!]
+  const right = x - boxes[at]! - w / 2
+  const down = y - boxes[at + 1]! - h / 2
+  const angle = angles?.[i]
+  if (!angle) return { along: right, across: down, reach: w / 2, rise: h / 2 }
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const height = heights![i]!
+  return {
+    along: right * cos + down * sin,
+    across: down * cos - right * sin,
+    // The box is the upright one around the cell.
+    reach: ((w + h) / (Math.abs(cos) + Math.abs(sin)) - height) / 2,
+    rise: height / 2
+  }
+}
+
+/** The first character whose cell, grown by the tolerance, holds the point. */
 export function charUnder(text: PageText, x: number, y: number, tolerance = 1.5): number | null {
   const { boxes, n } = text
   for (let i = 0, at = 0; i < n; i++, at += 4) {
     const left = boxes[at]! - tolerance
     const top = boxes[at + 1]! - tolerance
     if (x < left || y < top || !hasBox(text, i)) continue
-    if (x <= left + boxes[at + 2]! + 2 * tolerance && y <= top + boxes[at + 3]! + 2 * tolerance)
-      return i
+    if (x > left + boxes[at + 2]! + 2 * tolerance || y > top + boxes[at + 3]! + 2 * tolerance)
+      continue
+    const { along, across, reach, rise } = sight(text, i, x, y)
+    if (Math.abs(along) <= reach + tolerance && Math.abs(across) <= rise + tolerance) return i
   }
   return null
 }
 
 /** Where a caret goes for a point: before or after the nearest character. */
 export function caretAt(text: PageText, x: number, y: number): number {
-  const { boxes, n } = text
   let nearest = -1
   let least = Number.POSITIVE_INFINITY
-  for (let i = 0, at = 0; i < n; i++, at += 4) {
+  let isBehind = false
+  for (let i = 0; i < text.n; i++) {
     if (!hasBox(text, i)) continue
-    const left = boxes[at]!
-    const top = boxes[at + 1]!
-    // Height counts more, so that a point beside a line stays on that line.
-    const down = Math.max(top - y, 0, y - top - boxes[at + 3]!)
-    const distance = 4 * down + Math.max(left - x, 0, x - left - boxes[at + 2]!)
-    if (distance < least) {
-      least = distance
-      nearest = i
-    }
+    const { along, across, reach, rise } = sight(text, i, x, y)
+    // The way across counts more, so that a point beside a line stays on that line.
+    const distance = 4 * Math.max(0, Math.abs(across) - rise) + Math.max(0, Math.abs(along) - reach)
+    if (distance >= least) continue
+    least = distance
+    nearest = i
+    isBehind = along > 0
   }
   if (nearest < 0) return 0
-  const { x: left, w } = box(text, nearest)
-  const onRight = x > left + w / 2
-  return onRight !== RIGHT_TO_LEFT.test(text.chars[nearest]!) ? nearest + 1 : nearest
+  return isBehind !== RIGHT_TO_LEFT.test(text.chars[nearest]!) ? nearest + 1 : nearest
 }
 
 export function wordAt(text: PageText, index: number): TextRange {
@@ -86,17 +119,25 @@ export function lineAt(text: PageText & { lines?: number[] }, index: number): Te
   return [start, end]
 }
 
-/** The rectangles that cover the characters between two carets, a piece of a line each. */
-export function selRects(text: PageText, a: number, b: number): Rect[] {
+/**
+ * The pieces of lines between two carets. Where a line doesn't run level to the right, a piece also has
+ * its corners: the upper left one, as the line reads, then clockwise.
+ */
+export function selRects(text: PageText, a: number, b: number): TextPiece[] {
   const [start, end] = ordered(text, a, b)
-  const rects: Rect[] = []
+  const pieces: TextPiece[] = []
   let run: Rect | null = null
+  let angle = 0
   let leftwards = false
+  const endRun = () => {
+    if (run) pieces.push(turnedBack(run, angle))
+  }
   for (let i = start; i < end; i++) {
     if (!hasBox(text, i)) continue
-    const char = box(text, i)
+    const charAngle = text.angles?.[i] ?? 0
+    const char = cell(text, i, charAngle)
     leftwards ||= RIGHT_TO_LEFT.test(text.chars[i]!)
-    if (run && joinsRun(run, char, leftwards)) {
+    if (run && Math.abs(charAngle - angle) < SAME_ANGLE && joinsRun(run, char, leftwards)) {
       const right = Math.max(run.x + run.w, char.x + char.w)
       const bottom = Math.max(run.y + run.h, char.y + char.h)
       if (leftwards) run.x = Math.min(run.x, char.x)
@@ -104,11 +145,38 @@ export function selRects(text: PageText, a: number, b: number): Rect[] {
       run.w = right - run.x
       run.h = bottom - run.y
     } else {
-      rects.push((run = char))
+      endRun()
+      run = char
+      angle = charAngle
       leftwards = RIGHT_TO_LEFT.test(text.chars[i]!)
     }
   }
-  return rects
+  endRun()
+  return pieces
+}
+
+/** A character's cell on a page that is turned until its line runs level to the right. */
+function cell(text: PageText, i: number, angle: number): Rect {
+  const upright = box(text, i)
+  if (!angle) return upright
+  const { reach, rise } = sight(text, i, 0, 0)
+  const middle = turn(upright.x + upright.w / 2, upright.y + upright.h / 2, -angle)
+  return { x: middle.x - reach, y: middle.y - rise, w: 2 * reach, h: 2 * rise }
+}
+
+function turnedBack({ x, y, w, h }: Rect, angle: number): TextPiece {
+  if (!angle) return { x, y, w, h }
+  const corners = [turn(x, y, angle), turn(x + w, y, angle), turn(x + w, y + h, angle)]
+  corners.push(turn(x, y + h, angle))
+  const [xs, ys] = [corners.map(point => point.x), corners.map(point => point.y)]
+  const [left, top] = [Math.min(...xs), Math.min(...ys)]
+  return { x: left, y: top, w: Math.max(...xs) - left, h: Math.max(...ys) - top, corners }
+}
+
+/** About the page's corner, clockwise. */
+function turn(x: number, y: number, angle: number): Point {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return { x: x * cos - y * sin, y: x * sin + y * cos }
 }
 
 function joinsRun(run: Rect, char: Rect, leftwards: boolean): boolean {

@@ -1,11 +1,11 @@
 // Making redaction marks: of the selection, of search hits, of whole pages, and copies of one mark.
 import { HIGHLIGHT, REDACTION } from '../../../common/annot-subtypes'
-import type { Annot, Rect } from '../../../engine/types'
+import type { Annot } from '../../../engine/types'
 import type { NewComment } from '../../comments/records'
 import { markupRecord } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { selRects, type TextRange, textOf } from '../../core/document/text-geometry'
+import { selRects, type TextPiece, type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import { attempt, type Job, runJob } from '../../core/job'
 import { fromE, parseRanges, plural } from '../../core/util'
@@ -31,7 +31,7 @@ function addAll(doc: Doc, label: string, pages: number[], recordsOf: RecordsOf, 
   return doc.change(label, add, pages, 'annotate')
 }
 
-const markOf = (rects: Rect[], contents: string, overlayColor = BLACK): NewComment => ({
+const markOf = (rects: TextPiece[], contents: string, overlayColor = BLACK): NewComment => ({
   ...markupRecord('redact', REDACTION, rects, contents),
   overlayColor
 })
@@ -79,16 +79,22 @@ export function markFound(doc: Doc, found: FindResult[], job: Job): Promise<numb
 async function coverHits(
   doc: Doc,
   label: string,
-  cover: (rects: Rect[], words: string) => NewComment
+  cover: (rects: TextPiece[], words: string) => NewComment
 ) {
   if (!doc.search?.total) return null
   const { query, flags, results } = doc.search
   const pages = results.map(({ page }) => page).filter(page => page < doc.count)
   // Asked anew: the page may have been edited since the search.
-  const recordsOf = async (page: number) =>
-    (await doc.engine.call('search', doc.id, page, query, flags))
-      .filter(({ rects }) => rects.length)
-      .map(({ rects }) => cover(rects, query))
+  const recordsOf = async (page: number) => {
+    const hits = await doc.engine.call('search', doc.id, page, query, flags)
+    const text = await doc.text(page)
+    return hits
+      .map(({ start, count, rects }) =>
+        text.angles ? selRects(text, start, start + count) : rects
+      )
+      .filter(rects => rects.length)
+      .map(rects => cover(rects, query))
+  }
   return runJob('Marking', job => addAll(doc, label, pages, recordsOf, job))
 }
 

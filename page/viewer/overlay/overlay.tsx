@@ -3,10 +3,10 @@
 import type { VNode } from 'preact'
 import { useEffect, useMemo, useState } from 'preact/hooks'
 import { FIELD, INK, MEDIA_TYPES, STAMP, WIDGET } from '../../../common/annot-subtypes'
-import type { Annot, FieldWidget, Rect } from '../../../engine/types'
+import type { Annot, FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, PageLink } from '../../core/document/doc'
-import { selRects } from '../../core/document/text-geometry'
+import { selRects, type TextPiece } from '../../core/document/text-geometry'
 import { fromE, inRect } from '../../core/util'
 import type { ViewerCtl } from '../controller'
 import { handlesFor, rectsPath, shieldOf } from '../tools/comment-handles'
@@ -150,7 +150,7 @@ function TextMarks({ doc, page, ppp }: { doc: Doc; page: number; ppp: number }) 
   const spoken = reading?.doc.id === doc.id && reading.page === page && reading
   const range = doc.sel?.kind === 'text' ? rangeOnPage(doc.sel, page, text.n) : null
   const marks: VNode[] = []
-  const mark = (look: string, rects: Rect[]) =>
+  const mark = (look: string, rects: TextPiece[]) =>
     marks.push(<path key={look} class={look} d={rectsPath(rects, ppp)} />)
   if (spoken) mark('mark-spoken', selRects(text, spoken.start, spoken.end))
   if (range) mark('mark-selection', selRects(text, ...range))

@@ -13,6 +13,7 @@ import {
   TEXT_MARKUP
 } from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
+import type { TextPiece } from '../../core/document/text-geometry'
 import { fromE, toE } from '../../core/util'
 import { isHollow } from './comment-picking'
 import { mapAnnot } from './map-annot'
@@ -233,8 +234,10 @@ export function ghost(annot: Annot, ppp: number) {
 }
 
 /** Rectangles as one path: a page can have thousands. */
-export function rectsPath(rects: Rect[], ppp: number): string {
-  return rects
-    .map(({ x, y, w, h }) => `M${x * ppp} ${y * ppp}h${w * ppp}v${h * ppp}h${-w * ppp}z`)
-    .join('')
+export function rectsPath(rects: TextPiece[], ppp: number): string {
+  const outline = ({ x, y, w, h, corners }: TextPiece) =>
+    corners
+      ? `M${corners.map(corner => `${corner.x * ppp} ${corner.y * ppp}`).join('L')}z`
+      : `M${x * ppp} ${y * ppp}h${w * ppp}v${h * ppp}h${-w * ppp}z`
+  return rects.map(outline).join('')
 }

@@ -1,0 +1,87 @@
+// The direction in which each character's line runs, on pages where not all text runs level to the right.
+import { isCjk } from '../../common/scripts'
+import type { EngineHost } from '../host'
+import type { PageGeometry, PageText } from '../types'
+
+const QUARTER = Math.PI / 2
+/** A line that is off by less than this many radians, as on many scans, counts as straight. */
+const STRAIGHT = 0.01
+const HAS_BOX = 4
+
+/** A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual. */
+export function charAngle(
+  { m }: EngineHost,
+  textPage: number,
+  index: number,
+  { rot }: Pick<PageGeometry, 'rot'>
+): number {
+  const exact = m.FPDFText_GetCharAngle(textPage, index) / QUARTER + rot
+  const quarter = Math.round(exact)
+  return ((Math.abs(exact - quarter) * QUARTER < STRAIGHT ? quarter : exact) % 4) * QUARTER
+}
+
+/** Adds `angles` and `heights` to the text; `indexOf` gives a character's index in PDFium's text page. */
+export function addDirections(
+  host: EngineHost,
+  textPage: number,
+  geo: PageGeometry,
+  text: PageText,
+  indexOf: (i: number) => number
+): void {
+  const { n, boxes, flags } = text
+  const angles = new Float32Array(n)
+  // Two neighbours as high as each other are on one level line, and asking takes time.
+  const isLevelWith = (i: number, at = i * 4) =>
+    flags[i - 1] & HAS_BOX && boxes[at + 1] === boxes[at - 3] && boxes[at + 3] === boxes[at - 1]
+  for (let i = 0; i < n; i++)
+    if (flags[i] & HAS_BOX)
+      angles[i] = isLevelWith(i) ? angles[i - 1] : charAngle(host, textPage, indexOf(i), geo)
+  markVertical(text, angles)
+  if (!angles.some(angle => angle)) return
+  const fontHeight = fontHeights(host, textPage)
+  text.angles = angles
+  text.heights = Float32Array.from(angles, (angle, i) => {
+    const [w, h] = [boxes[i * 4 + 2], boxes[i * 4 + 3]]
+    const quarters = angle / QUARTER
+    if (Math.abs(quarters - Math.round(quarters)) < 1e-3) return Math.round(quarters) % 2 ? w : h
+    // The box is the upright one around the slanted cell.
+    const sides = (w + h) / (Math.abs(Math.cos(angle)) + Math.abs(Math.sin(angle)))
+    const height = fontHeight(indexOf(i))
+    return height > 0 && height < sides ? height : sides / 2
+  })
+}
+
+/** How high the cells of a character's font are on the page, from descent to ascent. */
+function fontHeights({ m, mem }: EngineHost, textPage: number): (index: number) => number {
+  let known = { object: 0, height: 0 }
+  return index => {
+    const object = m.FPDFText_GetTextObject(textPage, index)
+    if (object === known.object) return known.height
+    const height = mem.with(24, ptr => {
+      const font = m.FPDFTextObj_GetFont(object)
+      const size = m.FPDFText_GetFontSize(textPage, index)
+      if (!m.FPDFFont_GetAscent(font, size, ptr) || !m.FPDFFont_GetDescent(font, size, ptr + 4))
+        return 0
+      const upright = mem.f32(ptr) - mem.f32(ptr, 1)
+      return m.FPDFText_GetMatrix(textPage, index, ptr)
+        ? upright * Math.hypot(mem.f32(ptr, 2), mem.f32(ptr, 3))
+        : 0
+    })
+    known = { object, height }
+    return height
+  }
+}
+
+/** Ideographs that stand below each other are a line that runs down. */
+function markVertical({ n, chars, boxes, flags }: PageText, angles: Float32Array): void {
+  const isColumn = (i: number, next: number) => {
+    if (!(flags[i] & flags[next] & HAS_BOX) || !isCjk(chars[i]) || !isCjk(chars[next])) return false
+    const [x, y, w, h] = boxes.subarray(i * 4, i * 4 + 4)
+    const [nextX, nextY, nextW, nextH] = boxes.subarray(next * 4, next * 4 + 4)
+    const size = Math.max(w, h, nextW, nextH)
+    const down = nextY + nextH / 2 - y - h / 2
+    return Math.abs(nextX + nextW / 2 - x - w / 2) < size / 2 && down > size / 2 && down < 2 * size
+  }
+  for (let i = 1; i < n; i++)
+    if (chars[i] > '\u2e80' && !angles[i] && isColumn(i - 1, i)) angles[i - 1] = angles[i] = QUARTER
+}
