@@ -42,7 +42,7 @@ export function turned(x: number, y: number, degrees: number): [number, number] 
 export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry): Glyph[] {
   const { m, mem } = host
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
-  const order = readingOrder(host, textPage)
+  const order = readingOrder(host, textPage, geo.rot)
   const glyphs: Glyph[] = []
   mem.with(32, ptr => {
     const settingOf = settingReader(host, textPage, geo, ptr)

@@ -1,4 +1,4 @@
-// The logical order of a page's characters where it has right-to-left text. PDFium turns such lines
+// The logical order of a page's characters where PDFium's own is wrong. It turns lines of right-to-left text
 // around by a rule of thumb, which reverses the Latin words and numbers in them, so the order is worked
 // out again here from where the characters stand.
 import {
@@ -8,6 +8,7 @@ import {
   readsRightToLeft
 } from '../../common/bidi'
 import type { EngineHost } from '../host'
+import { rowOrder } from './row-order'
 
 /** A character, and its index in PDFium's text page. */
 export interface TextChar {
@@ -22,42 +23,77 @@ interface Unit {
   /** Its extent along the baseline, in user space. */
   from: number
   to: number
+  /** Its extent across the baseline. */
+  height: number
+}
+
+interface Column {
+  units: Unit[]
+  rtl: boolean
+  /** Where the units of the line go on behind its last character. */
+  end: number
 }
 
 /** Stands for the hyphen and the line break in a word hyphenated at a line end. */
 export const LINE_END_HYPHEN = '\ufffe'
 const PDFIUM_HYPHEN = 2
 const RETURN = 13
+/** Gutters are hardly narrower, in heights of a character, and word spaces seldom wider. */
+const COLUMN_GAP = 0.8
+const LEAST_SPACE = 0.05
 
 const isMark = (text: string) => /^\p{M}+$/u.test(text)
 const middle = ({ from, to }: Unit) => (from + to) / 2
 const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join('')
 
-/** All characters of a text page in logical order; null where PDFium's own order is right. */
-export function readingOrder(host: EngineHost, textPage: number): TextChar[] | null {
+/**
+ * All characters of a text page in logical order; null where PDFium's own order is right. `turns` is the
+ * page's rotation in quarters.
+ */
+export function readingOrder(host: EngineHost, textPage: number, turns: number): TextChar[] | null {
   const { m, mem } = host
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   if (count <= 0) return null
   const all = mem.with((count * 2 + 1) * 2, ptr =>
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
-  if (!hasRightToLeft(all)) return null
+  const rows = rowOrder(host, textPage, turns)
+  if (!rows && !hasRightToLeft(all)) return null
   const mostlyRtl = isMostlyRightToLeft(all)
   const ordered: TextChar[] = []
   let line: TextChar[] = []
+  /** Line feeds of breaks that are none. */
+  let spare: TextChar[] = []
   let rtl = false
   const endLine = () => {
-    const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line)
+    const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line, spare.length)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length) rtl = !!units && readsRightToLeft(joined(units), mostlyRtl || rtl || undefined)
-    const logical = units && logicalOrder(units, rtl)
-    for (const char of logical ? logical.flatMap(charsOf) : line) ordered.push(char)
+    const columns = units ? columnsOf(units, rtl) : null
+    if (rtl) columns?.reverse()
+    const logical = columns?.flatMap(({ units, rtl }) => logicalOrder(units, rtl).flatMap(charsOf))
+    for (const char of logical ?? line) ordered.push(char)
+    ordered.push(...spare)
     line = []
+    spare = []
   }
-  for (let index = 0; index < count; index++) {
+  const indexAt = (i: number) => (rows ? rows[i] : i)
+  const goesOn = (i: number) =>
+    i > 0 &&
+    i < count - 2 &&
+    m.FPDFText_GetUnicode(textPage, indexAt(i)) === RETURN &&
+    isLevel(host, textPage, indexAt(i - 1), indexAt(i + 2))
+  for (let i = 0; i < count; i++) {
+    const index = indexAt(i)
+    if (goesOn(i)) {
+      line.push({ index, text: ' ' })
+      spare.push({ index: indexAt(++i), text: ' ' })
+      continue
+    }
     const code = m.FPDFText_GetUnicode(textPage, index)
     const text = code === PDFIUM_HYPHEN ? LINE_END_HYPHEN : String.fromCodePoint(code % 0x110000)
-    const isLastSpace = text === ' ' && m.FPDFText_GetUnicode(textPage, index + 1) === RETURN
+    const isLastSpace =
+      text === ' ' && m.FPDFText_GetUnicode(textPage, indexAt(i + 1)) === RETURN && !goesOn(i + 1)
     const endsLine = isLastSpace || /[\r\n\ufffe]/.test(text)
     if (endsLine) endLine()
     const target = endsLine ? ordered : line
@@ -67,13 +103,65 @@ export function readingOrder(host: EngineHost, textPage: number): TextChar[] | n
   return ordered
 }
 
+/**
+ * Whether two letters share a level baseline. Between the parts of a right-to-left line PDFium may see a line
+ * break.
+ */
+function isLevel({ m, mem }: EngineHost, textPage: number, a: number, b: number): boolean {
+  return mem.with(16, ptr => {
+    const baselines = [a, b].map(index => {
+      const isLetter = m.FPDFText_GetUnicode(textPage, index) > 32
+      if (!isLetter || m.FPDFText_GetCharAngle(textPage, index) !== 0) return Number.NaN
+      m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)
+      return mem.f64(ptr, 1)
+    })
+    return Math.abs(baselines[0] - baselines[1]) < 0.01
+  })
+}
+
+/**
+ * Parts of a line that stand far apart and run in different directions: each column has an order of its own,
+ * and the numbers in it belong to it. The spaces between two columns are a part, too.
+ */
+function columnsOf(units: Unit[], rtl: boolean): Column[] {
+  const inked = [...units.keys()].filter(i => units[i].text.trim())
+  const gaps = inked.slice(1).map((i, n) => units[i].from - units[inked[n]].to)
+  const wordGaps = gaps.filter((_, n) => inked[n + 1] > inked[n] + 1).sort((a, b) => a - b)
+  // In a justified line all gaps may be wide.
+  const usual = wordGaps.length > 1 ? wordGaps[(wordGaps.length - 1) >> 1] : 0
+  const columns: Column[] = []
+  let start = 0
+  for (const [n, i] of inked.entries()) {
+    const isWide = gaps[n] > units[i].height * COLUMN_GAP && gaps[n] > 2 * usual
+    if (!isWide && n < inked.length - 1) continue
+    const part = units.slice(start, isWide ? i + 1 : undefined)
+    const runsLeft = /\p{L}/u.test(joined(part)) ? readsRightToLeft(joined(part), rtl) : rtl
+    const last = columns.at(-1)
+    const spaces = last ? units.slice(last.end, start) : []
+    if (last?.rtl === runsLeft) {
+      last.units.push(...spaces, ...part)
+      last.end = i + 1
+    } else {
+      if (spaces.length) columns.push({ units: spaces, rtl, end: start })
+      columns.push({ units: part, rtl: runsLeft, end: i + 1 })
+    }
+    start = inked[n + 1]
+  }
+  return columns
+}
+
 /** A bracket may have been mirrored on the way. */
 function charsOf({ text, chars }: Unit): TextChar[] {
   return chars.length === 1 ? [{ ...chars[0], text }] : chars
 }
 
 /** A line from left to right; null when its characters don't share a baseline. */
-function visualUnits(host: EngineHost, textPage: number, line: TextChar[]): Unit[] | null {
+function visualUnits(
+  host: EngineHost,
+  textPage: number,
+  line: TextChar[],
+  doubtful: number
+): Unit[] | null {
   const { m, mem } = host
   const first = line.find(({ text }) => hasRightToLeft(text))!
   const angle = m.FPDFText_GetCharAngle(textPage, first.index)
@@ -100,7 +188,8 @@ function visualUnits(host: EngineHost, textPage: number, line: TextChar[]): Unit
         bottom = Math.max(bottom, Math.min(...across))
       }
       const [from, to] = [Math.min(...along), Math.max(...along)]
-      const unit = byOrigin.get(origin) ?? { text: '', chars: [], from, to }
+      const height = Math.max(...across) - Math.min(...across)
+      const unit = byOrigin.get(origin) ?? { text: '', chars: [], from, to, height }
       byOrigin.set(origin, unit)
       unit.chars.push(char)
       unit.text += char.text
@@ -110,7 +199,7 @@ function visualUnits(host: EngineHost, textPage: number, line: TextChar[]): Unit
   })
   if (bottom > top) return null
   const units = withMarksAttached([...byOrigin.values()]).sort((a, b) => middle(a) - middle(b))
-  return withSignsAttached(withBracketsAsDrawn(withSpaces(units, spaces)))
+  return withSignsAttached(withBracketsAsDrawn(withSpaces(units, spaces, doubtful)))
 }
 
 /** Puts each mark behind the letter that it stands on. */
@@ -139,16 +228,24 @@ function inCanonicalOrder(chars: TextChar[]): TextChar[] {
   return [...others, ...marks.sort((a, b) => canonical.indexOf(a.text) - canonical.indexOf(b.text))]
 }
 
-/** The spaces that PDFium made up have no place of their own: they go into the widest gaps. */
-function withSpaces(units: Unit[], spaces: TextChar[]): Unit[] {
+/**
+ * The spaces that PDFium made up have no place of their own: they go into the widest gaps. As many as are
+ * doubtful go to the end if no gap is left.
+ */
+function withSpaces(units: Unit[], spaces: TextChar[], doubtful: number): Unit[] {
   const gapAfter = (i: number) =>
     !units[i + 1] || units[i].text === ' ' || units[i + 1].text === ' '
       ? -1e9
       : units[i + 1].from - units[i].to
   const widest = [...units.keys()].sort((a, b) => gapAfter(b) - gapAfter(a))
   const after = units.map(unit => [unit])
-  for (const [n, space] of spaces.entries())
-    after[widest[n % widest.length]].push({ text: space.text, chars: [space], from: 0, to: 0 })
+  const isGap = (i: number) => gapAfter(i) > units[i].height * LEAST_SPACE
+  for (const [n, space] of spaces.entries()) {
+    const i = widest[n % widest.length]
+    const isSure = n < spaces.length - doubtful || isGap(i)
+    const unit = { text: space.text, chars: [space], from: 0, to: 0, height: 0 }
+    after[isSure ? i : units.length - 1].push(unit)
+  }
   return after.flat()
 }
 

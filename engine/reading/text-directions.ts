@@ -1,21 +1,32 @@
 // The direction in which each character's line runs, on pages where not all text runs level to the right.
 import { isCjk } from '../../common/scripts'
 import type { EngineHost } from '../host'
-import type { PageGeometry, PageText } from '../types'
+import type { PageText } from '../types'
 
 const QUARTER = Math.PI / 2
 /** A line that is off by less than this many radians, as on many scans, counts as straight. */
 const STRAIGHT = 0.01
 const HAS_BOX = 4
 
-/** A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual. */
+/**
+ * A character's direction on the displayed page, clockwise in radians; 0 for text that reads as usual.
+ * `turns` is the page's rotation in quarters.
+ */
 export function charAngle(
-  { m }: EngineHost,
+  { m, mem }: EngineHost,
   textPage: number,
   index: number,
-  { rot }: Pick<PageGeometry, 'rot'>
+  turns: number
 ): number {
-  const exact = m.FPDFText_GetCharAngle(textPage, index) / QUARTER + rot
+  // PDFium takes oblique letters for slanted lines, but it knows quickly what is neither.
+  const isLevel = m.FPDFText_GetCharAngle(textPage, index) === 0
+  const exact = isLevel
+    ? turns
+    : mem.with(24, ptr => {
+        m.FPDFText_GetMatrix(textPage, index, ptr)
+        const flipped = m.FPDFText_GetFontSize(textPage, index) < 0 ? 2 : 0
+        return turns + 4 + flipped - Math.atan2(mem.f32(ptr, 1), mem.f32(ptr)) / QUARTER
+      })
   const quarter = Math.round(exact)
   return ((Math.abs(exact - quarter) * QUARTER < STRAIGHT ? quarter : exact) % 4) * QUARTER
 }
@@ -24,7 +35,7 @@ export function charAngle(
 export function addDirections(
   host: EngineHost,
   textPage: number,
-  geo: PageGeometry,
+  turns: number,
   text: PageText,
   indexOf: (i: number) => number
 ): void {
@@ -35,7 +46,7 @@ export function addDirections(
     flags[i - 1] & HAS_BOX && boxes[at + 1] === boxes[at - 3] && boxes[at + 3] === boxes[at - 1]
   for (let i = 0; i < n; i++)
     if (flags[i] & HAS_BOX)
-      angles[i] = isLevelWith(i) ? angles[i - 1] : charAngle(host, textPage, indexOf(i), geo)
+      angles[i] = isLevelWith(i) ? angles[i - 1] : charAngle(host, textPage, indexOf(i), turns)
   markVertical(text, angles)
   if (!angles.some(angle => angle)) return
   const fontHeight = fontHeights(host, textPage)
@@ -63,9 +74,9 @@ function fontHeights({ m, mem }: EngineHost, textPage: number): (index: number) 
       if (!m.FPDFFont_GetAscent(font, size, ptr) || !m.FPDFFont_GetDescent(font, size, ptr + 4))
         return 0
       const upright = mem.f32(ptr) - mem.f32(ptr, 1)
-      return m.FPDFText_GetMatrix(textPage, index, ptr)
-        ? upright * Math.hypot(mem.f32(ptr, 2), mem.f32(ptr, 3))
-        : 0
+      m.FPDFText_GetMatrix(textPage, index, ptr)
+      const [a, b, c, d] = [0, 1, 2, 3].map(k => mem.f32(ptr, k))
+      return Math.abs((upright * (a * d - b * c)) / (Math.hypot(a, b) || 1))
     })
     known = { object, height }
     return height

@@ -35,6 +35,29 @@ test('a table that lies across a page with an upright heading keeps its lines', 
   assert.match(text, /Rent 725 773\nHeating 480 478\nWater 275$/)
 })
 
+for (const angle of [0, 90, 180, 270])
+  for (const rotate of [0, 90, 180, 270])
+    test(`words and lines at ${angle} degrees keep their order on a page rotated by ${rotate}`, async () => {
+      const [cos, sin] = [0, 90].map(turn => Math.cos(((angle - turn) * Math.PI) / 180))
+      const lines = [
+        ['One', 'after', 'the', 'other'],
+        ['Line', 'by', 'line']
+      ]
+      const file = await makePdf([{ rotate }], doc => {
+        for (const [row, words] of lines.entries())
+          for (const [at, word] of words.entries())
+            doc.getPage(0).drawText(word, {
+              x: 300 + 40 * at * cos + 15 * row * sin,
+              y: 400 + 40 * at * sin - 15 * row * cos,
+              size: 12,
+              rotate: degrees(angle)
+            })
+      })
+      host.open('doc', file)
+      const text = OPS.pageText(host, 'doc', 0).chars.join('')
+      assert.match(text, /^One after the other\n+Line by line$/)
+    })
+
 for (const rotate of [0, 90, 180, 270])
   test(`a match lies on its word, on a page rotated by ${rotate} degrees`, async () => {
     const file = await makePdf([{ text: ['Find the needle'], rotate, crop: [20, 30, 500, 700] }])

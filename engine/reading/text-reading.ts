@@ -10,6 +10,9 @@ const GENERATED = 1
 const HYPHEN = 2
 const HAS_BOX = 4
 
+/** In radians. */
+const SAME_ANGLE = 0.02
+
 const MAX_HITS = 5000
 const MATCH_CASE = 1
 const WHOLE_WORDS = 2
@@ -41,7 +44,7 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
       sizes: new Float32Array(n),
       flags: new Uint8Array(n)
     }
-    const order = readingOrder(host, textPage)
+    const order = readingOrder(host, textPage, geo.rot)
     mem.with(16, box => {
       for (let i = 0; i < n; i++) {
         const index = order ? order[i].index : i
@@ -73,7 +76,7 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
         text.flags[i] |= HAS_BOX
       }
     })
-    addDirections(host, textPage, geo, text, i => (order ? order[i].index : i))
+    addDirections(host, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
     return text
   })
@@ -89,12 +92,21 @@ export function packedPageText(host: EngineHost, id: string, page: number): Pack
  * PDFium ends lines with a space. Where the next character lies back to the left on another row, a
  * line has ended.
  */
-function restoreBreaks({ n, chars, boxes, flags }: PageText): void {
+function restoreBreaks({ n, chars, boxes, flags, angles, heights }: PageText): void {
   for (let i = 1; i < n - 1; i++) {
     if (chars[i] !== ' ' || flags[i] !== GENERATED) continue
     if (!(flags[i - 1] & flags[i + 1] & HAS_BOX)) continue
-    const [x, y, , h] = boxes.subarray(i * 4 - 4)
+    const [x, y, w, h] = boxes.subarray(i * 4 - 4)
     const [nextX, nextY, nextW, nextH] = boxes.subarray(i * 4 + 4)
+    const angle = angles?.[i - 1]
+    if (angle || angles?.[i + 1]) {
+      const [right, down] = [nextX + nextW / 2 - x - w / 2, nextY + nextH / 2 - y - h / 2]
+      const [cos, sin] = [Math.cos(angle!), Math.sin(angle!)]
+      const isBack = right * cos + down * sin < 0
+      const isBeside = Math.abs(down * cos - right * sin) >= heights![i - 1] / 2
+      if (Math.abs(angles![i + 1] - angle!) > SAME_ANGLE || (isBack && isBeside)) chars[i] = '\n'
+      continue
+    }
     if (nextX + nextW <= x && (nextY >= y + h / 2 || nextY + nextH <= y + h / 2)) chars[i] = '\n'
   }
 }
@@ -111,15 +123,23 @@ function readText(host: EngineHost, textPage: number, start: number, count: numb
 const textOf = (chars: TextChar[]) => chars.map(({ text }) => text).join('')
 
 /** A range of the text in logical order. */
-function logicalText(host: EngineHost, textPage: number, start: number, count: number): string {
-  const order = count > 0 && readingOrder(host, textPage)
+function logicalText(
+  host: EngineHost,
+  textPage: number,
+  turns: number,
+  start: number,
+  count: number
+): string {
+  const order = count > 0 && readingOrder(host, textPage, turns)
   if (!order) return readText(host, textPage, start, count)
   return textOf(order.slice(start, start + count)).replaceAll('\0', '')
 }
 
 export function extractText(host: EngineHost, id: string, pages: number[]): string[] {
   return pages.map(page =>
-    withText(host, id, page, (textPage, count) => logicalText(host, textPage, 0, count))
+    withText(host, id, page, (textPage, count, { rot }) =>
+      logicalText(host, textPage, rot, 0, count)
+    )
   )
 }
 
@@ -146,7 +166,9 @@ export function textRange(
   start: number,
   count: number
 ): string {
-  return withText(host, id, page, textPage => logicalText(host, textPage, start, count))
+  return withText(host, id, page, (textPage, _, { rot }) =>
+    logicalText(host, textPage, rot, start, count)
+  )
 }
 
 function rangeRects(
@@ -207,7 +229,7 @@ export function textRects(
   count: number
 ): Rect[] {
   return withText(host, id, page, (textPage, _, geo) => {
-    const order = readingOrder(host, textPage)
+    const order = readingOrder(host, textPage, geo.rot)
     if (!order) return rangeRects(host, textPage, geo, start, count)
     return charRects(host, textPage, geo, order.slice(start, count < 0 ? undefined : start + count))
   })
@@ -226,7 +248,7 @@ export function search(
   return withText(host, id, page, (textPage, n, geo) => {
     const hits: SearchHit[] = []
     if (!n) return hits
-    const order = readingOrder(host, textPage)
+    const order = readingOrder(host, textPage, geo.rot)
     const add = (start: number, count: number) => {
       const from = Math.max(0, start - CONTEXT)
       const to = Math.min(n, start + count + CONTEXT)

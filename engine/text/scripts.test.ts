@@ -69,6 +69,23 @@ for (const text of MIXED)
       assert.deepEqual(OPS.textRects(host, 'doc', 0, start, count), rects)
     })
 
+const COLUMNS: [left: string, right: string][] = [
+  ['14 april 1434', 'مرحبا بالعالم 25'],
+  ['Date: 14 april', 'مرحبا'],
+  ['שלום (עולם) 123', 'hello big world, 12.5%']
+]
+for (const [left, right] of COLUMNS)
+  test(`"${left}" beside "${right}" is a column of its own`, async () => {
+    host.open('doc', await makePdf([{}]))
+    for (const y of [100, 130, 160]) {
+      OPS.typeset(host, 'doc', 0, { ...BLOCK, y, text: left })
+      OPS.typeset(host, 'doc', 0, { ...BLOCK, y, x: 300, text: right })
+    }
+    host.open('doc', host.save('doc'))
+    for (const column of [left, right])
+      assert.equal(OPS.search(host, 'doc', 0, column).length, 3, pageText())
+  })
+
 test('a match of Latin words in an Arabic line lies on those words', async () => {
   await saved({ text: MIXED[0] })
   const latin = objects().find(({ text }) => text?.includes('self'))!.box

@@ -202,7 +202,7 @@ export function charStyles(host: EngineHost, id: string, page: number): CharStyl
     const style = new Uint8Array(count)
     const color = new Uint32Array(count)
     const known = new Map<string, number>()
-    const order = readingOrder(host, text)
+    const order = readingOrder(host, text, host.geo(id, page).rot)
     mem.with(NAME_BYTES + 20, ptr => {
       const flags = ptr + NAME_BYTES
       const rgba = flags + 4
