@@ -17,6 +17,7 @@ import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { removePieceInfo } from './document/piece-info'
 import {
+  lineBreaks,
   missingText,
   readBlock,
   readBlocks,
@@ -58,6 +59,7 @@ export const engineContentOps = {
   readBlock,
   readBlocks,
   screenText,
+  lineBreaks,
   missingText,
   rewriteBlock,
   rewriteBlocks,

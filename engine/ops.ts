@@ -98,6 +98,7 @@ const READING: (keyof typeof ALL)[] = [
   'readBlock',
   'readBlocks',
   'screenText',
+  'lineBreaks',
   'missingText',
   'mcidsOf',
   // Hidden objects are no part of the file.

@@ -111,7 +111,44 @@ export function screenText(
 ): ScreenText {
   return withPageText(host, id, page, open => {
     const block = open(source)
-    return { runs: runsOf(block), ...screenTextOf(block.glyphs, block.old) }
+    return {
+      runs: runsOf(block),
+      breaks: softStarts(block.old),
+      ...screenTextOf(block.glyphs, block.old)
+    }
+  })
+}
+
+function softStarts({ lines, clusters }: OldText): number[] {
+  const starts = new Set(lines.filter(({ soft }) => soft).map(line => line.clusters[0]))
+  const breaks: number[] = []
+  let at = 0
+  for (const cluster of clusters) {
+    if (starts.has(cluster)) breaks.push(at)
+    at += cluster.text.length
+  }
+  return breaks
+}
+
+/** In ems, for a letter that no font of the page has. */
+const UNKNOWN_WIDTH = 0.5
+
+/** Where the lines of a block would break if it were changed. Nothing is written. */
+export function lineBreaks(
+  host: EngineHost,
+  id: string,
+  page: number,
+  source: BlockSource,
+  change: BlockChange
+): number[] {
+  return withPageText(host, id, page, open => {
+    const { glyphs, old } = open(source)
+    const pieces = piecesOf(glyphs, old, change)
+    for (const piece of pieces)
+      if (piece.missing) piece.w = UNKNOWN_WIDTH * piece.missing.size * piece.text.length
+    return reflow(old, source.align, change, pieces)
+      .filter(({ soft }) => soft)
+      .map(({ at }) => at)
   })
 }
 

@@ -59,6 +59,8 @@ export interface BlockChange extends BlockSpacing {
   width?: number
   /** How wide the lines of a block that has never wrapped may grow. */
   room?: number
+  /** The offsets in the text at which lines start that flow on, when somebody has already seen them so. */
+  breaks?: number[]
 }
 
 /** A piece of text that no font of the page can show. */
@@ -85,6 +87,8 @@ export interface ScreenText {
   fonts: { bold: boolean; italic: boolean; data: Uint8Array }[]
   /** The usual gap between two letters in ems, kerning included. */
   tracking: number
+  /** The offsets in the text at which lines start that flow on. */
+  breaks: number[]
 }
 
 export interface SuppliedText {

@@ -16,6 +16,10 @@ export interface PlacedPiece {
 }
 
 export interface NewLine {
+  /** The offset in the text at which it starts. */
+  at: number
+  /** Whether it flows on from the line before. */
+  soft: boolean
   /** From left to right. */
   placed: PlacedPiece[]
   baseline: number
@@ -135,9 +139,12 @@ class Reflow {
     const isSame = line.clusters.every((one, i) => pieces[i]?.intact && pieces[i].owner === one)
     if (!isSame || line.soft !== start > 0 || line.wraps !== end < paragraph.length)
       return undefined
+    if (this.change.breaks && end !== start + this.knownLength(paragraph.slice(start)))
+      return undefined
     const placed = pieces.map(piece => ({ piece, x: piece.owner.x, w: piece.w }))
     this.add(
       placed.sort((a, b) => a.x - b.x),
+      paragraph,
       start
     ).repeats = line
     return end
@@ -192,7 +199,7 @@ class Reflow {
       const isHidden = piece.text === SOFT_HYPHEN && !(hasHyphen && piece === pieces[count - 1])
       return isHidden ? [] : { piece, x: x - w, w }
     })
-    this.add(placed, start)
+    this.add(placed, paragraph, start)
     return end
   }
 
@@ -239,8 +246,16 @@ class Reflow {
     })
   }
 
+  /** How many of these pieces go on the line when its end is given. */
+  private knownLength(pieces: Piece[]): number {
+    const end = this.change.breaks!.find(at => at > pieces[0]!.at)
+    const length = end === undefined ? -1 : pieces.findIndex(({ at }) => at >= end)
+    return length < 0 ? pieces.length : length
+  }
+
   /** How many of these pieces go on the line. */
   private lengthOf(pieces: Piece[], widths: number[], left: number): number {
+    if (this.change.breaks && pieces.length) return this.knownLength(pieces)
     const { room = Number.POSITIVE_INFINITY } = this.change
     const right = this.grows ? Math.max(this.right, this.left + room) : this.right
     const available = right - left + this.overhang + 0.01
@@ -284,7 +299,7 @@ class Reflow {
     return this.align === JUSTIFY || this.resets ? 0 : OVERHANG * this.old.lines[0].size
   }
 
-  private add(placed: PlacedPiece[], start: number): NewLine {
+  private add(placed: PlacedPiece[], paragraph: Piece[], start: number): NewLine {
     const { lines, change } = this
     const old = this.old.lines
     const n = lines.length
@@ -301,7 +316,7 @@ class Reflow {
       const step = staysApart ? old[n - 1].baseline - old[n].baseline : (change.lead ?? lead) * size
       baseline = lines[n - 1].baseline - step - (start ? 0 : (change.paraSpace ?? 0))
     }
-    lines.push({ placed, baseline })
+    lines.push({ placed, baseline, at: paragraph[start]?.at ?? 0, soft: start > 0 })
     return lines[n]
   }
 }

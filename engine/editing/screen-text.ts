@@ -4,7 +4,10 @@ import type { ScreenText, TextLook } from './editing-types'
 import type { Cluster, OldText } from './old-text'
 import { type PageGlyphs, sizeOf } from './page-glyphs'
 
-export function screenTextOf(glyphs: PageGlyphs, { clusters }: OldText): Omit<ScreenText, 'runs'> {
+export function screenTextOf(
+  glyphs: PageGlyphs,
+  { clusters }: OldText
+): Omit<ScreenText, 'runs' | 'breaks'> {
   const tracking = trackingIn(clusters)
   const space = spaceIn(clusters) - tracking
   const uses = new Map<string, { cluster: Cluster; count: number }>()

@@ -42,6 +42,8 @@ let context: OffscreenCanvasRenderingContext2D | undefined
 
 export function screenMetrics(text: string, font: ScreenFont, size: number): TextMetrics {
   context ??= new OffscreenCanvas(1, 1).getContext('2d')!
+  // Otherwise each letter is as wide as whole pixels.
+  context.textRendering = 'geometricPrecision'
   context.font = `${font.italic ? 'italic' : ''} ${font.bold ? 'bold' : ''} ${size}px ${font.faces}`
   return context.measureText(text)
 }

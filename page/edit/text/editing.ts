@@ -25,7 +25,7 @@ import {
   specFromEdit
 } from './set-text'
 import { refocus, syncRich } from './surface'
-import { editFromBlock, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
+import { editFromBlock, layoutKey, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
 setPageEditor({
   commit: commitEdit,
@@ -72,7 +72,7 @@ async function beginEdit(
   block: ContentBlock,
   caret?: TextEdit['caret']
 ): Promise<void> {
-  const [{ objs, ver }, { runs, ownFonts }] = await Promise.all([
+  const [{ objs, ver }, { runs, breaks, ownFonts }] = await Promise.all([
     pageBlocks(doc, page),
     readForEditor(doc, page, block)
   ])
@@ -80,7 +80,13 @@ async function beginEdit(
   await doc.mustEdit()
   if (editState.editing || doc !== app.doc || ver !== doc.pageVer[page] || app.ui.tool !== 'edit')
     return
-  const edit = { ...editFromBlock(doc, page, block, runs), caret, objects: objs, ownFonts }
+  const edit: TextEdit = {
+    ...editFromBlock(doc, page, block, runs),
+    caret,
+    objects: objs,
+    ownFonts
+  }
+  edit.lines = { key: layoutKey(edit), breaks }
   editState.editing = edit
   editState.page = page
   editState.hot = ''

@@ -17,10 +17,14 @@ export async function readForEditor(
   doc: Doc,
   page: number,
   block: ContentBlock
-): Promise<{ runs: RichRun[]; ownFonts?: OwnFonts }> {
+): Promise<{ runs: RichRun[]; breaks: number[]; ownFonts?: OwnFonts }> {
   const source = await sourceOf(doc, page, block)
   const text = await doc.engine.call('screenText', doc.id, page, source)
-  return { runs: mergeRuns(text.runs), ownFonts: await loadFonts(text) }
+  return {
+    runs: mergeRuns(text.runs),
+    breaks: text.breaks,
+    ownFonts: await loadFonts(text)
+  }
 }
 
 let shown: FontFace[] = []

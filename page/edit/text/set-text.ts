@@ -15,7 +15,15 @@ import { systemFonts, useFace } from '../fonts/fonts'
 import { matchPdfFont, pickFace } from '../fonts/matching'
 import { noteCompounds } from './compounds'
 import { mergeRuns, type RichRun } from './rich-runs'
-import { ASCENT, editorWidth, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
+import {
+  ASCENT,
+  editorWidth,
+  layoutKey,
+  OWN_FONTS,
+  roomFor,
+  runsOf,
+  type TextEdit
+} from './text-edit'
 
 export async function sourceOf(
   doc: Doc,
@@ -218,6 +226,9 @@ export function changeFromEdit(edit: TextEdit): BlockChange {
   const change: BlockChange = { runs: runsOf(edit) }
   for (const key of ['align', 'lead', 'paraSpace', 'tracking', 'indent'] as const)
     if (edit.touched[key]) change[key] = edit[key]
+  const { lines, family } = edit
+  // What is written breaks where the editor has shown it.
+  if (family === OWN_FONTS && lines?.key === layoutKey(edit)) change.breaks = lines.breaks
   return change
 }
 

@@ -8,6 +8,7 @@ import { screenMetrics } from '../blocks/standard-fonts'
 import { editState } from '../tool/state'
 import { cancelEdit, commitEdit } from './editing'
 import { breakLine, type RichKind, richCmd } from './formatting'
+import { closedSides, followPage, type LineRoom, lineRooms, shiftBreaks } from './line-ends'
 import { renderRichRuns, rescaleRichSizes } from './rich-text'
 import { matchingSpacing } from './screen-fit'
 import { refocus, selectionOf, surface, syncRich, type } from './surface'
@@ -37,16 +38,24 @@ const COMPANIONS = '.text-edit-box, .edit-bar, .menu, .color-popover'
 
 function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const ref = useRef<HTMLDivElement>(null)
+  const frame = useRef<HTMLDivElement>(null)
+  const ends = useRef<HTMLDivElement>(null)
+  const spacing = edit.tracking ?? matchingSpacing(edit)
   const fit = () => {
-    const { style } = ref.current!
-    const width = editorWidth(edit)
+    if (!frame.current) return
+    const { style } = frame.current
+    const { rooms, wider } = lineRooms(edit, editorWidth(edit), spacing)
+    const width = editorWidth(edit) + wider
     style.width = `${width * ppp + 2 * PADDING_PX + SLACK_PX}px`
     style.left = `${editorLeft(edit, width) * ppp - PADDING_PX}px`
+    closeOff(ends.current!, rooms, closedSides(edit), ppp)
   }
+  const follow = () => void followPage(edit, fit)
   useLayoutEffect(() => {
     surface.ppp = ppp
     rescaleRichSizes(ref.current!, ppp, edit.size)
     fit()
+    follow()
   })
   // After the width is set: it decides which character lies under the pointer.
   useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
@@ -63,51 +72,81 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const top = baseline - size * (lead / 2 + (ascent - descent) / 200)
   const px = (points: number) => `${points * ppp}px`
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a textarea can't show words in looks of their own
     <div
-      ref={ref}
-      class={`text-edit-box ${isLight(color) ? 'on-dark' : ''}`}
-      role="textbox"
-      aria-label="Text"
-      aria-multiline="true"
-      tabIndex={0}
-      contentEditable
-      dir="auto"
-      style={{
-        top: `${top * ppp - PADDING_PX}px`,
-        minHeight: `${Math.max(box.h, size * lead) * ppp + 2 * PADDING_PX}px`,
-        paddingLeft: `${Math.max(0, -indent) * ppp + PADDING_PX}px`,
-        fontFamily: font.faces,
-        fontSize: px(size),
-        fontWeight: font.bold ? 'bold' : 'normal',
-        fontStyle: font.italic ? 'italic' : 'normal',
-        lineHeight: px(size * lead),
-        letterSpacing: px(
-          edit.tracking ?? matchingSpacing(edit, editorWidth(edit) + SLACK_PX / ppp)
-        ),
-        textIndent: px(indent),
-        textAlign: ALIGNS[edit.align],
-        color
-      }}
-      onBeforeInput={event => {
-        // What is typed during the commit would be lost without a sign.
-        if (edit.ending) event.preventDefault()
-      }}
-      onInput={() => {
-        syncRich(edit)
-        fit()
-      }}
-      onPaste={event => {
-        event.preventDefault()
-        const text = event.clipboardData?.getData('text/plain')
-        if (text) type(text)
-      }}
-      onDrop={event => event.preventDefault()}
-      onKeyDown={event => {
-        event.stopPropagation()
-        if (!event.isComposing && handleKey(event, edit)) event.preventDefault()
-      }}
-    />
+      ref={frame}
+      class={`text-edit-frame ${isLight(color) ? 'on-dark' : ''}`}
+      style={{ top: `${top * ppp - PADDING_PX}px` }}
+    >
+      <div ref={ends} class="line-ends" />
+      {/* biome-ignore lint/a11y/useSemanticElements: a textarea can't show words in looks of their own */}
+      <div
+        ref={ref}
+        class="text-edit-box"
+        role="textbox"
+        aria-label="Text"
+        aria-multiline="true"
+        tabIndex={0}
+        contentEditable
+        dir="auto"
+        style={{
+          minHeight: `${Math.max(box.h, size * lead) * ppp + 2 * PADDING_PX}px`,
+          paddingLeft: `${Math.max(0, -indent) * ppp + PADDING_PX}px`,
+          fontFamily: font.faces,
+          fontSize: px(size),
+          fontWeight: font.bold ? 'bold' : 'normal',
+          fontStyle: font.italic ? 'italic' : 'normal',
+          lineHeight: px(size * lead),
+          letterSpacing: px(spacing),
+          textIndent: px(indent),
+          textAlign: ALIGNS[edit.align],
+          color
+        }}
+        onBeforeInput={event => {
+          // What is typed during the commit would be lost without a sign.
+          if (edit.ending) event.preventDefault()
+        }}
+        onInput={() => {
+          const before = edit.text
+          syncRich(edit)
+          shiftBreaks(edit, before)
+          fit()
+          follow()
+        }}
+        onPaste={event => {
+          event.preventDefault()
+          const text = event.clipboardData?.getData('text/plain')
+          if (text) type(text)
+        }}
+        onDrop={event => event.preventDefault()}
+        onKeyDown={event => {
+          event.stopPropagation()
+          if (!event.isComposing && handleKey(event, edit)) event.preventDefault()
+        }}
+      />
+    </div>
+  )
+}
+
+/** Leaves each line of the editor its room. */
+function closeOff(
+  ends: HTMLElement,
+  rooms: LineRoom[],
+  sides: ('left' | 'right')[],
+  ppp: number
+): void {
+  ends.replaceChildren(
+    ...sides.flatMap(side =>
+      rooms.map(({ closed, height }) => {
+        const end = document.createElement('i')
+        Object.assign(end.style, {
+          float: side,
+          clear: side,
+          width: `${(closed * ppp + SLACK_PX) / sides.length}px`,
+          height: `${height * ppp}px`
+        })
+        return end
+      })
+    )
   )
 }
 
@@ -171,6 +210,8 @@ function handleKey(
   if (key === 'Escape') void attempt(cancelEdit)
   else if (key === 'Enter' && ctrl) void attempt(commitEdit)
   else if (key === 'Enter') altKey ? type('\n') : breakLine(edit)
+  // Leaving the editor would end the edit. The page has no tabs, so one is as wide as a space.
+  else if (key === 'Tab') ctrl || altKey || shiftKey || type('\t')
   else if (kind) richCmd(edit.doc, kind, true)
   else return false
   return true

@@ -57,6 +57,8 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   objects?: PageObject[]
   /** The PDF's own fonts, when the browser can show them. */
   ownFonts?: OwnFonts
+  /** Where the engine breaks the lines of a block, and the `layoutKey` of the text for which it said so. */
+  lines?: { key: string; breaks: number[] }
   /** Whether the document's recovery copy, or its file, has the typing in it. */
   copied?: boolean
   /** The document's `edits` when it was last saved with the typing in it. */
@@ -80,6 +82,16 @@ export function baseLook({ bold, italic, color, size }: TextStyle): TextLook {
 
 export const runsOf = (edit: TextEdit): RichRun[] =>
   edit.rich ?? [{ ...baseLook(edit), text: edit.text }]
+
+/** What decides where the lines of a block break. */
+export function layoutKey(edit: TextEdit): string {
+  const { align, lead, paraSpace, tracking, indent, touched, size, bold, italic } = edit
+  return JSON.stringify([
+    runsOf(edit),
+    touched,
+    [align, lead, paraSpace, tracking, indent, size, bold, italic]
+  ])
+}
 
 export function keepRuns(edit: TextEdit, runs: RichRun[]): void {
   edit.text = runText(runs)

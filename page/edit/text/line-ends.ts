@@ -1,0 +1,120 @@
+// Breaks the lines in the open editor where the page breaks them, without a trace in the edited text: floats
+// beside it leave each line as much room as its words need.
+import { isRightToLeft } from '../../../common/bidi'
+import { SCRIPT_SIZE } from '../../../common/text-metrics'
+import { clamp } from '../../core/util'
+import { ALIGN } from '../blocks/paragraphs'
+import { screenMetrics } from '../blocks/standard-fonts'
+import type { RichRun } from './rich-runs'
+import { changeFromEdit, sourceOf } from './set-text'
+import { editorFont, layoutKey, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
+
+/** Keeps the breaks with their words until the engine has laid the changed text out. */
+export function shiftBreaks(edit: TextEdit, before: string): void {
+  const { lines, text } = edit
+  if (!lines || before === text) return
+  let head = 0
+  while (head < before.length && before[head] === text[head]) head++
+  const most = Math.min(before.length, text.length) - head
+  let tail = 0
+  while (tail < most && before.at(-1 - tail) === text.at(-1 - tail)) tail++
+  const breaks = lines.breaks
+    .filter(at => at <= head || at >= before.length - tail)
+    .map(at => (at <= head ? at : at + text.length - before.length))
+  edit.lines = { ...lines, breaks: breaks.filter(at => at > 0 && text[at - 1] !== '\n') }
+}
+
+const busy = new WeakSet<TextEdit>()
+
+/** Has the engine lay the text out as it would be written, and calls `show` when the lines have changed. */
+export async function followPage(edit: TextEdit, show: () => void): Promise<void> {
+  const { doc, page, block, lines } = edit
+  if (!block || !lines || busy.has(edit) || edit.ending) return
+  const key = layoutKey(edit)
+  if (edit.family !== OWN_FONTS || lines.key === key) return
+  busy.add(edit)
+  try {
+    const source = await sourceOf(doc, page, block)
+    const wanted = { ...changeFromEdit(edit), room: roomFor(doc, page, block) }
+    const breaks = await doc.engine.call('lineBreaks', doc.id, page, source, wanted)
+    if (layoutKey(edit) === key) {
+      edit.lines = { key, breaks }
+      show()
+    }
+  } catch {
+    // An undo may have changed the page. The commit will say what is wrong.
+    edit.lines = undefined
+  } finally {
+    busy.delete(edit)
+  }
+  await followPage(edit, show)
+}
+
+/** The room of one line of the editor, in points. */
+export interface LineRoom {
+  /** What is closed off beside it. */
+  closed: number
+  height: number
+}
+
+/** In ems, for what rounding adds to a line's words. */
+const SLACK = 0.02
+
+/** The rooms of the lines in an editor that is `width` wide, and by how much it must be wider for them. */
+export function lineRooms(
+  edit: TextEdit,
+  width: number,
+  spacing: number
+): { rooms: LineRoom[]; wider: number } {
+  const { lines, text, size, lead, indent = 0, block, family } = edit
+  if (!lines || !block || family !== OWN_FONTS || isRightToLeft(text))
+    return { rooms: [], wider: 0 }
+  const runs = runsOf(edit)
+  const starts = [0, ...lines.breaks]
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) starts.push(at + 1)
+  starts.sort((a, b) => a - b)
+  const inner = width - Math.max(0, -indent)
+  const needed = starts.map((start, i) => {
+    const end = starts[i + 1] ?? text.length
+    const isFirst = !start || text[start - 1] === '\n'
+    const line = text.slice(start, end).trimEnd()
+    const own = widthOf(edit, runs, start, start + line.length, spacing)
+    const free = inner - (isFirst ? indent : 0)
+    const { height } = own
+    if (end === text.length || text[end - 1] === '\n')
+      return { free, room: Math.max(free, own.width + SLACK * size), height }
+    const [next] = /^[^\s\u00ad-]*-?/.exec(text.slice(end))!
+    // A word that is broken at the edge goes on with its next letter.
+    const isBroken = /[^\s\u00ad\-–—\u2e80-\ud7af]$/.test(text.slice(start, end))
+    const longer = widthOf(edit, runs, start, end + (isBroken ? 1 : next.length), spacing)
+    const most = longer.width - Math.min(0.2 * size, (longer.width - own.width) / 2)
+    const room = clamp(free, Math.min(own.width + SLACK * size, most), most)
+    return { free, room, height }
+  })
+  const wider = Math.max(0, ...needed.map(({ free, room }) => room - free))
+  const rooms = needed.map(({ free, room, height }) => ({
+    closed: free + wider - room,
+    height: Math.max(height, size * lead)
+  }))
+  return { rooms: lines.breaks.length ? rooms : [], wider }
+}
+
+function widthOf(edit: TextEdit, runs: RichRun[], from: number, to: number, spacing: number) {
+  const font = editorFont(edit)
+  let [width, height, at] = [0, 0, 0]
+  for (const run of runs) {
+    const shown = run.text.slice(Math.max(0, from - at), Math.max(0, to - at))
+    at += run.text.length
+    if (!shown) continue
+    const text = shown.replace(/\u00ad(?!$)/g, '').replace(/\u00ad$/, at >= to ? '-' : '')
+    const size = run.size * (run.script ? SCRIPT_SIZE : 1)
+    const style = { ...font, bold: run.bold, italic: run.italic }
+    width += screenMetrics(text, style, size).width + spacing * text.length
+    if (run.size !== edit.size && !run.script) height = Math.max(height, 1.2 * run.size)
+  }
+  return { width, height }
+}
+
+/** Where the closed parts lie: at the right of text that is flush left, and on both sides of centred text. */
+export const closedSides = ({ align }: TextEdit): ('left' | 'right')[] =>
+  align === ALIGN.center ? ['left', 'right'] : align === ALIGN.right ? ['left'] : ['right']
