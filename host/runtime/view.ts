@@ -42,7 +42,16 @@ export class View {
       void page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
     })
     // A page that died leaves an empty window. Started again, it offers to recover the work.
-    page.on('Inspector.targetCrashed', () => void page.send('Page.reload').catch(() => {}))
+    let hasCrashed = false
+    page.on('Inspector.targetCrashed', () => {
+      hasCrashed = true
+      page.send('Page.reload').catch(() => {})
+    })
+    page.on('Page.loadEventFired', () => {
+      // The window has lost the keyboard with its page, and is about to ask whether to recover the work.
+      if (hasCrashed) page.send('Page.bringToFront').catch(() => {})
+      hasCrashed = false
+    })
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === target) events.closed()
     })

@@ -65,6 +65,32 @@ test('set up by hand, the pane answers, and Stop keeps what has come', async () 
   await page.waitForFunction(`document.querySelectorAll('.ai-answer-tools').length === 2`)
 })
 
+test('the pane takes the focus only when somebody opens it, and keys work inside', async () => {
+  const isTyping = () => page.evaluate(`!!document.activeElement.closest('.ai-box')`)
+  const toggle = async () => {
+    for (const key of ['Control', 'Shift'] as const) await page.keyboard.down(key)
+    await page.keyboard.press('A')
+    for (const key of ['Control', 'Shift'] as const) await page.keyboard.up(key)
+  }
+  await page.focus('.ai-box textarea')
+  await page.keyboard.press('F1')
+  await page.waitForSelector('.modal')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.equal(await isTyping(), true)
+  await toggle()
+  await page.waitForSelector('.ai-pane', { hidden: true })
+  await toggle()
+  await page.waitForSelector('.ai-box textarea:focus')
+
+  await page.focus('.viewer')
+  for (const isOn of [true, false]) {
+    await page.evaluate(`void __vellumoraCmds.run('read-mode')`)
+    await page.waitForSelector('.ai-box', { hidden: isOn })
+  }
+  assert.equal(await isTyping(), false)
+})
+
 test('a translation opens as a new document', async () => {
   answer = ({ body }) =>
     STREAMS.openai([body.messages[1].content.includes('rent') ? 'Die Miete' : 'Seite zwei'], 'stop')

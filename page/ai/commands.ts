@@ -31,6 +31,7 @@ defs([
     keys: 'Ctrl+Shift+A',
     run() {
       app.ui.aiPane = !app.ui.aiPane
+      app.ui.aiFocus = app.ui.aiPane
     },
     checked: () => app.ui.aiPane
   },

@@ -36,6 +36,8 @@ export interface UiState {
   /** The document shown in two halves. */
   split: { id: string; dir: SplitDirection } | null
   aiPane: boolean
+  /** Somebody has just opened the AI pane, to type in it. */
+  aiFocus?: boolean
   aiWidth: number
   /** Text of the status bar. */
   message: string

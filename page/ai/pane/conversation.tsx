@@ -216,7 +216,11 @@ function QuestionBox({ doc }: { doc: Doc }) {
   const box = useRef<HTMLTextAreaElement>(null)
   const text = drafts.get(doc) ?? ''
   const isBusy = busy(doc)
-  useEffect(() => box.current?.focus(), [])
+  useEffect(() => {
+    // It also comes back after a presentation, or with the next document.
+    if (app.ui.aiFocus) box.current?.focus()
+    app.ui.aiFocus = false
+  }, [])
 
   const type = (value: string) => {
     drafts.set(doc, value)
@@ -243,7 +247,6 @@ function QuestionBox({ doc }: { doc: Doc }) {
         value={text}
         onInput={event => type(event.currentTarget.value)}
         onKeyDown={event => {
-          event.stopPropagation()
           if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
           event.preventDefault()
           void send()
