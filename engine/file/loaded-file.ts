@@ -7,6 +7,7 @@ import type { FileVersion } from './file-version'
 import { FULL, NO_SECURITY } from './file-writer'
 import { fullSave } from './full-save'
 import { withDifferences } from './object-diff'
+import { pageFacts, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
 export class LoadedFile {
@@ -71,16 +72,20 @@ export class LoadedFile {
   }
 }
 
-/** A file without what is deleted or superseded. Objects too damaged for our parser are left to PDFium. */
+/**
+ * A file without what is deleted or superseded, read back. It is to have the pages of `expected`, or those
+ * that it had before.
+ */
 export function compacted(
   host: EngineHost,
   file: Uint8Array | FileVersion,
   password: string,
-  decrypt = false
+  decrypt = false,
+  expected = withTempDoc(host, file, password, docPtr => pageFacts(host, docPtr))
 ): Uint8Array<ArrayBuffer> {
-  try {
-    return fullSave(openSaved(file, password), { decrypt })
-  } catch {
-    return withTempDoc(host, file, password, ptr => host.write(ptr, decrypt ? NO_SECURITY : FULL))
-  }
+  const flags = decrypt ? NO_SECURITY : FULL
+  return readBack(host, password, expected, [
+    () => fullSave(openSaved(file, password), { decrypt }),
+    () => withTempDoc(host, file, password, docPtr => host.write(docPtr, flags))
+  ])
 }

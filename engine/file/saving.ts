@@ -7,6 +7,7 @@ import type { FileVersion } from './file-version'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { type PdfValue, writeValue } from './pdf-syntax'
+import { pageFacts, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -50,7 +51,7 @@ export function keptSignatures(host: EngineHost, id: string): number {
   return isAppended ? host.signatureFields(id).signatures.length : 0
 }
 
-/** Always a buffer of its own, because it moves to the page. */
+/** Always a buffer of its own, because it moves to the page. What isn't the user's own file is read back. */
 export function savedBytes(
   host: EngineHost,
   id: string,
@@ -58,20 +59,25 @@ export function savedBytes(
 ): Uint8Array<ArrayBuffer> {
   const file = host.version(id)
   const { origin, pw } = host.peek(id)
-  if (removeSecurity || rewrite) return compacted(host, file, pw, removeSecurity)
+  const expected = () => pageFacts(host, host.docPtr(id))
+  const whole = () => compacted(host, file, pw, removeSecurity, expected())
+  if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
   if (repair && equal(file.whole(), repair.result.whole())) return repair.damaged.copy()
-  if (!startsWith(file, origin)) return incremental ? file.copy() : compacted(host, file, pw)
-  if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
+  const copy = () => file.copy()
+  if (!startsWith(file, origin))
+    return incremental ? readBack(host, pw, expected(), [copy]) : whole()
+  if (file.length === origin.length && (incremental || origin.isUnchanged)) return copy()
   const now = openSaved(file, pw)
   const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
   if ((incremental || origin.isUnchanged) && saysTheSame(base, now, numbers))
     return (repair?.damaged ?? base.bytes).copy()
-  if (!incremental) return compacted(host, file, pw)
+  if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return withDifferences(base, now, numbers).copy()
+  const withOneUpdate = () => withDifferences(base, now, numbers).copy()
+  return readBack(host, pw, expected(), [withOneUpdate, copy])
 }
 
 /**
