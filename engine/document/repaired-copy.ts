@@ -5,7 +5,9 @@ import { strayTokens } from '../content/stray-tokens'
 import { changeCatalog, changeDict, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { fullSave, reachable } from '../file/full-save'
+import { compacted } from '../file/loaded-file'
 import { pagesOf, setPages } from '../file/page-tree'
+import { pageFacts, readBack } from '../file/read-back'
 import { SavedFile, type SavedObject } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
@@ -43,7 +45,11 @@ export async function repairedCopy(
     changeDict(file, page, [], dict => dict.set('Type', '/Page'))
     walker.page(page)
   }
-  return fullSave(new SavedFile(file.finish(), host.peek(id).pw), { afresh: true })
+  const { pw } = host.peek(id)
+  return readBack(host, pw, pageFacts(host, host.docPtr(id)), [
+    () => fullSave(new SavedFile(file.finish(), pw), { afresh: true }),
+    () => compacted(host, host.version(id), pw)
+  ])
 }
 
 /** The text with spaces in the place of these stretches. */

@@ -8,6 +8,8 @@ import { SavedFile } from './saved-file'
 /** For each page its size, how it is turned, and how many annotations it has; no size for a missing one. */
 export type PageFacts = number[]
 
+const FACTS = 4
+
 export function pageFacts({ m, mem }: EngineHost, docPtr: number): PageFacts {
   const facts: PageFacts = []
   const count = m.FPDF_GetPageCount(docPtr)
@@ -54,6 +56,19 @@ export function readBack(
       cause = error
     }
   throw Object.assign(codedError(UNREADABLE, 'unreadable'), { cause })
+}
+
+/** The new file, if it opens with so many pages. */
+export function withPages(
+  host: EngineHost,
+  written: Uint8Array<ArrayBuffer>,
+  count: number
+): Uint8Array<ArrayBuffer> {
+  const facts = withTempDoc(host, written, '', docPtr => pageFacts(host, docPtr))
+  const isWhole = facts.length === FACTS * count && facts.every((fact, i) => i % FACTS || fact > 0)
+  if (!isWhole)
+    throw new Error('Pages were missing when Vellumora read back the new file, so it was not kept.')
+  return written
 }
 
 const UNREADABLE =

@@ -15,6 +15,8 @@ export interface SaveOptions {
   incremental?: boolean
   /** A full save even of an unchanged document, to drop what its file no longer uses. */
   rewrite?: boolean
+  /** For a recovery copy when nothing else works: better a file with gaps than none. */
+  unchecked?: boolean
 }
 
 /** The file that a document was opened from or replaced by; its changes are appended to that. */
@@ -55,8 +57,9 @@ export function keptSignatures(host: EngineHost, id: string): number {
 export function savedBytes(
   host: EngineHost,
   id: string,
-  { removeSecurity, incremental, rewrite }: SaveOptions
+  { removeSecurity, incremental, rewrite, unchecked }: SaveOptions
 ): Uint8Array<ArrayBuffer> {
+  if (unchecked) return host.write(host.docPtr(id))
   const file = host.version(id)
   const { origin, pw } = host.peek(id)
   const expected = () => pageFacts(host, host.docPtr(id))

@@ -4,6 +4,7 @@ import { changeCatalog } from '../../file/document-edit'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import { pagesOf, setPages } from '../../file/page-tree'
 import { type PdfValue, type Ref, textString } from '../../file/pdf-syntax'
+import { withPages } from '../../file/read-back'
 import type { EngineHost } from '../../host'
 import { copyAttachments } from '../copied-attachments'
 import { emptyPdf, writeReachable } from '../new-pdf'
@@ -135,7 +136,8 @@ export function combineFinish(host: EngineHost, bookmarkFiles: boolean): Uint8Ar
   })
   writeOutline(file, items)
   if (parts.length > 1) forgetSingleFile(file)
-  return writeReachable(file, info)
+  const count = parts.reduce((sum, { pages }) => sum + pages.length, 0)
+  return withPages(host, writeReachable(file, info), count)
 }
 
 /** Removes what is true of the first file alone. */

@@ -6,6 +6,7 @@ import type { FileVersion } from '../../file/file-version'
 import { NO_SECURITY } from '../../file/file-writer'
 import { pageRefs } from '../../file/page-tree'
 import type { Ref } from '../../file/pdf-syntax'
+import { withPages } from '../../file/read-back'
 import { isReadable } from '../../file/saved-file'
 import { joinPieces, type Piece } from '../../file/xref-writer'
 import type { DocState, EngineHost } from '../../host'
@@ -162,7 +163,7 @@ export function extractPages(
   id: string,
   pages: number[]
 ): Uint8Array<ArrayBuffer> {
-  return joinPieces(extractedPieces(host, id, pages))
+  return withPages(host, joinPieces(extractedPieces(host, id, pages)), pages.length)
 }
 
 /**
@@ -175,7 +176,9 @@ export function extractParts(host: EngineHost, id: string, parts: number[][]) {
   let size = 0
   const files = parts.map(pages => {
     const ranges: [start: number, end: number][] = []
-    for (const piece of extractedPieces(host, id, pages)) {
+    const pieces = extractedPieces(host, id, pages)
+    withPages(host, joinPieces(pieces), pages.length)
+    for (const piece of pieces) {
       const isStream = typeof piece !== 'string'
       const start = (isStream ? streams.get(piece) : undefined) ?? size
       if (start === size) {

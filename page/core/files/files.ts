@@ -12,7 +12,7 @@ import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
 import { fileHooks, keepSignedFile, openHooks, sealed } from './hooks'
-import { clearRecovery, offerLastCopy } from './recovery'
+import { clearRecovery, offerLastCopy, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
 declare global {
@@ -279,6 +279,9 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
     if (result !== 'elsewhere') return result
   } catch (failure) {
     app.error(failure, 'Vellumora could not save the file.')
+    // Work that can't be saved must outlive the window at least.
+    if (failure instanceof EngineError && failure.code === 'unreadable')
+      await saveRecoveryCopy(doc).catch(() => {})
     return false
   } finally {
     if (saves.get(doc) === save) saves.delete(doc)

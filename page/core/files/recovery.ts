@@ -128,7 +128,9 @@ async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
   const { edits, bytes } = await doc.inTurn(async () => {
-    return { edits: doc.edits, bytes: await bytesWithTyping(doc) }
+    const { edits } = doc
+    const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
+    return { edits, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
   })
   const copy = await sealed(doc, bytes)
   const record: RecoveryRecord = {
