@@ -107,6 +107,7 @@ const SETS_TEXT: ReadonlySet<string> = new Set([
   'createAnnot',
   'updateAnnot',
   'textBoxExtent',
+  'importComments',
   'fillFields'
 ])
 

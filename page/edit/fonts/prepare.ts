@@ -37,6 +37,10 @@ const SHOWN: Partial<Record<OpName, (args: unknown[]) => Shown>> = {
   createAnnot: ([, , annot]) => shownBy(annot as Annot),
   updateAnnot: ([, , annot]) => shownBy(annot as Annot),
   textBoxExtent: ([annot]) => ({ text: (annot as Annot).contents ?? '' }),
+  importComments: ([, file]) => {
+    const text = new TextDecoder().decode(file as Uint8Array)
+    return { text: [...new Set(text.match(/[^\0-\u00ff]/gu))].join('') }
+  },
   fillFields: ([, answers]) => {
     const text = [...(answers as Map<string, unknown>).values()].join('')
     return { text, owner: [...(answers as Map<string, unknown>).keys()].join() }
