@@ -214,6 +214,8 @@ export interface Annot {
   defaultStyle?: string
   richContent?: string
   calloutLine?: Point[]
+  /** Clockwise quarters by which a text box's text is turned on the page as it shows. */
+  textTurns?: number
   lineEnding?: number
   linePoints?: { start: Point; end: Point }
   lineEndings?: { start: number; end: number }

@@ -27,8 +27,6 @@ import { placeOf, withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
-import type { OpenAnnot } from './open-annot'
-import { textBoxTurns } from './text-box-style'
 import { quadsOf } from './text-direction'
 
 /** Subtypes that carry something; what they show is never drawn anew. */
@@ -45,7 +43,7 @@ const CARRIERS = new Set([
 /** Properties that are told by others, or by the annotation's place. */
 const DERIVED = new Set<keyof Annot>([
   ...(['id', 'type', 'pageIndex', 'appearanceModes', 'isOnHiddenLayer'] as const),
-  ...(['defaultStyle', 'richContent', 'segmentCorners'] as const)
+  ...(['defaultStyle', 'richContent', 'segmentCorners', 'textTurns'] as const)
 ])
 
 /** Properties that don't affect the appearance stream. */
@@ -72,19 +70,13 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
     else if (change.offset) wanted.quads = movedQuads(open.quads, change.offset)
     writeEntries(open, turned(wanted), changed)
     if (changed.has('inReplyToId') || changed.has('replyType')) answer(open, pagePtr, annot)
-    if (change.isRedrawn) drawAnnot(open, LOOKS[annot.type]!, wanted, turnsOf(open, changed))
+    if (change.isRedrawn) drawAnnot(open, LOOKS[annot.type]!, wanted, current.textTurns)
   })
   if (changed.has('rect') && !change.isRedrawn) placeAnnot(host, id, page, annot)
   if (changed.has('opacity') && FADED.has(annot.type))
     setOpacity(host, id, page, annot.id, annot.opacity ?? 1)
   dropStaleEntries(host, id, page, annot, changed)
   return true
-}
-
-/** Text that stays as it was keeps its direction, too; new text is typed upright. */
-function turnsOf({ host, ptr, type, geometry, isUpright }: OpenAnnot, changed: Set<keyof Annot>) {
-  if (type !== FREE_TEXT || changed.has('contents')) return 0
-  return textBoxTurns(host.m, ptr, isUpright ? 0 : geometry.rot)
 }
 
 function changedProperties(current: Annot, wanted: Annot): Set<keyof Annot> {

@@ -38,7 +38,7 @@ export function createAnnot(
     writeEntries(open, turned(wanted), new Set(Object.keys(record) as (keyof Annot)[]))
     answer(open, pagePtr, wanted)
     const draw = LOOKS[wanted.type]
-    if (draw) drawAnnot(open, draw, wanted)
+    if (draw) drawAnnot(open, draw, wanted, wanted.textTurns)
     else open.rect = wanted.rect
     if (source && wanted.type === STAMP) showStamp(open, wanted, source)
   })

@@ -26,7 +26,7 @@ import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
 import { rectAround } from './stored-geometry'
-import { textBoxStyle } from './text-box-style'
+import { textBoxStyle, textBoxTurns } from './text-box-style'
 import { withPointsTurned } from './turned-annots'
 
 /** For a missing /C. In capitals: choosing just that colour is a change, since it is then written. */
@@ -247,6 +247,7 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
   const { host, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
   const { m } = host
   const style = defaultStyle(annot)
+  const turns = annot.rotation ? 0 : textBoxTurns(m, ptr, annot.isUpright ? 0 : annot.geometry.rot)
   const fill = annot.color()
   const width = annot.has('BS') || annot.has('Border') ? annot.border.width : 0
   const intent =
@@ -270,6 +271,7 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
     ...(callout.length && { calloutLine: callout }),
     ...(endings && { lineEnding: endings.end }),
     ...(strokeWidth && { strokeWidth, strokeColor: style?.fontColor ?? '#000000' }),
+    ...(turns && { textTurns: turns }),
     ...textBoxStyle(m, ptr, annot.text('DA')),
     ...(annot.intent === MISSPELT_TYPEWRITER && { strokeWidth: 0 })
   }

@@ -1,6 +1,7 @@
 // Gives an annotation that is open in PDFium its appearance stream. PDFium only displays it.
 
 import { type Matrix, multiply } from '../../common/matrix'
+import { turnedSides } from '../../common/sides'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, toBytes } from '../file/pdf-syntax'
 import { textAxes } from '../geometry'
@@ -12,7 +13,7 @@ import type { Appearance, Draw, DrawnAnnot } from './appearance'
 import { operand, operands } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 import { storedPoint } from './stored-geometry'
-import { movedByTurn, turnedSides, unturned } from './turned-annots'
+import { movedByTurn, unturned } from './turned-annots'
 
 /** The blend modes of ISO 32000-1, 11.3.5, by their numbers in records. */
 const BLEND_MODES = [

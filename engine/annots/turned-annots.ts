@@ -1,6 +1,7 @@
 // Annotations that are turned on the page as it shows. They are drawn as they were before, and then turned.
 
-import type { Annot, EngineRect, PageBox, Point } from '../types'
+import { turnedSides } from '../../common/sides'
+import type { Annot, EngineRect, Point } from '../types'
 import type { DrawnAnnot } from './appearance'
 
 /** Turns the annotation's points clockwise about the middle of `rect`. */
@@ -58,11 +59,4 @@ export function movedByTurn(frame: EngineRect, rect: EngineRect, degrees: number
   const to = turnedAbout(middleOf(frame), from, degrees)
   const { x, y } = rect.origin
   return { origin: { x: x + to.x - from.x, y: y + to.y - from.y }, size: rect.size }
-}
-
-/** Margins after so many clockwise quarters: what was on the left is then at the top. */
-export function turnedSides({ left, top, right, bottom }: PageBox, quarters: number): PageBox {
-  const sides = [left, top, right, bottom]
-  const [l, t, r, b] = [0, 1, 2, 3].map(side => sides[(side + 8 - quarters) % 4])
-  return { left: l, top: t, right: r, bottom: b }
 }

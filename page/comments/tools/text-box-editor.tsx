@@ -7,15 +7,16 @@ import { editableText, keepField, typed, typingEnded } from '../../core/document
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
 import { finishFreeText, fontOf, ftEdit, keepFreeText } from './free-text'
-import { textArea, widensWithText } from './text-box-layout'
+import { textArea, uprightBox, widensWithText } from './text-box-layout'
 import './text-box-editor.css'
 
 const ALIGNMENTS = ['left', 'center', 'right']
 
 export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; ppp: number }) {
   const box = useRef<HTMLDivElement>(null)
-  const { x, y, w, h } = textArea(annot)
-  const widest = widensWithText(annot) ? doc.pages[annot.pageIndex]!.w - x : w
+  const { box: upright, page, middle } = uprightBox(annot, doc.pages[annot.pageIndex]!)
+  const { x, y, w, h } = textArea(upright)
+  const widest = widensWithText(annot) ? page.x + page.w - x : w
 
   useEffect(() => {
     const el = box.current!
@@ -54,6 +55,8 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
       aria-label="Text box"
       style={{
         ...place(x * ppp, y * ppp),
+        rotate: `${90 * (annot.textTurns ?? 0)}deg`,
+        transformOrigin: `${(middle.x - x) * ppp}px ${(middle.y - y) * ppp}px`,
         minWidth: `${w * ppp}px`,
         minHeight: `${h * ppp}px`,
         maxWidth: `${widest * ppp}px`,

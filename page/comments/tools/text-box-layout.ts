@@ -1,9 +1,11 @@
 // The geometry of text boxes: the area of the text, a callout's leader, and making room for more text.
+import { turnedSides } from '../../../common/sides'
 import { textInset } from '../../../common/text-box'
 import type { Annot, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { fromE, padRect, toE, unionRects } from '../../core/util'
+import { fromE, normRect, padRect, toE, unionRects } from '../../core/util'
+import { mapAnnot } from '../../viewer/tools/map-annot'
 
 /** The leader leaves the text area level, for so long. */
 const BEND = 12
@@ -32,6 +34,46 @@ export function calloutGeometry(
   }
 }
 
+/**
+ * A text box as it is when its text is upright, and where the page lies then. `back` turns a record the way
+ * its text is turned on the page.
+ */
+export function uprightBox(box: Annot, { w, h }: Pick<Rect, 'w' | 'h'>) {
+  const { origin, size } = box.rect
+  const middle = { x: origin.x + size.width / 2, y: origin.y + size.height / 2 }
+  const { textTurns = 0 } = box
+  const turnPoint = (quarters: number) => (point: Point) => quarterTurned(point, middle, quarters)
+  const turn = (annot: Annot, quarters: number): Annot => {
+    const { rectangleDifferences: sides } = annot
+    return {
+      ...mapAnnot(annot, turnPoint(quarters)),
+      modified: annot.modified,
+      ...(sides && { rectangleDifferences: turnedSides(sides, quarters) })
+    }
+  }
+  const [a, b] = [
+    { x: 0, y: 0 },
+    { x: w, y: h }
+  ].map(turnPoint(-textTurns))
+  return {
+    box: textTurns ? turn(box, -textTurns) : box,
+    page: normRect(a!.x, a!.y, b!.x, b!.y),
+    middle,
+    back: (annot: Annot) => (textTurns ? turn(annot, textTurns) : annot)
+  }
+}
+
+function quarterTurned({ x, y }: Point, middle: Point, quarters: number): Point {
+  const [across, down] = [x - middle.x, y - middle.y]
+  const [dx, dy] = [
+    [across, down],
+    [-down, across],
+    [-across, -down],
+    [down, -across]
+  ][(quarters + 4) % 4]!
+  return { x: middle.x + dx!, y: middle.y + dy! }
+}
+
 /** The part of a text box's rectangle that holds its text. */
 export function textArea({ rect, rectangleDifferences }: Annot): Rect {
   const { x, y, w, h } = fromE(rect)
@@ -41,7 +83,9 @@ export function textArea({ rect, rectangleDifferences }: Annot): Rect {
 
 /** A box for a single line widens with its text; in a higher one the text wraps. */
 export function widensWithText(box: Annot): boolean {
-  return textArea(box).h - 2 * textInset(box) < 2.3 * (box.fontSize || 12)
+  const area = textArea(box)
+  const height = (box.textTurns ?? 0) % 2 ? area.w : area.h
+  return height - 2 * textInset(box) < 2.3 * (box.fontSize || 12)
 }
 
 /** A point more or less cuts no letter off. */
@@ -50,7 +94,8 @@ const TOLERANCE = 1
 /** Says so when the box is too low for its text, of which readers then show only the beginning. */
 export async function noticeCutText(doc: Doc, box: Annot): Promise<void> {
   const { rotation, unrotatedRect, rect } = box
-  const area = textArea({ ...box, rect: (rotation && unrotatedRect) || rect })
+  const { box: upright } = uprightBox(box, doc.pages[box.pageIndex]!)
+  const area = textArea(rotation ? { ...box, rect: unrotatedRect ?? rect } : upright)
   const frame = 2 * textInset(box)
   const text = await doc.engine.call('textBoxExtent', box, area.w - frame)
   if (text.h + frame > area.h + TOLERANCE)
@@ -61,18 +106,18 @@ export async function noticeCutText(doc: Doc, box: Annot): Promise<void> {
 export async function fittedToText(
   doc: Doc,
   page: number,
-  box: Annot,
-  widens = widensWithText(box)
+  given: Annot,
+  widens = widensWithText(given)
 ): Promise<Annot> {
+  const { box, page: paper, back } = uprightBox(given, doc.pages[page]!)
   const area = textArea(box)
-  const size = doc.pages[page]!
   const frame = 2 * textInset(box)
-  const widest = widens ? Math.max(area.w, size.w - area.x) : area.w
+  const widest = widens ? Math.max(area.w, paper.x + paper.w - area.x) : area.w
   const text = await doc.engine.call('textBoxExtent', box, widest - frame)
   // The extra point keeps PDFium's rounding from wrapping the last word.
   const w = Math.max(area.w, Math.min(text.w + frame + 1, widest))
-  const h = Math.max(area.h, Math.min(text.h + frame, size.h - area.y))
-  const grown = box.rotation ? box : grownTo(box, area, { ...area, w, h })
+  const h = Math.max(area.h, Math.min(text.h + frame, paper.y + paper.h - area.y))
+  const grown = box.rotation ? given : back(grownTo(box, area, { ...area, w, h }))
   await noticeCutText(doc, grown)
   return grown
 }

@@ -70,6 +70,33 @@ test('the first drag on a page marks its words; blank paper gets a box; a slip m
   assert.deepEqual([app.ui.tool, doc.sel], ['highlight', null])
 })
 
+/** Where a box that starts at 100, 200 lies after so many turns of the page, and where its text then grows. */
+const GROWTH: [turns: number, fixed: [number, number], side: 'w' | 'h'][] = [
+  [0, [100, 200], 'w'],
+  [1, [400, 100], 'h'],
+  [2, [500, 400], 'w'],
+  [3, [200, 500], 'h']
+]
+for (const [turns, [x, y], side] of GROWTH)
+  test(`text in a box on a page that was turned by ${turns * 90}° goes on in its direction`, async () => {
+    await draw('textbox', [100, 200], [160, 230])
+    await finishFreeText(doc, 'Some')
+    const turn = () => doc.engine.call('rotatePages', doc.id, [0], turns)
+    await doc.change('Turn', turn)
+    const before = await newest()
+    editFreeText(doc, 0, before)
+    await finishFreeText(doc, 'Some more words on the same line')
+    const [was, now] = [fromE(before.rect), fromE((await newest()).rect)]
+    const other = side === 'w' ? 'h' : 'w'
+    assert.ok(now[side] > was[side] + 80, `${now[side]}`)
+    assert.ok(Math.abs(now[other] - was[other]) < 1)
+    const corner = [
+      Math.min(Math.abs(now.x - x), Math.abs(now.x + now.w - x)),
+      Math.min(Math.abs(now.y - y), Math.abs(now.y + now.h - y))
+    ]
+    assert.ok(Math.max(...corner) < 1, JSON.stringify(now))
+  })
+
 test('a text box stays on the page, grows with its text, and goes when nothing is typed', async () => {
   assert.deepEqual(rounded(await draw('textbox', [599, 599])), [580, 588, 20, 12])
   await finishFreeText(doc, ' ')
