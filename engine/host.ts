@@ -202,6 +202,7 @@ export class EngineHost {
       this.m.FPDF_CloseDocument(file.docPtr)
       throw openingError(BAD_FORMAT, pw)
     }
+    origin.lacksPages = true
     if (origin.isUnchanged)
       origin.repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
     return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap })

@@ -330,6 +330,11 @@ test('a first comment costs no copy of the file for what is looked up at its ope
   const { id } = host.open('commented', await makePdf([{ text: ['One'] }]))
   const rect = { origin: { x: 50, y: 50 }, size: { width: 20, height: 20 } }
   OPS.createAnnot(host, id, 0, { type: 1, rect, contents: 'First' })
-  assert.deepEqual(OPS.openingFacts(host, id), { models: false, cjk: [], pdfa: null })
+  assert.deepEqual(OPS.openingFacts(host, id), {
+    loss: null,
+    models: false,
+    cjk: [],
+    pdfa: null
+  })
   assert.equal(host.peek(id).current, undefined)
 })

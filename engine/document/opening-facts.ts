@@ -3,6 +3,7 @@
 import { lookInto } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textIfString } from '../file/pdf-syntax'
+import { type Loss, lossOf } from '../file/saving'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { xmpPacket } from './extras'
@@ -16,6 +17,8 @@ export interface PdfaClaim {
 }
 
 export interface OpeningFacts {
+  /** What is missing of a damaged file. */
+  loss: Loss | null
   pdfa: PdfaClaim | null
   /** There are 3D annotations on the first pages. */
   models: boolean
@@ -29,7 +32,7 @@ const CJK_PAGES = 10
 export function openingFacts(host: EngineHost, id: string): OpeningFacts {
   const numbers = pageNumbers(host, id).slice(0, MODEL_PAGES)
   // Somebody may have written the first comment already.
-  const look = (file: EditedFile): OpeningFacts => {
+  const look = (file: EditedFile): Omit<OpeningFacts, 'loss'> => {
     const pages = numbers.map(num => file.dict(new Ref(num)))
     return {
       models: pages.some(page =>
@@ -45,7 +48,7 @@ export function openingFacts(host: EngineHost, id: string): OpeningFacts {
       pdfa: pdfaClaim(xmpPacket(file))
     }
   }
-  return lookInto(host, id, look, true)
+  return { loss: lossOf(host, id), ...lookInto(host, id, look, true) }
 }
 
 /** The PDF/A identification in an XMP packet (ISO 19005-1, 6.7.11): attributes or elements. */

@@ -4,9 +4,10 @@ import { equal } from '../../common/crypto/bytes'
 import type { EngineHost } from '../host'
 import { fromHeader } from './file-repair'
 import type { FileVersion } from './file-version'
+import { reachable } from './full-save'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
-import { type PdfValue, writeValue } from './pdf-syntax'
+import { type PdfValue, toText, writeValue } from './pdf-syntax'
 import { pageFacts, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
@@ -28,6 +29,8 @@ export interface Origin {
   isUnchanged: boolean
   /** For a file that came damaged: it goes on as the result, but an unchanged document stays as it came. */
   repair?: { damaged: FileVersion; result: FileVersion }
+  /** The page tree promises pages that the file doesn't have. */
+  lacksPages?: boolean
 }
 
 export function originOf(file: FileVersion): Origin {
@@ -45,6 +48,32 @@ export function wasDamaged(host: EngineHost, id: string): boolean {
   const { damaged, result } = origin.repair ?? {}
   return !!loaded.repair || (!!damaged && fromHeader(damaged).length !== result?.length)
 }
+
+/** What is lost of a document's file, as far as anything tells of it. */
+export type Loss = 'end' | 'pages' | 'parts'
+
+export function lossOf(host: EngineHost, id: string): Loss | null {
+  const { origin, pw } = host.peek(id)
+  const { damaged, result } = origin.repair ?? {}
+  if (damaged && wasDamaged(host, id)) {
+    const end = toText(damaged.subarray(damaged.length - LONGEST_END))
+    if (!end.includes('startxref')) return 'end'
+  }
+  if (origin.lacksPages) return 'pages'
+  if (!result || !wasDamaged(host, id)) return null
+  const file = openSaved(result, pw)
+  let isLost = false
+  const read = (num: number) => {
+    const object = file.object(num)
+    isLost ||= !object || object.value === 'null'
+    return object
+  }
+  reachable(read, file.trailerToKeep())
+  return isLost ? 'parts' : null
+}
+
+/** Some writers leave blanks behind the end. */
+const LONGEST_END = 4096
 
 /** How many signatures are still there, with the bytes that they cover. */
 export function keptSignatures(host: EngineHost, id: string): number {

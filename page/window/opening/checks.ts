@@ -62,7 +62,21 @@ export function allRead(doc: Doc): Promise<void> {
   })
 }
 
+const LOSSES = {
+  end: 'The end of this file is missing, as after a download that broke off.',
+  pages: 'This file is damaged: some of its pages are missing.',
+  parts: 'This file is damaged: parts of it are missing.'
+}
+
 const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promise<Message>> = {
+  damaged: (_, { loss }) =>
+    loss && {
+      rank: 1,
+      kind: 'warn',
+      icon: 'triangle-alert',
+      text: `${LOSSES[loss]} Vellumora shows what is left. If you can, get the file again.`,
+      actions: []
+    },
   xfa: doc =>
     doc.info?.formType === 3 && {
       rank: 2,

@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test'
 import { PERM } from '../../../common/permissions'
 import { startPage } from '../../../tests/page'
 import '../../../tests/gestures'
+import { toBytes, toText } from '../../../engine/file/pdf-syntax'
 import { makePdf } from '../../../tests/pdf'
 import { fileOf, stream } from '../../../tests/raw-pdf'
 import { app } from '../../core/app'
@@ -97,6 +98,35 @@ for (const [name, parts, expected] of CASES)
     const found = await messages(parts)
     assert.equal(found.length, expected ? 1 : 0, found.join('\n'))
     if (expected) assert.match(found[0]!, expected)
+  })
+
+const PAGES = toText(
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 9 9]>>',
+    '<</Type/Page/Parent 2 0 R>>',
+    '<</Type/Page/Parent 2 0 R>>'
+  ])
+)
+const INCOMPLETE: [name: string, file: string, expected: string][] = [
+  ['whole', PAGES, ''],
+  ['cut off', PAGES.slice(0, PAGES.indexOf('4 0 obj')), 'The end of this file is missing'],
+  ['without a page', PAGES.replace('4 0 R]', '9 0 R]'), 'some of its pages are missing'],
+  [
+    'without an object',
+    PAGES.replace('/Pages 2', '/Lang 9 0 R/Pages 2'),
+    'parts of it are missing'
+  ],
+  ['with a wrong offset only', PAGES.replace(/startxref\n\d+/, 'startxref\n1'), '']
+]
+
+for (const [name, file, expected] of INCOMPLETE)
+  test(`a file ${name} ${expected ? 'says so' : 'opens without a word'}`, async () => {
+    const doc = new Doc()
+    await doc.open(toBytes(file))
+    await checkOpened(doc)
+    const [text = ''] = messagesOf(doc).map(message => message.text)
+    assert.equal(text.includes(expected) && !!text, !!expected)
   })
 
 test('a font on this computer shows the text, so nothing is said', async () => {
