@@ -7,6 +7,7 @@ import type { Doc, PageCanvas } from '../page/core/document/doc'
 interface Driven {
   __vellumoraGo(doc: Doc, page: number): void
   __vellumoraSave(doc: Doc): Promise<unknown>
+  __vellumoraCmds: { run(id: string): unknown }
   __vellumoraMods: {
     canvases: typeof import('../page/viewer/drawing/canvases')
     search: typeof import('../page/viewer/search/search')
@@ -63,6 +64,24 @@ export async function openAndClose(path: string): Promise<number> {
   await app.closeDoc((await opening)!, false)
   await new Promise(done => setTimeout(done, 300))
   return took
+}
+
+/** Turns the first page time and again. Milliseconds until it has changed, and until it is sharp on the screen. */
+export async function turnPage(count: number): Promise<{ changed: number[]; shown: number[] }> {
+  const doc = window.__vellumora.doc!
+  const [changed, shown]: number[][] = [[], []]
+  for (let run = 0; run < count; run++) {
+    while (!self.isSharp()) await new Promise(requestAnimationFrame)
+    const asked = performance.now()
+    const { rot } = doc.pages[0]!
+    self.__vellumoraCmds.run('pages-rotate-cw')
+    while (doc.pages[0]!.rot === rot) await new Promise(done => setTimeout(done, 1))
+    changed.push(performance.now() - asked)
+    do await new Promise(requestAnimationFrame)
+    while (!self.isSharp())
+    shown.push((await self.presented()) - asked)
+  }
+  return { changed, shown }
 }
 
 /**

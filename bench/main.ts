@@ -29,6 +29,7 @@ const GROUPS: Record<string, Group> = {
   printing: async bench => (await import('./printing')).printing(bench),
   tidying: async bench => (await import('./tidying')).tidying(bench),
   recipes: async bench => (await import('./recipes')).recipes(bench),
+  large: async bench => (await import('./large')).large(bench),
   everyday: async bench => (await import('./everyday')).everyday(bench)
 }
 

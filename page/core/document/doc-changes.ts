@@ -17,7 +17,7 @@ import {
 import type { FillResult } from '../../../common/forms/form-types'
 import { withThreads } from '../../../common/threads'
 import type { Annot, DocInfo, StampSource } from '../../../engine/types'
-import type { Engine, OpArgs } from './engine-client'
+import type { Engine, OpArgs, RenderQueue } from './engine-client'
 import type { ChangeAct } from './permissions'
 
 /** The pages that a change touches; "structure" when pages come, go, move or turn. */
@@ -91,6 +91,7 @@ export abstract class DocChanges {
   readonly filled = new Set<string>()
   abstract readonly id: string
   abstract engine: Engine
+  abstract readonly queue: RenderQueue
   abstract sel: unknown
   abstract dirty: boolean
   abstract incremental: boolean
@@ -123,7 +124,11 @@ export abstract class DocChanges {
    */
   inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     this.#turns++
-    const turn = this.#lastTurn.then(task).finally(() => this.#turns--)
+    const run = () => {
+      const release = this.queue.hold()
+      return task().finally(release)
+    }
+    const turn = this.#lastTurn.then(run).finally(() => this.#turns--)
     this.#lastTurn = turn.catch(() => {})
     return turn
   }

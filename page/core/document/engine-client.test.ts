@@ -166,6 +166,24 @@ test('the queue draws the nearest pages first, each once', async () => {
   assert.deepEqual(drawn, ['now', 'far', 'a', 'b'])
 })
 
+test('pictures let a quick change go first, and go on during a long one', async t => {
+  mock.timers.enable({ apis: ['setTimeout'] })
+  t.after(() => mock.timers.reset())
+  const queue = new RenderQueue()
+  const drawn: string[] = []
+  const add = (key: string) => queue.add({ key, prio: 1, run: async () => drawn.push(key) })
+  const release = queue.hold()
+  add('a')
+  assert.deepEqual(drawn, [])
+  release()
+  assert.deepEqual(drawn, ['a'])
+  await new Promise(setImmediate)
+  queue.hold()
+  add('b')
+  mock.timers.tick(500)
+  assert.deepEqual(drawn, ['a', 'b'])
+})
+
 test('after a slow picture the next is not asked for before it has come', async () => {
   const queue = new RenderQueue(2)
   const begun: string[] = []

@@ -346,6 +346,8 @@ export interface RenderJob {
  * Those that take longer are asked for one by one.
  */
 const SLOW_MS = 50
+/** A change that takes longer lets pictures through: the document can be read meanwhile. */
+const LONGEST_HOLD_MS = 500
 
 /** A document's page pictures, nearest pages first and few at a time. */
 export class RenderQueue {
@@ -353,6 +355,7 @@ export class RenderQueue {
   running = 0
   /** Until the first picture has come, it may be a slow one. */
   #isSlow = true
+  #holds = 0
 
   constructor(readonly max = 2) {}
 
@@ -368,8 +371,22 @@ export class RenderQueue {
     for (const key of this.jobs.keys()) if (test(key)) this.jobs.delete(key)
   }
 
+  /** Lets a change go first, each step of which would wait for another picture. The answer ends that. */
+  hold(): () => void {
+    this.#holds++
+    const release = () => {
+      if (!timer) return
+      clearTimeout(timer)
+      timer = undefined
+      this.#holds--
+      this.#next()
+    }
+    let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(release, LONGEST_HOLD_MS)
+    return release
+  }
+
   #next(): void {
-    while (this.running < (this.#isSlow ? 1 : this.max) && this.jobs.size) {
+    while (!this.#holds && this.running < (this.#isSlow ? 1 : this.max) && this.jobs.size) {
       // Strictly lower, so that among equals the one queued first wins.
       const job = [...this.jobs.values()].reduce((a, b) => (b.prio < a.prio ? b : a))
       this.jobs.delete(job.key)
