@@ -164,7 +164,8 @@ export class EngineHost {
     state.settle = undefined
     if (!this.readers) this.closeForm(state)
     settle?.()
-    if (!this.readers) this.makeSound(this.find(id))
+    const repair = !this.readers && this.repairOf(this.find(id))
+    if (repair) this.reload(id, repair)
     // Settling has reloaded the document.
     const settledState = this.find(id)
     this.inUse = settledState.loaded
@@ -173,13 +174,15 @@ export class EngineHost {
     settledState.loaded.mayBeChanged = true
   }
 
-  /** A damaged file is repaired once, before the first change; the document goes on as the result. */
-  private makeSound({ id, loaded, origin }: DocState): void {
+  /** What a damaged file is repaired to. The document goes on from there. */
+  private repairOf(state: DocState): FileVersion | null {
+    const { loaded, origin } = state
     const result = loaded.repair
-    if (!result) return
-    this.reload(id, result)
-    const repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
-    this.find(id).origin = { ...originOf(result), isUnchanged: origin.isUnchanged, repair }
+    if (result && origin.repair?.result !== result) {
+      const repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
+      state.origin = { ...originOf(result), isUnchanged: origin.isUnchanged, repair }
+    }
+    return result
   }
 
   /** The state alone: added page content may still be pending. */
@@ -475,7 +478,10 @@ export class EngineHost {
   version(id: string): FileVersion {
     if (this.peek(id).settle) this.reading(() => this.st(id))
     const state = this.peek(id)
-    state.current ??= this.withChanges(state)
+    if (!state.current) {
+      this.repairOf(state)
+      state.current = this.withChanges(state)
+    }
     return state.current
   }
 

@@ -44,7 +44,8 @@ export function withoutMissingPages(file: SavedFile): FileVersion {
   const seen = new Set<number>()
   const countPages = (node: PdfValue | undefined): number => {
     const dict = file.dict(node)
-    if (!dict.has('Kids')) return dict.size && (dict.get('Type') ?? '/Page') === '/Page' ? 1 : 0
+    // As for PDFium, whatever else a damaged page calls itself.
+    if (!dict.has('Kids')) return dict.size && dict.get('Type') !== '/Pages' ? 1 : 0
     if (!(node instanceof Ref) || seen.has(node.num)) return 0
     seen.add(node.num)
     const listed = file.list(dict.get('Kids'))

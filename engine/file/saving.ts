@@ -82,6 +82,9 @@ export function keptSignatures(host: EngineHost, id: string): number {
   return isAppended ? host.signatureFields(id).signatures.length : 0
 }
 
+const sameFile = (a: FileVersion, b: FileVersion) =>
+  a === b || (a.length === b.length && equal(a.whole(), b.whole()))
+
 /** Always a buffer of its own, because it moves to the page. What isn't the user's own file is read back. */
 export function savedBytes(
   host: EngineHost,
@@ -96,7 +99,7 @@ export function savedBytes(
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
-  if (repair && equal(file.whole(), repair.result.whole())) return repair.damaged.copy()
+  if (repair && sameFile(file, repair.result)) return repair.damaged.copy()
   const copy = () => file.copy()
   if (!startsWith(file, origin))
     return incremental ? readBack(host, pw, expected(), [copy]) : whole()
