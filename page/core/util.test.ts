@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { typedAddress } from './addresses'
+import { typedAddress, wholeAddress } from './addresses'
 import {
   basename,
   copyBytes,
@@ -46,7 +46,7 @@ test('a document without pages has no range but the empty one', () => {
   assert.equal(parseRanges('-', 0), null)
 })
 
-const TEXTS: [made: string, expected: string][] = [
+const TEXTS: [made: string | null, expected: string | null][] = [
   [rangesText([4, 0, 1, 2, 2]), '1-3, 5'],
   [fmtBytes(1023), '1023 bytes'],
   [fmtBytes(10239), '10.0 KB'],
@@ -67,6 +67,11 @@ const TEXTS: [made: string, expected: string][] = [
   [joinPath('C:\\docs\\', 'a.pdf'), 'C:\\docs\\a.pdf'],
   [joinPath('/docs', 'a.pdf'), '/docs/a.pdf'],
   [typedAddress('https://http://a.org'), 'http://a.org'],
+  [wholeAddress('www.example.com'), 'https://www.example.com'],
+  [wholeAddress('https://jo@example.com'), 'mailto:jo@example.com'],
+  [wholeAddress(' http://example.com/a?b '), 'http://example.com/a?b'],
+  [wholeAddress('example'), null],
+  [wholeAddress('https://'), null],
   [mimeOf('photo.JPG'), 'image/jpeg'],
   [mimeOf('a.constructor'), 'application/octet-stream']
 ]

@@ -217,6 +217,8 @@ export function listenToPointer(
     if (event) currentTool()?.dbl?.(event)
   }
   const context = (e: MouseEvent) => {
+    // A text field on a page has the menu of all text fields.
+    if (e.target instanceof Element && e.target.closest(TYPING)) return
     e.preventDefault()
     const event = ownsPress(e) ? null : toolEvent(vc, e)
     if (event) currentTool()?.context?.(event)

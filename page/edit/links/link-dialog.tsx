@@ -1,6 +1,6 @@
 // The dialog that asks where a link goes.
 import { useState } from 'preact/hooks'
-import { typedAddress } from '../../core/addresses'
+import { typedAddress, wholeAddress } from '../../core/addresses'
 import { CheckBox, NumberField, Segmented } from '../../core/controls'
 import { FormDialog, Hint, Row } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
@@ -9,7 +9,7 @@ import { clamp } from '../../core/util'
 import type { LinkInfo } from './links'
 import './links.css'
 
-const ADDRESS = /^(https?:\/\/\S+\.\S+|mailto:[^\s@]+@[^\s@]+)$/i
+const PROPOSED = 'https://'
 
 const KINDS = [
   ['url', 'A web page or email'],
@@ -24,19 +24,20 @@ interface LinkDialogProps extends DialogProps<LinkInfo> {
 
 export function LinkDialog({ doc, link, close }: LinkDialogProps) {
   const [kind, setKind] = useState(link?.page !== undefined && !link.url ? 'page' : 'url')
-  const [typed, setTyped] = useState(link?.url ?? 'https://')
+  const [typed, setTyped] = useState(link?.url ?? PROPOSED)
   const last = doc.pages.length - 1
   const [page, setPage] = useState(clamp(link?.page ?? doc.view.page, 0, last))
   const [border, setBorder] = useState(link?.border ?? false)
-  const url = typed.trim()
+  const url = wholeAddress(typed)
+  const isUnfinished = !url && !['', PROPOSED].includes(typed.trim())
   return (
     <FormDialog
       title={link ? 'Change link' : 'Add link'}
       icon="link-2"
       ok={link ? 'Save' : 'Add link'}
-      disabled={kind === 'url' && !ADDRESS.test(url)}
+      disabled={kind === 'url' && !url}
       onClose={close}
-      onOk={() => close(kind === 'url' ? { url, border } : { page, border })}
+      onOk={() => close(kind === 'url' ? { url: url!, border } : { page, border })}
     >
       <Row label="Link to">
         <div class="link-kinds">
@@ -54,7 +55,11 @@ export function LinkDialog({ doc, link, close }: LinkDialogProps) {
             value={typed}
             onInput={event => setTyped(typedAddress(event.currentTarget.value))}
           />
-          <Hint>For example https://example.com or mailto:name@example.com</Hint>
+          <Hint wrong={isUnfinished}>
+            {isUnfinished
+              ? 'This is no whole address yet: www.example.com and name@example.com are.'
+              : 'For example https://example.com or mailto:name@example.com'}
+          </Hint>
         </Row>
       ) : (
         <Row key="page" label="Page">

@@ -7,7 +7,7 @@ import { PageRangeField } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt, runJob } from '../../core/job'
-import { parseRanges, plural } from '../../core/util'
+import { parseRanges, plural, rangesText } from '../../core/util'
 import { shownXfa } from '../../forms/xfa/xfa-state'
 import { goPage } from '../../viewer/navigate'
 import { noteSubstitution } from '../text/set-text'
@@ -64,7 +64,8 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
       })
     )
   const replaceThese = async (wanted?: FindMatch[]) => {
-    let [count, skipped] = [0, 0]
+    let count = 0
+    const skipped: number[] = []
     const substituted: string[] = []
     let isDone = false
     try {
@@ -76,7 +77,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
             const only = own && new Set(own.map(({ key }) => key))
             const made = await replaceMatches(one, spec, replace, pagesOf(one), search, job, only)
             count += made.count
-            skipped += made.skipped
+            skipped.push(...made.skipped)
             substituted.push(...made.substituted)
           }
         })
@@ -205,13 +206,21 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
 function outcome(
   find: string,
   count: number,
-  skipped: number,
+  skipped: number[],
   hasMany: boolean
 ): [text: string, kind: 'ok' | 'info'] {
-  const left = skipped
-    ? ` ${plural(skipped, 'place was', 'places were')} left alone, because the text there cannot be changed.`
-    : ''
-  if (!count) return [`“${find}” was not found.${left}`, 'info']
-  const where = hasMany ? ' in the open documents' : ''
-  return [`Replaced ${plural(count, 'time')}${where}.${left}`, 'ok']
+  const pages = rangesText([...new Set(skipped)])
+  const where = hasMany ? '' : ` on page${/\D/.test(pages) ? 's' : ''} ${pages}`
+  const left = plural(skipped.length, 'place')
+  const why = 'because the text there cannot be changed. “Find all” lists them with the reason.'
+  if (!count)
+    return [
+      skipped.length
+        ? `“${find}” was found at ${left}${where}, but not replaced, ${why}`
+        : `“${find}” was not found.`,
+      'info'
+    ]
+  const done = `Replaced ${plural(count, 'time')}${hasMany ? ' in the open documents' : ''}.`
+  const rest = ` ${left}${where} ${skipped.length === 1 ? 'was' : 'were'} left alone, ${why}`
+  return [skipped.length ? done + rest : done, 'ok']
 }

@@ -6,6 +6,7 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
+import { otherText } from '../blocks/other-text'
 import { mergeRuns, runText } from '../text/rich-runs'
 import { changePages, findAgain, type PageChanges, sourceOf } from '../text/set-text'
 import type { FindSpec, Found } from './matching'
@@ -27,8 +28,8 @@ export interface FindMatch {
 
 export interface ReplaceResult {
   count: number
-  /** Those that were left, because their text can't be changed. */
-  skipped: number
+  /** The pages of those that were left, because their text can't be changed; one entry for each. */
+  skipped: number[]
   /** The words for which a similar font had to stand in. */
   substituted: string[]
 }
@@ -63,12 +64,14 @@ export function withSearch<Result>(
   )
 }
 
-interface BlockText {
-  block: ContentBlock
+interface SearchedText {
+  /** Unique on its page. */
+  id: string
   text: string
   /** None when the text can't be changed. */
-  runs?: RichRun[]
-  reason?: string
+  own?: { block: ContentBlock; runs: RichRun[] }
+  /** Why the text at an offset can't be changed. */
+  reasonAt?(offset: number): string
 }
 
 const squashed = (text: string) =>
@@ -78,24 +81,32 @@ const squashed = (text: string) =>
     .replace(/[^\p{L}\p{N}]/gu, '')
 
 /** The texts in which the search may find something: reading one exactly takes time. */
-async function pageTexts(doc: Doc, page: number, { find, regex }: FindSpec): Promise<BlockText[]> {
+async function pageTexts(
+  doc: Doc,
+  page: number,
+  { find, regex }: FindSpec
+): Promise<SearchedText[]> {
   const letters = squashed(find)
   const mayMatch = ({ kind, text }: ContentBlock) =>
     kind === 'text' && (regex || hasRightToLeft(text) || squashed(text).includes(letters))
   const blocks = (await pageBlocks(doc, page)).blocks.filter(mayMatch)
-  if (!blocks.length) return []
+  const other = await otherText(doc, page)
+  const others = other ? [{ id: 'other', ...other }] : []
+  if (!blocks.length) return others
   const sources: BlockSource[] = []
   for (const block of blocks) sources.push(await sourceOf(doc, page, block))
   const read = await doc.engine.call('readBlocks', doc.id, page, sources)
-  return blocks.map((block, i): BlockText => {
+  const texts = blocks.map((block, i): SearchedText => {
+    const { id, text } = block
     const runs = read[i]!
     return typeof runs === 'string'
-      ? { block, text: block.text, reason: runs }
-      : { block, text: runText(runs), runs }
+      ? { id, text, reasonAt: () => runs }
+      : { id, text: runText(runs), own: { block, runs } }
   })
+  return [...texts, ...others]
 }
 
-const keyOf = (page: number, { id }: ContentBlock, n: number) => `${page}:${id}:${n}`
+const keyOf = (page: number, { id }: SearchedText, n: number) => `${page}:${id}:${n}`
 
 /** The first matches on these pages, at most `limit`. */
 export async function findMatches(
@@ -114,18 +125,20 @@ export async function findMatches(
       texts.map(({ text }) => text),
       spec
     )
-    for (const [b, { block, text, reason }] of texts.entries())
-      for (const [n, { start, end }] of found[b]!.entries())
+    for (const [b, searched] of texts.entries())
+      for (const [n, { start, end }] of found[b]!.entries()) {
+        const { text, reasonAt } = searched
         matches.push({
-          key: keyOf(page, block, n),
+          key: keyOf(page, searched, n),
           doc,
           page,
           text: oneLine(text.slice(start, end)),
           before:
             (start > CONTEXT ? '…' : '') + oneLine(text.slice(Math.max(0, start - CONTEXT), start)),
           after: oneLine(text.slice(end, end + CONTEXT)) + (end + CONTEXT < text.length ? '…' : ''),
-          fixed: reason
+          fixed: reasonAt?.(start)
         })
+      }
     if (matches.length >= limit) break
   }
   return matches.slice(0, limit)
@@ -146,7 +159,7 @@ export async function replaceMatches(
   job: Job,
   only?: ReadonlySet<string>
 ): Promise<ReplaceResult> {
-  const result: ReplaceResult = { count: 0, skipped: 0, substituted: [] }
+  const result: ReplaceResult = { count: 0, skipped: [], substituted: [] }
   const chosen = only && new Set(Array.from(only, key => Number.parseInt(key, 10)))
   const visited = pages.filter(page => !chosen || chosen.has(page))
   if (!visited.length) return result
@@ -160,13 +173,14 @@ export async function replaceMatches(
       replace
     )
     const changes: PageChanges['changes'] = []
-    for (const [b, { block, runs }] of texts.entries()) {
-      const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, block, n)))
+    for (const [b, searched] of texts.entries()) {
+      const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, searched, n)))
       if (!wanted.length) continue
-      if (!runs) result.skipped += wanted.length
+      const { own } = searched
+      if (!own) result.skipped.push(...wanted.map(() => page))
       else {
         result.count += wanted.length
-        changes.push([block, { runs: withReplaced(runs, wanted) }])
+        changes.push([own.block, { runs: withReplaced(own.runs, wanted) }])
       }
     }
     if (changes.length) edits.push({ page, changes, before: (await pageBlocks(doc, page)).objs })

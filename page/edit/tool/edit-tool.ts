@@ -6,6 +6,7 @@ import { velm } from '../../core/velm'
 import type { ToolEvent } from '../../viewer/controller'
 import { ARROWS, registerTool, setTool } from '../../viewer/tools/tools'
 import { cachedBlocks, pageBlocks } from '../blocks/blocks'
+import { whyFixed } from '../blocks/other-text'
 import { blockMenu, pasteMenu, shortcutFor } from '../objects/block-menu'
 import { canPaste, duplicateSel, pasteClip } from '../objects/copies'
 import { commitEdit, openText } from '../text/editing'
@@ -55,7 +56,9 @@ async function openTextAt({ doc, i, x, y, e }: ToolEvent): Promise<void> {
   await commitEdit()
   await pageBlocks(doc, i)
   const block = blockAt(doc, i, x, y)
-  if (block?.kind === 'text') await openText(doc, i, block, { x: e.clientX, y: e.clientY })
+  if (block?.kind === 'text') return openText(doc, i, block, { x: e.clientX, y: e.clientY })
+  const reason = await whyFixed(doc, i, x, y)
+  if (reason) app.toast(reason, 'info')
 }
 
 function context({ doc, i, x, y, e }: ToolEvent): void {

@@ -1,0 +1,78 @@
+// The text of a page that is no part of any text block: it can be read and found, but not changed.
+import type { PageObject } from '../../../engine/content/content-types'
+import type { Doc } from '../../core/document/doc'
+import { inRect } from '../../core/util'
+import { pageBlocks } from './blocks'
+import { isEditableText } from './grouping'
+
+const [TEXT, FORM] = [1, 5]
+const INVISIBLE = 3
+
+const IN_GRAPHIC =
+  'This text cannot be changed: it is part of a graphic that the page shows as a whole.'
+const IN_SCAN =
+  'This text cannot be changed: it is the invisible text behind a scan, whose words are a picture.'
+const OTHER = 'This text cannot be changed: the page does not show it as text of its own.'
+
+const hides = ({ type, mode, text }: PageObject) =>
+  type === FORM || (type === TEXT && mode === INVISIBLE && !!text?.trim())
+
+function reasonAt(objects: PageObject[], x: number, y: number): string {
+  const holder = objects.find(object => hides(object) && inRect(object.box, x, y, 1))
+  return holder ? (holder.type === FORM ? IN_GRAPHIC : IN_SCAN) : OTHER
+}
+
+export interface OtherText {
+  text: string
+  /** Why the character at this offset can't be changed. */
+  reasonAt(offset: number): string
+}
+
+/** Null for a page all of whose text lies in blocks. */
+export async function otherText(doc: Doc, page: number): Promise<OtherText | null> {
+  const { objs } = await pageBlocks(doc, page)
+  if (!objs.some(hides)) return null
+  // Not by way of the document, which would keep the text of all pages that are searched.
+  const { chars, boxes } = await doc.engine.call('pageText', doc.id, page)
+  const own = objs.filter(isEditableText).map(({ box }) => box)
+  let text = ''
+  const from: number[] = []
+  let isKept = false
+  for (const [i, char] of chars.entries()) {
+    const [x, y, w, h] = boxes.subarray(4 * i)
+    // White space goes with the character before it.
+    if (char.trim() && w * h > 0) {
+      const wasKept = isKept
+      isKept = !own.some(box => inRect(box, x + w / 2, y + h / 2, 0.5))
+      if (isKept && !wasKept && text) {
+        text += '\n'
+        from.push(i)
+      }
+    }
+    if (!isKept) continue
+    text += char
+    for (const _ of char) from.push(i)
+  }
+  const spot = (offset: number) => {
+    const [x, y, w, h] = boxes.subarray(4 * from[offset]!)
+    return [x! + w! / 2, y! + h! / 2] as const
+  }
+  return text.trim() ? { text, reasonAt: offset => reasonAt(objs, ...spot(offset)) } : null
+}
+
+/** Why the text at this point can't be changed; undefined where there is none outside of the blocks. */
+export async function whyFixed(
+  doc: Doc,
+  page: number,
+  x: number,
+  y: number
+): Promise<string | undefined> {
+  const { objs } = await pageBlocks(doc, page)
+  if (!objs.some(hides)) return undefined
+  const { chars, boxes } = await doc.text(page)
+  const isThere = chars.some((char, i) => {
+    const [left, top, w, h] = boxes.subarray(4 * i, 4 * i + 4)
+    return char.trim() !== '' && inRect({ x: left!, y: top!, w: w!, h: h! }, x, y, 1)
+  })
+  return isThere ? reasonAt(objs, x, y) : undefined
+}

@@ -1,0 +1,47 @@
+// Text that can be found but not replaced, from the page through to the real engine.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PDFDocument } from '@cantoo/pdf-lib'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import '../../core/app'
+import { Doc } from '../../core/document/doc'
+import type { Job } from '../../core/job'
+import { whyFixed } from '../blocks/other-text'
+import { matchesIn } from './matching'
+import { findMatches, replaceMatches, type Search } from './replacing'
+
+startPage()
+const search: Search = async (texts, spec, replace) =>
+  texts.map(text => matchesIn(text, spec, replace))
+const job = { step() {} } as unknown as Job
+
+/** Its first page shows another page's text as a form XObject, and has text of its own. */
+async function withGraphic(): Promise<Uint8Array> {
+  const pdf = await PDFDocument.create()
+  const [cover] = await pdf.embedPdf(await makePdf([{ text: ['preliminary cover'] }]))
+  const page = pdf.addPage([600, 900])
+  page.drawPage(cover!, { x: 0, y: 0 })
+  page.drawText('a preliminary report', { x: 50, y: 100, size: 12 })
+  return pdf.save()
+}
+
+test('a word in a graphic is found with its reason, and left when the others are replaced', async () => {
+  const doc = new Doc()
+  await doc.open(await withGraphic())
+  doc.invalidate('all')
+  const spec = { find: 'preliminary', whole: true, matchCase: false, regex: false }
+  const found = await findMatches(doc, spec, [0], search, job)
+  assert.deepEqual(
+    found.map(({ after, fixed }) => [after.trim(), /part of a graphic/.test(fixed ?? '')]),
+    [
+      ['report', false],
+      ['cover', true]
+    ]
+  )
+  const [hit] = (await doc.engine.call('search', doc.id, 0, 'cover')).flatMap(({ rects }) => rects)
+  assert.match((await whyFixed(doc, 0, hit!.x + 3, hit!.y + 3))!, /part of a graphic/)
+  const { count, skipped } = await replaceMatches(doc, spec, 'final', [0], search, job)
+  assert.deepEqual([count, skipped], [1, [0]])
+  doc.dispose()
+})
