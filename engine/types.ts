@@ -118,10 +118,14 @@ export interface Destination {
   view: number[]
 }
 
-/** 0 not handled, 1 go to, 3 web address, 4 launch or open a file. */
+/**
+ * 0 not handled, 1 go to, 2 go to a place in another file, 3 web address, 4 launch or open a file, 5 go to a
+ * place in an attached file, whose name may not be known.
+ */
 type LinkAction =
   | { type: 0 }
   | { type: 1; destination: Destination }
+  | { type: 2 | 5; path: string }
   | { type: 3; uri: string }
   | { type: 4; path: string }
 

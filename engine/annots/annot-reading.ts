@@ -21,6 +21,7 @@ import {
   UNDERLINE,
   WIDGET
 } from '../../common/annot-subtypes'
+import { otherFile } from '../document/other-files'
 import type { EngineHost } from '../host'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
@@ -117,11 +118,14 @@ const READ: Record<number, Read> = {
   [LINK]: (annot, docPtr) => {
     const { e, m } = annot.host
     const link = m.FPDFAnnot_GetLink(annot.ptr)
-    const target = e.readPdfLinkAnnoTarget(
-      docPtr,
-      () => m.FPDFLink_GetAction(link),
-      () => m.FPDFLink_GetDest(docPtr, link)
-    )
+    const action = m.FPDFLink_GetAction(link)
+    const target =
+      otherFile(annot.host, action, m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
+      e.readPdfLinkAnnoTarget(
+        docPtr,
+        () => action,
+        () => m.FPDFLink_GetDest(docPtr, link)
+      )
     const hasBorder = annot.has('BS') || annot.has('Border')
     return { target, strokeColor: annot.color(), ...outline(annot), ...(!hasBorder && BORDERLESS) }
   },

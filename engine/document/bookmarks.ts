@@ -1,6 +1,7 @@
 // Reading the document outline, which users know as bookmarks.
 import type { EngineHost } from '../host'
 import type { BookmarkNode } from '../types'
+import { otherFile } from './other-files'
 
 /** Deeper ones stand beside their parents: the browser sends no record that has a thousand levels. */
 const MOST_LEVELS = 200
@@ -22,11 +23,14 @@ export function bookmarks(host: EngineHost, id: string): BookmarkNode[] {
     }
     seen.add(bookmark)
     const title = mem.readUtf16((ptr, size) => m.FPDFBookmark_GetTitle(bookmark, ptr, size))
-    const target = host.e.readPdfBookmarkTarget(
-      docPtr,
-      () => m.FPDFBookmark_GetAction(bookmark),
-      () => m.FPDFBookmark_GetDest(docPtr, bookmark)
-    )
+    const action = m.FPDFBookmark_GetAction(bookmark)
+    const target =
+      otherFile(host, action) ??
+      host.e.readPdfBookmarkTarget(
+        docPtr,
+        () => action,
+        () => m.FPDFBookmark_GetDest(docPtr, bookmark)
+      )
     const node = { title, target, children: [] }
     list.push(node)
     level.next = m.FPDFBookmark_GetNextSibling(docPtr, bookmark)

@@ -338,3 +338,28 @@ test('a first comment costs no copy of the file for what is looked up at its ope
   })
   assert.equal(host.peek(id).current, undefined)
 })
+
+test('links and bookmarks into other files name the file, and no page of this one', () => {
+  const remote = '/A<</S/GoToR/F(b.pdf)/D[0/Fit]>>'
+  const embedded = '/A<</S/GoToE/D[0/Fit]/T<</R/C/N(c.pdf)>>>>'
+  const link = '/Type/Annot/Subtype/Link/Rect[0 0 9 9]'
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[6 0 R 7 0 R]>>',
+    '<</Type/Outlines/First 5 0 R/Last 5 0 R/Count 1>>',
+    `<</Title(x)/Parent 4 0 R${remote}>>`,
+    `<<${link}${remote}>>`,
+    `<<${link}${embedded}>>`
+  ])
+  host.open('a', file)
+  const targets = [...OPS.bookmarks(host, 'a'), ...OPS.annots(host, 'a', 0)]
+  assert.deepEqual(
+    targets.map(({ target }) => target?.type === 'action' && target.action),
+    [
+      { type: 2, path: 'b.pdf' },
+      { type: 2, path: 'b.pdf' },
+      { type: 5, path: 'c.pdf' }
+    ]
+  )
+})

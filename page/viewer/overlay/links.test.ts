@@ -103,9 +103,13 @@ test('a link that says one thing and leads elsewhere warns every time', async ()
 test('other kinds of links open nothing', async () => {
   await followLink(doc, null, web('file:///etc/passwd'))
   await followLink(doc, null, web('javascript:alert(1)'))
+  for (const type of [2, 5] as const)
+    await followLink(doc, null, { type: 'action', action: { type, path: 'b.pdf' } })
   assert.equal(asked.length, 0)
   assert.deepEqual(shown, [
     'Vellumora does not open this kind of link: file:///etc/passwd',
-    'Vellumora does not open this kind of link: javascript:alert(1)'
+    'Vellumora does not open this kind of link: javascript:alert(1)',
+    'This leads to a place in another file. Open that file to see it: b.pdf',
+    'This leads to a place in an attached file. Open it from the Attachments pane: b.pdf'
   ])
 })

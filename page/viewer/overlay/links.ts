@@ -21,12 +21,19 @@ const PLACES: Record<number, [left: number | null, top: number | null]> = {
   7: [null, 0] // fit the width of what is on the page
 }
 const GO_TO = 1
+const OTHER_FILE = 2
 const WEB_ADDRESS = 3
 const LAUNCH = 4
+const ATTACHED_FILE = 5
 
 /** The tooltip of a link, or nothing. */
 export function linkTitle(target: LinkTarget): string | undefined {
-  if (target.type === 'action' && target.action.type === WEB_ADDRESS) return target.action.uri
+  if (target.type === 'action') {
+    const { action } = target
+    if (action.type === WEB_ADDRESS) return action.uri
+    if (action.type === OTHER_FILE) return `Another file: ${action.path}`
+    if (action.type === ATTACHED_FILE) return `Attached file: ${action.path}`.replace(/: $/, '')
+  }
   const destination = destinationOf(target)
   return destination && `Go to page ${destination.pageIndex + 1}`
 }
@@ -43,11 +50,18 @@ export async function followLink(
 ): Promise<void> {
   if (!target) return
   const destination = destinationOf(target)
-  if (destination) goTo(doc, vc, destination)
-  else if (target.type === 'action' && target.action.type === WEB_ADDRESS)
-    await openAddress(doc, target, target.action.uri)
-  else if (target.type === 'action' && target.action.type === LAUNCH)
-    app.toast(`Vellumora does not open this kind of link: ${target.action.path}`)
+  if (destination) return goTo(doc, vc, destination)
+  if (target.type !== 'action') return
+  const { action } = target
+  if (action.type === WEB_ADDRESS) await openAddress(doc, target, action.uri)
+  else if (action.type === LAUNCH)
+    app.toast(`Vellumora does not open this kind of link: ${action.path}`)
+  else if (action.type === OTHER_FILE)
+    app.toast(`This leads to a place in another file. Open that file to see it: ${action.path}`)
+  else if (action.type === ATTACHED_FILE)
+    app.toast(
+      `This leads to a place in an attached file. Open it from the Attachments pane${action.path && `: ${action.path}`}`
+    )
 }
 
 function goTo(doc: Doc, vc: ViewerCtl | null | undefined, destination: Destination): void {
