@@ -1,22 +1,21 @@
 // Copying comments, and pasting them, or a picture or text from the system's clipboard, as new comments.
 import { FREE_TEXT, STAMP } from '../../common/annot-subtypes'
 import type { CopiedComment } from '../../engine/comments/comment-clipboard'
-import type { Point, Rect } from '../../engine/types'
+import type { Point, Rect, StampSource } from '../../engine/types'
 import type { ClipboardContent } from '../../host/contract'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
 import { readPicture } from '../core/files/pictures'
-import { clamp, fromE, PX } from '../core/util'
+import { COPY_STEP, clamp, freePlace, fromE, PX, unionRects } from '../core/util'
 import { velm } from '../core/velm'
 import { mustShowFilePages } from '../forms/xfa/xfa-state'
-import { annotBase, HELVETICA, props, selectComment } from './records'
+import { annotRect, ctl } from '../viewer/controller'
+import { annotBase, HELVETICA, type NewComment, props, selectComment } from './records'
 
 export interface PagePoint extends Point {
   page: number
 }
 
-/** A copy lies this far right of and below its original. */
-const SHIFT = 12
 /** The most of a page's width or height that a pasted picture takes. */
 const PICTURE_SHARE = 0.6
 /** PDFium's number for the stamp name "Image". */
@@ -71,16 +70,41 @@ export async function paste(doc: Doc, at?: PagePoint): Promise<void> {
 async function pasteComments(doc: Doc, page: number, { comments }: Copied, at?: Point) {
   const { w, h } = doc.pages[page]!
   const ids: string[] = []
-  for (const { copy, rect } of comments) {
-    // A comment from a larger page must not land beside this one.
-    const x = at?.x ?? Math.min(rect.x + SHIFT, Math.max(w - rect.w, Math.min(rect.x, 0)))
-    const y = at?.y ?? Math.min(rect.y + SHIFT, Math.max(h - rect.h, Math.min(rect.y, 0)))
-    const offset = { x: x - rect.x, y: y - rect.y }
+  const all = unionRects(comments.map(({ rect }) => rect))
+  // Comments from a larger page must not land beside this one.
+  const x = Math.min(all.x + COPY_STEP, Math.max(w - all.w, Math.min(all.x, 0)))
+  const y = Math.min(all.y + COPY_STEP, Math.max(h - all.h, Math.min(all.y, 0)))
+  const first = comments[0]!.rect
+  const [dx, dy] = [first.x - all.x, first.y - all.y]
+  const others = (await doc.annots(page)).map(annotRect)
+  const free = others.map(other => ({ ...other, x: other.x - dx, y: other.y - dy }))
+  const place = at ?? freePlace({ ...all, x, y }, free, { w, h })
+  const offset = { x: place.x - all.x, y: place.y - all.y }
+  for (const { copy } of comments) {
     const add = () => doc.engine.call('pasteComment', doc.id, page, copy, offset)
     ids.push(await doc.change('Paste', add, [page], 'annotate'))
   }
   doc.sel = { kind: 'annots', page, ids }
   doc.touch()
+  ctl(doc)?.reveal(page, { ...all, ...place })
+}
+
+/** Adds a comment where none lies, selects it and brings it into sight. */
+async function addPasted(
+  doc: Doc,
+  page: number,
+  comment: NewComment,
+  picture: StampSource | null,
+  label: string
+): Promise<void> {
+  await doc.addAnnot(page, comment, picture, label)
+  selectComment(doc, page, comment.id)
+  ctl(doc)?.reveal(page, fromE(comment.rect))
+}
+
+async function placeFor(doc: Doc, page: number, rect: Rect): Promise<Rect> {
+  const others = (await doc.annots(page)).map(annotRect)
+  return { ...rect, ...freePlace(rect, others, doc.pages[page]!) }
 }
 
 async function pastePicture(doc: Doc, page: number, png: Uint8Array, at?: Point): Promise<void> {
@@ -92,16 +116,16 @@ async function pastePicture(doc: Doc, page: number, png: Uint8Array, at?: Point)
     (PICTURE_SHARE * size.h) / heightPx
   )
   const [w, h] = [widthPx * scale, heightPx * scale]
-  const { x, y } = at ?? { x: (size.w - w) / 2, y: (size.h - h) / 2 }
-  const stamp = annotBase(STAMP, { x, y, w, h }, { subject: 'Pasted picture', name: IMAGE_STAMP })
-  await doc.addAnnot(page, stamp, { data, mimeType: mime }, 'Paste picture')
-  selectComment(doc, page, stamp.id)
+  const middle = { x: (size.w - w) / 2, y: (size.h - h) / 2, w, h }
+  const rect = at ? { ...at, w, h } : await placeFor(doc, page, middle)
+  const stamp = annotBase(STAMP, rect, { subject: 'Pasted picture', name: IMAGE_STAMP })
+  await addPasted(doc, page, stamp, { data, mimeType: mime }, 'Paste picture')
 }
 
 async function pasteText(doc: Doc, page: number, text: string, at?: Point): Promise<void> {
   const contents = text.replace(/\r\n?/g, '\n').trimEnd()
   const { font = HELVETICA, fontSize = 12, fontColor } = props('textbox')
-  const { x, y } = at ?? { x: 72, y: 72 }
+  const { x, y } = at ?? (await placeFor(doc, page, { x: 72, y: 72, w: 300, h: 20 }))
   const w = clamp(doc.pages[page]!.w - x - 10, 3 * fontSize, 300)
   // A line that wraps needs room for its rest; a glyph is about half as wide as the font's size.
   const rows = contents
@@ -122,6 +146,5 @@ async function pasteText(doc: Doc, page: number, text: string, at?: Point): Prom
       strokeWidth: 0
     }
   )
-  await doc.addAnnot(page, textBox, null, 'Paste text')
-  selectComment(doc, page, textBox.id)
+  await addPasted(doc, page, textBox, null, 'Paste text')
 }

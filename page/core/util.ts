@@ -1,6 +1,6 @@
 // Small shared functions and tables: ids, rectangles, lengths and paper, page ranges as people type
 // them, file names, sizes and dates for display.
-import type { EngineRect, PageInfo, Rect } from '../../engine/types'
+import type { EngineRect, PageInfo, Point, Rect } from '../../engine/types'
 import { listed } from './listed'
 import { velm } from './velm'
 
@@ -77,6 +77,29 @@ export function normRect(x1: number, y1: number, x2: number, y2: number): Rect {
 }
 
 export { inRect, overlaps, padRect, unionRects } from '../../common/rects'
+
+/** A copy lies this far right of and below its original. */
+export const COPY_STEP = 12
+const MOST_COPIES = 200
+
+/**
+ * Where a copy goes so that it lies exactly on none of the others: where it would be, or further right and
+ * below, and from the page's end back to its beginning.
+ */
+export function freePlace(
+  { x, y, w, h }: Rect,
+  others: Rect[],
+  page: { w: number; h: number },
+  step: Point = { x: COPY_STEP, y: COPY_STEP }
+): Point {
+  const within = (at: number, room: number) => (at <= room ? at : room > 0 ? at % room : 0)
+  const isTaken = (at: Point) =>
+    others.some(other => Math.abs(other.x - at.x) < 1 && Math.abs(other.y - at.y) < 1)
+  let place = { x, y }
+  for (let n = 1; n <= MOST_COPIES && isTaken(place); n++)
+    place = { x: within(x + n * step.x, page.w - w), y: within(y + n * step.y, page.h - h) }
+  return place
+}
 
 /** How many points a length of 1 on this page is on paper (/UserUnit). */
 export const unitOf = (page?: Pick<PageInfo, 'unit'>): number => page?.unit ?? 1

@@ -4,7 +4,7 @@ import type { Annot, Point, Rect } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc, DocView } from '../core/document/doc'
 import { wantsCalm } from '../core/theme'
-import { clamp, fromE, normRect, PX, UNIT_PT } from '../core/util'
+import { clamp, fromE, normRect, overlaps, PX, UNIT_PT } from '../core/util'
 import {
   fromShown,
   isContinuous,
@@ -333,6 +333,43 @@ export class ViewerCtl {
     return normRect(a.x, a.y, b.x, b.y)
   }
 
+  /** Where a rectangle of a page is in the window, in pixels. */
+  onScreen(page: number, { x, y, w, h }: Rect): Rect | null {
+    const [box, info] = [this.box(page), this.doc.pages[page]]
+    const corner = this.el?.getBoundingClientRect()
+    if (!box || !info || !corner) return null
+    const { ppp, rot } = this.lay
+    const [a, b] = [toShown(info, rot, x, y), toShown(info, rot, x + w, y + h)]
+    const shown = normRect(a.x * ppp, a.y * ppp, b.x * ppp, b.y * ppp)
+    const left = corner.left + box.x - this.el!.scrollLeft
+    return { ...shown, x: left + shown.x, y: corner.top + box.y - this.top + shown.y }
+  }
+
+  /** Whether all of a page's rectangle can be seen: nothing of the window lies over it. */
+  isInSight(page: number, rect: Rect): boolean {
+    const at = this.onScreen(page, rect)
+    const view = this.el?.getBoundingClientRect()
+    if (!at || !view) return false
+    const isInside =
+      at.x >= view.left &&
+      at.y >= view.top &&
+      at.x + at.w <= view.left + this.vw &&
+      at.y + at.h <= view.top + this.vh
+    return isInside && ![...covers].some(cover => overlaps(at, boxOf(cover)))
+  }
+
+  /** Brings a page's rectangle into sight, unless it is. */
+  reveal(page: number, rect: Rect): void {
+    if (this.isInSight(page, rect)) return
+    if (!this.visibleRect(page)) this.scrollToPage(page)
+    const [px, py] = [rect.x + rect.w / 2, rect.y + rect.h / 2]
+    const anchor = { i: page, px, py, sx: this.vw / 2, sy: this.vh / 2 }
+    // A page that comes with the next drawing is laid out first.
+    if (this.own.scrollTo) this.anchor = anchor
+    else this.scrollToAnchor(anchor)
+    this.own.view.page = page
+  }
+
   /** Takes note of a new scroll position. */
   scrolledBy(pixels: number): void {
     const now = performance.now()
@@ -365,6 +402,14 @@ export class ViewerCtl {
     timer = setTimeout(look, 0)
     return () => clearTimeout(timer)
   }
+}
+
+/** What lies over the views, such as the find bar. */
+export const covers = new Set<Element>()
+
+function boxOf(element: Element): Rect {
+  const { x, y, width: w, height: h } = element.getBoundingClientRect()
+  return { x, y, w, h }
 }
 
 /** The controllers of the views on screen, by view key. */

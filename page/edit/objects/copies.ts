@@ -5,8 +5,9 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
-import { unionRects } from '../../core/util'
+import { COPY_STEP, freePlace, unionRects } from '../../core/util'
 import { velm } from '../../core/velm'
+import { ctl } from '../../viewer/controller'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { runText } from '../text/rich-runs'
 import { blockRuns } from '../text/set-text'
@@ -20,12 +21,9 @@ interface EditClip {
   pageNumber: number
   /** As they were listed then. Later changes give their keys to other objects. */
   objects: PageObject[]
-  pastes: number
   isCut: boolean
 }
 
-/** A copy lies this far right of and below its original. */
-const SHIFT = 12
 export const NOT_COPIED = 'That kind of graphic cannot be copied.'
 export const SOME_NOT_COPIED = 'Some graphics could not be copied.'
 
@@ -50,7 +48,7 @@ export async function duplicateSel(doc: Doc): Promise<void> {
   const { page } = editState
   let made: number[] = []
   const duplicate = async (_: number, blocks: ContentBlock[]) => {
-    made = await copyObjects(doc, page, keysOf(blocks), page, { x: SHIFT, y: SHIFT })
+    made = await copyObjects(doc, page, keysOf(blocks), page, { x: COPY_STEP, y: COPY_STEP })
   }
   await changeSel(doc, 'Duplicate', duplicate, null)
   if (made.length) await selectObjects(doc, page, made)
@@ -71,6 +69,8 @@ async function selectObjects(doc: Doc, page: number, ks: number[]): Promise<void
   editState.page = page
   editState.sels = blocks.filter(block => block.ks.every(k => wanted.has(k)))
   redraw(doc)
+  if (editState.sels.length)
+    ctl(doc)?.reveal(page, unionRects(editState.sels.map(({ box }) => box)))
 }
 
 /** Puts a text block's words on the system's clipboard. */
@@ -94,7 +94,7 @@ export async function copySel(doc: Doc, isCut = false): Promise<void> {
     inOrder(async () => {
       const ks = new Set(keysOf(sels))
       const objects = (await listed).objs.filter(({ k }) => ks.has(k))
-      clip = { docId: doc.id, pageNumber: (await numbers)[page], objects, pastes: 0, isCut }
+      clip = { docId: doc.id, pageNumber: (await numbers)[page], objects, isCut }
     })
   ])
   if (isCut) {
@@ -149,9 +149,11 @@ async function paste(doc: Doc, copied: EditClip, page: number, at?: Point): Prom
     return
   }
   const ks = objects.map(({ k }) => k)
-  const centre = centreOf(unionRects(objects.map(({ box }) => box)))
-  const shift = source === page ? SHIFT * (copied.pastes + 1) : 0
-  const offset = at ? { x: at.x - centre.x, y: at.y - centre.y } : { x: shift, y: shift }
+  const { box: first } = objects[0]
+  const from = at ? centreOf(unionRects(objects.map(({ box }) => box))) : first
+  const there = source === page ? listed : await pageBlocks(doc, page)
+  const to = at ?? freePlace(first, there?.objs.map(({ box }) => box) ?? [], doc.pages[page]!)
+  const offset = { x: to.x - from.x, y: to.y - from.y }
   const work = async () => {
     if (doc.pageVer[source] !== listed?.ver) throw cancelled()
     if (copied.isCut && source === page) {
@@ -167,7 +169,6 @@ async function paste(doc: Doc, copied: EditClip, page: number, at?: Point): Prom
     return made
   }
   const made = await doc.change('Paste', work, [...new Set([page, source])])
-  copied.pastes++
   if (copied.isCut) clip = null
   await selectObjects(doc, page, made)
 }

@@ -4,7 +4,7 @@ import type { ButtonAction, FieldLook, NewField } from '../../../common/forms/fo
 import type { FieldWidget, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { fromE } from '../../core/util'
+import { freePlace, fromE } from '../../core/util'
 import { readLogic } from '../logic/form-logic'
 import { FIELD_KINDS, type FieldKind, kindOf, lastRadio } from './field-kinds'
 
@@ -146,9 +146,10 @@ async function copier(doc: Doc, page: number, { field }: FieldWidget) {
 export async function duplicateField(doc: Doc, page: number, widget: FieldWidget): Promise<string> {
   const { label, base } = FIELD_KINDS[kindOf(widget.field.type) ?? 'text']
   const rect = fromE(widget.rect)
-  const y = Math.min(doc.pages[page].h - rect.h, rect.y + rect.h + 6)
+  const others = (await doc.annots(page)).map(annot => fromE(annot.rect))
+  const place = freePlace(rect, others, doc.pages[page], { x: 0, y: rect.h + 6 })
   const copy = await copier(doc, page, widget)
-  const spec = copy(uniqueName(await takenNames(doc), base), { ...rect, y })
+  const spec = copy(uniqueName(await takenNames(doc), base), { ...rect, ...place })
   return (await addFields(doc, `Add ${label.toLowerCase()}`, [spec]))[0]
 }
 

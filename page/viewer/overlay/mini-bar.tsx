@@ -1,10 +1,12 @@
 // The small toolbar beside selected text.
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { app } from '../../core/app'
 import { can, run } from '../../core/commands'
 import { IconButton } from '../../core/controls'
 import type { IconName } from '../../core/controls/icons'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
+import { ctl } from '../controller'
 import { runSearch } from '../search/search'
 import { selectHooks } from '../tools/select-tool'
 import { miniBar, selectedText } from '../tools/text-selection'
@@ -20,8 +22,38 @@ async function findSelected(doc: Doc): Promise<void> {
   await runSearch(doc, words)
 }
 
+/** Pixels from the point where the selection ended to the bar's upper left corner, and to the view's edges. */
+const OFFSET = { right: -20, down: 14 }
+const MARGIN = 4
+
+/** Puts the bar below its point, or above it where the view ends, and never beyond the view's edges. */
+function keepInView(bar: HTMLElement, view: HTMLElement): void {
+  const moveTo = (right: number, down: number) => {
+    bar.style.setProperty('--right', `${right}px`)
+    bar.style.setProperty('--down', `${down}px`)
+  }
+  moveTo(0, 0)
+  const { left, top, width, height } = bar.getBoundingClientRect()
+  const room = view.getBoundingClientRect()
+  const most = {
+    right: room.left + view.clientWidth - MARGIN - width - left,
+    down: room.top + view.clientHeight - MARGIN - height - top
+  }
+  const down = OFFSET.down <= most.down ? OFFSET.down : Math.min(most.down, -OFFSET.down - height)
+  moveTo(
+    Math.max(room.left + MARGIN - left, Math.min(OFFSET.right, most.right)),
+    Math.max(room.top + MARGIN - top, down)
+  )
+}
+
 export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; ppp: number }) {
   const { at } = miniBar
+  const bar = useRef<HTMLDivElement>(null)
+  // Scrolling takes it along with its text.
+  useLayoutEffect(() => {
+    const view = ctl(doc)?.el
+    if (bar.current && view) keepInView(bar.current, view)
+  }, [at, ppp, doc.view.rot])
   if (at?.doc !== doc.id || at.page !== page || at.sel !== doc.sel) return null
   if (!app.settings.miniBar || (app.ui.tool !== 'select' && app.ui.tool !== 'hand')) return null
 
@@ -41,12 +73,13 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
     button(icon, label, can(id) ? () => run(id) : null)
   return (
     <div
+      ref={bar}
       class="mini-bar"
       translate
       role="toolbar"
       aria-label="Selected text"
       data-own-presses
-      style={place(Math.max(4, at.x * ppp - 20), at.y * ppp + 14)}
+      style={place(at.x * ppp, at.y * ppp)}
     >
       {command('highlighter', 'Highlight', 'tool-highlight')}
       {command('underline', 'Underline', 'tool-underline')}

@@ -1,10 +1,10 @@
 // Finding words in a document, page by page, and moving from hit to hit.
-import type { Rect, SearchHit } from '../../../engine/types'
+import type { SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, SearchState } from '../../core/document/doc'
 import type { EngineError } from '../../core/document/engine-client'
 import { debounce } from '../../core/util'
-import { ctl, type ViewerCtl } from '../controller'
+import { ctl } from '../controller'
 import { rememberView } from '../history'
 
 /** The bits of a search's `flags`. */
@@ -200,26 +200,18 @@ export function show(doc: Doc): void {
   const { page, hit } = found
   const rect = hit.rects[0]
   const vc = ctl(doc)
-  if (vc && rect && !inView(vc, page, rect)) {
+  if (vc && rect && !vc.isInSight(page, rect)) {
     rememberView(doc)
-    const y = Math.max(0, rect.y - ABOVE_HIT)
-    vc.scrollToPage(page, y)
-    // Sideways only when the hit would still be out of view.
-    const part = vc.visibleRect(page)
-    if (part && (rect.x < part.x || rect.x + rect.w > part.x + part.w))
-      vc.scrollToPage(page, y, false, rect.x)
+    if (vc.lay.rot) vc.reveal(page, rect)
+    else {
+      const y = Math.max(0, rect.y - ABOVE_HIT)
+      vc.scrollToPage(page, y)
+      // Sideways only when the hit would still be out of view.
+      const part = vc.visibleRect(page)
+      if (part && (rect.x < part.x || rect.x + rect.w > part.x + part.w))
+        vc.scrollToPage(page, y, false, rect.x)
+    }
   }
   doc.view.page = page
   doc.touch()
-}
-
-function inView(vc: ViewerCtl, page: number, rect: Rect): boolean {
-  const part = vc.visibleRect(page)
-  return (
-    !!part &&
-    rect.x >= part.x &&
-    rect.y >= part.y &&
-    rect.x + rect.w <= part.x + part.w &&
-    rect.y + rect.h <= part.y + part.h
-  )
 }

@@ -3,10 +3,11 @@ import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { IconButton, onEscape } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
-import { debounce } from '../../core/util'
-import { ctl } from '../../viewer/controller'
+import { debounce, overlaps } from '../../core/util'
+import { covers, ctl, scrollHooks } from '../../viewer/controller'
 import {
   clearSearch,
+  hitAt,
   MATCH_CASE,
   nextHit,
   runSearch,
@@ -39,6 +40,22 @@ export function FindBar({ doc }: { doc: Doc }) {
     return () => leaveEscape.current()
   }, [])
 
+  const bar = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const { current } = bar
+    if (!current) return
+    covers.add(current)
+    const giveWay = () => leaveHit(doc, current)
+    scrollHooks.add(giveWay)
+    return () => {
+      covers.delete(current)
+      scrollHooks.delete(giveWay)
+    }
+  }, [doc])
+  useLayoutEffect(() => {
+    if (bar.current) leaveHit(doc, bar.current)
+  })
+
   const close = () => {
     app.ui.find = false
     clearSearch(doc)
@@ -68,7 +85,12 @@ export function FindBar({ doc }: { doc: Doc }) {
   }
 
   return (
-    <search class="find-bar" onFocusIn={takeEscape} onFocusOut={() => leaveEscape.current()}>
+    <search
+      ref={bar}
+      class="find-bar"
+      onFocusIn={takeEscape}
+      onFocusOut={() => leaveEscape.current()}
+    >
       <input
         ref={box}
         value={text}
@@ -117,6 +139,16 @@ export function FindBar({ doc }: { doc: Doc }) {
       <IconButton icon="x" label="Close (Esc)" onClick={close} />
     </search>
   )
+}
+
+/** At the beginning of a document no scrolling brings a hit out from under the bar: the bar gives way. */
+function leaveHit(doc: Doc, bar: HTMLElement): void {
+  const found = doc.search && hitAt(doc, doc.search.index)
+  const rect = found?.hit.rects[0]
+  const hit = found && rect && ctl(doc)?.onScreen(found.page, rect)
+  bar.classList.remove('find-bar-low')
+  const { x, y, width: w, height: h } = bar.getBoundingClientRect()
+  if (hit && overlaps(hit, { x, y, w, h })) bar.classList.add('find-bar-low')
 }
 
 export function countText({ search }: Pick<Doc, 'search'>, text: string): string {
