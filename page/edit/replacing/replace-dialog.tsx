@@ -67,6 +67,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
     let count = 0
     const skipped: number[] = []
     const substituted: string[] = []
+    const overrun: string[] = []
     let isDone = false
     try {
       await runJob('Replacing', job =>
@@ -79,6 +80,8 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
             count += made.count
             skipped.push(...made.skipped)
             substituted.push(...made.substituted)
+            if (made.overrun.length)
+              overrun.push(`${docs.length > 1 ? `${one.name}: ` : ''}${rangesText(made.overrun)}`)
           }
         })
       )
@@ -87,6 +90,13 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
       // The documents before one that fails are changed all the same.
       if (isDone || count) app.toast(...outcome(spec.find, count, skipped, docs.length > 1))
       noteSubstitution([...new Set(substituted)])
+      if (overrun.length)
+        app.toast(
+          `The new text is longer, and runs into something else on these pages: ${overrun.join('; ')}.`,
+          'info',
+          undefined,
+          9000
+        )
     }
   }
   const replaceAll = () =>

@@ -7,6 +7,7 @@ import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { otherText } from '../blocks/other-text'
+import { pageOverrun } from '../text/overrun'
 import { mergeRuns, runText } from '../text/rich-runs'
 import { changePages, findAgain, type PageChanges, sourceOf } from '../text/set-text'
 import type { FindSpec, Found } from './matching'
@@ -32,6 +33,8 @@ export interface ReplaceResult {
   skipped: number[]
   /** The words for which a similar font had to stand in. */
   substituted: string[]
+  /** The pages on which the new text runs into something else. */
+  overrun: number[]
 }
 
 /** Texts to search, and what they are found to hold. */
@@ -159,11 +162,13 @@ export async function replaceMatches(
   job: Job,
   only?: ReadonlySet<string>
 ): Promise<ReplaceResult> {
-  const result: ReplaceResult = { count: 0, skipped: [], substituted: [] }
+  const result: ReplaceResult = { count: 0, skipped: [], substituted: [], overrun: [] }
   const chosen = only && new Set(Array.from(only, key => Number.parseInt(key, 10)))
   const visited = pages.filter(page => !chosen || chosen.has(page))
   if (!visited.length) return result
   const edits: PageChanges[] = []
+  /** The pages whose text grows. */
+  const grown = new Set<number>()
   for (const [done, page] of visited.entries()) {
     job.step(done, 2 * visited.length)
     const texts = await pageTexts(doc, page, spec)
@@ -180,6 +185,7 @@ export async function replaceMatches(
       if (!own) result.skipped.push(...wanted.map(() => page))
       else {
         result.count += wanted.length
+        if (wanted.some(({ start, end, by }) => by.length > end - start)) grown.add(page)
         changes.push([own.block, { runs: withReplaced(own.runs, wanted) }])
       }
     }
@@ -203,6 +209,8 @@ export async function replaceMatches(
     write,
     edits.map(({ page }) => page)
   )
+  for (const { page, before } of edits)
+    if (grown.has(page) && (await pageOverrun(doc, page, before))) result.overrun.push(page)
   return result
 }
 

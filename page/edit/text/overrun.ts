@@ -1,14 +1,19 @@
 // Nothing on a page makes way for text that has grown, so the user is told when it no longer fits.
+import { WIDGET } from '../../../common/annot-subtypes'
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { fromE, overlaps, padRect } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { isEditableText } from '../blocks/grouping'
 
 const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
-  text: 'The text now runs into other text. Shorten it, make it smaller or move one of them.'
+  text: 'The text now runs into other text. Shorten it, make it smaller or move one of them.',
+  field: 'The text now runs behind a form field. Shorten it, make it smaller or move one of them.',
+  graphic:
+    'The text now runs over a line or a picture. Shorten it, make it smaller or move one of them.'
 }
 
 const placeOf = ({ box }: PageObject) => [box.x, box.y, box.w, box.h].map(n => n.toFixed(1)).join()
@@ -20,11 +25,30 @@ function overprints(a: Rect, b: Rect): boolean {
   return w > 1 && h > 0.15 * Math.max(a.h, b.h)
 }
 
-/** What changed text has run into that it was clear of before. */
+const [PATH, IMAGE] = [2, 3]
+const MAX_RULE = 1.5
+
+/** Whether a picture lies under the text, or a rule crosses its letters. An underline is no such rule. */
+function crosses(text: Rect, { type, box, active }: PageObject): boolean {
+  if (!active || (type !== IMAGE && (type !== PATH || Math.min(box.w, box.h) > MAX_RULE)))
+    return false
+  return overlaps(lettersIn(text), padRect(box, 0.1))
+}
+
+/** Without ascenders and descenders. */
+const lettersIn = ({ x, y, w, h }: Rect): Rect => ({
+  x: x + 1,
+  y: y + 0.25 * h,
+  w: w - 2,
+  h: 0.4 * h
+})
+
+/** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
 export function overrunOf(
   before: PageObject[],
   after: PageObject[],
-  { w, h }: { w: number; h: number }
+  { w, h }: { w: number; h: number },
+  fields: Rect[] = []
 ): keyof typeof NOTICES | undefined {
   const [old, now] = [before, after].map(objects =>
     objects.filter(one => isEditableText(one) && one.text.trim() && Math.abs(one.angle ?? 0) < 2)
@@ -37,18 +61,32 @@ export function overrunOf(
   if (hasBegun(box => box.x < -1 || box.y < -1 || box.x + box.w > w + 1 || box.y + box.h > h + 1))
     return 'edge'
   const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
-  return stayed.some(other => hasBegun(box => overprints(box, other.box))) ? 'text' : undefined
+  if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
+  const drawn = new Set(before.filter(({ type }) => type !== 1).map(placeOf))
+  const isCrossed = (other: PageObject) =>
+    drawn.has(placeOf(other)) && hasBegun(box => crosses(box, other))
+  return after.some(isCrossed) ? 'graphic' : undefined
 }
 
-/** Call it after a change of the page's text, with the objects that the page had before. */
+/** What a change of the page's text has run into, given the objects that the page had before. */
+export async function pageOverrun(doc: Doc, page: number, before: PageObject[]) {
+  const fields = (await doc.annots(page)).filter(
+    ({ type, flags }) => type === WIDGET && !flags?.includes('hidden')
+  )
+  const boxes = fields.map(({ rect }) => fromE(rect))
+  return overrunOf(before, (await pageBlocks(doc, page)).objs, doc.pages[page], boxes)
+}
+
+/** Tells the user of it. */
 export async function noteOverrun(
   doc: Doc,
   page: number,
   before: PageObject[],
   isNew = false
 ): Promise<void> {
-  const overrun = overrunOf(before, (await pageBlocks(doc, page)).objs, doc.pages[page])
-  // New text stands where the user has put it, perhaps on a whiteout.
-  if (overrun && !(isNew && overrun === 'text'))
+  const overrun = await pageOverrun(doc, page, before)
+  // New text stands where the user has put it, perhaps on a whiteout or in a form.
+  if (overrun && (!isNew || overrun === 'edge'))
     app.toast(NOTICES[overrun], 'info', undefined, 9000)
 }

@@ -352,6 +352,29 @@ for (const [words, name, expected] of OVERRUNS)
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
   })
 
+const CROSSED: [string, string, string | undefined][] = [
+  ['110 240 50 30 re f', 'a filled box, which may be white,', undefined],
+  ['q 20 0 0 20 110 245 cm /Photo Do Q', 'a picture', 'graphic'],
+  ['110 200 1 100 re f', 'the rule of a table', 'graphic'],
+  ['110 248 50 0.5 re f', 'the underline of other text', undefined]
+]
+
+for (const [drawing, name, expected] of CROSSED)
+  test(`text that runs over ${name} is ${expected ? '' : 'not '}reported`, async () => {
+    await draw(`${drawing} ${text('(one) Tj')}`)
+    const before = await objects()
+    await replace('one', 'one and two and three and four')
+    assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
+  })
+
+test('text that runs behind a form field is reported', async () => {
+  await draw(text('(one) Tj'))
+  const before = await objects()
+  await replace('one', 'one and two and three and four')
+  const field = { x: 110, y: 40, w: 50, h: 14 }
+  assert.equal(overrunOf(before, await objects(), doc.pages[0], [field]), 'field')
+})
+
 /** One page that shows `content` in Helvetica, as /F1. */
 function handwritten(content: string, toUnicode: string): Uint8Array {
   const stream = (data: string) => `<</Length ${data.length}>>stream\n${data}\nendstream`
