@@ -25,6 +25,7 @@ import {
 } from './layer'
 import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
+import { HardPages } from './reading/hard-pages'
 import { encodeOnCanvas } from './reading/rendering'
 import { putLanguageFirst } from './text/opentype/sfnt'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
@@ -49,6 +50,7 @@ export interface DocState {
   nextSnap: number
   /** Pages that stay loaded while some of their objects are hidden. */
   hold: Map<number, PageContext>
+  hard: HardPages
   /** PDFium's form-fill environment, if the document can't have changed since it was made. */
   form?: { handle: number; info: number }
   /** The password that opens the document; "" for none. */
@@ -198,7 +200,7 @@ export class EngineHost {
   }
 
   /** Goes on with the pages that are there, when the page tree promises one that isn't. */
-  private repairPageTree({ id, loaded, pw, size, origin, snaps, nextSnap }: DocState) {
+  private repairPageTree({ id, loaded, pw, size, origin, snaps, nextSnap, hard }: DocState) {
     const result = withoutMissingPages(openSaved(loaded.repair ?? loaded.file, pw))
     const file = this.load(result, pw)
     if (file.read.pages.length < file.count) {
@@ -208,7 +210,7 @@ export class EngineHost {
     origin.lacksPages = true
     if (origin.isUnchanged)
       origin.repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
-    return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap })
+    return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap, hard })
   }
 
   /** The state of a document of which maybe only the first pages were read. */
@@ -339,6 +341,7 @@ export class EngineHost {
       snaps: new Map(),
       nextSnap: 1,
       hold: new Map(),
+      hard: new HardPages(),
       pw: file.pw
     }
     this.docs.set(id, state)
@@ -347,9 +350,9 @@ export class EngineHost {
 
   /** Puts another file in a document's place and keeps its snapshots. */
   private exchange(id: string, file: FileVersion, password: string, known?: PageReading): DocState {
-    const { snaps, nextSnap, origin } = this.reading(() => this.st(id))
+    const { snaps, nextSnap, origin, hard } = this.reading(() => this.st(id))
     const loaded = this.load(file, password, known)
-    return Object.assign(this.adopt(id, loaded), { snaps, nextSnap, origin })
+    return Object.assign(this.adopt(id, loaded), { snaps, nextSnap, origin, hard })
   }
 
   close(id: string): void {

@@ -59,6 +59,13 @@ export class FileVersion {
     return FileVersion.of(this.subarray(0, length))
   }
 
+  /** The length of the newest version from which both go on; 0 when they have nothing in common. */
+  sharedLength(other: FileVersion): number {
+    const own = new Set(this.history())
+    for (const version of other.history()) if (own.has(version)) return version.length
+    return 0
+  }
+
   /** How many bytes these versions take beside this one. What several share counts once. */
   sizeOfOthers(others: Iterable<FileVersion>): number {
     const counted = new Set(this.history())

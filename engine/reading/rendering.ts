@@ -1,6 +1,5 @@
 // Rendering pages: to RGBA pixels, to ImageBitmaps, or to image files.
 
-import { WIDGET } from '../../common/annot-subtypes'
 import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { OBJECT } from '../content/content-types'
@@ -9,6 +8,7 @@ import { isActive } from '../content/objects/object-reading'
 import type { EngineHost } from '../host'
 import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
+import { hasWidgets, withBarePage } from './hard-pages'
 
 /** PDFium's render flags. */
 export const ANNOTATIONS = 1
@@ -62,6 +62,13 @@ function drawPage<T>(
   const scale = Math.max(0.01, options.scale || 0)
   const { rect: area = { x: 0, y: 0, w: pageW, h: pageH }, transparent } = options
   const flags = RGBA | (options.annots ? ANNOTATIONS : 0)
+  const { hard } = host.peek(id)
+  const mayBeHard = host.isReading && !transparent && !options.hideText
+  if (mayBeHard && hard.has(host, id, page)) {
+    const drawn = drawOnContent(host, id, page, { area, scale }, flags, take)
+    if (drawn) return drawn.result
+  }
+  const begun = performance.now()
   const ctx = host.ctx(id).acquirePage(page)
   const drawOn: Draw = (bitmap, matrix, sx, sy) => {
     const drawPage = () =>
@@ -87,11 +94,51 @@ function drawPage<T>(
   const drawShown: Draw = (...target) =>
     withLayers(host, id, { index: page, ptr: ctx.pagePtr }, 'View', () => drawOn(...target))
   const drawsAnnots = options.annots || options.forms !== false
+  const finish: Take<T> = image => {
+    const isHard = mayBeHard && hard.note(host, id, page, performance.now() - begun)
+    if (isHard && !host.m.FPDFPage_GetAnnotCount(ctx.pagePtr))
+      hard.keep(page, lookOf({ area, scale }), image.data)
+    return take(image)
+  }
   try {
-    return paint(host, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, take)
+    return paint(host, { area, scale, transparent }, drawsAnnots ? drawShown : drawOn, finish)
   } finally {
     ctx.release()
   }
+}
+
+const lookOf = ({ area: { x, y, w, h }, scale }: Canvas) => [x, y, w, h, scale].join()
+
+/** Draws the annotations of a hard page on the kept picture of its content; null when it has form fields. */
+function drawOnContent<T>(
+  host: EngineHost,
+  id: string,
+  page: number,
+  canvas: Canvas,
+  flags: number,
+  take: Take<T>
+): { result: T } | null {
+  const { m } = host
+  const { hard } = host.peek(id)
+  let isDone = false
+  const draw: Draw = (bitmap, matrix) => {
+    const paintPage = (pagePtr: number, how: number) =>
+      m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, how)
+    isDone = withBarePage(host, id, page, bare => {
+      const content = hard.picture(page, lookOf(canvas))
+      const from = m.FPDFBitmap_GetBuffer(bitmap)
+      if (content) m.pdfium.HEAPU8.set(content, from)
+      else {
+        host.ctx(id).borrowPage(page, ctx => paintPage(ctx.pagePtr, RGBA))
+        const size = 4 * m.FPDFBitmap_GetWidth(bitmap) * m.FPDFBitmap_GetHeight(bitmap)
+        hard.keep(page, lookOf(canvas), m.pdfium.HEAPU8.subarray(from, from + size))
+      }
+      withLayers(host, id, { index: page, ptr: bare }, 'View', () => paintPage(bare, flags))
+    })
+  }
+  const result = paint(host, canvas, draw, image => (isDone ? { result: take(image) } : null))
+  if (!result) hard.forget(page)
+  return result
 }
 
 /**
@@ -138,16 +185,6 @@ export function paint<T>(
 /** The pixels in a buffer of their own. */
 export function copied({ w, h, data }: PagePixels): PagePixels {
   return { w, h, data: data.slice() }
-}
-
-function hasWidgets({ m }: EngineHost, pagePtr: number): boolean {
-  for (let i = m.FPDFPage_GetAnnotCount(pagePtr) - 1; i >= 0; i--) {
-    const annot = m.FPDFPage_GetAnnot(pagePtr, i)
-    const subtype = m.FPDFAnnot_GetSubtype(annot)
-    m.FPDFPage_CloseAnnot(annot)
-    if (subtype === WIDGET) return true
-  }
-  return false
 }
 
 /** Shows or hides the page's text objects and answers what undoes it. */
