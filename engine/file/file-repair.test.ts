@@ -54,6 +54,27 @@ const DAMAGES: [damage: string, file: string, words: string][] = [
   ]
 ]
 
+const tree = toText(
+  fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 3/Kids[4 0 R 3 0 R]/MediaBox[0 0 99 99]>>',
+    '<</Type/Pages/Parent 2 0 R/Count 2/Kids[5 0 R 6 0 R]>>',
+    ...[2, 3, 3].map(parent => `<</Type/Page/Parent ${parent} 0 R>>`)
+  ])
+)
+const LOST_NODES: [lost: string, file: string][] = [
+  ['a node', without(tree, '3 0 obj')],
+  ['the root', without(tree, '4 0 R 3 0 R')]
+]
+
+for (const [lost, file] of LOST_NODES)
+  test(`pages are found again when ${lost} of their tree is lost`, () => {
+    host.open('a', toBytes(file))
+    const { pageCount } = host.info('a')
+    OPS.rotatePages(host, 'a', [2], 1)
+    assert.deepEqual([pageCount, host.open('a', host.save('a')).pages[2].rot], [3, 1])
+  })
+
 for (const [damage, file, words] of DAMAGES)
   test(`a file with ${damage} takes a change`, needs('qpdf', 'pdftotext'), () => {
     const bytes = toBytes(file)

@@ -5,15 +5,14 @@ import { SavedFile, type SavedObject } from './saved-file'
 
 /** The file with a catalog that leads to its pages, if the old one is lost; null when it has no pages. */
 export function withCatalog(file: SavedFile): FileVersion | null {
-  const typeOf = (value: PdfValue | undefined) => file.dict(value).get('Type')
   const isCatalog = (ref: PdfValue | undefined) => file.dict(file.dict(ref).get('Pages')).size > 0
   if (isCatalog(file.trailer.get('Root'))) return file.bytes
   const refs = Array.from({ length: file.size }, (_, num) => new Ref(num)).slice(1)
   const objects = refs.filter(ref => readable(file, ref))
-  const catalog = objects.findLast(ref => typeOf(ref) === '/Catalog' && isCatalog(ref))
+  const catalog = objects.findLast(ref => typeOf(file, ref) === '/Catalog' && isCatalog(ref))
   if (catalog) return file.updatedWith(new Map(), new Map([['Root', catalog]]))
   const tops = objects.filter(ref => {
-    const isNode = ['/Page', '/Pages'].includes(String(typeOf(ref)))
+    const isNode = ['/Page', '/Pages'].includes(typeOf(file, ref))
     return isNode && !file.dict(file.dict(ref).get('Parent')).size
   })
   if (!tops.length) return null
@@ -21,9 +20,8 @@ export function withCatalog(file: SavedFile): FileVersion | null {
   const changed = new Map<number, SavedObject>(
     tops.map(ref => [ref.num, { value: new Map(file.dict(ref)).set('Parent', tree) }])
   )
-  const node: PdfDict = new Map([['Type', '/Pages']])
   const value: PdfDict = new Map([['Type', '/Catalog']])
-  changed.set(tree.num, { value: node.set('Kids', tops).set('Count', String(tops.length)) })
+  changed.set(tree.num, { value: treeNode(tops) })
   changed.set(root.num, { value: value.set('Pages', tree) })
   return withoutMissingPages(
     new SavedFile(file.updatedWith(changed, new Map([['Root', root]])), file.password)
@@ -38,24 +36,55 @@ function readable(file: SavedFile, { num }: Ref): boolean {
   }
 }
 
-/** The file plus an incremental update that lists and counts only the pages that are there. */
+/**
+ * The file plus an incremental update that lists and counts only the pages that are there. Pages whose node
+ * is lost get a new one in its place.
+ */
 export function withoutMissingPages(file: SavedFile): FileVersion {
   const changed = new Map<number, SavedObject>()
   const seen = new Set<number>()
-  const countPages = (node: PdfValue | undefined): number => {
-    const dict = file.dict(node)
+  let orphans: Ref[] | undefined
+  const pages = () => {
+    const refs = Array.from({ length: file.size }, (_, num) => new Ref(num)).slice(1)
+    orphans ??= refs.filter(ref => readable(file, ref) && /^\/Pages?$/.test(typeOf(file, ref)))
+    return orphans
+  }
+  const countPages = (node: PdfValue | undefined, above?: PdfValue): number => {
+    let dict = file.dict(node)
+    const isLost = !dict.size && node instanceof Ref && !!above
+    if (isLost) {
+      const kids = pages().filter(ref => isRefTo(file.dict(ref).get('Parent'), node))
+      if (kids.length) dict = treeNode(kids).set('Parent', above)
+    }
     // As for PDFium, whatever else a damaged page calls itself.
     if (!dict.has('Kids')) return dict.size && dict.get('Type') !== '/Pages' ? 1 : 0
     if (!(node instanceof Ref) || seen.has(node.num)) return 0
     seen.add(node.num)
     const listed = file.list(dict.get('Kids'))
-    const counts = listed.map(countPages)
+    const counts = listed.map(kid => countPages(kid, node))
     const kids = listed.filter((_, i) => counts[i] > 0)
     const count = counts.reduce((sum, pages) => sum + pages, 0)
-    if (kids.length < listed.length || count !== Number(file.resolve(dict.get('Count'))))
+    if (isLost || kids.length < listed.length || count !== countIn(file, dict))
       changed.set(node.num, { value: new Map(dict).set('Kids', kids).set('Count', String(count)) })
     return count
   }
-  countPages(file.dict(file.trailer.get('Root')).get('Pages'))
+  const root = file.dict(file.trailer.get('Root')).get('Pages')
+  if (!countPages(root) && root instanceof Ref) {
+    // Nothing tells which ones were deleted.
+    const all = pages().filter(ref => typeOf(file, ref) === '/Page')
+    for (const ref of all)
+      changed.set(ref.num, { value: new Map(file.dict(ref)).set('Parent', root) })
+    changed.set(root.num, { value: treeNode(all) })
+  }
   return file.updatedWith(changed)
+}
+
+const typeOf = (file: SavedFile, ref: PdfValue) => String(file.dict(ref).get('Type'))
+const countIn = (file: SavedFile, node: PdfDict) => Number(file.resolve(node.get('Count')))
+const isRefTo = (value: PdfValue | undefined, { num }: Ref) =>
+  value instanceof Ref && value.num === num
+
+function treeNode(kids: Ref[]): PdfDict {
+  const node: PdfDict = new Map([['Type', '/Pages']])
+  return node.set('Kids', kids).set('Count', String(kids.length))
 }
