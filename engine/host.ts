@@ -8,7 +8,7 @@ import { FileWriter, FULL, INCREMENTAL } from './file/file-writer'
 import { compacted, LoadedFile } from './file/loaded-file'
 import { withoutMissingPages } from './file/page-tree-repair'
 import { openSaved } from './file/saved-file'
-import { type Origin, originOf, type SaveOptions, savedBytes } from './file/saving'
+import { type Origin, originOf, repairedOrigin, type SaveOptions, savedBytes } from './file/saving'
 import { readSignatureFields, type SignatureFields } from './file/signature-fields'
 import { correctMetadataSaving } from './file/xmp-saving'
 import { withCompleteXrefStream } from './file/xref-writer'
@@ -180,10 +180,8 @@ export class EngineHost {
   private repairOf(state: DocState): FileVersion | null {
     const { loaded, origin } = state
     const result = loaded.repair
-    if (result && origin.repair?.result !== result) {
-      const repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
-      state.origin = { ...originOf(result), isUnchanged: origin.isUnchanged, repair }
-    }
+    if (result && origin.repair?.result !== result)
+      state.origin = repairedOrigin(origin, loaded.file, result)
     return result
   }
 
@@ -207,10 +205,10 @@ export class EngineHost {
       this.m.FPDF_CloseDocument(file.docPtr)
       throw openingError(BAD_FORMAT, pw)
     }
-    origin.lacksPages = true
-    if (origin.isUnchanged)
-      origin.repair = { damaged: origin.repair?.damaged ?? loaded.file, result }
-    return Object.assign(this.adopt(id, file), { size, origin, snaps, nextSnap, hard })
+    const kept = { size, snaps, nextSnap, hard }
+    return Object.assign(this.adopt(id, file), kept, {
+      origin: { ...repairedOrigin(origin, loaded.file, result), lacksPages: true }
+    })
   }
 
   /** The state of a document of which maybe only the first pages were read. */

@@ -38,6 +38,15 @@ export function originOf(file: FileVersion): Origin {
   return { length, tail: new Uint8Array(file.subarray(length - 4096)), isUnchanged: false }
 }
 
+/** For a document that goes on from the repair of its file. */
+export function repairedOrigin(origin: Origin, damaged: FileVersion, result: FileVersion): Origin {
+  const { isUnchanged, lacksPages } = origin
+  const repair = isUnchanged
+    ? { damaged: origin.repair?.damaged ?? damaged, result }
+    : origin.repair
+  return { ...originOf(result), isUnchanged, lacksPages, repair }
+}
+
 function startsWith(file: FileVersion, { length, tail }: Origin): boolean {
   return equal(file.subarray(length - tail.length, length), tail)
 }
