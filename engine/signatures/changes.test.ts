@@ -243,6 +243,23 @@ describe('changes after a signature', needs('openssl'), async () => {
       file.set(ref('content').num, new Map(), toBytes(`BT /F1 24 Tf 72 700 Td (${text}) Tj ET`))
   const typed = (x: number, text: string) =>
     add(`/Subtype/FreeText/Rect[${x - 4} 690 ${x + 196} 730]`, says(text))
+  const tagsOf = (file: EditedFile) => file.dict(file.catalog.get('StructTreeRoot'))
+  const addTag =
+    (text: string): Edit =>
+    file => {
+      const tag = file.add(entries(`/S/P${text}`))
+      const tags = [...file.list(tagsOf(file).get('K')), tag]
+      const root = file.add(new Map(tagsOf(file)).set('K', tags))
+      changeDict(file, ref('catalog'), [], dict => dict.set('StructTreeRoot', root))
+    }
+  const changeTag =
+    (text: string): Edit =>
+    file => {
+      const [tag] = file.list(tagsOf(file).get('K'))
+      file.set((tag as Ref).num, entries(`/S/P${text}`))
+    }
+  const SPOKEN = '/Pg 3 0 R/K 0/ActualText(Pay 100 euros)'
+  const TAGS = /^warn .*screen reader/
   const LYING_FONT =
     '/F9<</Type/Font/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/E]>>>>'
   // biome-ignore format: one case a row
@@ -267,6 +284,11 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['an appearance that the signer never saw', both(redrawn(true), set('answered', file => look(file, says('Eve')))), redrawn(false), FORM],
     ['a font that an answer was waiting for', both(redrawn(true), drawnWithF9, fonts('')), fonts(LYING_FONT), PAGES],
     ['an honest answer in a form without appearances', both(redrawn(true), drawnWithF9), fill, /^ok /],
+    ['a note with a tag of its own', addTag(SPOKEN), both(note, addTag('/Alt(A note)/K<</Type/OBJR/Obj 14 0 R>>')), /^ok /],
+    ['a note, and other words for a tag', addTag(SPOKEN), both(note, changeTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)')), TAGS],
+    ['other words for a tag', addTag(SPOKEN), changeTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)'), TAGS],
+    ['a note, and a second tag for signed text', addTag(SPOKEN), both(note, addTag('/Pg 3 0 R/K 0/ActualText(Pay 900 euros)')), TAGS],
+    ['a note, and the tags taken out', addTag(SPOKEN), both(note, set('catalog', '/StructTreeRoot null')), TAGS],
     ['a cover that a turned page swings over the text', set('page', '/Rotate 90'), add('/Subtype/Square/F 20/Rect[60 650 100 690]', WHITE), COVERED]
   ]
   for (const [name, prepare, edit, expected] of SHADOWS)

@@ -5,6 +5,7 @@ import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { formChanges, isPlainAnnotation } from './form-changes'
+import { keepsTags } from './tag-changes'
 import { ValueComparison } from './value-comparison'
 
 export type Change =
@@ -24,6 +25,7 @@ export type Change =
   | 'copiedSignature'
   | 'lockedAnswers'
   | 'pages'
+  | 'tags'
 
 export interface RevisionDifference {
   changes: Set<Change>
@@ -46,7 +48,7 @@ export interface PageOverlays {
 
 /** Entries that signers and editors keep up, and that change nothing of what the document shows or does. */
 const CATALOG_UPKEEP = ['Metadata', 'Version', 'Extensions', 'PieceInfo', 'Type']
-const PAGE_UPKEEP = ['Metadata', 'LastModified', 'PieceInfo', 'Tabs', 'StructParents', 'Thumb']
+const PAGE_UPKEEP = ['Metadata', 'LastModified', 'PieceInfo', 'Tabs', 'Thumb']
 const ANNOT_UPKEEP = ['M', 'P', 'NM', 'Popup', 'Open', 'StructParent', 'Type']
 
 const REMARKS = 'Text Popup Highlight Underline Squiggly StrikeOut Caret FileAttachment Sound'
@@ -92,6 +94,8 @@ export function compareRevisions(
     // A page inherits from its /Parent, even from one that isn't in the tree.
     const hasStrangeParent = !nodes.has(old.dict(before.dict.get('Parent')))
     const ignored = [...PAGE_UPKEEP, 'Resources', 'Annots', 'Kids']
+    // It leads from the page's content to its tags, of which a page may get its first ones.
+    if (!before.dict.has('StructParents')) ignored.push('StructParents')
     if (
       resources === 'different' ||
       (hasStrangeParent && compare('Parent') !== 'same') ||
@@ -125,7 +129,8 @@ export function compareRevisions(
     )
     if (before.length || after.length) found.overlays.set(page, { before, after, answers, ticks })
   }
-  for (const change of catalogChanges(old, now, values, changes.size > 0)) changes.add(change)
+  for (const change of catalogChanges(old, now, values)) changes.add(change)
+  if (!keepsTags(old, now, num => numbers.has(num))) changes.add('tags')
   return found
 }
 
@@ -227,16 +232,9 @@ const isLeftToReaders = (file: EditedFile, annot: PdfDict) =>
     ? annot.has('AP')
     : isOf(DRAWN_BY_OTHERS, file, annot) && !file.stream(file.dict(annot.get('AP')).get('N'))
 
-function catalogChanges(
-  old: EditedFile,
-  now: EditedFile,
-  values: ValueComparison,
-  hasOtherChanges: boolean
-): Change[] {
+function catalogChanges(old: EditedFile, now: EditedFile, values: ValueComparison): Change[] {
   const [before, after] = [old.catalog, now.catalog]
-  const ignored = [...CATALOG_UPKEEP, 'Pages', 'AcroForm']
-  // New annotations of a tagged document get tags of their own.
-  if (hasOtherChanges) ignored.push('StructTreeRoot')
+  const ignored = [...CATALOG_UPKEEP, 'Pages', 'AcroForm', 'StructTreeRoot']
   return values.changedKeys(before, after, ignored).flatMap((key): Change[] => {
     const [a, b] = [before.get(key), after.get(key)]
     if (key === 'DSS') return ['validationData']

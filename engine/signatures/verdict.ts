@@ -78,6 +78,11 @@ const OBJECTIONS: [Change | 'forbidden', 'warn' | 'bad', string][] = [
     'warn',
     'something that was added afterwards hides what was signed, or stands in a line with it.'
   ],
+  [
+    'tags',
+    'warn',
+    'What a screen reader says for a part of it, or what is copied, was changed afterwards.'
+  ],
   ['signedComments', 'warn', 'Comments or drawings that were signed have been changed since.'],
   ['form', 'warn', 'Its form was changed afterwards, by more than filling it in.'],
   ['other', 'warn', 'Other things were changed afterwards, such as links, attachments or scripts.'],
