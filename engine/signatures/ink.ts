@@ -32,36 +32,32 @@ export function inkOf({ w, h, channels }: Picture, thickness: number): Ink {
   const distinct = [...new Set(channels)]
   const inAll = (planes: Uint8Array[]) =>
     channels.map(channel => planes[distinct.indexOf(channel)]) as Picture['channels']
-  const papers = distinct.map(channel => {
-    const paper = channel.slice()
-    spread(paper, w, h, thickness, true)
-    spread(paper, w, h, thickness, false)
-    return paper
-  })
+  /** Without the strokes that are darker, or lighter, than what is around them. */
+  const smooth = (plane: Uint8Array, strokes: 'dark' | 'light', size = thickness) => {
+    const smoothed = plane.slice()
+    spread(smoothed, w, h, size, strokes === 'dark')
+    spread(smoothed, w, h, size, strokes === 'light')
+    return smoothed
+  }
+
+  const papers = distinct.map(channel => smooth(channel, 'dark'))
   const contrasts = papers.map((paper, i) => {
     const contrast = new Uint8Array(w * h)
     for (let at = 0; at < contrast.length; at++) contrast[at] = paper[at] - distinct[i][at]
     return contrast
   })
-  if (brightnessOf(inAll(papers)).some(value => value < DARK)) addLight(contrasts)
+  if (brightnessOf(inAll(papers)).some(value => value < DARK)) {
+    const grounds = papers.map(paper => smooth(paper, 'light'))
+    // The inside of a thick letter isn't paper.
+    const wide = brightnessOf(inAll(grounds.map(ground => smooth(ground, 'dark', 2 * thickness))))
+    for (const [i, contrast] of contrasts.entries())
+      for (let at = 0; at < contrast.length; at++)
+        if (wide[at] < DARK) contrast[at] = Math.max(0, distinct[i][at] - grounds[i][at])
+  }
   const [r, g, b] = inAll(contrasts)
   const tint = r.slice()
   for (let at = 0; at < tint.length; at++) tint[at] = Math.max(r[at], g[at], b[at])
   return { shade: brightnessOf([r, g, b]), tint }
-
-  function addLight(contrasts: Uint8Array[]) {
-    const grounds = papers.map(paper => {
-      const ground = paper.slice()
-      spread(ground, w, h, thickness, false)
-      spread(ground, w, h, thickness, true)
-      return ground
-    })
-    const brightness = brightnessOf(inAll(grounds))
-    for (const [i, contrast] of contrasts.entries())
-      for (let at = 0; at < contrast.length; at++)
-        if (brightness[at] < DARK)
-          contrast[at] = Math.max(contrast[at], papers[i][at] - grounds[i][at])
-  }
 }
 
 /**

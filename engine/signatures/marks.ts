@@ -17,6 +17,8 @@ const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 const RULE = { length: points(20), thickness: points(3) }
 /** A line that underlines a word, or strikes it out. */
 const STROKE = { length: points(8), thickness: points(3) }
+/** The same where it touches the feet of the letters. */
+const UNDERLINE = { length: points(16), thickness: points(3) }
 /** Smaller shapes are dots and dashes, and those of a row to write on are no larger. */
 const [SMALLEST_LETTER, LARGEST_DOT] = [points(2.5), points(4)]
 /** In widths of a dot: how far apart those of a row are. */
@@ -26,8 +28,8 @@ export const SMALLEST_SIGN = 3
 /** In heights of a letter: how far off its line goes on, and how far off its word does. */
 const [SAME_LINE, SAME_WORD] = [1.5, 0.3]
 const FURTHEST = points(16)
-/** In heights of a word: how much of it may be the tails of its letters. */
-const TAILS = 0.3
+/** In heights of a word: how much of it may be the tips and the tails of its letters. */
+const [TIPS, TAILS] = [0.3, 0.3]
 /** In heights of a letter, from its foot: where the rule lies that a line is written on. */
 const [RULE_ABOVE, RULE_BELOW] = [0.3, 0.7]
 /** In sizes of a letter: how near the next one is, and how long a word is at least whose letters touch. */
@@ -40,7 +42,8 @@ interface Lines {
   /** Only some of them stand in level lines. */
   letters: PixelBox[]
   isLevel(index: number): boolean
-  /** The ink that nobody reads, one byte for each pixel. */
+  /** All signed ink, and the part of it that nobody reads: one byte for each pixel. */
+  ink: Uint8Array
   rules: Uint8Array
 }
 
@@ -59,7 +62,7 @@ export class Marks {
     this.kinds = ['rule', ...list.map(kindOf)]
     const letters = list.filter((_, i) => this.kinds[i + 1] === 'letter').map(({ box }) => box)
     const rules = ink.map((value, pixel) => (value && this.kinds[at[pixel]] === 'rule' ? 1 : 0))
-    this.lines = { w, h, letters, isLevel: i => runs(letters[i], letters).level, rules }
+    this.lines = { w, h, letters, isLevel: i => runs(letters[i], letters).level, ink, rules }
   }
 
   /** Whether a mark that somebody reads has several of these pixels. */
@@ -83,12 +86,13 @@ export class Marks {
 
   /** Whether new ink stands in a line with letters. `fresh` has one byte for each pixel. */
   areContinuedBy(fresh: Uint8Array): boolean {
-    const { w, h, letters, rules } = this.lines
+    const { w, h, letters, ink, rules } = this.lines
     const upright: Lines = {
       w: h,
       h: w,
       letters: letters.map(turned),
       isLevel: i => runs(letters[i], letters).up,
+      ink: transposed(ink, w, h),
       rules: transposed(rules, w, h)
     }
     return goesOn(this.lines, fresh) || goesOn(upright, transposed(fresh, w, h))
@@ -126,10 +130,11 @@ const sizeOf = (box: PixelBox) => Math.max(box.right - box.left, heightOf(box))
 
 const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
-function goesOn({ w, h, letters, isLevel, rules }: Lines, fresh: Uint8Array): boolean {
+function goesOn({ w, h, letters, isLevel, ink: signed, rules }: Lines, fresh: Uint8Array): boolean {
   // The sides of a frame stand at the height of text, but nobody reads them.
   const unframed = withoutRules(fresh, w, h, RULE, ['upright'])
-  const read = withoutRules(unframed, w, h, STROKE, ['level'])
+  const touching = withoutRules(unframed, w, h, UNDERLINE, ['level'], signed)
+  const read = withoutRules(unframed, w, h, STROKE, ['level']).map((it, at) => it & touching[at])
   const signs = columnCounts(read, w, h)
   const strokes = columnCounts(
     unframed.map((value, at) => value - read[at]),
@@ -147,9 +152,9 @@ function goesOn({ w, h, letters, isLevel, rules }: Lines, fresh: Uint8Array): bo
     const [from, to] = [letter.left - reach, letter.right + reach].map(x =>
       Math.round(Math.max(0, Math.min(w, x)))
     )
-    // A line across the tails of g and p underlines them.
-    const tails = Math.round(bottom - TAILS * height)
-    const inkAt = (x: number) => inkIn(signs, x, top, bottom) + inkIn(strokes, x, top, tails)
+    // A line across the tails of g and p underlines them, and one across the tips of d and l the line above.
+    const [tips, tails] = [top + TIPS * height, bottom - TAILS * height].map(Math.round)
+    const inkAt = (x: number) => inkIn(signs, x, top, bottom) + inkIn(strokes, x, tips, tails)
     let ink = 0
     for (let x = from; x < to; x++) ink += inkAt(x)
     if (ink < SMALLEST_SIGN || !isLevel(index)) return false

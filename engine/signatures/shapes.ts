@@ -50,21 +50,27 @@ export function shapesIn(mask: Uint8Array, w: number, h: number): Shapes {
 
 export type Direction = 'level' | 'upright'
 
-/** Takes thin straight lines of at least this length off the mask. */
+/** Takes thin straight lines of at least this length off the mask, even where they run on in other ink. */
 export function withoutRules(
   mask: Uint8Array,
   w: number,
   h: number,
   { length, thickness }: Record<'length' | 'thickness', number>,
-  directions: Direction[] = ['level', 'upright']
+  directions: Direction[] = ['level', 'upright'],
+  other?: Uint8Array
 ): Uint8Array {
+  const all = other ? mask.map((value, at) => value | other[at]) : mask
   const [level, upright] = [runLengths(mask, w, h, 'level'), runLengths(mask, w, h, 'upright')]
+  const [levelInAll, uprightInAll] = other
+    ? [runLengths(all, w, h, 'level'), runLengths(all, w, h, 'upright')]
+    : [level, upright]
   // Where rules cross, the ink is long both ways.
   const isRule = (along: number, across: number) =>
     along >= length && (across <= thickness || across >= length)
   return mask.map((value, at) => {
-    const isLevel = directions.includes('level') && isRule(level[at], upright[at])
-    return isLevel || (directions.includes('upright') && isRule(upright[at], level[at])) ? 0 : value
+    const isLevel = directions.includes('level') && isRule(levelInAll[at], upright[at])
+    const isUpright = directions.includes('upright') && isRule(uprightInAll[at], level[at])
+    return isLevel || isUpright ? 0 : value
   })
 }
 
