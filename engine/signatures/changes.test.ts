@@ -201,6 +201,11 @@ const UPDATES: [string, Edit, RegExp, Signing?][] = [
   ['a script', set('catalog', '/OpenAction<</S/JavaScript/JS(go)>>'), OTHER],
   ['a cover that only prints', add(`/Subtype/FreeText/F 36${OVER_AMOUNT}`, WHITE), COVERED],
   ['a cover in a layer that only prints', printedLayer, OTHER],
+  ['a cover that shows under the pointer', file => add(`/Subtype/Square${OVER_AMOUNT}/AP<</N 18 0 R/R 19 0 R>>`, null)(file), OTHER],
+  ['a cover that another state shows', file => add(`/Subtype/Square${OVER_AMOUNT}/AS/Off/AP<</N<</Off 18 0 R/On 19 0 R>>>>`, null)(file), OTHER],
+  ['a cover that wipes out gray only', coverWith('/Resources<</ExtGState<</G<</BM/ColorDodge>>>>>>', `/G gs ${box('0.5 g')}`), OTHER],
+  ['notes whose symbols other readers draw on the amount', both(...[70, 90, 110].map(x => add(`/Subtype/Text/Rect[${x} 695 ${x + 20} 715]`, null))), COVERED],
+  ['a note beside the text whose symbol other readers draw', add('/Subtype/Text/Rect[30 700 50 720]', null), /^ok .*comments$/],
   ['a cover that only other readers draw', add(`/Subtype/Popup${OVER_AMOUNT}`, WHITE), UNKNOWN],
   ['a link', add(`/Subtype/Link${BESIDE}/A<</S/URI/URI(https://example.org)>>`), OTHER]
 ]

@@ -33,17 +33,32 @@ const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
 const isSignatureField = (file: EditedFile, dict: PdfDict) =>
   inheritedIn(file, dict, 'FT') === '/Sig'
 
-/** It does nothing, and prints nothing that the screen doesn't show. */
+/** It does nothing, and always looks as it does on the screen now. */
 export function isPlainAnnotation(file: EditedFile, annot: PdfDict): boolean {
   const isOnlyPrinted = (Number(file.resolve(annot.get('F'))) & (NO_VIEW | HIDDEN)) === NO_VIEW
-  return !isOnlyPrinted && !['A', 'AA', 'OC'].some(key => annot.has(key)) && !hasLayers(file, annot)
+  const looks = file.dict(annot.get('AP'))
+  return (
+    !isOnlyPrinted &&
+    !['A', 'AA', 'OC'].some(key => annot.has(key)) &&
+    // Another look under the pointer, or in another state, could say something else.
+    (!looks.size || (looks.size === 1 && !!file.stream(looks.get('N')))) &&
+    !isBlended(file, annot) &&
+    !hasOtherLooks(file, annot)
+  )
 }
 
-/** Optional content in an appearance may show only on paper, or only at some zoom. */
-function hasLayers(file: EditedFile, annot: PdfDict): boolean {
+/** The blend modes of which two pictures, on white and on black, tell the look on every colour. */
+const PLAIN_BLENDING = ['/Normal', '/Compatible', '/Multiply']
+
+const isBlended = (file: EditedFile, dict: PdfDict) =>
+  file.items(dict.get('BM')).some(mode => !PLAIN_BLENDING.includes(String(file.resolve(mode))))
+
+/** Optional content in an appearance may show only on paper or at some zoom, and blending on some colours. */
+function hasOtherLooks(file: EditedFile, annot: PdfDict): boolean {
   const met = new Set<PdfValue | undefined>([file.resolve(annot.get('AP'))])
   for (const value of met) {
-    if (value === '/OCG' || (value instanceof Map && LAYER_KEYS.some(key => value.has(key))))
+    if (value === '/OCG') return true
+    if (value instanceof Map && (LAYER_KEYS.some(key => value.has(key)) || isBlended(file, value)))
       return true
     if (value instanceof Map || Array.isArray(value))
       for (const item of value.values()) met.add(file.resolve(item))
@@ -122,7 +137,7 @@ export function formChanges(
     if (isLocked(name) || (isReadOnly && !isCalculated))
       return isAnswered ? 'lockedAnswers' : 'form'
     if (!wasBlank(old, before, isCalculated)) return 'signedAnswers'
-    if (isTampered || (hasLayers(now, after) && !hasLayers(old, before))) return 'form'
+    if (isTampered || (hasOtherLooks(now, after) && !hasOtherLooks(old, before))) return 'form'
     if (inheritedIn(old, before, 'FT') === '/Btn' && fieldFlags & PUSHBUTTON) return 'form'
     // A field that looks different without an answer is the mark of a shadow attack.
     if (!isAnswered && before.has('AP') && !wasRedrawn) return 'form'

@@ -1,9 +1,10 @@
 // Pictures of a page in one revision of a signed file: without some of its annotations, or of these alone.
+import { FILE_ATTACHMENT, NOTE, SOUND } from '../../common/annot-subtypes'
 import { withAnnots } from '../annots/layered-annots'
 import { HIDDEN } from '../fields/widget-look'
 import type { EngineHost } from '../host'
 import type { Spot } from '../polygons'
-import { copied, paint, RGBA } from '../reading/rendering'
+import { copied, NORMAL_APPEARANCE, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import type { PixelBox } from './shapes'
 
@@ -14,6 +15,10 @@ const [WHITE, BLACK] = [0xffffffff, 0xff000000]
 /** The annotation flags Print, NoZoom and NoRotate: those that leave an annotation in sight. */
 const NO_ROTATE = 16
 const SHOWN = 4 | 8 | NO_ROTATE
+
+/** In points. */
+const SYMBOL = 20
+const SYMBOL_COLOR = [255, 255, 0, 255]
 
 /**
  * Annotations on white and on black paper. Together they tell how these look on any other: PDFium would draw
@@ -85,6 +90,23 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       for (const object of content) m.FPDFPageObj_SetIsActive(object, true)
     }
   }
+  const toPixel = ([x, y]: Spot): Spot =>
+    mem.with(8, ptr => {
+      m.FPDF_PageToDevice(page, 0, 0, width, height, 0, x, y, ptr, ptr + 4)
+      return [mem.i32(ptr), mem.i32(ptr + 4)]
+    })
+  const boxesOf = (annots: number[], isWanted = (_: number) => true) => {
+    const boxes: PixelBox[] = []
+    withAnnots(host, page, all => {
+      for (const annot of annots.flatMap(at => all[at] || []).filter(isWanted)) {
+        const spots = spotsOf(host, annot).map(toPixel)
+        const [xs, ys] = [0, 1].map(i => spots.map(spot => spot[i]))
+        const [left, top] = [xs, ys].map(sides => Math.min(...sides))
+        boxes.push({ left, top, right: Math.max(...xs), bottom: Math.max(...ys) })
+      }
+    })
+    return boxes
+  }
   return {
     without: (annots, part) =>
       withFlags(
@@ -93,33 +115,37 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
         (at, flags) => (annots.includes(at) ? flags | HIDDEN : flags),
         () => draw(WHITE, part)
       ),
-    layerOf: (annots, part) =>
-      alone(annots, () => ({ onWhite: draw(WHITE, part), onBlack: draw(BLACK, part) })),
+    layerOf(annots, part) {
+      const [onWhite, onBlack] = alone(annots, () => [draw(WHITE, part), draw(BLACK, part)])
+      const symbols = boxesOf(annots, annot => isSymbolOfReaders(host, annot))
+      for (const { left, top } of symbols)
+        for (const picture of [onWhite, onBlack])
+          paintSymbol(picture, left - part.left, top - part.top, Math.round(SYMBOL * scale))
+      return { onWhite, onBlack }
+    },
     areasOf(annots, margin) {
-      const toPixel = ([x, y]: Spot): Spot =>
-        mem.with(8, ptr => {
-          m.FPDF_PageToDevice(page, 0, 0, width, height, 0, x, y, ptr, ptr + 4)
-          return [mem.i32(ptr), mem.i32(ptr + 4)]
-        })
-      const areas: PixelBox[] = []
-      withAnnots(host, page, all => {
-        for (const annot of annots.flatMap(at => all[at] || [])) {
-          const spots = spotsOf(host, annot).map(toPixel)
-          const [xs, ys] = [0, 1].map(i => spots.map(spot => spot[i]))
-          const [left, top] = [xs, ys].map(all => Math.max(0, Math.min(...all) - margin))
-          const [right, bottom] = [Math.max(...xs), Math.max(...ys)].map(end => end + margin)
-          const area = {
-            left,
-            top,
-            right: Math.min(width, right),
-            bottom: Math.min(height, bottom)
-          }
-          if (area.left < area.right && area.top < area.bottom) areas.push(area)
-        }
-      })
-      return areas
+      const areas = boxesOf(annots).map(({ left, top, right, bottom }) => ({
+        left: Math.max(0, left - margin),
+        top: Math.max(0, top - margin),
+        right: Math.min(width, right + margin),
+        bottom: Math.min(height, bottom + margin)
+      }))
+      return areas.filter(({ left, top, right, bottom }) => left < right && top < bottom)
     }
   }
+}
+
+/** Of notes and attachments without an appearance, readers show a symbol of their own, which PDFium leaves out. */
+function isSymbolOfReaders({ m }: EngineHost, annot: number): boolean {
+  const isSymbol = [NOTE, FILE_ATTACHMENT, SOUND].includes(m.FPDFAnnot_GetSubtype(annot))
+  const isReply = m.FPDFAnnot_HasKey(annot, 'IRT')
+  return isSymbol && !isReply && !m.EPDFAnnot_HasAppearanceStream(annot, NORMAL_APPEARANCE)
+}
+
+function paintSymbol({ w, h, data }: PagePixels, left: number, top: number, size: number): void {
+  for (let y = Math.max(0, top); y < Math.min(h, top + size); y++)
+    for (let x = Math.max(0, left); x < Math.min(w, left + size); x++)
+      data.set(SYMBOL_COLOR, 4 * (y * w + x))
 }
 
 /** In user space: the corners between which an annotation shows. */
