@@ -103,13 +103,19 @@ export async function bytesWithTyping(doc: Doc): Promise<Uint8Array> {
         .catch(() => file) ?? file
     )
   }
-  const { page, annot, text } = typing
-  const put = (as: Annot) => doc.engine.call('updateAnnot', doc.id, page, as)
-  await put({ ...annot, contents: text })
+  const { page, annot, text: contents } = typing
+  return bytesWith(doc, () => doc.engine.call('updateAnnot', doc.id, page, { ...annot, contents }))
+}
+
+/** The document's file with a change in it that the document itself doesn't keep. */
+export async function bytesWith(doc: Doc, change: () => Promise<unknown>): Promise<Uint8Array> {
+  const before = await doc.engine.call('snapshot', doc.id)
   try {
+    await change()
     return await doc.saveBytes()
   } finally {
-    await put(annot)
+    await doc.engine.call('restore', doc.id, before)
+    await doc.engine.call('dropSnapshot', doc.id, before)
   }
 }
 

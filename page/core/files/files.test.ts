@@ -8,7 +8,7 @@ import { makePdf } from '../../../tests/pdf'
 import { setPassword } from '../../protect/passwords/security'
 import { app } from '../app'
 import type { Doc } from '../document/doc'
-import { setPageEditor } from '../document/typing'
+import { setPageEditor, typed, typingEnded } from '../document/typing'
 import { basename } from '../util'
 import { closeWindow, saveDoc } from './files'
 import { openMovedDoc } from './moving'
@@ -299,6 +299,21 @@ test('a changed document gets one copy, which goes when it is saved or closed', 
   assert.equal(recoveryFiles().length, 1)
   await saveDoc(doc)
   assert.equal(recoveryFiles().length, 0)
+})
+
+test('a copy of what is being typed leaves the document as it was', async () => {
+  const first = await open('/docs/a.pdf')
+  await first.addAnnot(0, note('by another program'))
+  await saveDoc(first)
+  await app.closeDoc(first)
+  const doc = (await app.openPath('/docs/a.pdf'))!
+  const [annot] = await doc.annots(0)
+  typed(doc, 0, annot!, 'half a wor')
+  await autosave()
+  typingEnded()
+  assert.deepEqual(await doc.saveBytes(), host.files.get('/docs/a.pdf'))
+  const copy = recoveryFiles().find(path => path.endsWith('.pdf'))!
+  assert.deepEqual(await notes((await app.openPath(copy))!), ['half a wor'])
 })
 
 test('the next start offers what was not saved, and keeps it until it is safe', async () => {

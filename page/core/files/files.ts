@@ -400,8 +400,9 @@ export async function writeCopy(
   rewrite?: () => Promise<Uint8Array>
 ): Promise<void> {
   await mustBeFree(path)
-  await endTyping()
-  const bytes = await doc.inTurn(rewrite ?? (() => doc.saveBytes()))
+  if (rewrite) await endTyping()
+  else await storeTyping(doc)
+  const bytes = await doc.inTurn(rewrite ?? (() => bytesToSave(doc)))
   await velm.writeFile(path, await sealed(doc, bytes, !!rewrite))
 }
 

@@ -28,6 +28,10 @@ import { refocus, syncRich } from './surface'
 import { editFromBlock, layoutKey, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
 setPageEditor({
+  // Its text goes into the file by itself. But whether that may cost a signature is asked by a change.
+  store: async doc => {
+    if (editState.editing?.doc === doc && doc.incremental) await commitEdit()
+  },
   commit: commitEdit,
   hasTyping: doc => editState.editing?.doc === doc && hasChanged(editState.editing),
   addTyping,

@@ -6,7 +6,7 @@ import { readInput } from '../../../common/forms/formats'
 import type { FieldWidget } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { setPageEditor } from '../../core/document/typing'
+import { bytesWith, setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
 import { attempt } from '../../core/job'
 import { pictureVersion } from '../../viewer/drawing/pictures'
@@ -160,18 +160,11 @@ setPageEditor({
     await storing
   },
   hasTyping: doc => formEdit.cur?.doc.id === doc.id && formEdit.cur.typed !== formEdit.cur.kept,
-  async addTyping(doc) {
+  addTyping(doc) {
     const edit = formEdit.cur!
     const answer = answerOf(edit)
     const values = new Map([[edit.widget.field.name, 'raw' in answer ? answer.raw : edit.typed!]])
-    const before = await doc.engine.call('snapshot', doc.id)
-    try {
-      await doc.engine.call('fillFields', doc.id, values)
-      return await doc.saveBytes()
-    } finally {
-      await doc.engine.call('restore', doc.id, before)
-      await doc.engine.call('dropSnapshot', doc.id, before)
-    }
+    return bytesWith(doc, () => doc.engine.call('fillFields', doc.id, values))
   },
   // The editor holds nothing of the engine that was lost: fields go by their names.
   recovered() {}
