@@ -45,6 +45,8 @@ export interface UiState {
   find?: boolean
   /** Id of the document shown beside the active one. */
   side?: string | null
+  /** Id of the only document that it is shown beside, when it isn't any. */
+  sidePartner?: string
   sideSync?: boolean
   /** Id of the document shown in the reading view. */
   reflow?: string | null

@@ -8,20 +8,25 @@ import { ctl, scrollHooks, type ViewerCtl } from './controller'
 
 const MOST_OFFERED = 6
 
-/** Null ends side by side. */
-export function setSide(doc: Doc | null): void {
+/** Null ends side by side. With a `partner` the two show beside each other only. */
+export function setSide(doc: Doc | null, partner?: Doc): void {
   app.ui.side = doc?.id ?? null
+  app.ui.sidePartner = partner?.id
   for (const open of app.docs) open.touch()
   app.notify()
 }
 
 export function sideDoc(): Doc | undefined {
-  return app.docs.find(doc => doc.id === app.ui.side && doc !== app.doc)
+  const { side, sidePartner } = app.ui
+  const active = app.doc?.id
+  const isPaired = !sidePartner || active === sidePartner || active === side
+  const beside = sidePartner && active === side ? sidePartner : side
+  return isPaired ? app.docs.find(({ id }) => id === beside && id !== active) : undefined
 }
 
 /** Makes a document the active one. When it is the side document, the two change roles. */
 export function workIn(doc: Doc): void {
-  if (doc === sideDoc()) setSide(app.doc)
+  if (doc === sideDoc() && !app.ui.sidePartner) setSide(app.doc)
   app.setActive(app.docs.indexOf(doc))
 }
 

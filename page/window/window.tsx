@@ -1,7 +1,7 @@
 // The root of the page's interface: it arranges everything that a window shows.
 import { useLayoutEffect } from 'preact/hooks'
 import { app } from '../core/app'
-import { ColorPopover, ContextMenu, Tooltip } from '../core/controls'
+import { ColorPopover, ContextMenu, IconButton, Tooltip } from '../core/controls'
 import { DialogHost } from '../core/dialogs'
 import type { Doc } from '../core/document/doc'
 import { lazy } from '../core/lazy'
@@ -10,7 +10,7 @@ import { shownXfa } from '../forms/xfa/xfa-state'
 import { Backstage } from '../start/backstage'
 import { StartPage } from '../start/start-page'
 import { LeftPane, PaneRail } from '../viewer/panes/panes'
-import { sideDoc, workIn } from '../viewer/side-by-side'
+import { setSide, sideDoc, workIn } from '../viewer/side-by-side'
 import { DocViews } from '../viewer/split/doc-views'
 import { currentTool } from '../viewer/tools/tools'
 import { DocTabs } from './bars/doc-tabs'
@@ -103,12 +103,19 @@ function DocColumn({ doc, active }: { doc: Doc; active: boolean }) {
       class="doc-column"
       hidden={!isShown}
       data-doc={doc.id}
-      onPointerDownCapture={() => active || workIn(doc)}
+      onPointerDownCapture={({ target }) => {
+        if (!active && !(target as Element).closest('.doc-name button')) workIn(doc)
+      }}
     >
       {side && isShown && (
         <div class="doc-name" translate={false} data-active={active} title={doc.path ?? doc.name}>
-          {doc.name}
-          {!active && <span translate> (click to work in it)</span>}
+          <span>
+            {doc.name}
+            {!active && <span translate> (click to work in it)</span>}
+          </span>
+          {!active && (
+            <IconButton icon="x" label="End side by side" onClick={() => setSide(null)} />
+          )}
         </div>
       )}
       {hasBars && <MessageBar doc={doc} />}

@@ -70,6 +70,25 @@ test('the words: a list, and two marked copies that scroll together', async () =
   await page.waitForFunction('__vellumora.docs[1].view.page === 2')
 })
 
+test('the copies show beside each other only, until that is ended', async () => {
+  const until = (columns: number) =>
+    page.waitForFunction(
+      `document.querySelectorAll('.doc-column:not([hidden])').length === ${columns}`
+    )
+  const other = await version('other.pdf', ['Another file'], '')
+  await until(2)
+  await page.evaluate(`__vellumora.openPath(${JSON.stringify(other)})`)
+  await until(1)
+  // Either of the two brings the other.
+  for (const copy of [1, 2]) {
+    await page.evaluate(`__vellumora.setActive(${copy})`)
+    await until(2)
+  }
+  await page.locator('.doc-column:not([hidden]) [aria-label="End side by side"]').click()
+  await until(1)
+  assert.equal(await page.evaluate('__vellumora.doc.name'), 'new (newer, compared).pdf')
+})
+
 test('the same words open no copies', async () => {
   await compareWith(await version('same.pdf', PAGES, 'July'), 'Leave out headers')
   await shows('The two documents have the same text.')

@@ -89,7 +89,8 @@ export async function compareDocs(
   if (sideBySide && olderCopy && newerCopy) {
     workIn(newerCopy)
     app.ui.sideSync = true
-    setSide(olderCopy)
+    // What is opened next has nothing to do with them.
+    setSide(olderCopy, newerCopy)
   }
   const names = { olderName: older.name, newerName: newer.name }
   await app.dialog('compare-result', { changes, olderCopy, newerCopy, ...names })

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, Icon, IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { plural } from '../../core/util'
 import { ctl } from '../controller'
 import { goPage } from '../navigate'
 import { followLink } from '../overlay/links'
@@ -42,7 +43,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
   const [flags, setFlags] = useState(search?.flags ?? 0)
   const places = app.toolProps('searchPlaces', NO_PLACES)
   const [morePlaces, setMorePlaces] = useState(Object.values(places).some(Boolean))
-  const [found, setFound] = useState<PlaceHit[]>([])
+  /** Null while other places are searched. */
+  const [found, setFound] = useState<PlaceHit[] | null>([])
   /** Tells the answer of the latest search from that of an earlier one. */
   const asked = useRef(0)
 
@@ -60,8 +62,9 @@ export function SearchPane({ doc }: { doc: Doc }) {
   }
   const lookElsewhere = async (chosen: number, where: SearchPlaces) => {
     const question = ++asked.current
-    setFound([])
-    if (!Object.values(where).some(Boolean)) return
+    const isAsked = query.trim() !== '' && Object.values(where).some(Boolean)
+    setFound(isAsked ? null : [])
+    if (!isAsked) return
     const hits = await searchPlaces(doc, query, chosen, where, app.docs)
     if (question === asked.current) setFound(hits)
   }
@@ -120,7 +123,11 @@ export function SearchPane({ doc }: { doc: Doc }) {
       </div>
       {search?.query && (
         <p class="search-status" role="status">
-          {search.running ? `Searching… ${search.total} found so far` : matchSummary(search)}
+          {search.running
+            ? `Searching… ${search.total} found so far`
+            : search.total || !found?.length
+              ? matchSummary(search)
+              : `Not in the text of the pages, but in ${plural(found.length, 'other place')}`}
         </p>
       )}
       {search && search.total > 0 && (
@@ -130,15 +137,19 @@ export function SearchPane({ doc }: { doc: Doc }) {
           <Button label="Highlight all" onClick={() => searchHooks.highlightAll?.(doc)} />
         </div>
       )}
-      {found.length > 0 && (
+      {found && found.length > 0 && (
         <ul class="search-places">
           {found.map(hit => (
             <li key={`${hit.doc.id} ${hit.kind} ${hit.id ?? hit.context}`}>
               <button type="button" class="search-hit" onClick={() => goToPlace(hit)}>
                 <b translate={hit.kind !== 'doc'}>
                   {hit.kind === 'doc' && <Icon name="file-text" />}
-                  {hit.label}
-                  {hit.kind !== 'doc' && hit.kind !== 'attachment' && ` · page ${hit.page + 1}`}
+                  <span class="search-place-name" title={hit.label}>
+                    {hit.label}
+                  </span>
+                  {hit.kind !== 'doc' && hit.kind !== 'attachment' && (
+                    <span class="search-place-page">· page {hit.page + 1}</span>
+                  )}
                 </b>
                 <span translate={hit.kind === 'doc' || hit.context === EMPTY}>{hit.context}</span>
               </button>
@@ -146,13 +157,13 @@ export function SearchPane({ doc }: { doc: Doc }) {
           ))}
         </ul>
       )}
-      {search?.done && !search.total && search.query.trim() !== '' ? (
-        <p class="pane-empty">
-          No matches. If this is a scanned document, run Recognize Text (OCR) first.
-        </p>
-      ) : (
-        search && <SearchResults doc={doc} search={search} />
-      )}
+      {search?.done && !search.total && search.query.trim() !== ''
+        ? found?.length === 0 && (
+            <p class="pane-empty">
+              No matches. If this is a scanned document, run Recognize Text (OCR) first.
+            </p>
+          )
+        : search && <SearchResults doc={doc} search={search} />}
     </search>
   )
 }
