@@ -29,6 +29,8 @@ export interface Word {
   spaced: boolean
   href?: string
   underlined?: boolean
+  /** With a hyphen at its end: what the layout analysis knows of the document's compounds. */
+  compounds?: ReadonlySet<string>
 }
 
 /** Words that follow each other closely on one baseline, with their box on the page. */

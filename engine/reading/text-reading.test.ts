@@ -94,6 +94,12 @@ test('a word hyphenated at a line end is found', async () => {
   assert.equal(contexts('num').length, 2)
 })
 
+test('a compound that a line ends within is found with its hyphen', async () => {
+  host.open('doc', await makePdf([{ text: ['Parts must be FAA-', 'approved'] }]))
+  const [{ start, count }, more] = OPS.search(host, 'doc', 0, 'FAA-approved')
+  assert.deepEqual([start, count, more], [14, 12, undefined])
+})
+
 test('a page full of matches gives 5,000', async () => {
   const line = 'x'.repeat(120)
   host.open('doc', await makePdf([{ size: [2000, 1200], text: Array(50).fill(line) }]))

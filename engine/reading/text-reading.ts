@@ -328,12 +328,17 @@ function findHyphenated(
   ) {
     const from = Math.max(0, at - length)
     const before = text.slice(from, at)
-    const around = fold(before + text.slice(at + 1, at + 1 + length))
-    const start = around.indexOf(wanted, Math.max(0, before.length - length + 1))
-    const end = start + length
-    if (start < 0 || start >= before.length || end <= before.length) continue
-    const isPart = /[\p{L}\p{N}]/u.test(`${around[start - 1] ?? ''}${around[end] ?? ''}`)
-    if (!(flags & WHOLE_WORDS && isPart)) found.push([from + start, length + 1])
+    // The hyphen may belong to the word.
+    for (const hyphen of ['', '-']) {
+      const around = fold(before + hyphen + text.slice(at + 1, at + 1 + length))
+      const start = around.indexOf(wanted, Math.max(0, before.length - length + 1))
+      const end = start + length
+      if (start < 0 || start >= before.length || end <= before.length + hyphen.length) continue
+      const isPart = /[\p{L}\p{N}]/u.test(`${around[start - 1] ?? ''}${around[end] ?? ''}`)
+      if (flags & WHOLE_WORDS && isPart) continue
+      found.push([from + start, length + 1 - hyphen.length])
+      break
+    }
   }
   return found
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { makePng } from '../../../tests/picture-files'
+import { noteCompounds } from './compounds'
 import { bodySize, pageLines } from './lines'
 import type { PageBlock } from './model'
 import { pageModel } from './page-model'
@@ -23,6 +24,7 @@ function summary(block: PageBlock): string {
 
 async function blocksOf(placed: Placed[], decorate?: Decorate): Promise<string[]> {
   const [source] = await sourcesOf([placed], decorate)
+  noteCompounds([source])
   return pageModel(source, 10).blocks.map(summary)
 }
 
@@ -64,9 +66,18 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     [`p ${FULL} information`]
   ],
   [
-    'a hyphen before a capital stays',
-    stacked([`${FULL} infor-`, 'Mation'], 72, 100),
-    [`p ${FULL} infor- Mation`]
+    'a compound keeps its hyphen: beside a capital, and where it has one elsewhere',
+    stacked(
+      [
+        `${FULL} FAA-`,
+        `approved ${FULL} non-`,
+        `European ${FULL} non-`,
+        'normal, a non-normal one'
+      ],
+      72,
+      100
+    ),
+    [`p ${FULL} FAA-approved ${FULL} non-European ${FULL} non-normal, a non-normal one`]
   ],
   [
     'short lines were ended on purpose',

@@ -1,5 +1,7 @@
 // Phrases to lines with their cells, and lines to styled runs.
+
 import { hasRightToLeft } from '../../../common/bidi'
+import { isCompound } from '../../../common/hyphens'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
@@ -100,12 +102,22 @@ export function readsFromRight(text: string): boolean {
 /** The text of lines that follow each other, with tabs between cells and broken words made whole. */
 export function runsOf(lines: TextLine[]): StyledRun[] {
   const runs: StyledRun[] = []
+  let before: Word | undefined
   for (const line of lines) {
     const cells = readsFromRight(line.text) ? line.cells.toReversed() : line.cells
     for (const [c, { words }] of cells.entries())
       for (const [i, word] of words.entries()) {
         const last = runs.at(-1)
-        const space = !last ? '' : i ? (word.spaced ? ' ' : '') : c ? '\t' : lineJoint(last, word)
+        const space = !last
+          ? ''
+          : i
+            ? word.spaced
+              ? ' '
+              : ''
+            : c
+              ? '\t'
+              : lineJoint(last, word, before)
+        before = word
         const { text, look, href, underlined } = word
         const script = scriptOf(word, line)
         const isAlike =
@@ -135,10 +147,11 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
 }
 
 /** What stands for a line's end; takes the hyphen off a broken word. */
-function lineJoint(last: StyledRun, next: Word): string {
+function lineJoint(last: StyledRun, next: Word, before?: Word): string {
   if (last.href && last.href === next.href && /\/\/\S*$/.test(last.text)) return ''
-  if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{Ll}/u.test(next.text)) {
-    last.text = last.text.slice(0, -1)
+  if (/\p{L}-$/u.test(last.text.slice(-3)) && /^\p{L}/u.test(next.text)) {
+    const head = last.text.slice(0, -1)
+    if (!isCompound(head, next.text, before?.compounds)) last.text = head
     return ''
   }
   const joint = last.text.slice(-1) + next.text[0]

@@ -3,6 +3,7 @@ import { bottomOf, clusters } from '../../../common/rects'
 import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
+import { noteCompounds } from './compounds'
 import { bodySize, lineOf, linesOf } from './lines'
 import type { DocModel, PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
 import { paragraphsOf, settingOf, textBlock } from './paragraphs'
@@ -10,6 +11,7 @@ import { ruledTables } from './ruled-tables'
 
 export function docModel(sources: PageSource[]): DocModel {
   const body = bodySize(sources)
+  noteCompounds(sources)
   return { body, pages: sources.map(source => pageModel(source, body)) }
 }
 

@@ -1,6 +1,7 @@
 // Headers and footers: lines that most pages have at their top or bottom.
 import { bottomOf } from '../../../common/rects'
 import type { PageSource } from '../../../engine/layout/source-types'
+import { noteCompounds } from './compounds'
 import { bodySize, linesOf } from './lines'
 import type { RepeatedLine, RichModel, TextLine } from './model'
 import { pageModel } from './page-model'
@@ -14,6 +15,7 @@ type Band = (line: TextLine, pageHeight: number) => boolean
 /** The pages without their header and footer, which are given once. */
 export function richModel(sources: PageSource[]): RichModel {
   const body = bodySize(sources)
+  noteCompounds(sources)
   const pages = sources.map(source => ({ ...source }))
   const header = takeRepeated(pages, body, (line, h) => bottomOf(line) < BAND * h)
   const footer = takeRepeated(pages, body, (line, h) => line.y > (1 - BAND) * h)

@@ -110,6 +110,8 @@ const TEXTS: [source: string, range: TextRange, text: string][] = [
   ['one two', [-3, 99], 'one two'],
   ['exam|\nple', [0, 9], 'example'],
   ['exam|ple', [0, 8], 'example'],
+  ['FAA|\nmade', [0, 9], 'FAA-made'],
+  ['non|\nzero non-zero', [0, 9], 'non-zero'],
   ['exam|ple', [0, 5], 'exam-'],
   ['one¶¶two¶¶¶¶three', [0, 99], 'one\ntwo\n\nthree'],
   ['one  \ntwo', [0, 9], 'one\ntwo'],

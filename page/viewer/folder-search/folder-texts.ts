@@ -1,5 +1,6 @@
 // Finding words in the texts of many PDFs, and the index that keeps those texts for the next search. It
 // runs in a worker.
+import { withWholeWords } from '../../../common/hyphens'
 import { wordsPattern } from '../../core/document/search-pattern'
 
 /** What the host stores of a folder, as JSON. */
@@ -46,14 +47,11 @@ const [CUT_BEFORE, CUT_AFTER] = [/^\S{0,20}\s/, /\s\S{0,20}$/]
 /** More text than this in one index couldn't be read again in one piece. */
 const MOST_TEXT = 200_000_000
 
-/** The engine's sign for a word that goes on in the next line. */
-const LINE_END_HYPHEN = /\ufffe\s*/g
-
 export function hitsIn(file: string, pages: string[], { query, matchCase, whole }: Words) {
   const { source, flags } = wordsPattern(query, { matchCase, wholeWords: whole })
   const pattern = new RegExp(source, `${flags}g`)
   return pages.flatMap((raw, page): FolderHit[] => {
-    const text = raw.replace(LINE_END_HYPHEN, '').replace(/\s+/g, ' ')
+    const text = withWholeWords(raw).replace(/\s+/g, ' ')
     const hits: FolderHit[] = []
     for (const { 0: match, index } of text.matchAll(pattern)) {
       const end = index + match.length

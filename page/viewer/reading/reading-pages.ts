@@ -8,6 +8,8 @@ import { withWorker } from '../../core/task-worker'
 export type ReadingTasks = {
   /** Takes note of the usual text size, by which headings are told. */
   begin(sources: PackedSource[]): void
+  /** Takes note of the words that other pages write with a hyphen. Answers the pages that this changes. */
+  learn(texts: string[]): number[]
   /** The page's text and pictures as markup. */
   page(source: PackedSource): string
   /** Frees the page's pictures. */
@@ -15,6 +17,8 @@ export type ReadingTasks = {
 }
 
 const WORKER = { script: 'reading.js', crashed: 'The reading view stopped unexpectedly.' }
+/** So many pages' words are looked at while nothing else is to do. */
+const BATCH = 10
 /** The pages that are kept once read. */
 const KEPT = 200
 
@@ -57,8 +61,20 @@ export class ReadingPages {
           ...samples.map(page => source(page, false))
         ])
         await ask('begin', [sampled.flatMap(one => (one.status === 'fulfilled' ? one.value : []))])
+        let learned = 0
         while (!signal.aborted) {
           const page = this.#next()
+          if (page === undefined && learned < count) {
+            const batch = Array.from({ length: Math.min(BATCH, count - learned) }, () => learned++)
+            const texts = await engine.call('extractText', id, batch).catch(() => [])
+            for (const stale of await ask('learn', [texts])) {
+              const again = await source(stale, true)
+              await ask('forget', [stale])
+              this.read.set(stale, await ask('page', [again]))
+              show()
+            }
+            continue
+          }
           if (page === undefined) {
             await new Promise<void>(resolve => {
               this.#wake = resolve

@@ -249,3 +249,13 @@ test('a view that scrolls by itself obeys the keys, and stops at the end', async
   await page.keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('.reading-view'))
 })
+
+test('a compound that a line ends within keeps its hyphen, which a later page shows', async () => {
+  const path = join(testFolder(), 'compound.pdf')
+  const line = 'These words make a line that is long enough to reach across the page a non-'
+  const texts = [[line, 'normal one'], ...Array(15).fill(['Text']), ['A non-normal page']]
+  writeFileSync(path, await makePdf(texts.map(text => ({ text }))))
+  await page.evaluate(path => window.__vellumora.openPath(path), path)
+  await run('reflow')
+  await page.waitForSelector('.reading-page ::-p-text(a non-normal one)')
+})

@@ -1,4 +1,5 @@
 // How much text a document has.
+import { withWholeWords } from '../../../common/hyphens'
 import type { Doc } from '../../core/document/doc'
 
 export interface TextCounts {
@@ -16,8 +17,6 @@ export interface TextCounts {
 const WORD = /[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu
 const WORDS_A_MINUTE = 230
 const minutesFor = (words: number) => words && Math.max(1, Math.round(words / WORDS_A_MINUTE))
-/** Stands in the engine's text where a line end hyphenates a word. */
-const HYPHENATION = /\ufffe\s*/g
 
 /** Pages that are read at once: few enough for steady progress. */
 const BATCH = 20
@@ -26,7 +25,7 @@ export function countText(pages: string[]): TextCounts {
   const counts = { pages: pages.length, words: 0, chars: 0, charsNoSpaces: 0, lines: 0 }
   for (const page of pages) {
     const lines = page.replaceAll('\r', '').split('\n')
-    counts.words += page.replace(HYPHENATION, '').match(WORD)?.length ?? 0
+    counts.words += withWholeWords(page).match(WORD)?.length ?? 0
     for (const line of lines) {
       const characters = [...line]
       counts.chars += characters.length

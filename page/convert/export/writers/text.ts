@@ -1,4 +1,5 @@
 // Pages as plain text.
+import { addCompounds, withWholeWords } from '../../../../common/hyphens'
 import { bottomOf } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { pageLines } from '../../layout/lines'
@@ -21,7 +22,8 @@ export function linedUpText(source: PageSource): string {
 
 /** The pages' texts as a file: with a byte-order mark, form feeds between them, and CR LF. */
 export function toText(pages: string[]): string {
-  // PDFium writes U+FFFE for a hyphen and the line end behind it.
-  const text = `${pages.join('\n\f\n')}\n`.replaceAll('\ufffe', '')
+  const compounds = new Set<string>()
+  for (const page of pages) addCompounds(page, compounds)
+  const text = `${pages.map(page => withWholeWords(page, compounds)).join('\n\f\n')}\n`
   return `\ufeff${text.replace(/\r?\n/g, '\r\n')}`
 }
