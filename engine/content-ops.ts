@@ -12,7 +12,7 @@ import {
   setPathStyle,
   transformObjects
 } from './content/objects/object-edits'
-import { charStyles, objects } from './content/objects/objects'
+import { charStyles, objects, objectsFrom } from './content/objects/objects'
 import { textToOutlines } from './content/objects/text-outlines'
 import { pageFonts } from './content/page-fonts'
 import { removePieceInfo } from './document/piece-info'
@@ -44,6 +44,7 @@ import { replaceWord } from './text/word-correction'
 
 export const engineContentOps = {
   objects,
+  objectsFrom,
   pageFonts,
   charStyles,
   mcidsOf,

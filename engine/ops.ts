@@ -93,6 +93,7 @@ const READING: (keyof typeof ALL)[] = [
   'imageAsG4',
   'pictureFiles',
   'objects',
+  'objectsFrom',
   'pageFonts',
   'charStyles',
   'readBlock',

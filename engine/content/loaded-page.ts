@@ -26,9 +26,15 @@ export interface PageEdits {
 }
 
 /** PDFium's handles of all objects of the page, in order. */
-export function objectsOf({ m }: EngineHost, { pagePtr }: LoadedPage): number[] {
-  return Array.from({ length: m.FPDFPage_CountObjects(pagePtr) }, (_, k) =>
-    m.FPDFPage_GetObject(pagePtr, k)
+export function objectsOf(
+  { m }: EngineHost,
+  { pagePtr }: LoadedPage,
+  from = 0,
+  to = Number.POSITIVE_INFINITY
+): number[] {
+  const end = Math.min(to, m.FPDFPage_CountObjects(pagePtr))
+  return Array.from({ length: Math.max(0, end - from) }, (_, i) =>
+    m.FPDFPage_GetObject(pagePtr, from + i)
   )
 }
 

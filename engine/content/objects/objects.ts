@@ -52,7 +52,9 @@ export function objects(
   host: EngineHost,
   id: string,
   page: number,
-  withSegments = false
+  withSegments = false,
+  from = 0,
+  to?: number
 ): PageObject[] {
   if (!host.peek(id).pages[page]) return []
   const geo = host.geo(id, page)
@@ -65,7 +67,8 @@ export function objects(
     return facts
   }
   return withPage(host, id, page, ctx =>
-    objectsOf(host, ctx).map((object, k) => {
+    objectsOf(host, ctx, from, to).map((object, i) => {
+      const k = from + i
       const type = host.m.FPDFPageObj_GetType(object)
       const marks = readMarks(host, object)
       const item: PageObject = {
@@ -98,6 +101,26 @@ export function objects(
       return item
     })
   )
+}
+
+/**
+ * So many of a page's objects from this one on. A large drawing would keep the window busy for a while if it
+ * came in one piece; the page stays loaded for the next part.
+ */
+export function objectsFrom(
+  host: EngineHost,
+  id: string,
+  page: number,
+  from: number,
+  count: number
+): PageObject[] {
+  if (!host.peek(id).pages[page]) return []
+  const ctx = host.ctx(id).acquirePage(page)
+  try {
+    return objects(host, id, page, false, from, from + count)
+  } finally {
+    ctx.release()
+  }
 }
 
 export function readFont({ m, mem }: EngineHost, font: number): FontFacts {

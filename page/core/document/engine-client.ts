@@ -64,6 +64,7 @@ const LIMITED: ReadonlySet<string> = new Set([
   'pageSource',
   'textWithAnswers',
   'objects',
+  'objectsFrom',
   'pageFields',
   'findBlanks',
   'needsOcr',

@@ -17,6 +17,7 @@ interface Entry {
   ver: number
   loading: Promise<PageBlocks>
   loaded?: PageBlocks
+  hasFailed?: boolean
 }
 
 /** Whoever goes through a long document, as find and replace does, mustn't keep all its pages. */
@@ -36,23 +37,44 @@ export function cachedBlocks(doc: Doc, page: number): PageBlocks | undefined {
   return entryOf(doc, page)?.loaded
 }
 
+/** Whether they are on their way, which takes seconds for a page of 100,000 shapes. */
+export function areBlocksComing(doc: Doc, page: number): boolean {
+  const entry = entryOf(doc, page)
+  return !!entry && !entry.loaded && !entry.hasFailed
+}
+
 export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   const known = entryOf(doc, page)
   if (known) return known.loading
   const ver = doc.pageVer[page]
   const byLine = app.settings.editByLine
   const load = async () => {
-    const objs = await doc.engine.call('objects', doc.id, page)
+    const objs = await readObjects(doc, page)
     const { w = 0, h = 0 } = doc.pages[page] ?? {}
     entry.loaded = { ver, objs, blocks: groupBlocks(objs, w, h, byLine) }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }
+  entry.loading.catch(() => {
+    entry.hasFailed = true
+  })
   const cache = caches.get(doc) ?? new Map<string, Entry>()
   cache.delete(keyOf(page))
   caches.set(doc, cache.set(keyOf(page), entry))
   if (cache.size > KEPT_PAGES) cache.delete(cache.keys().next().value!)
   return entry.loading
+}
+
+/** So many take a few milliseconds to arrive. */
+const PART = 20_000
+
+async function readObjects(doc: Doc, page: number): Promise<PageObject[]> {
+  const objects: PageObject[] = []
+  for (;;) {
+    const part = await doc.engine.call('objectsFrom', doc.id, page, objects.length, PART)
+    for (const object of part) objects.push(object)
+    if (part.length < PART) return objects
+  }
 }
 
 /** For drawing and hit-testing, which never wait: none until they arrive, and then a redraw. */

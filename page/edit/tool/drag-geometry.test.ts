@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { resizedBox, snapLinesOf, snapMove } from './drag-geometry'
+import { resizedBox, snapMove } from './drag-geometry'
 
 const BOX = { x: 100, y: 100, w: 40, h: 20 }
 
@@ -15,7 +15,7 @@ for (const [name, corner, x, y, keepsShape, [left, top, w, h]] of RESIZED)
     assert.deepEqual(resizedBox(BOX, corner, { x, y }, keepsShape), { x: left, y: top, w, h }))
 
 test('a move snaps to the nearest line within reach, on each axis by itself', () => {
-  const lines = snapLinesOf([], { x: [114, 148], y: [135] })
+  const lines = { x: [114, 148], y: [135] }
   assert.deepEqual(snapMove(BOX, { x: 10, y: 10 }, lines, 4.5), {
     dx: 8,
     dy: 10,

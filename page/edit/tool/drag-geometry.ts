@@ -34,36 +34,17 @@ export function resizedBox(box: Rect, corner: number, pointer: Point, keepsShape
   return { x: isLeft ? anchor.x - w : anchor.x, y: isTop ? anchor.y - h : anchor.y, w, h }
 }
 
-/** In rising order: a drawing may have 100,000 of them, and each step of a drag looks for the nearest. */
 export interface SnapLines {
-  x: Float64Array
-  y: Float64Array
+  x: number[]
+  y: number[]
 }
 
-/** The edges and centres of boxes, and further lines. */
-export function snapLinesOf(boxes: Rect[], more = { x: [0], y: [0] }): SnapLines {
-  const lines = (axis: 'x' | 'y', side: 'w' | 'h') => {
-    const all = new Float64Array(3 * boxes.length + more[axis].length)
-    boxes.forEach((box, i) => {
-      for (let k = 0; k < 3; k++) all[3 * i + k] = box[axis] + (k * box[side]) / 2
-    })
-    all.set(more[axis], 3 * boxes.length)
-    return all.sort()
+/** The edges and centres of boxes. */
+export function snapLinesOf(boxes: Rect[]): SnapLines {
+  return {
+    x: boxes.flatMap(({ x, w }) => [x, x + w / 2, x + w]),
+    y: boxes.flatMap(({ y, h }) => [y, y + h / 2, y + h])
   }
-  return { x: lines('x', 'w'), y: lines('y', 'h') }
-}
-
-/** The line that is nearest to this place; undefined when there are none. */
-function nearest(lines: Float64Array, place: number): number | undefined {
-  let [low, high] = [0, lines.length]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (lines[middle]! < place) low = middle + 1
-    else high = middle
-  }
-  const [before, after] = [lines[low - 1], lines[low]]
-  if (before === undefined || after === undefined) return before ?? after
-  return place - before <= after - place ? before : after
 }
 
 /** The offset that puts an edge or the centre of the moved box on the nearest line within reach. */
@@ -73,15 +54,14 @@ export function snapMove(
   lines: SnapLines,
   reach: number
 ): { dx: number; dy: number; guides: SnapGuide[] } {
-  const edges = snapLinesOf([box], { x: [], y: [] })
+  const edges = snapLinesOf([box])
   const [x, y] = (['x', 'y'] as const).map(axis => {
     let best: { line: number; by: number } | undefined
-    for (const edge of edges[axis]) {
-      const line = nearest(lines[axis], edge + offset[axis])
-      if (line === undefined) continue
-      const by = line - edge - offset[axis]
-      if (best ? Math.abs(by) < Math.abs(best.by) : Math.abs(by) <= reach) best = { line, by }
-    }
+    for (const edge of edges[axis])
+      for (const line of lines[axis]) {
+        const by = line - edge - offset[axis]
+        if (best ? Math.abs(by) < Math.abs(best.by) : Math.abs(by) <= reach) best = { line, by }
+      }
     return best
   })
   return {

@@ -4,7 +4,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { inRect, normRect, overlaps, unionRects } from '../../core/util'
 import type { ToolEvent } from '../../viewer/controller'
-import { blocksNow, type ContentBlock } from '../blocks/blocks'
+import { areBlocksComing, blocksNow, type ContentBlock } from '../blocks/blocks'
 import { setTextWidth } from '../text/formatting'
 import { handlesOf, resizedBox, type SnapLines, snapLinesOf, snapMove } from './drag-geometry'
 import { blockAt, blocksAt, moveSel, resizeSel } from './selection'
@@ -13,6 +13,8 @@ import { type EditDrag, editState, isStraightText, redraw, takeLook } from './st
 const HANDLE_REACH_PX = 7
 const CLICK_PX = 2
 const SNAP_PX = 6
+/** Among more, there would be a line at every pixel. */
+const MOST_TO_SNAP_TO = 2000
 
 /** Which handle of the only selected block is under the pointer; -1 for none. */
 function handleAt({ i, x, y, ppp }: ToolEvent): number {
@@ -76,19 +78,24 @@ export function drag({ doc, vc, i, x, y, e, ppp }: ToolEvent): void {
 function snap(doc: Doc, drag: EditDrag, ppp: number): void {
   const { page, sels } = editState
   if (!sels.length) return
-  drag.lines ??= linesOf(doc, page, new Set(sels))
+  drag.lines ??= linesOf(doc, page, sels)
   const box = unionRects(sels.map(block => block.box))
   Object.assign(drag, snapMove(box, { x: drag.dx, y: drag.dy }, drag.lines, SNAP_PX / ppp))
 }
 
-/** What moved blocks snap to: the other blocks, the page and its guides. */
-function linesOf(doc: Doc, page: number, moved: Set<ContentBlock>): SnapLines {
+/** What moved blocks snap to: the page, its guides and the other blocks. */
+function linesOf(doc: Doc, page: number, moved: ContentBlock[]): SnapLines {
   const { w, h } = doc.pages[page]
-  const others = blocksNow(doc, page).filter(b => !moved.has(b) && (b.box.w || b.box.h))
-  return snapLinesOf(
-    others.map(block => block.box),
-    { x: [0, w / 2, w, ...(doc.guides?.x ?? [])], y: [0, h / 2, h, ...(doc.guides?.y ?? [])] }
-  )
+  const blocks = blocksNow(doc, page)
+  const others =
+    blocks.length > MOST_TO_SNAP_TO
+      ? []
+      : blocks.filter(b => !moved.includes(b) && (b.box.w || b.box.h))
+  const edges = snapLinesOf(others.map(block => block.box))
+  return {
+    x: [0, w / 2, w, ...(doc.guides?.x ?? []), ...edges.x],
+    y: [0, h / 2, h, ...(doc.guides?.y ?? []), ...edges.y]
+  }
 }
 
 export const frameOf = ({ sx, sy, dx, dy }: EditDrag): Rect => normRect(sx, sy, sx + dx, sy + dy)
@@ -129,6 +136,7 @@ export function hover(event: ToolEvent): string | undefined {
   const handle = handleAt(event)
   if (handle >= 0)
     return editState.sel!.kind === 'text' ? 'ew-resize' : handle % 2 ? 'nesw-resize' : 'nwse-resize'
+  if (areBlocksComing(doc, i)) return 'progress'
   const block = blockAt(doc, i, x, y)
   const hot = block ? `${i}:${block.id}` : ''
   if (hot !== editState.hot) {

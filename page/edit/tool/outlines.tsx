@@ -2,7 +2,7 @@
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { blocksNow, type ContentBlock } from '../blocks/blocks'
+import { areBlocksComing, blocksNow, type ContentBlock } from '../blocks/blocks'
 import { handlesOf } from './drag-geometry'
 import { frameOf } from './gestures'
 import { editState } from './state'
@@ -33,6 +33,7 @@ export function blockOutlines(doc: Doc, page: number, ppp: number) {
   const [handleW, handleH] = only?.kind === 'text' ? [6, 14] : [8, 8]
   return (
     <g class="edit-outlines">
+      {areBlocksComing(doc, page) && <rect class="reading" {...outline({ x: 0, y: 0, w, h })} />}
       {others.map(block => (
         <rect
           key={block.id}
