@@ -62,6 +62,10 @@ export function placeAnnot(
   )
 }
 
+const hasSameSize = (a: Bounds, b: Bounds) =>
+  Math.abs(a.right - a.left - b.right + b.left) < TOLERANCE &&
+  Math.abs(a.top - a.bottom - b.top + b.bottom) < TOLERANCE
+
 /**
  * Whether PDFium would write the new rectangle into the appearance stream, too, as its /BBox. It does so
  * whenever the rectangle holds the former one, and the drawing would no longer fill it.
@@ -69,7 +73,8 @@ export function placeAnnot(
 function widensAppearance(host: EngineHost, id: string, annot: OpenAnnot, bounds: Bounds): boolean {
   const num = host.m.EPDFAnnot_GetObjectNumber(annot.ptr)
   if (!annot.has('AP')) return false
-  if (!host.inUse?.isStored(num)) return contains(bounds, annot.bounds)
+  // A new one has the size that it was drawn in, wherever that was.
+  if (!host.inUse?.isStored(num)) return !hasSameSize(bounds, annot.bounds)
   const box = lookInto(
     host,
     id,
