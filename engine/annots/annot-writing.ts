@@ -25,71 +25,126 @@ import { cloudMargins } from './looks/shapes'
 import { COLOR, type OpenAnnot } from './open-annot'
 import { cornersOf } from './stored-geometry'
 
-interface Entry {
-  /** The properties that it is made of. */
-  from: (keyof Annot)[]
-  /** Its subtypes; all when it names none. */
-  of?: number[]
-  write: (open: OpenAnnot, annot: DrawnAnnot) => void
-}
-
-const SHAPES = [SQUARE, CIRCLE, POLYGON, POLYLINE, LINE]
+const CLOSED = [SQUARE, CIRCLE, POLYGON]
+const SHAPES = [...CLOSED, POLYLINE, LINE]
 const MARKUP = [...TEXT_MARKUP]
 const HELVETICA = 4
 
-// biome-ignore format: one entry a line
-const ENTRIES: Entry[] = [
-  { from: ['author'], write: (open, { author }) => open.setText('T', author) },
-  { from: ['contents'], write: (open, { contents }) => open.setText('Contents', contents) },
-  { from: ['subject'], write: (open, { subject }) => open.setText('Subj', subject) },
-  { from: ['created'], write: (open, { created }) => created && open.setDate('CreationDate', created) },
-  { from: ['modified'], write: (open, { modified }) => modified && open.setDate('M', modified) },
-  { from: ['flags'], write: (open, { flags }) => { if (flags) open.flags = flags } },
-  { from: ['custom'], write: writeCustom },
-  { from: ['rotation'], write: (open, { rotation = 0 }) => { open.rotation = rotation } },
-  { from: ['rotation', 'unrotatedRect'], write: (open, { rotation, unrotatedRect, rect }) => {
-    if (unrotatedRect || rotation) open.unrotatedRect = unrotatedRect ?? rect
-  } },
-  { from: ['state'], write: (open, { state }) => open.setText('State', state) },
-  { from: ['stateModel'], write: (open, { stateModel }) => open.setText('StateModel', stateModel) },
-  { from: ['opacity'], write: (open, { opacity = 1 }) => { open.opacity = opacity } },
-  { from: ['name', 'icon'], of: [NOTE, STAMP], write: writeIcon },
-  { from: ['intent'], write: (open, { intent }) => intent && open.host.m.EPDFAnnot_SetIntent(open.ptr, intent) },
+/** Answers whether any of these properties has changed. */
+type Changed = (...properties: (keyof Annot)[]) => boolean
 
-  { from: ['strokeColor', 'color'], of: [NOTE, INK, ...MARKUP], write: (open, { strokeColor, color }) => open.setColor(COLOR.MAIN, strokeColor ?? color) },
-  { from: ['strokeColor'], of: [...SHAPES, LINK, CARET, REDACTION], write: (open, { strokeColor }) => open.setColor(COLOR.MAIN, strokeColor) },
-  { from: ['color'], of: [FILE_ATTACHMENT], write: (open, { color }) => open.setColor(COLOR.MAIN, color) },
-  { from: ['color'], of: [...SHAPES, REDACTION], write: (open, { color }) => open.setColor(COLOR.INTERIOR, color) },
-  { from: ['color', 'backgroundColor'], of: [FREE_TEXT], write: (open, { color, backgroundColor }) => open.setColor(COLOR.MAIN, color ?? backgroundColor) },
-  { from: ['overlayColor'], of: [REDACTION], write: (open, { overlayColor }) => open.setColor(COLOR.OVERLAY, overlayColor) },
+/** Writes the entries that the changed properties belong to. */
+export function writeEntries(open: OpenAnnot, annot: DrawnAnnot, keys: Set<keyof Annot>): void {
+  const changed: Changed = (...properties) => properties.some(property => keys.has(property))
+  writeDetails(open, annot, changed)
+  writeColors(open, annot, changed)
+  writeOutline(open, annot, changed)
+  writePoints(open, annot, changed)
+  writeText(open, annot, changed)
+}
 
-  { from: ['strokeWidth', 'strokeStyle', 'strokeDashArray'], of: [...SHAPES, INK, LINK, FREE_TEXT], write: writeBorder },
-  { from: ['cloudyBorderIntensity'], of: [SQUARE, CIRCLE, POLYGON, FREE_TEXT], write: (open, { cloudyBorderIntensity }) => { open.cloud = cloudyBorderIntensity } },
-  { from: ['rectangleDifferences', 'cloudyBorderIntensity'], of: [SQUARE, CIRCLE, POLYGON, CARET, FREE_TEXT], write: (open, annot) => {
+/** What all subtypes may say, and what notes, stamps and links say. */
+function writeDetails(open: OpenAnnot, annot: Annot, changed: Changed): void {
+  const { host, ptr, type } = open
+  const { created, modified, flags, intent, target, rotation = 0, unrotatedRect } = annot
+  if (changed('author')) open.setText('T', annot.author)
+  if (changed('contents')) open.setText('Contents', annot.contents)
+  if (changed('subject')) open.setText('Subj', annot.subject)
+  if (changed('created') && created) open.setDate('CreationDate', created)
+  if (changed('modified') && modified) open.setDate('M', modified)
+  if (changed('flags') && flags) open.flags = flags
+  if (changed('custom')) writeCustom(open, annot)
+  if (changed('state')) open.setText('State', annot.state)
+  if (changed('stateModel')) open.setText('StateModel', annot.stateModel)
+  if (changed('intent') && intent) host.m.EPDFAnnot_SetIntent(ptr, intent)
+  if (changed('rotation')) open.rotation = rotation
+  if (changed('rotation', 'unrotatedRect') && (rotation || unrotatedRect))
+    open.unrotatedRect = unrotatedRect ?? annot.rect
+  if (changed('name', 'icon') && (type === NOTE || type === STAMP)) writeIcon(open, annot)
+  if (changed('target') && target) host.e.applyLinkTarget(host.inUse!.docPtr, ptr, target)
+}
+
+function writeCustom(open: OpenAnnot, { custom }: Annot): void {
+  const { unrotatedRect, rotation, ...data } = { ...customData(open), ...custom }
+  open.setText('EPDFCustom', Object.keys(data).length ? JSON.stringify(data) : '')
+}
+
+/** A name that isn't known (-1) stays as it is. */
+function writeIcon({ host, ptr }: OpenAnnot, { name, icon }: Annot): void {
+  const code = name ?? icon
+  if (code !== -1) host.m.EPDFAnnot_SetName(ptr, typeof code === 'number' ? code : 0)
+}
+
+function writeColors(open: OpenAnnot, annot: Annot, changed: Changed): void {
+  const { strokeColor, color, backgroundColor } = annot
+  const is = (...types: number[]) => types.includes(open.type)
+  if (changed('opacity')) open.opacity = annot.opacity ?? 1
+  // Notes, ink and text markup have one colour, which goes by two names.
+  if (changed('strokeColor', 'color') && is(NOTE, INK, ...MARKUP))
+    open.setColor(COLOR.MAIN, strokeColor ?? color)
+  if (changed('strokeColor') && is(...SHAPES, LINK, CARET, REDACTION))
+    open.setColor(COLOR.MAIN, strokeColor)
+  if (changed('color') && is(...SHAPES, REDACTION)) open.setColor(COLOR.INTERIOR, color)
+  if (changed('color') && is(FILE_ATTACHMENT)) open.setColor(COLOR.MAIN, color)
+  if (changed('color', 'backgroundColor') && is(FREE_TEXT))
+    open.setColor(COLOR.MAIN, color ?? backgroundColor)
+  if (changed('overlayColor') && is(REDACTION)) open.setColor(COLOR.OVERLAY, annot.overlayColor)
+}
+
+/** Borders, line endings and clouds. */
+function writeOutline(open: OpenAnnot, annot: Annot, changed: Changed): void {
+  const { host, ptr } = open
+  const { strokeStyle: style = 1, strokeDashArray: dashes, lineEndings, lineEnding = 0 } = annot
+  const is = (...types: number[]) => types.includes(open.type)
+  if (
+    changed('strokeWidth', 'strokeStyle', 'strokeDashArray') &&
+    is(...SHAPES, INK, LINK, FREE_TEXT)
+  )
+    open.border = { style, width: annot.strokeWidth ?? (is(FREE_TEXT) ? 0 : 1), dashes }
+  if (changed('cloudyBorderIntensity') && is(...CLOSED, FREE_TEXT))
+    open.cloud = annot.cloudyBorderIntensity
+  if (changed('rectangleDifferences', 'cloudyBorderIntensity') && is(...CLOSED, CARET, FREE_TEXT))
     open.margins = annot.rectangleDifferences ?? cloudMargins(annot)
-  } },
+  if (changed('lineEndings') && is(LINE, POLYLINE))
+    host.m.EPDFAnnot_SetLineEndings(ptr, lineEndings?.start ?? 0, lineEndings?.end ?? 0)
+  if (changed('lineEnding') && is(FREE_TEXT)) host.m.EPDFAnnot_SetLineEndings(ptr, 0, lineEnding)
+}
 
-  { from: ['linePoints'], of: [LINE], write: (open, { linePoints }) => { if (linePoints) open.line = linePoints } },
-  { from: ['vertices'], of: [POLYGON, POLYLINE], write: (open, { vertices = [] }) => { open.vertices = vertices } },
-  { from: ['inkList'], of: [INK], write: (open, { inkList = [] }) => { open.ink = inkList } },
-  { from: ['calloutLine'], of: [FREE_TEXT], write: (open, { calloutLine = [] }) => { if (calloutLine.length > 1) open.callout = calloutLine } },
-  { from: ['segmentRects'], of: [...MARKUP, REDACTION], write: (open, { quads, segmentRects = [] }) => { open.quads = quads ?? segmentRects.map(cornersOf) } },
-  { from: ['lineEndings'], of: [LINE, POLYLINE], write: (open, { lineEndings }) => writeEndings(open, lineEndings?.start, lineEndings?.end) },
-  { from: ['lineEnding'], of: [FREE_TEXT], write: (open, { lineEnding }) => writeEndings(open, 0, lineEnding) },
+function writePoints(open: OpenAnnot, annot: DrawnAnnot, changed: Changed): void {
+  const { linePoints, vertices, inkList, calloutLine = [], segmentRects } = annot
+  if (changed('linePoints') && linePoints) open.line = linePoints
+  if (changed('vertices') && vertices) open.vertices = vertices
+  if (changed('inkList') && inkList) open.ink = inkList
+  if (changed('calloutLine') && calloutLine.length > 1) open.callout = calloutLine
+  if (changed('segmentRects') && segmentRects)
+    open.quads = annot.quads ?? segmentRects.map(cornersOf)
+}
 
-  { from: ['fontFamily', 'fontSize', 'fontColor', 'strokeColor'], of: [FREE_TEXT], write: writeTextStyle },
-  { from: ['fontFamily', 'fontSize', 'fontColor'], of: [REDACTION], write: writeTextStyle },
-  { from: ['textAlign'], of: [FREE_TEXT, REDACTION], write: ({ host, ptr }, { textAlign = 0 }) => host.m.EPDFAnnot_SetTextAlignment(ptr, textAlign) },
-  { from: ['verticalAlign'], of: [FREE_TEXT], write: ({ host, ptr }, { verticalAlign = 0 }) => host.m.EPDFAnnot_SetVerticalAlignment(ptr, verticalAlign) },
-  { from: ['overlayText'], of: [REDACTION], write: writeOverlayText },
-  { from: ['overlayTextRepeat'], of: [REDACTION], write: ({ host, ptr }, { overlayTextRepeat = false }) => host.m.EPDFAnnot_SetOverlayTextRepeat(ptr, overlayTextRepeat) },
-  { from: ['target'], of: [LINK], write: ({ host, ptr }, { target }) => target && host.e.applyLinkTarget(host.inUse!.docPtr, ptr, target) }
-]
+/** The text that text boxes show, and redaction marks once they are applied. */
+function writeText(open: OpenAnnot, annot: Annot, changed: Changed): void {
+  const { host, ptr, type } = open
+  const { m, mem } = host
+  const { fontFamily, fontSize, overlayText } = annot
+  if (type !== FREE_TEXT && type !== REDACTION) return
+  const hasFont = type === FREE_TEXT || fontFamily !== undefined || fontSize !== undefined
+  if (changed('fontFamily', 'fontSize', 'fontColor', 'strokeColor') && hasFont)
+    writeTextStyle(open, annot)
+  if (changed('textAlign')) m.EPDFAnnot_SetTextAlignment(ptr, annot.textAlign ?? 0)
+  if (changed('verticalAlign')) m.EPDFAnnot_SetVerticalAlignment(ptr, annot.verticalAlign ?? 0)
+  if (changed('overlayText') && overlayText)
+    mem.withUtf16(overlayText, text => m.EPDFAnnot_SetOverlayText(ptr, text))
+  else if (changed('overlayText')) m.EPDFAnnot_SetOverlayText(ptr, 0)
+  if (changed('overlayTextRepeat'))
+    m.EPDFAnnot_SetOverlayTextRepeat(ptr, annot.overlayTextRepeat ?? false)
+}
 
-/** Writes the entries that any of these properties belongs to. */
-export function writeEntries(open: OpenAnnot, annot: DrawnAnnot, changed: Set<keyof Annot>): void {
-  for (const { from, of, write } of ENTRIES)
-    if ((!of || of.includes(open.type)) && from.some(key => changed.has(key))) write(open, annot)
+function writeTextStyle(open: OpenAnnot, annot: Annot): void {
+  const { fontFamily = HELVETICA, fontSize, fontColor = '#000000', strokeColor } = annot
+  const isBox = open.type === FREE_TEXT
+  // A text box's /DA has the colour of its border.
+  const color = (isBox && strokeColor) || fontColor
+  open.setDefaultStyle(fontFamily === -1 ? HELVETICA : fontFamily, fontSize, color)
+  if (isBox && (color !== fontColor || open.has('TextColor'))) open.setColor(COLOR.TEXT, fontColor)
 }
 
 const YELLOW = '#ffff00'
@@ -107,43 +162,6 @@ export function withDefaults(annot: Annot): Annot {
 }
 
 const markOf = ({ strokeColor, color }: Annot) => strokeColor ?? color ?? YELLOW
-
-function writeCustom(open: OpenAnnot, { custom }: Annot): void {
-  const { unrotatedRect, rotation, ...data } = { ...customData(open), ...custom }
-  open.setText('EPDFCustom', Object.keys(data).length ? JSON.stringify(data) : '')
-}
-
-/** A name that isn't known (-1) stays as it is. */
-function writeIcon({ host, ptr }: OpenAnnot, { name, icon }: Annot): void {
-  const code = name ?? icon
-  if (code !== -1) host.m.EPDFAnnot_SetName(ptr, typeof code === 'number' ? code : 0)
-}
-
-function writeBorder(open: OpenAnnot, annot: Annot): void {
-  const { strokeWidth, strokeStyle: style = 1, strokeDashArray: dashes } = annot
-  const width = strokeWidth ?? (open.type === FREE_TEXT ? 0 : 1)
-  open.border = { style, width, dashes }
-}
-
-function writeEndings({ host, ptr }: OpenAnnot, start = 0, end = 0): void {
-  host.m.EPDFAnnot_SetLineEndings(ptr, start, end)
-}
-
-function writeTextStyle(open: OpenAnnot, annot: Annot): void {
-  const { fontFamily, fontSize, fontColor = '#000000', strokeColor } = annot
-  if (open.type === REDACTION && fontFamily === undefined && fontSize === undefined) return
-  // A text box's /DA has the colour of its border.
-  const color = (open.type === FREE_TEXT && strokeColor) || fontColor
-  open.setDefaultStyle(fontFamily === -1 ? HELVETICA : (fontFamily ?? HELVETICA), fontSize, color)
-  if (open.type === FREE_TEXT && (color !== fontColor || open.has('TextColor')))
-    open.setColor(COLOR.TEXT, fontColor)
-}
-
-function writeOverlayText({ host, ptr }: OpenAnnot, { overlayText }: Annot): void {
-  const { m, mem } = host
-  if (overlayText) mem.withUtf16(overlayText, text => m.EPDFAnnot_SetOverlayText(ptr, text))
-  else m.EPDFAnnot_SetOverlayText(ptr, 0)
-}
 
 /** The subtypes whose opacity fades an appearance that can't be drawn anew. */
 export const FADED: ReadonlySet<number> = new Set([STAMP, FILE_ATTACHMENT, SOUND])
