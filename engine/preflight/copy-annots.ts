@@ -1,17 +1,14 @@
 // The annotations of a copy: an archival copy keeps them, printable; a print-shop copy flattens them.
-import { NOTE, REDACTION, STAMP } from '../../common/annot-subtypes'
-import { eachAnnot } from '../annots/annotations'
+import { NOTE, REDACTION } from '../../common/annot-subtypes'
+import { eachAnnot, placeOf } from '../annots/annotations'
 import { appearanceOf, paintAppearances } from '../annots/appearance-painting'
+import { generateAppearance } from '../annots/generated-appearance'
 import { removeFields } from '../fields/field-removal'
-import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { openWithAppearances } from '../pages/missing-appearances'
-import { boxEntry } from '../pages/page-boxes'
-import { pageNumbers } from '../pages/page-order'
 import { removeTags } from '../pages/page-tags'
-import { boundsOf, contains, grown, include, type Spot } from '../polygons'
 import { addForm } from './check-boxes'
 import { allDicts, type Copy, nameOf, noteCount } from './copy'
 
@@ -29,9 +26,6 @@ const ARCHIVAL = new Set([
   ...['PrinterMark', 'TrapNet', 'Watermark', 'Redact']
 ])
 
-/** How many line widths an arrowhead reaches beyond its point. */
-const LINE_ENDING_WIDTHS = 6
-
 export const PRINT_MARKS = new Set(['TrapNet', 'PrinterMark'])
 
 /** The document's objects, with the appearance streams that a viewer would make up on display. */
@@ -39,51 +33,16 @@ export function openCopy(host: EngineHost, id: string): Copy {
   const { m } = host
   // A full save finds the objects that aren't where the cross-reference table says.
   host.compact(id)
-  fitRects(host, id)
-  for (const { index } of host.doc(id).pages)
-    eachAnnot(
-      host,
-      host.reading(() => host.docPtr(id)),
-      index,
-      (annot, subtype) => {
-        if (![NOTE, STAMP, REDACTION].includes(subtype) || m.FPDFAnnot_HasKey(annot, 'AP')) return
-        host.st(id)
-        host.touch(annot)
-        m.EPDFAnnot_GenerateAppearance(annot)
-      }
-    )
-  return { ...openWithAppearances(host, id), report: { changes: [], problems: [] } }
-}
-
-/** An appearance is generated within /Rect, which some programs write upside down or beside the drawing. */
-function fitRects(host: EngineHost, id: string): void {
-  const fit = (file: EditedFile) => {
-    for (const annot of pageNumbers(host, id).flatMap(num => annotsOf(file, new Ref(num)))) {
-      const dict = file.dict(annot)
-      if (!(annot instanceof Ref) || dict.has('AP') || subtypeOf(file, annot) === 'Link') continue
-      const lists = [
-        dict.get('L'),
-        dict.get('Vertices'),
-        dict.get('QuadPoints'),
-        ...file.list(dict.get('InkList'))
-      ]
-      const numbers = lists.flatMap(list => file.numbers(list))
-      const points = numbers.flatMap((y, i): Spot[] => (i % 2 ? [[numbers[i - 1], y]] : []))
-      // The appearance of text markup is as large as its quadrilaterals, and would be stretched.
-      const rect =
-        dict.has('QuadPoints') && points.length ? boundsOf(points) : file.box(dict.get('Rect'))
-      if (points.length && !contains(grown(rect), boundsOf(points))) {
-        const width = Number(file.resolve(file.dict(dict.get('BS')).get('W'))) || 1
-        const margin = dict.has('LE') ? LINE_ENDING_WIDTHS * width : width
-        for (const [x, y] of points)
-          for (const by of [-margin, margin]) include(rect, x + by, y + by)
-      }
-      const fitted = boxEntry(rect)
-      if (String(fitted) !== String(file.numbers(dict.get('Rect'))))
-        file.set(annot.num, new Map(dict).set('Rect', fitted))
-    }
+  for (const { index } of host.doc(id).pages) {
+    const place = host.reading(() => placeOf(host, id, index))
+    eachAnnot(host, place.docPtr, index, (annot, subtype) => {
+      if ((subtype !== NOTE && subtype !== REDACTION) || m.FPDFAnnot_HasKey(annot, 'AP')) return
+      host.st(id)
+      host.touch(annot)
+      generateAppearance(host, place, annot)
+    })
   }
-  editDocument(host, id, fit, true)
+  return { ...openWithAppearances(host, id), report: { changes: [], problems: [] } }
 }
 
 const subtypeOf = (file: EditedFile, annot: PdfValue) =>
