@@ -5,9 +5,10 @@ import { withTempDoc } from '../temp-doc'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
 import { withCatalog } from './page-tree-repair'
-import { eachRef } from './pdf-syntax'
-import { MAX_OBJECTS, openSaved, type SavedFile, type SavedObject } from './saved-file'
+import { toText } from './pdf-syntax'
+import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 import { withNewSections } from './xref-repair'
+import { joinPieces } from './xref-writer'
 
 const HEADER = '%PDF-'
 /** Readers look for the header in the first bytes only. */
@@ -22,8 +23,11 @@ export function fromHeader(file: FileVersion): FileVersion {
 /** Whether PDFium finds what is in a file. Damage to single objects shows only when all are read. */
 export function isInOrder(bytes: FileVersion, password: string): boolean {
   const file = opened(bytes, password)
+  if (!file) return false
+  // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
+  if (!file.hasXrefStream && file.hasMisplacedObjects()) return false
   // Without its password a file may keep its labels to itself.
-  return !!file && !attempt(() => labelRepairs(file))?.size
+  return !attempt(() => labelRepairs(file))?.size
 }
 
 /** PDFium follows page labels that lead in circles until its stack is full. */
@@ -33,33 +37,16 @@ function labelRepairs(file: SavedFile): Map<number, SavedObject> {
 }
 
 function opened(bytes: FileVersion | null, password: string): SavedFile | null {
-  return (
-    attempt(() => {
-      const file = bytes && openSaved(bytes, password)
-      if (!file?.leadsToCatalog() || file.hasDamagedSections) return null
-      return file.hasMisplacedObjects() ? null : file
-    }) ?? null
-  )
+  const file = bytes && attempt(() => openSaved(bytes, password))
+  return file && attempt(() => file.leadsToCatalog()) && !file.hasDamagedSections ? file : null
 }
 
 /** With new cross-reference sections; null when there is no page in the file. */
 function listed(bytes: FileVersion, password: string): SavedFile | null {
-  const complete = withNewSections(bytes, password)
-  const file = complete && opened(withCatalog(openSaved(complete, password)), password)
-  return file && opened(withLostNumbers(file), password)
-}
-
-/** What is lost may still be referred to: a new object must not get its number. */
-function withLostNumbers(file: SavedFile): FileVersion {
-  let highest = 0
-  for (let num = 1; num < file.size; num++)
-    eachRef(attempt(() => file.object(num))?.value ?? 'null', ref => {
-      highest = Math.max(highest, ref.num)
-    })
-  const isListed = highest < file.size || highest > MAX_OBJECTS
-  return isListed
-    ? file.bytes
-    : file.updatedWith(new Map(), new Map([['Size', String(highest + 1)]]))
+  const isHeaded = toText(bytes.subarray(0, HEADER.length)) === HEADER
+  const headed = isHeaded ? bytes : FileVersion.of(joinPieces([`${HEADER}1.7\n`, bytes.whole()]))
+  const complete = withNewSections(headed, password)
+  return complete && opened(withCatalog(openSaved(complete, password)), password)
 }
 
 /** The file itself when nothing in it is damaged; null when it is beyond repair. */
@@ -68,7 +55,9 @@ export function repairedFile(
   bytes: FileVersion,
   password: string
 ): FileVersion | null {
-  const file = opened(bytes, password) ?? attempt(() => listed(bytes, password))
+  const inOrder = opened(bytes, password)
+  const file =
+    inOrder?.hasMisplacedObjects() === false ? inOrder : attempt(() => listed(bytes, password))
   if (!file) return attempt(() => writtenByPdfium(host, bytes, password).bytes) ?? null
   const labels = attempt(() => labelRepairs(file)) ?? []
   const objects = new Map(labels)

@@ -170,8 +170,10 @@ class ObjectDiff {
     eachRef(roots, add)
     for (const num of found) {
       const value = this.now.object(num)?.value
-      // A damaged appearance may lead back to its page.
-      if (isAnnotation(value) || (value instanceof Map && value.has('Parent'))) found.delete(num)
+      // A damaged appearance may lead back to its page, or to all there is.
+      const leadsAway =
+        value instanceof Map && ['Parent', 'Root', 'Pages'].some(key => value.has(key))
+      if (isAnnotation(value) || leadsAway) found.delete(num)
       else if (value) eachRef(value, add)
     }
     return found

@@ -50,7 +50,7 @@ const [BLANK, DIGIT_0, LETTER_J] = [0x20, 0x30, 0x6a]
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
 /** ISO 32000-1, annex C. */
-export const MAX_OBJECTS = 2 ** 23
+const MAX_OBJECTS = 2 ** 23
 
 export class SavedFile {
   /** The newest trailer. */
@@ -567,7 +567,7 @@ export class SavedFile {
     const withGens = (value: PdfValue) =>
       mapValue(value, part => (part instanceof Ref ? new Ref(part.num, genOf(part.num)) : part))
     const out = new FileBuilder(this.bytes)
-    let size = Math.max(this.size, Number(entries.get('Size')) || 0)
+    let { size } = this
     for (const [num, { value, data }] of objects) {
       out.addObject(num, this.encrypted(num, { value: withGens(value), data, gen: genOf(num) }))
       size = Math.max(size, num + 1)

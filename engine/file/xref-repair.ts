@@ -1,6 +1,14 @@
 // New cross-reference sections for a file whose own are lost or wrong: they list what a search finds.
 import type { FileVersion } from './file-version'
-import { mapValue, type PdfDict, type PdfValue, Ref, readValue, toText } from './pdf-syntax'
+import {
+  eachRef,
+  mapValue,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  readValue,
+  toText
+} from './pdf-syntax'
 import { SavedFile } from './saved-file'
 import { FileBuilder, type SavedObject } from './xref-writer'
 
@@ -28,6 +36,7 @@ interface Member {
   at: number
 }
 
+const MOST_LOST = 100_000
 const TO_KEEP = ['Root', 'Info', 'ID', 'Encrypt']
 
 /** The file followed by one section that lists all its objects; null when there are none. */
@@ -42,7 +51,7 @@ export function withNewSections(bytes: FileVersion, password: string): FileVersi
   const last = objects.at(-1)!
   const cutOff = restOf(bytes, last)
 
-  const listing = (members: Map<number, Member>) => {
+  const listing = (members: Map<number, Member>, least = 0) => {
     const out = new FileBuilder(bytes)
     for (const object of loose.values()) {
       // Of several revisions the last one counts.
@@ -52,19 +61,36 @@ export function withNewSections(bytes: FileVersion, password: string): FileVersi
       else out.addExisting(object.num, object.gen, object.at)
     }
     for (const [num, member] of members) out.addCompressed(num, member)
-    const size = Math.max(...loose.keys(), ...members.keys()) + 1
+    let size = least
+    for (const num of [...loose.keys(), ...members.keys()]) size = Math.max(size, num + 1)
     return bytes.append(out.finish(new Map(trailer).set('Size', String(size)), members.size > 0))
   }
 
-  const streams = [...loose.values()].filter(({ text }) => /\/Type\s*\/ObjStm\b/.test(text))
-  const plain = listing(new Map())
-  if (!streams.length) return plain
-  const file = new SavedFile(plain, password)
   const members = new Map<number, Member>()
-  for (const { num: stream, at } of streams)
-    for (const [index, num] of file.membersOf(stream).entries())
-      members.set(num, { stream, index, at })
-  return members.size ? listing(members) : plain
+  const file = new SavedFile(listing(members), password)
+  for (const { num: stream, at, text } of loose.values())
+    if (/\/Type\s*\/ObjStm\b/.test(text))
+      for (const [index, num] of file.membersOf(stream).entries())
+        members.set(num, { stream, index, at })
+  const complete = members.size ? new SavedFile(listing(members), password) : file
+  // What is lost may still be referred to: nothing new must get its number, not even the section.
+  const highest = highestReference(complete)
+  return highest < complete.size ? complete.bytes : listing(members, highest + 1)
+}
+
+function highestReference(file: SavedFile): number {
+  let highest = 0
+  const visit = ({ num }: Ref) => {
+    // A damaged reference may have any number.
+    if (num < file.size + MOST_LOST) highest = Math.max(highest, num)
+  }
+  for (let num = 1; num < file.size; num++)
+    try {
+      eachRef(file.object(num)?.value ?? 'null', visit)
+    } catch {
+      // An unreadable object refers to nothing.
+    }
+  return highest
 }
 
 function search(bytes: FileVersion): { objects: FoundObject[]; trailers: PdfDict[] } {
@@ -92,8 +118,10 @@ function search(bytes: FileVersion): { objects: FoundObject[]; trailers: PdfDict
     if (head.at < next) return
     const end = Math.min(heads[i + 1]?.at ?? bytes.length, head.at + LONGEST_DICT)
     const { text, dataAt } = beginningOf(bytes, head.at, end)
-    if (head.num >= 0) objects.push({ ...head, text, dataAt })
-    if (head.num < 0 || /\/Type\s*\/XRef\b/.test(text)) {
+    const isSection = head.num < 0 || /\/Type\s*\/XRef\b/.test(text)
+    // An old section may have the number of a lost object, and leads to the whole document.
+    if (!isSection) objects.push({ ...head, text, dataAt })
+    else {
       const start = /^(?:\d+\s+\d+\s+obj|trailer)/.exec(text)![0].length
       const dict = readValue(`${text}\nendobj`, start)?.value
       if (dict instanceof Map) trailers.push(dict)
