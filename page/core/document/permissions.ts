@@ -79,12 +79,13 @@ export async function mayChangeCertified(doc: Doc, act: ChangeAct): Promise<bool
 
 /**
  * Asks when a save would no longer hold all the signatures that the document had: their page was deleted,
- * or the file had to be written anew, as a damaged one always has. False: the user declined.
+ * or the file had to be written anew, as a damaged one always has. The change may have been made in a copy
+ * of the document. False: the user declined.
  */
-export async function mayLoseSignatures(doc: Doc): Promise<boolean> {
+export async function mayLoseSignatures(doc: Doc, changed = doc): Promise<boolean> {
   const had = doc.info?.signatureCount
   if (!had || !doc.incremental || givenUp.has(doc)) return true
-  if ((await doc.engine.call('keptSignatures', doc.id)) >= had) return true
+  if ((await changed.engine.call('keptSignatures', changed.id)) >= had) return true
   return mayBreakSignatures(doc, 'After this change, not all of them will be valid any more.')
 }
 

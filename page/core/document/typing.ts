@@ -50,8 +50,11 @@ interface PageEditor {
   /** When it fails, so does what ended the typing. */
   commit(): Promise<void>
   hasTyping(doc: Doc): boolean
-  /** The document's file with the typing in it. The document itself stays as it is. */
-  addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array>
+  /**
+   * The document's file with the typing in it. The document itself stays as it is. With `asks`, what would
+   * cost signatures is asked first.
+   */
+  addTyping(doc: Doc, file: Uint8Array, asks?: boolean): Promise<Uint8Array>
   /** A save has written a file with `addTyping` when the document's `edits` were these. */
   saved?(edits: number): void
   /** The document was reopened from its latest recovery copy. */
@@ -84,7 +87,7 @@ export async function storeTyping(doc: Doc): Promise<void> {
 /** The document's file after `storeTyping`, with the text of an editor that can't store it. */
 export async function bytesToSave(doc: Doc): Promise<Uint8Array> {
   const file = await doc.saveBytes()
-  return editorOf(doc)?.addTyping(doc, file) ?? file
+  return editorOf(doc)?.addTyping(doc, file, true) ?? file
 }
 
 /** What `bytesToSave` gave is on the disk now. */

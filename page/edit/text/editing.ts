@@ -2,6 +2,7 @@
 import { DEFAULT_LEAD } from '../../../common/text-metrics'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
+import { mayLoseSignatures } from '../../core/document/permissions'
 import { setPageEditor } from '../../core/document/typing'
 import { cancelled } from '../../core/errors'
 import { clearRecovery } from '../../core/files/recovery'
@@ -28,10 +29,6 @@ import { refocus, syncRich } from './surface'
 import { editFromBlock, layoutKey, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
 setPageEditor({
-  // Its text goes into the file by itself. But whether that may cost a signature is asked by a change.
-  store: async doc => {
-    if (editState.editing?.doc === doc && doc.incremental) await commitEdit()
-  },
   commit: commitEdit,
   hasTyping: doc => editState.editing?.doc === doc && hasChanged(editState.editing),
   addTyping,
@@ -45,13 +42,15 @@ setPageEditor({
 })
 
 /** Sets the open edit's text in a scratch copy of the document, so that the editor can stay open. */
-async function addTyping(doc: Doc, file: Uint8Array): Promise<Uint8Array> {
+async function addTyping(doc: Doc, file: Uint8Array, asks = false): Promise<Uint8Array> {
   const edit = editState.editing!
   const scratch = new Doc()
   edit.copied = false
   try {
     await scratch.open(file, doc.password)
     await writeEdit(scratch, { ...edit })
+    if (asks && !(await mayLoseSignatures(doc, scratch)))
+      throw cancelled('Not saved: the file is signed.')
     const typed = await scratch.saveBytes()
     edit.copied = true
     return typed
