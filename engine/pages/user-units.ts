@@ -6,13 +6,18 @@ import type { EngineHost } from '../host'
 import { pageNumbers } from './page-order'
 
 /** How many points a unit has, for the pages on which that isn't 1. */
-export function userUnits(host: EngineHost, id: string): Map<number, number> {
-  const numbers = pageNumbers(host, id)
+export function userUnits(
+  host: EngineHost,
+  id: string,
+  first = 0,
+  end = Number.POSITIVE_INFINITY
+): Map<number, number> {
+  const numbers = pageNumbers(host, id).slice(first, end)
   const unitsIn = (file: EditedFile) => {
     const units = new Map<number, number>()
     for (const [page, num] of numbers.entries()) {
       const unit = Number(file.resolve(file.dict(new Ref(num)).get('UserUnit')))
-      if (unit > 0 && unit !== 1) units.set(page, unit)
+      if (unit > 0 && unit !== 1) units.set(first + page, unit)
     }
     return units
   }

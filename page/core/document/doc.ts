@@ -152,6 +152,9 @@ export interface XfaState {
 /** Unsigned files up to this size stay in memory, for a restart of the engine. */
 const KEPT_BYTES = 64 * 1024 * 1024
 
+/** Pages that are looked at in one go, so that others needn't wait for the engine. */
+const UNITS_AT_A_TIME = 50
+
 export class Doc extends DocChanges {
   /** Asks whether a read-only document may be changed; the message bar sets it. */
   static guardHook: ((doc: Doc) => Promise<boolean>) | null = null
@@ -221,6 +224,8 @@ export class Doc extends DocChanges {
   readonly #links = new PageReads<PageLink[]>()
   #dirty = false
   #units = new Map<number, number>()
+  /** Counts the readings: a later one calls the earlier off. */
+  #unitRun = 0
   /** The page list that holds guesses. */
   #guessed: PageInfo[] | null = null
 
@@ -317,11 +322,18 @@ export class Doc extends DocChanges {
     }
   }
 
-  /** Finds the pages whose lengths are in larger units than points. They are rare, so the first page goes first. */
+  /** Finds the pages whose lengths are in larger units than points. They are rare: everything else goes first. */
   async readUnits(): Promise<void> {
-    this.#units = await this.engine.call('userUnits', this.id)
+    const run = ++this.#unitRun
+    const units = new Map<number, number>()
+    for (let page = 0; page < this.count; page += UNITS_AT_A_TIME) {
+      const some = await this.engine.call('userUnits', this.id, page, page + UNITS_AT_A_TIME)
+      if (run !== this.#unitRun) return
+      for (const [at, unit] of some) units.set(at, unit)
+    }
+    this.#units = units
     this.#tellUnits()
-    if (this.#units.size) this.touch()
+    if (units.size) this.touch()
   }
 
   #tellUnits(): void {
@@ -365,10 +377,13 @@ export class Doc extends DocChanges {
 
   /** Forgets what was read or drawn, of all pages or of these. `info` saves asking the engine for it. */
   async reload(info?: DocInfo, pages?: number[]): Promise<void> {
+    const [hadUnits, { count }] = [this.#units.size > 0, this]
     this.#units.clear()
     if (info) this.setInfo(info)
     else await this.refreshInfo()
-    await this.readUnits()
+    // Pages with larger units can only come from other files.
+    if (hadUnits) await this.readUnits()
+    else if (this.count > count) this.readUnits().catch(() => {})
     this.#dropPictures(pages)
     // Otherwise the versions tell what is out of date.
     if (!pages) {

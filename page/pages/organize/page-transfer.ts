@@ -176,6 +176,7 @@ export async function replaceDialog(doc: Doc, given = selPages(doc)): Promise<vo
   )
   if (isExposed(file, doc))
     app.toast(`The pages from ${file.name} are not protected here like the original.`)
+  await doc.readUnits()
 }
 
 /** Copies pages into another open document; answers how many. */
