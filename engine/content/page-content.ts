@@ -187,8 +187,8 @@ export class PageContent {
 
   private add(type: number, { op, end }: ContentScanner, start: number): void {
     this.gaps.push(this.gap)
-    const { startsLine } = this
-    this.objects.push({ ...this.positionAt(start), type, op, end, startsLine })
+    const { state, mark, inText, startsLine } = this
+    this.objects.push({ at: start, state, mark, inText, type, op, end, startsLine })
     this.gap = this.positionAt(end)
   }
 

@@ -136,7 +136,7 @@ export function hover(event: ToolEvent): string | undefined {
   const handle = handleAt(event)
   if (handle >= 0)
     return editState.sel!.kind === 'text' ? 'ew-resize' : handle % 2 ? 'nesw-resize' : 'nwse-resize'
-  if (areBlocksComing(doc, i)) return 'progress'
+  if (editState.drag?.isWaiting || areBlocksComing(doc, i)) return 'progress'
   const block = blockAt(doc, i, x, y)
   const hot = block ? `${i}:${block.id}` : ''
   if (hot !== editState.hot) {

@@ -33,7 +33,9 @@ export function blockOutlines(doc: Doc, page: number, ppp: number) {
   const [handleW, handleH] = only?.kind === 'text' ? [6, 14] : [8, 8]
   return (
     <g class="edit-outlines">
-      {areBlocksComing(doc, page) && <rect class="reading" {...outline({ x: 0, y: 0, w, h })} />}
+      {(drag?.isWaiting || areBlocksComing(doc, page)) && (
+        <rect class="busy-page" {...outline({ x: 0, y: 0, w, h })} />
+      )}
       {others.map(block => (
         <rect
           key={block.id}
@@ -42,11 +44,7 @@ export function blockOutlines(doc: Doc, page: number, ppp: number) {
         />
       ))}
       {[...selected].map(block => (
-        <rect
-          key={block.id}
-          class={drag?.isWaiting ? 'chosen waiting' : 'chosen'}
-          {...outline(draggedBox(block))}
-        />
+        <rect key={block.id} class="chosen" {...outline(draggedBox(block))} />
       ))}
       {only &&
         handlesOf(only, draggedBox(only)).map(({ x, y }, k) => (
