@@ -6,8 +6,8 @@ import type { PageContext } from '../layer'
 import { withTempDoc } from '../temp-doc'
 import type { Placement } from './content-types'
 import { ContentWriter, waitingWriter } from './content-writer'
-import { type LoadedPage, resetTextPage, writeContent } from './loaded-page'
-import { Inserter } from './placing'
+import type { LoadedPage } from './loaded-page'
+import type { Inserter } from './placing'
 
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
 export function withPage<T>(
@@ -41,31 +41,17 @@ export function editPage<T>(
   host.page(id, page)
   if (waitingWriter(host, id)?.hasAdditions(page)) host.st(id)
   const writer = writerFor(host, id)
-  if (writer) {
-    const shown = writer.hasChanged(page)
-      ? undefined
-      : withPage(host, id, page, ctx => host.m.FPDFPage_CountObjects(ctx.pagePtr))
-    const done = writer.edit(page, edit, shown)
-    if (done) return done.result
-    // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
-    host.reload(
-      id,
-      withTempDoc(host, host.version(id), host.peek(id).pw, ptr => host.write(ptr))
-    )
-    return writerFor(host, id)!.edit(page, edit)!.result
-  }
-  return withPage(host, id, page, ctx => {
-    try {
-      const result = edit(ctx)
-      writeContent(host, ctx)
-      resetTextPage(host, ctx)
-      return result
-    } catch (error) {
-      // The next change would write what this one left half done: let the page be read again.
-      if (!host.peek(id).hold.has(page)) ctx.disposeImmediate()
-      throw error
-    }
-  })
+  const shown = writer.hasChanged(page)
+    ? undefined
+    : withPage(host, id, page, ctx => host.m.FPDFPage_CountObjects(ctx.pagePtr))
+  const done = writer.edit(page, edit, shown)
+  if (done) return done.result
+  // PDFium and our parser disagree about this page: let PDFium rewrite the file, then try again.
+  host.reload(
+    id,
+    withTempDoc(host, host.version(id), host.peek(id).pw, ptr => host.write(ptr))
+  )
+  return writerFor(host, id).edit(page, edit)!.result
 }
 
 /** Draws something new on a page: over its content, or under it when the placement says so. */
@@ -77,18 +63,9 @@ export function addToPage<T>(
   draw: (inserter: Inserter) => T
 ): T {
   host.page(id, page)
-  const writer = writerFor(host, id)
-  return writer
-    ? writer.add(page, placement, draw)
-    : editPage(host, id, page, loaded => draw(new Inserter(host, loaded, placement)))
+  return writerFor(host, id).add(page, placement, draw)
 }
 
-/** `ContentWriter` needs room for two copies of the file in the WebAssembly heap. */
-const MAX_FILE = 500_000_000
-
-/** The document's content writer; null for a file so large that PDFium has to edit it in place. */
-export function writerFor(host: EngineHost, id: string): ContentWriter | null {
-  const waiting = waitingWriter(host, id)
-  if (waiting) return waiting
-  return host.peek(id).size > MAX_FILE ? null : ContentWriter.start(host, id)
+export function writerFor(host: EngineHost, id: string): ContentWriter {
+  return waitingWriter(host, id) ?? ContentWriter.start(host, id)
 }

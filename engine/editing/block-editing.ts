@@ -198,7 +198,7 @@ export function rewriteBlock(
   supplied?: SuppliedText
 ): true {
   withPage(host, id, page, loaded => {
-    const writer = writerFor(host, id) ?? refuse('the file is too large')
+    const writer = writerFor(host, id)
     writer.rewrite(page, stream => {
       if (!matches(host, loaded, stream.content.objects)) refuse(UNPARSED)
       const handles = objectsOf(host, loaded)
@@ -256,7 +256,7 @@ export function rewriteBlocks(host: EngineHost, id: string, pages: PageRewriting
         loaded.push(page)
         return withAll()
       })
-    const writer = writerFor(host, id) ?? refuse('the file is too large')
+    const writer = writerFor(host, id)
     return pages.map((rewriting, i) => rewritePage(host, writer, rewriting, loaded[i]))
   }
   return withAll()

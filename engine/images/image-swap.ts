@@ -51,7 +51,7 @@ export function swapPixels(
 ): boolean {
   let isSwapped = false
   withPage(host, id, page, loaded =>
-    writerFor(host, id)?.rewrite(page, stream => {
+    writerFor(host, id).rewrite(page, stream => {
       const { content, file } = stream
       if (!matches(host, loaded, content.objects)) return content.text
       const image = losslessStream(pixels)
