@@ -141,7 +141,8 @@ export function readValue(
     const items = list('>>')
     if (!items) return null
     const dict: PdfDict = new Map()
-    for (let i = 0; i + 1 < items.length; i++) {
+    let i = 0
+    for (; i + 1 < items.length; i++) {
       const key = items[i]
       // A stray token must not make keys of all the values after it.
       if (typeof key !== 'string' || key[0] !== '/') {
@@ -153,6 +154,7 @@ export function readValue(
       dict.set(name, items[++i])
       if (earlier && writeValue(earlier) !== writeValue(items[i])) withRepeatedKey.add(dict)
     }
+    isOdd ||= i < items.length
     return dict
   }
   const result = value(next())
