@@ -151,6 +151,8 @@ export interface FillResult {
   filled: string[]
   /** The pages that look different. */
   pages: number[]
+  /** Characters of the answers that don't show, because no font has them. */
+  unshown: string[]
 }
 
 /** Only what differs from the field as it is gets written. */

@@ -20,7 +20,11 @@ const SPACE = 0.278
 /** Measuring a font takes longer than drawing a field. By the file that a document was opened from. */
 const measured = new WeakMap<object, Map<string, TextFonts>>()
 
-export function fontsFor({ host, id, file }: Form, look: WidgetLook, text: string): TextFonts {
+export function fontsFor(
+  { host, id, file, unshown }: Form,
+  look: WidgetLook,
+  text: string
+): TextFonts {
   const { origin } = host.peek(id)
   const known = measured.get(origin) ?? new Map<string, TextFonts>()
   measured.set(origin, known)
@@ -40,7 +44,9 @@ export function fontsFor({ host, id, file }: Form, look: WidgetLook, text: strin
     if (font.has(text)) return font
   }
   const name = TEXT_FONTS[4 * FAMILIES.indexOf(look.font) + Number(bold) + 2 * Number(italic)]
-  return new RunFonts(host, text, name)
+  const fonts = new RunFonts(host, text, name)
+  for (const character of fonts.missing) unshown.add(character)
+  return fonts
 }
 
 /** A font of the form's default resources. */

@@ -106,7 +106,8 @@ export class Filling {
   finish(): FillResult {
     const { before, after, richTexts, filled, form } = this
     if (after.size) completeAppearances(form)
-    return { before, after, richTexts, filled, pages: [...form.redrawn].filter(page => page >= 0) }
+    const pages = [...form.redrawn].filter(page => page >= 0)
+    return { before, after, richTexts, filled, pages, unshown: [...form.unshown] }
   }
 }
 

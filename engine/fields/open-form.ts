@@ -28,6 +28,8 @@ export interface Form extends FormIndex {
   pages: number[]
   /** The pages on which a widget has changed. */
   redrawn: Set<number>
+  /** What no font has of the texts that were drawn. */
+  unshown: Set<string>
 }
 
 /** Every cross-reference section makes the next reading of the file slower. */
@@ -51,7 +53,7 @@ export function openForm(host: EngineHost, id: string): Form {
   const version = host.version(id)
   const index = indexes.get(version) ?? indexOf(file, pages)
   if (!file.changed.size) indexes.set(version, index)
-  return { ...index, host, id, file, pages, redrawn: new Set() }
+  return { ...index, host, id, file, pages, redrawn: new Set(), unshown: new Set() }
 }
 
 /** Changes values and appearances; fields, their names and their scripts stay as they are. */
@@ -102,7 +104,15 @@ function withOneUpdate(file: FileVersion, start: FileVersion, password: string):
 export function designForm<T>(host: EngineHost, id: string, change: (form: Form) => T): T {
   const file = readableFile(host, id)
   const pages = pageNumbers(host, id)
-  const form = { ...indexOf(file, pages), host, id, file, pages, redrawn: new Set<number>() }
+  const form = {
+    ...indexOf(file, pages),
+    host,
+    id,
+    file,
+    pages,
+    redrawn: new Set<number>(),
+    unshown: new Set<string>()
+  }
   const result = change(form)
   if (file.changed.size) host.reload(id, file.update(), true)
   return result

@@ -314,6 +314,7 @@ export class RunFonts implements TextFonts {
 
   /** The characters that don't show, because no font here has them. */
   get missing(): string[] {
+    if (this.standard.has(this.text)) return []
     const graphemes = graphemesOf(this.text.replace(/\s/g, ''))
     return [...new Set(graphemes)].filter(grapheme => !this.fontWith(grapheme))
   }

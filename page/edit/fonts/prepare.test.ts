@@ -1,6 +1,7 @@
 // Requests that set text, from the page through to the real engine.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { FREE_TEXT } from '../../../common/annot-subtypes'
 import { findFont, untagged } from '../../../engine/testing'
 import type { SystemFontFace } from '../../../host/contract'
 import { startPage } from '../../../tests/page'
@@ -52,4 +53,19 @@ test('two styles with one PostScript name stay two faces', () =>
   withEngine(async engine => {
     const register = (style: string) => registerFace(engine, { ...KOREAN, style } as SystemFontFace)
     assert.notEqual(await register('Regular'), await register('Italic'))
+  }))
+
+test('a text box names the characters that no font has, but not each time it moves', () =>
+  withEngine(async engine => {
+    await engine.call('open', 'doc', await makePdf([{}]))
+    const rect = { origin: { x: 50, y: 50 }, size: { width: 200, height: 40 } }
+    const box = { type: FREE_TEXT, contents: 'A \u{1f1e9} b', rect, pageIndex: 0, id: 'box' }
+    app.toasts = []
+    await engine.call('createAnnot', 'doc', 0, box)
+    assert.match(app.toasts[0]?.text ?? '', /^No font .*U\+1F1E9/)
+    app.toasts = []
+    const moved = { ...rect, origin: { x: 60, y: 50 } }
+    await engine.call('updateAnnot', 'doc', 0, { ...box, rect: moved })
+    await engine.call('updateAnnot', 'doc', 0, { ...box, contents: 'in 한' })
+    assert.deepEqual(app.toasts, [])
   }))

@@ -2,11 +2,11 @@
 // installed faces that the text needs.
 
 import { FREE_TEXT } from '../../../common/annot-subtypes'
-import { charactersNamed } from '../../../common/character-names'
 import type { AddTextSpec, TextFonts, TypesetSpec } from '../../../engine/content/content-types'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { Engine, type OpName } from '../../core/document/engine-client'
+import { noticeMissing } from '../../core/missing-characters'
 
 /** The shipped fonts have all of Latin-1. */
 const BEYOND_LATIN = /[\u0100-\u{10ffff}]/u
@@ -41,10 +41,8 @@ const SHOWN: Partial<Record<OpName, (args: unknown[]) => Shown>> = {
     const text = new TextDecoder().decode(file as Uint8Array)
     return { text: [...new Set(text.match(/[^\0-\u00ff]/gu))].join('') }
   },
-  fillFields: ([, answers]) => {
-    const text = [...(answers as Map<string, unknown>).values()].join('')
-    return { text, owner: [...(answers as Map<string, unknown>).keys()].join() }
-  }
+  // A field may have a font of its own, so the answer tells what is missing.
+  fillFields: ([, answers]) => ({ text: [...(answers as Map<string, unknown>).values()].join('') })
 }
 
 const shownBy = ({ type, id, contents = '' }: Annot): Shown => ({
@@ -67,11 +65,7 @@ async function prepareShown(engine: Engine, { text, owner }: Shown): Promise<voi
   }
   if (owner === undefined || (told.get(owner) ?? '') === missing.join('')) return
   told.set(owner, missing.join(''))
-  if (missing.length)
-    app.toast(
-      `No font on this computer can show ${charactersNamed(missing)} on the page. The text itself is kept.`,
-      'error'
-    )
+  noticeMissing(missing)
 }
 
 Engine.prepare = async (engine, op, args) => {

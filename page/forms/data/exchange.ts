@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { endTyping } from '../../core/document/typing'
 import { folderOf, safeName, unprotectedNote } from '../../core/files/results'
+import { noticeMissing } from '../../core/missing-characters'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { readLogic } from '../logic/form-logic'
@@ -80,9 +81,10 @@ export async function importFormData(doc: Doc): Promise<void> {
   const kept = lockedNote(fields.length - open.length)
   if (!values.size) return app.toast(kept.trim())
   const options = { keepsTotals: true, byLabel: goesByLabel(extensionOf(path)) }
-  const { filled } = await app.working('Importing form data', () =>
+  const { filled, unshown } = await app.working('Importing form data', () =>
     doc.fillIn('Import form data', () => doc.engine.call('fillFields', doc.id, values, options))
   )
+  noticeMissing(unshown)
   const note = leftOutNote(values.size - filled.length) + kept
   const count = plural(filled.length, 'field')
   app.toast(`Filled ${count} from ${basename(path)}.${note}`, note ? 'info' : 'ok')

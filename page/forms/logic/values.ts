@@ -2,6 +2,7 @@
 
 import type { FieldValue, FillResult } from '../../../common/forms/form-types'
 import type { Doc } from '../../core/document/doc'
+import { noticeMissing } from '../../core/missing-characters'
 import { mustBeOrdinary } from '../xfa/xfa-state'
 
 /** The answers as people read them; a field without one has an empty text. */
@@ -11,12 +12,14 @@ export async function valuesByName(doc: Doc): Promise<Map<string, string>> {
 }
 
 /** Sets the values, shows them in their formats and works out the calculated fields, as one undo step. */
-export function fillFields(
+export async function fillFields(
   doc: Doc,
   values: Map<string, FieldValue>,
   label = 'Fill in field'
 ): Promise<FillResult> {
-  return doc.fillIn(label, () => doc.engine.call('fillFields', doc.id, values))
+  const result = await doc.fillIn(label, () => doc.engine.call('fillFields', doc.id, values))
+  noticeMissing(result.unshown)
+  return result
 }
 
 export function clearForm(doc: Doc): Promise<FillResult> {
