@@ -37,15 +37,15 @@ export function changeLines(
 ): BlockChanges {
   const { stream } = page
   const { objects } = stream.content
-  const before = old.lines.flatMap(({ clusters, trailing }) => [
+  const before = old.lines.flatMap(({ clusters, hanging }) => [
     ...clusters.flatMap(cluster => cluster.glyphs),
-    ...trailing
+    ...hanging
   ])
   const after = lines.flatMap(({ placed, baseline, repeats }) => [
     ...placed.flatMap(({ piece, x }) =>
       piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
     ),
-    ...(repeats?.trailing.map(glyph => ({ ...glyph, y: glyph.y + baseline - repeats.baseline })) ??
+    ...(repeats?.hanging.map(glyph => ({ ...glyph, y: glyph.y + baseline - repeats.baseline })) ??
       [])
   ])
   const [had, has] = [before, after].map(glyphs => groupBy(glyphs, glyph => glyph.k))

@@ -51,8 +51,8 @@ export interface OldLine {
   /** The usual gap between two letters. */
   tracking: number
   bars: (Bar & { k: number })[]
-  /** The spaces that word processors leave at a paragraph's end. They are no part of its text. */
-  trailing: Glyph[]
+  /** Spaces that are no part of the text: at a paragraph's end, or before a line that flows on. */
+  hanging: Glyph[]
 }
 
 export interface OldText {
@@ -83,12 +83,15 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
   })
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
   const rtl = readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
-  for (const line of lines) {
+  for (const [i, line] of lines.entries()) {
     // A mirrored bracket's ToUnicode entry has the typed character already.
     const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
     line.clusters = logicalOrder(units, rtl).map(({ cluster }) => cluster)
     while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
-      line.trailing.push(...line.clusters.pop()!.glyphs)
+      line.hanging.push(...line.clusters.pop()!.glyphs)
+    const endsInDash = /[-–—]$/.test(lines[i - 1]?.clusters.at(-1)?.text ?? '')
+    while (line.soft && !endsInDash && line.clusters.length > 1 && line.clusters[0].text === ' ')
+      line.hanging.push(...line.clusters.shift()!.glyphs)
   }
   const all = lines.map(line => textOf(line.clusters)).join('\n')
   const clusters = lines.flatMap((line, i) => {
@@ -128,7 +131,7 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     right: 0,
     tracking: 0,
     bars: [],
-    trailing: []
+    hanging: []
   }
   const looks = new Map<number, TextLook>()
   const clusters = gatherClusters(glyphs).map(({ text, glyphs, x, w }): Cluster => {
