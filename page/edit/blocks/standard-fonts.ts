@@ -39,12 +39,17 @@ export interface ScreenFont {
 }
 
 let context: OffscreenCanvasRenderingContext2D | undefined
+let contextFont = ''
 
 export function screenMetrics(text: string, font: ScreenFont, size: number): TextMetrics {
-  context ??= new OffscreenCanvas(1, 1).getContext('2d')!
-  // Otherwise each letter is as wide as whole pixels.
-  context.textRendering = 'geometricPrecision'
-  context.font = `${font.italic ? 'italic' : ''} ${font.bold ? 'bold' : ''} ${size}px ${font.faces}`
+  if (!context) {
+    context = new OffscreenCanvas(1, 1).getContext('2d')!
+    // Otherwise each letter is as wide as whole pixels.
+    context.textRendering = 'geometricPrecision'
+  }
+  const wanted = `${font.italic ? 'italic' : ''} ${font.bold ? 'bold' : ''} ${size}px ${font.faces}`
+  // Choosing a font takes longer than measuring a line.
+  if (wanted !== contextFont) context.font = contextFont = wanted
   return context.measureText(text)
 }
 

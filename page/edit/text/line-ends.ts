@@ -4,10 +4,11 @@ import { isRightToLeft } from '../../../common/bidi'
 import { SCRIPT_SIZE } from '../../../common/text-metrics'
 import { clamp } from '../../core/util'
 import { ALIGN } from '../blocks/paragraphs'
-import { screenMetrics } from '../blocks/standard-fonts'
+import { type ScreenFont, screenMetrics } from '../blocks/standard-fonts'
+import { editState } from '../tool/state'
 import type { RichRun } from './rich-runs'
 import { changeFromEdit, sourceOf } from './set-text'
-import { editorFont, layoutKey, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
+import { layoutKey, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edit'
 
 /** Keeps the breaks with their words until the engine has laid the changed text out. */
 export function shiftBreaks(edit: TextEdit, before: string): void {
@@ -25,21 +26,24 @@ export function shiftBreaks(edit: TextEdit, before: string): void {
 }
 
 const busy = new WeakSet<TextEdit>()
+/** Whoever types fast sees the lines move when there is a pause. */
+const REST_MS = 60
 
 /** Has the engine lay the text out as it would be written, and calls `show` when the lines have changed. */
 export async function followPage(edit: TextEdit, show: () => void): Promise<void> {
-  const { doc, page, block, lines } = edit
-  if (!block || !lines || busy.has(edit) || edit.ending) return
-  const key = layoutKey(edit)
-  if (edit.family !== OWN_FONTS || lines.key === key) return
+  if (busy.has(edit)) return
   busy.add(edit)
   try {
-    const source = await sourceOf(doc, page, block)
-    const wanted = { ...changeFromEdit(edit), room: roomFor(doc, page, block) }
-    const breaks = await doc.engine.call('lineBreaks', doc.id, page, source, wanted)
-    if (layoutKey(edit) === key) {
-      edit.lines = { key, breaks }
-      show()
+    for (let key = ''; isBehind(edit); ) {
+      const isResting = key === layoutKey(edit)
+      key = layoutKey(edit)
+      if (isResting) {
+        const breaks = await breaksOnPage(edit)
+        if (key === layoutKey(edit)) {
+          edit.lines = { key, breaks }
+          show()
+        }
+      } else await new Promise(resolve => setTimeout(resolve, REST_MS))
     }
   } catch {
     // An undo may have changed the page. The commit will say what is wrong.
@@ -47,7 +51,21 @@ export async function followPage(edit: TextEdit, show: () => void): Promise<void
   } finally {
     busy.delete(edit)
   }
-  await followPage(edit, show)
+}
+
+const isBehind = (edit: TextEdit) =>
+  !!edit.lines &&
+  edit.family === OWN_FONTS &&
+  editState.editing === edit &&
+  !edit.ending &&
+  edit.lines.key !== layoutKey(edit)
+
+async function breaksOnPage(edit: TextEdit): Promise<number[]> {
+  const { doc, page } = edit
+  const block = edit.block!
+  const source = await sourceOf(doc, page, block)
+  const change = { ...changeFromEdit(edit), room: roomFor(doc, page, block) }
+  return doc.engine.call('lineBreaks', doc.id, page, source, change)
 }
 
 /** The room of one line of the editor, in points. */
@@ -64,12 +82,14 @@ const SLACK = 0.02
 export function lineRooms(
   edit: TextEdit,
   width: number,
+  font: ScreenFont,
   spacing: number
 ): { rooms: LineRoom[]; wider: number } {
   const { lines, text, size, lead, indent = 0, block, family } = edit
   if (!lines || !block || family !== OWN_FONTS || isRightToLeft(text))
     return { rooms: [], wider: 0 }
   const runs = runsOf(edit)
+  const widthOf = (from: number, to: number) => measureRuns(runs, from, to, { font, size, spacing })
   const starts = [0, ...lines.breaks]
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) starts.push(at + 1)
   starts.sort((a, b) => a - b)
@@ -78,7 +98,7 @@ export function lineRooms(
     const end = starts[i + 1] ?? text.length
     const isFirst = !start || text[start - 1] === '\n'
     const line = text.slice(start, end).trimEnd()
-    const own = widthOf(edit, runs, start, start + line.length, spacing)
+    const own = widthOf(start, start + line.length)
     const free = inner - (isFirst ? indent : 0)
     const { height } = own
     if (end === text.length || text[end - 1] === '\n')
@@ -86,12 +106,14 @@ export function lineRooms(
     const [next] = /^[^\s\u00ad-]*-?/.exec(text.slice(end))!
     // A word that is broken at the edge goes on with its next letter.
     const isBroken = /[^\s\u00ad\-–—\u2e80-\ud7af]$/.test(text.slice(start, end))
-    const longer = widthOf(edit, runs, start, end + (isBroken ? 1 : next.length), spacing)
+    const longer = widthOf(start, end + (isBroken ? 1 : next.length))
     const most = longer.width - Math.min(0.2 * size, (longer.width - own.width) / 2)
     const room = clamp(free, Math.min(own.width + SLACK * size, most), most)
     return { free, room, height }
   })
-  const wider = Math.max(0, ...needed.map(({ free, room }) => room - free))
+  const excess = Math.max(0, ...needed.map(({ free, room }) => room - free)) / size
+  // In steps, so that a line which is being typed doesn't move its neighbours with every letter.
+  const wider = size * (excess > 0.5 ? 2 * Math.ceil(excess / 2) : Math.ceil(2 * excess) / 2)
   const rooms = needed.map(({ free, room, height }) => ({
     closed: free + wider - room,
     height: Math.max(height, size * lead)
@@ -99,8 +121,27 @@ export function lineRooms(
   return { rooms: lines.breaks.length ? rooms : [], wider }
 }
 
-function widthOf(edit: TextEdit, runs: RichRun[], from: number, to: number, spacing: number) {
-  const font = editorFont(edit)
+/** Most lines stay as they are while somebody types in one of them. */
+const widths = new Map<string, number>()
+const KEPT_WIDTHS = 1000
+
+function screenWidth(text: string, font: ScreenFont, size: number): number {
+  const key = `${font.bold} ${font.italic} ${size} ${font.faces} ${text}`
+  let width = widths.get(key)
+  if (width === undefined) {
+    if (widths.size >= KEPT_WIDTHS) widths.clear()
+    width = screenMetrics(text, font, size).width
+    widths.set(key, width)
+  }
+  return width
+}
+
+function measureRuns(
+  runs: RichRun[],
+  from: number,
+  to: number,
+  base: { font: ScreenFont; size: number; spacing: number }
+): { width: number; height: number } {
   let [width, height, at] = [0, 0, 0]
   for (const run of runs) {
     const shown = run.text.slice(Math.max(0, from - at), Math.max(0, to - at))
@@ -108,9 +149,9 @@ function widthOf(edit: TextEdit, runs: RichRun[], from: number, to: number, spac
     if (!shown) continue
     const text = shown.replace(/\u00ad(?!$)/g, '').replace(/\u00ad$/, at >= to ? '-' : '')
     const size = run.size * (run.script ? SCRIPT_SIZE : 1)
-    const style = { ...font, bold: run.bold, italic: run.italic }
-    width += screenMetrics(text, style, size).width + spacing * text.length
-    if (run.size !== edit.size && !run.script) height = Math.max(height, 1.2 * run.size)
+    const font = { ...base.font, bold: run.bold, italic: run.italic }
+    width += screenWidth(text, font, size) + base.spacing * text.length
+    if (run.size !== base.size && !run.script) height = Math.max(height, 1.2 * run.size)
   }
   return { width, height }
 }

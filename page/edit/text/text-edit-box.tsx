@@ -40,11 +40,12 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const ref = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
   const ends = useRef<HTMLDivElement>(null)
+  const font = editorFont(edit)
   const spacing = edit.tracking ?? matchingSpacing(edit)
   const fit = () => {
     if (!frame.current) return
     const { style } = frame.current
-    const { rooms, wider } = lineRooms(edit, editorWidth(edit), spacing)
+    const { rooms, wider } = lineRooms(edit, editorWidth(edit), font, spacing)
     const width = editorWidth(edit) + wider
     style.width = `${width * ppp + 2 * PADDING_PX + SLACK_PX}px`
     style.left = `${editorLeft(edit, width) * ppp - PADDING_PX}px`
@@ -61,7 +62,6 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   useLayoutEffect(() => attach(ref.current!, edit, ppp), [edit])
 
   const { box, size, lead, color, indent = 0 } = edit
-  const font = editorFont(edit)
   const { fontBoundingBoxAscent: ascent, fontBoundingBoxDescent: descent } = screenMetrics(
     '',
     font,
@@ -134,21 +134,23 @@ function closeOff(
   sides: ('left' | 'right')[],
   ppp: number
 ): void {
-  ends.replaceChildren(
-    ...sides.flatMap(side =>
-      rooms.map(({ closed, height }) => {
-        const end = document.createElement('i')
-        Object.assign(end.style, {
-          float: side,
-          clear: side,
-          width: `${(closed * ppp + SLACK_PX) / sides.length}px`,
-          height: `${height * ppp}px`
-        })
-        return end
-      })
-    )
+  const wanted = sides.flatMap(side =>
+    rooms.map(({ closed, height }) => {
+      const width = (closed * ppp + SLACK_PX) / sides.length
+      return `float:${side};clear:${side};width:${width.toFixed(2)}px;height:${height * ppp}px`
+    })
   )
+  while (ends.childElementCount > wanted.length) ends.lastElementChild!.remove()
+  while (ends.childElementCount < wanted.length) ends.append(document.createElement('i'))
+  const before = closedNow.get(ends) ?? []
+  closedNow.set(ends, wanted)
+  // Only what changes costs another layout.
+  for (const [i, end] of (Array.from(ends.children) as HTMLElement[]).entries())
+    if (before[i] !== wanted[i]) end.style.cssText = wanted[i]!
 }
+
+/** How the ends of the lines are styled. */
+const closedNow = new WeakMap<HTMLElement, string[]>()
 
 /** Fills the element and makes it the editing surface; returns what undoes that. */
 function attach(element: HTMLElement, edit: TextEdit, ppp: number): () => void {
