@@ -8,7 +8,7 @@ import { reachable } from './full-save'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { type PdfValue, toText, writeValue } from './pdf-syntax'
-import { pageFacts, readBack } from './read-back'
+import { holds, pageFacts, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -116,7 +116,8 @@ export function savedBytes(
   const now = openSaved(file, pw)
   const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
-  if ((incremental || origin.isUnchanged) && saysTheSame(base, now, numbers))
+  const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
+  if (isBack && holds(host, base.bytes, pw, expected()))
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.

@@ -2,12 +2,12 @@
 
 import { readableFile } from '../../file/document-edit'
 import { EditedFile } from '../../file/edited-file'
-import type { FileVersion } from '../../file/file-version'
+import { soundFile } from '../../file/file-repair'
+import { FileVersion } from '../../file/file-version'
 import { NO_SECURITY } from '../../file/file-writer'
 import { pageRefs } from '../../file/page-tree'
 import type { Ref } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
-import { isReadable } from '../../file/saved-file'
 import { joinPieces, type Piece } from '../../file/xref-writer'
 import type { DocState, EngineHost } from '../../host'
 import { withTempDoc } from '../../temp-doc'
@@ -52,11 +52,9 @@ export function openDocument(host: EngineHost, id: string): Source {
 
 export function openSource(host: EngineHost, data: Bytes, password: string): Source {
   const { m } = host
-  return withTempDoc(host, data, password, docPtr => {
-    const isWhole = m.FPDF_DocumentHasValidCrossReferenceTable(docPtr)
-    const given = data instanceof Uint8Array ? data : new Uint8Array(data)
-    const asItIs = isWhole && !m.EPDF_IsEncrypted(docPtr) && isReadable(given)
-    const bytes = asItIs ? given : host.write(docPtr, NO_SECURITY)
+  const file = soundFile(host, FileVersion.of(data), password)
+  return withTempDoc(host, file, password, docPtr => {
+    const bytes = m.EPDF_IsEncrypted(docPtr) ? host.write(docPtr, NO_SECURITY) : file
     const numbers = Array.from({ length: m.FPDF_GetPageCount(docPtr) }, (_, page) =>
       m.EPDFDoc_GetPageObjectNumberByIndex(docPtr, page)
     )
