@@ -3,7 +3,7 @@
 import type { VNode } from 'preact'
 import { useEffect, useMemo, useState } from 'preact/hooks'
 import { FIELD, INK, MEDIA_TYPES, STAMP, WIDGET } from '../../../common/annot-subtypes'
-import type { Annot, FieldWidget } from '../../../engine/types'
+import type { Annot, FieldWidget, SearchHit } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, PageLink } from '../../core/document/doc'
 import { selRects, type TextPiece } from '../../core/document/text-geometry'
@@ -129,17 +129,31 @@ function SearchHits({ doc, page, ppp }: { doc: Doc; page: number; ppp: number })
     if (current < 0 || result === found) break
     current -= result.hits.length
   }
+  const text = doc.cachedText(page)
+  useEffect(() => {
+    // Only its text tells how a page's lines run. One that can't be read keeps upright boxes.
+    if (found && !text)
+      doc
+        .text(page)
+        .then(() => doc.touch())
+        .catch(() => {})
+  }, [found, text])
   // A page may hold thousands of hits, and other things redraw it.
   return useMemo(() => {
     if (!found) return null
-    const others = found.hits.flatMap(({ rects }, n) => (n === current ? [] : rects))
+    const piecesOf = ({ start, count, rects }: SearchHit): TextPiece[] =>
+      text?.angles ? selRects(text, start, start + count) : rects
+    const others = found.hits.flatMap((hit, n) => (n === current ? [] : piecesOf(hit)))
     return (
       <svg class="page-marks text-marks" aria-hidden="true">
         <path class="mark-hit" d={rectsPath(others, ppp)} />
-        <path class="mark-hit-current" d={rectsPath(found.hits[current]?.rects ?? [], ppp)} />
+        <path
+          class="mark-hit-current"
+          d={rectsPath(found.hits[current] ? piecesOf(found.hits[current]) : [], ppp)}
+        />
       </svg>
     )
-  }, [found, current, ppp])
+  }, [found, current, ppp, text])
 }
 
 /** The text being read aloud and the selected text. */
