@@ -226,8 +226,8 @@ export interface Annot {
   vertices?: Point[]
   segmentRects?: EngineRect[]
   /**
-   * For new markup on text that doesn't run level to the right: each segment's upper left corner, as the
-   * line reads, and the others clockwise. Not read back.
+   * Where lines slant, and for new markup on any text that doesn't run level to the right: each segment's
+   * upper left corner, as the line reads, and the others clockwise.
    */
   segmentCorners?: Point[][]
   inkList?: { points: Point[] }[]

@@ -26,7 +26,7 @@ import type { EngineHost } from '../host'
 import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
-import { rectAround } from './stored-geometry'
+import { type Quad, rectAround } from './stored-geometry'
 import { textBoxStyle, textBoxTurns } from './text-box-style'
 import { withPointsTurned } from './turned-annots'
 
@@ -175,7 +175,7 @@ const READ: Record<number, Read> = {
     const text = (buffer: number, size: number) =>
       m.EPDFAnnot_GetOverlayText(annot.ptr, buffer, size)
     return {
-      segmentRects: annot.quads.map(quad => rectAround(quad)),
+      ...segments(annot.quads),
       color: annot.color(COLOR.INTERIOR),
       overlayColor: annot.color(COLOR.OVERLAY),
       strokeColor: annot.color(),
@@ -202,8 +202,20 @@ function markColor(annot: OpenAnnot, missing: string) {
 }
 
 function markup(annot: OpenAnnot, missing: string) {
-  const segmentRects = annot.quads.map(quad => rectAround(quad))
-  return { segmentRects, ...markColor(annot, missing) }
+  return { ...segments(annot.quads), ...markColor(annot, missing) }
+}
+
+/** An edge that is off by less is level or upright. */
+const STRAIGHT = 0.5
+
+/** Pieces of slanted lines also have their corners. */
+function segments(quads: Quad[]): Partial<Annot> {
+  const isSlanted = ([a, b]: Quad) => Math.min(Math.abs(b.x - a.x), Math.abs(b.y - a.y)) > STRAIGHT
+  const clockwise = ([a, b, c, d]: Quad) => [a, b, d, c]
+  return {
+    segmentRects: quads.map(quad => rectAround(quad)),
+    ...(quads.some(isSlanted) && { segmentCorners: quads.map(clockwise) })
+  }
 }
 
 function outline({ border }: OpenAnnot) {

@@ -5,7 +5,7 @@ import { app } from '../core/app'
 import type { IconName } from '../core/controls/icons'
 import type { Doc } from '../core/document/doc'
 import type { TextPiece } from '../core/document/text-geometry'
-import { toE, uid } from '../core/util'
+import { fromE, toE, uid } from '../core/util'
 
 /** A comment that is not on a page yet. */
 export type NewComment = Omit<Annot, 'pageIndex'>
@@ -41,6 +41,12 @@ export function segmentsOf(pieces: TextPiece[]): Partial<Annot> {
     ]
   return { segmentRects, segmentCorners: pieces.map(cornersOf) }
 }
+
+/** The pieces of lines that a markup or a redaction mark covers. */
+export const piecesOf = ({ segmentRects, segmentCorners, rect }: Annot): TextPiece[] =>
+  segmentRects?.length
+    ? segmentRects.map((segment, i) => ({ ...fromE(segment), corners: segmentCorners?.[i] }))
+    : [fromE(rect)]
 
 /** How a tool's comments look. Each tool reads the keys that make sense for it. */
 export interface Look {

@@ -1,13 +1,12 @@
 // Review work on marked text: suggesting other words, and turning markup into redaction marks.
 import { CARET, REDACTION, STRIKEOUT, TEXT_MARKUP } from '../../../common/annot-subtypes'
 import { GROUP, withThreads } from '../../../common/threads'
-import type { Annot, Rect } from '../../../engine/types'
+import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { selRects, textOf } from '../../core/document/text-geometry'
-import { fromE } from '../../core/util'
+import { selRects, type TextPiece, textOf } from '../../core/document/text-geometry'
 import { isLocked } from '../../viewer/tools/comment-picking'
-import { annotBase, selectComment } from '../records'
+import { annotBase, piecesOf, selectComment } from '../records'
 import { caretRect, markupRecord } from '../tools/markup'
 import { quoteOf } from './threads'
 
@@ -51,7 +50,7 @@ export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | 
 export async function addRedactionMark(
   doc: Doc,
   page: number,
-  rects: Rect[],
+  rects: TextPiece[],
   text: string
 ): Promise<Annot> {
   const mark = { ...markupRecord('redact', REDACTION, rects, text), overlayColor: '#000000' }
@@ -69,8 +68,8 @@ export async function markToRedaction(doc: Doc): Promise<void> {
   if (markups.some(isLocked)) return app.toast('This comment is locked. Unlock it first.')
   const mark = async () => {
     for (const markup of markups) {
-      const rects = markup.segmentRects?.length ? markup.segmentRects : [markup.rect]
-      await addRedactionMark(doc, page, rects.map(fromE), quoteOf(markup) || markup.contents || '')
+      const words = quoteOf(markup) || markup.contents || ''
+      await addRedactionMark(doc, page, piecesOf(markup), words)
     }
     await doc.engine.call('removeAnnots', doc.id, page, withThreads(all, markups))
   }

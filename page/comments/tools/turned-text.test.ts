@@ -7,7 +7,9 @@ import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
 import { app } from '../../core/app'
 import { box } from '../../core/document/text-geometry'
+import { markToRedaction } from '../review/markup-review'
 import { chooseTool } from './choose'
+import { markSelection } from './markup'
 
 const host = startPage()
 await app.init()
@@ -63,3 +65,16 @@ for (const angle of ANGLES)
       const [left] = await doc.engine.call('extractText', doc.id, [0])
       assert.deepEqual(left.split(/\s+/), ['before', 'the', 'word', ...LINES[1].split(' ')])
     })
+
+test('a slanted highlight becomes a redaction mark of the same words', async () => {
+  const doc = await openLines(30, 0)
+  const text = await doc.text(0)
+  const start = text.chars.join('').indexOf('secret')
+  doc.sel = { kind: 'text', page: 0, start, end: start + 6 }
+  const highlight = await markSelection(doc, 'highlight')
+  doc.sel = { kind: 'annots', page: 0, ids: [highlight!.id] }
+  await markToRedaction(doc)
+  await doc.engine.call('redact', doc.id, [0])
+  const [left] = await doc.engine.call('extractText', doc.id, [0])
+  assert.deepEqual(left.split(/\s+/), ['before', 'the', 'word', ...LINES[1].split(' ')])
+})

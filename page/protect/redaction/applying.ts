@@ -1,12 +1,13 @@
 // Applying redaction marks, all at once or those that a review kept, and the questions around it.
 import { REDACTION } from '../../../common/annot-subtypes'
-import type { Annot, Rect } from '../../../engine/types'
+import type { Annot } from '../../../engine/types'
+import { piecesOf } from '../../comments/records'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { type Job, runJob } from '../../core/job'
-import { fromE, plural } from '../../core/util'
+import { plural } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { clearSearch } from '../../viewer/search/search'
@@ -32,9 +33,6 @@ const SMALLEST_REASON = 4
 
 export const fillOf = ({ overlayColor }: Annot) =>
   !overlayColor || overlayColor === 'transparent' ? BLACK : overlayColor
-
-export const piecesOf = ({ segmentRects, rect }: Annot): Rect[] =>
-  (segmentRects?.length ? segmentRects : [rect]).map(fromE)
 
 /** In the order of their pages. */
 export async function redactionMarks(doc: Doc): Promise<Mark[]> {
@@ -128,7 +126,9 @@ async function writeReason({ engine, id }: Doc, marks: Mark[], look: RedactLook)
     (await engine.call('measureText', id, REASON_FONT, LARGEST_REASON, text)) / LARGEST_REASON
   const color = inkOn(look.fill)
   for (const { page, annot } of marks)
-    for (const { x, y, w, h } of piecesOf(annot)) {
+    for (const { x, y, w, h, corners } of piecesOf(annot)) {
+      // The reason is written level, and a slanted box has no room for that.
+      if (corners) continue
       const size = Math.min(LARGEST_REASON, 0.7 * h)
       const width = widthPerPoint * size
       if (size < SMALLEST_REASON || width > w - 2) continue

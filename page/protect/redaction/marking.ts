@@ -1,7 +1,7 @@
 // Making redaction marks: of the selection, of search hits, of whole pages, and copies of one mark.
 import { HIGHLIGHT, REDACTION } from '../../../common/annot-subtypes'
-import type { Annot } from '../../../engine/types'
-import type { NewComment } from '../../comments/records'
+import type { Annot, Point } from '../../../engine/types'
+import { type NewComment, piecesOf } from '../../comments/records'
 import { markupRecord } from '../../comments/tools/markup'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
@@ -10,7 +10,7 @@ import { Refusal } from '../../core/errors'
 import { attempt, type Job, runJob } from '../../core/job'
 import { fromE, parseRanges, plural } from '../../core/util'
 import { rangeOnPage } from '../../viewer/tools/text-selection'
-import { applyRedactions, BLACK, fillOf, piecesOf } from './applying'
+import { applyRedactions, BLACK, fillOf } from './applying'
 import type { FindResult } from './finding'
 import { WHOLE_PAGE } from './marked-words'
 
@@ -133,7 +133,10 @@ export async function repeatMark(doc: Doc, from: number, mark: Annot, pages: num
     const { w, h } = doc.pages[page]!
     const dx = Math.min(0, Math.max(0, w - box.w) - box.x)
     const dy = Math.min(0, Math.max(0, h - box.h) - box.y)
-    const pieces = piecesOf(mark).map(piece => ({ ...piece, x: piece.x + dx, y: piece.y + dy }))
+    const move = <At extends Point>(at: At): At => ({ ...at, x: at.x + dx, y: at.y + dy })
+    const pieces = piecesOf(mark).map(piece => {
+      return { ...move(piece), corners: piece.corners?.map(move) }
+    })
     return [markOf(pieces, mark.contents ?? '', fillOf(mark))]
   }
   return addAll(doc, 'Repeat redaction mark', others, copiesOn, job)

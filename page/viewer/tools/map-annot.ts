@@ -13,6 +13,8 @@ export function mapAnnot(annot: Annot, map: (point: Point) => Point, keepSize = 
   }
   const copy: Annot = { ...annot, rect: mapRect(annot.rect), modified: new Date() }
   if (annot.segmentRects) copy.segmentRects = annot.segmentRects.map(mapRect)
+  if (annot.segmentCorners)
+    copy.segmentCorners = annot.segmentCorners.map(corners => corners.map(map))
   if (annot.unrotatedRect) copy.unrotatedRect = mapRect(annot.unrotatedRect)
   if (annot.inkList) copy.inkList = annot.inkList.map(({ points }) => ({ points: points.map(map) }))
   if (annot.linePoints)
