@@ -6,7 +6,7 @@ import { charAngle } from './text-directions'
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
 const SAMPLE = 5
 
-/** Characters of one text object; `end` is the index behind the last one. */
+/** The characters of one text object and what PDFium put between them; `end` is the index behind the last. */
 interface Run {
   start: number
   end: number
@@ -53,8 +53,8 @@ function textRuns(
     if (m.FPDFText_IsGenerated(textPage, i) === 1) continue
     const own = m.FPDFText_GetTextObject(textPage, i)
     const last = runs.at(-1)
-    if (last && own === object && last.end === i) {
-      last.end++
+    if (last && own === object) {
+      last.end = i + 1
       continue
     }
     object = own

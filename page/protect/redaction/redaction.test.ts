@@ -47,7 +47,7 @@ const SEARCHES: [lines: string[], Partial<RedactList>, found: string[], Partial<
   [['DTP office'], { words: 'ＤＴＰ oﬃce' }, ['DTP office']],
   [['to Ann', 'Lee today'], { words: 'Ann\nAnn Lee' }, ['Ann\nLee']],
   [['is confi-', 'dential here'], { words: 'confidential' }, ['confidential']],
-  [['Mr Smith-', 'Jones left'], { words: 'Smith-Jones' }, ['SmithJones']],
+  [['Mr Smith-', 'Jones left'], { words: 'Smith-Jones' }, ['Smith-Jones']],
   [['Mr Smith-', 'Jones left'], { words: 'Jones' }, ['Jones']],
   [
     ['(555) 123-4567, +1 555.123.4567, 555-123-', '4567, 12-34'],
