@@ -6,7 +6,7 @@ import type { FileStat, NewFile, WriteOptions } from '../contract'
 import { type Handlers, stoppable } from '../handlers'
 import { fileBytes } from '../runtime/bytes'
 import { tempFolder, userPath } from '../this-run'
-import { askDisk, mayHang, placeOf } from './places'
+import { askDisk, farPlaceOf, mayHang } from './places'
 import { statOf } from './replacing'
 import { saveApart } from './save-apart'
 import { type Bytes, saveFile, saveNewFile, saveNewFiles } from './save-file'
@@ -33,7 +33,7 @@ async function fileStat(path: string): Promise<FileStat | null> {
     const facts = await askDisk(realPath(path), () => stat(path))
     const { id, ...known } = statOf(facts)
     // Servers may number a file anew each time.
-    return placeOf(path) ? known : { ...known, id }
+    return farPlaceOf(path) ? known : { ...known, id }
   } catch {
     return null
   }

@@ -2,15 +2,28 @@
 // has four for all its file calls, and which keeps even `process.exit` from ending the program.
 import { lstatSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { join, parse, sep } from 'node:path'
+import { userPath } from '../this-run'
 
 /** Servers, and disks that people plug in. */
 const MAY_HANG = /^(nfs|cifs|smb|9p|afs|ceph|coda|fuse|gluster|lustre|davfs|autofs|vfat|exfat|ntfs)/
 /** More links than that lead in a circle. */
 const MOST_LINKS = 40
 
+const KNOWN_MS = 1000
+let known: string[] = []
+let knownSince = Number.NEGATIVE_INFINITY
+
 /** The mount points of such file systems, inner ones first. */
 function mountPoints(): string[] {
-  if (process.platform !== 'linux') return []
+  // Many files may be asked about in a row.
+  if (performance.now() - knownSince > KNOWN_MS) {
+    known = process.platform === 'linux' ? readMountPoints() : []
+    knownSince = performance.now()
+  }
+  return known
+}
+
+function readMountPoints(): string[] {
   const points = readFileSync('/proc/self/mountinfo', 'utf8')
     .split('\n')
     .flatMap(line => {
@@ -51,9 +64,15 @@ export function placeOf(path: string, points = mountPoints()): string | null {
   return null
 }
 
+/** The same, but null for the place of the user-data folder: without that, nothing works anyway. */
+export function farPlaceOf(path: string): string | null {
+  const place = placeOf(path)
+  return place && place !== placeOf(userPath()) ? place : null
+}
+
 /** Whether writing the file may take for ever. A named pipe waits until somebody reads from it. */
 export function mayHang(path: string): boolean {
-  return placeOf(path) !== null || !!statSync(path, { throwIfNoEntry: false })?.isFIFO()
+  return farPlaceOf(path) !== null || !!statSync(path, { throwIfNoEntry: false })?.isFIFO()
 }
 
 /** The last call for each place. */
@@ -64,7 +83,7 @@ const waiting = new Map<string, Promise<unknown>>()
  * than one thread.
  */
 export function askDisk<Result>(path: string, call: () => Promise<Result>): Promise<Result> {
-  const place = placeOf(path)
+  const place = farPlaceOf(path)
   if (!place) return call()
   const answer = (waiting.get(place) ?? Promise.resolve()).then(() => watched(call()))
   waiting.set(

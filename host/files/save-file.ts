@@ -22,7 +22,7 @@ import { crc32 } from 'node:zlib'
 import type { FileStat } from '../contract'
 import { isRunning } from '../system/tools'
 import { userFolder, userPath } from '../this-run'
-import { askDisk, placeOf } from './places'
+import { askDisk, farPlaceOf } from './places'
 import { facts, mustBeKnown, replaceKnown } from './replacing'
 
 /** A stream is written as it arrives, so that a large file is never held in memory. */
@@ -270,7 +270,7 @@ export async function mendSaves(): Promise<void> {
     const left = siblings.split('\0').filter(Boolean)
     const mended = mend(save, left, target)
     // Nobody waits for a server that doesn't answer. What it has is mended once it does.
-    if (![...left, target].some(path => path && placeOf(path))) await mended
+    if (![...left, target].some(path => path && farPlaceOf(path))) await mended
   }
 }
 
