@@ -1,12 +1,11 @@
 // The rule for what is laid over a signed page later: every signed mark can still be read, and no new ink
 // stands in a line with signed ink. "In a line" means at its height, and so near that both read as one.
-import { equal } from '../../common/crypto/bytes'
 import type { PagePixels } from '../types'
 import type { PageOverlays } from './changes'
 import { brightnessOf, DARK, type Ink, inkOf, type Picture } from './ink'
 import { Marks } from './marks'
 import { type Layer, PIXELS_PER_POINT, type RevisionPage } from './revision-pictures'
-import { around, merged, type PixelBox, within } from './shapes'
+import { around, gapAcross, gapAlong, merged, type PixelBox, within } from './shapes'
 
 const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 /** Strokes are thinner than this, and highlights are higher. */
@@ -21,34 +20,52 @@ const LEGIBLE = 0.25
 /** How far around an addition the page matters, in pixels. */
 const SURROUNDINGS = points(24)
 
-/** Judges one page after the other signature's version of it, from the first signature to the last. */
-export class LegibilityCheck {
-  /** By page: a part in which the rule was broken. */
-  private readonly broken = new Map<number, { part: PixelBox; pictures?: ChangedPart }>()
+interface Broken {
+  part: PixelBox
+  overlays: PageOverlays
+}
 
-  /** Whether the additions keep the rule. */
-  isKept(index: number, then: RevisionPage, now: RevisionPage, overlays: PageOverlays): boolean {
-    // What hides a mark of one signed version mostly hides it of the next one, too.
+/** Judges the pages of one signature's version after the other's, from the first signature to the last. */
+export class LegibilityCheck {
+  /** By page: a part in which the rule was broken last. */
+  private readonly broken = new Map<number, Broken>()
+
+  /** Whether the additions to a page keep the rule. `withSigned` opens the page as it was signed. */
+  isKept(
+    index: number,
+    now: RevisionPage,
+    overlays: PageOverlays,
+    withSigned: <T>(use: (then: RevisionPage) => T) => T
+  ): boolean {
     const known = this.broken.get(index)
-    if (known) {
-      const pictures = picturesOf(then, now, overlays, known.part)
-      if (known.pictures && areAlike(pictures, known.pictures)) return false
-      if (!isLegible(pictures, within(known.part, known.part))) {
-        known.pictures = pictures
-        return false
-      }
-    }
-    const areas = merged([
-      ...then.areasOf(overlays.before, SURROUNDINGS),
-      ...now.areasOf(overlays.after, SURROUNDINGS)
-    ])
-    if (!areas.length) return true
-    const whole = around(areas)
-    const pictures = picturesOf(then, now, overlays, whole)
-    const part = areas.find(area => !isLegible(pictures, within(area, whole)))
-    if (part) this.broken.set(index, { part })
+    if (known && isStillBroken(known, overlays, now)) return false
+    const part = withSigned(then => findBroken(then, now, overlays))
+    if (part) this.broken.set(index, { part, overlays })
     return !part
   }
+}
+
+/** Whether the part shows the same as before, since what has been signed meanwhile lies elsewhere. */
+function isStillBroken({ part, overlays }: Broken, later: PageOverlays, now: RevisionPage) {
+  if (overlays.before.length || later.before.length) return false
+  const signed = overlays.after.filter(at => !later.after.includes(at))
+  return now.areasOf(signed, 0).every(area => gapAlong(area, part) > 0 || gapAcross(area, part) > 0)
+}
+
+function findBroken(
+  then: RevisionPage,
+  now: RevisionPage,
+  overlays: PageOverlays
+): PixelBox | undefined {
+  const areas = merged([
+    ...then.areasOf(overlays.before, SURROUNDINGS),
+    ...now.areasOf(overlays.after, SURROUNDINGS)
+  ])
+  if (!areas.length) return undefined
+  const whole = around(areas)
+  const pictures = picturesOf(then, now, overlays, whole)
+  // The newest is new to the most signatures.
+  return areas.findLast(area => !isLegible(pictures, within(area, whole)))
 }
 
 function picturesOf(
@@ -68,17 +85,6 @@ function picturesOf(
     free: someOf(after.filter(at => !answers.includes(at))),
     typed: someOf(answers.filter(at => !ticks.includes(at)))
   }
-}
-
-function areAlike(a: ChangedPart, b: ChangedPart): boolean {
-  const isSame = (one?: Layer, other?: Layer) =>
-    one && other
-      ? equal(one.onWhite.data, other.onWhite.data) && equal(one.onBlack.data, other.onBlack.data)
-      : one === other
-  return (
-    equal(a.signed.data, b.signed.data) &&
-    (['before', 'after', 'free', 'typed'] as const).every(key => isSame(a[key], b[key]))
-  )
 }
 
 /** Pictures of the same part of a page. */
@@ -135,21 +141,26 @@ function isVisible(base: Ink, ink: Ink, at: number): boolean {
  * it is wide enough for paper.
  */
 function isEdge(view: View, signed: View, ink: Uint8Array, at: number): boolean {
-  return [-1, 1, -view.w, view.w].some(step => {
+  for (const step of [-1, 1, -view.w, view.w])
     for (let other = at + step, left = WIDEST_EDGE; left > 0; other += step, left--) {
       if (ink[other]) continue
-      const isBetween = view.channels.every((channel, i) => {
-        const [from, to] = [channel[other], signed.channels[i][at]].sort((a, b) => a - b)
-        return channel[at] >= from - SAME_COLOR && channel[at] <= to + SAME_COLOR
-      })
-      const isNew = view.channels.some(
-        (channel, i) => Math.abs(channel[other] - signed.channels[i][other]) > SAME_COLOR
-      )
-      if (!isBetween || !isNew) return false
+      if (!isPaler(view, signed, at, other)) break
       if (view.tint[other] < FAINTEST) return true
     }
-    return false
-  })
+  return false
+}
+
+/** Whether the other pixel has a new colour, and this one the same or a paler shade of it. */
+function isPaler(view: View, signed: View, at: number, other: number): boolean {
+  let isNew = false
+  for (let i = 0; i < 3; i++) {
+    const [channel, before] = [view.channels[i], signed.channels[i]]
+    const [paper, color, value] = [before[at], channel[other], channel[at]]
+    if (value < Math.min(paper, color) - SAME_COLOR) return false
+    if (value > Math.max(paper, color) + SAME_COLOR) return false
+    isNew ||= Math.abs(color - before[other]) > SAME_COLOR
+  }
+  return isNew
 }
 
 /** An area of the signed page with the layer on it. */

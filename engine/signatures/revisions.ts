@@ -90,9 +90,9 @@ export class Revisions {
   }
 
   private staysLegible(signed: number, page: number, overlays: PageOverlays): boolean {
-    const { host, docPtr } = this
-    return withRevisionPage(host, signed, page, then =>
-      withRevisionPage(host, docPtr, page, now => this.legibility.isKept(page, then, now, overlays))
+    const { host, docPtr, legibility } = this
+    return withRevisionPage(host, docPtr, page, now =>
+      legibility.isKept(page, now, overlays, use => withRevisionPage(host, signed, page, use))
     )
   }
 
