@@ -8,7 +8,7 @@ import { annotBase, HELVETICA, type Look, props, selectComment } from '../record
 import { ontoPage } from './drawing/geometry'
 import { svgPoints } from './drawing/sketch'
 import { editFreeText, typewriter } from './free-text'
-import { calloutGeometry } from './text-box-layout'
+import { calloutGeometry, fittedToText } from './text-box-layout'
 
 /** A smaller drag is a click, which makes a box of the usual size. */
 const SMALLEST_DRAG = 6
@@ -50,8 +50,9 @@ function cutToPage(box: Rect, { doc, page }: Drag): Rect {
 }
 
 async function addBox({ doc, page }: Drag, label: string, box: Rect, fields: Partial<Annot>) {
-  const record = annotBase(FREE_TEXT, box, { contents: '', ...fields })
-  const added = await doc.addAnnot(page, record, null, label)
+  const record = { contents: '', ...annotBase(FREE_TEXT, box, fields), pageIndex: page }
+  const fitted = record.contents ? await fittedToText(doc, page, record) : record
+  const added = await doc.addAnnot(page, fitted, null, label)
   const stored = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
   if (stored.contents) selectComment(doc, page, stored.id)
   else editFreeText(doc, page, stored, true)

@@ -121,6 +121,10 @@ test('the typewriter takes the waiting text once', async () => {
   typewriter.text = 'one\ntwo\nthree'
   assert.deepEqual(rounded(await draw('typewriter', [100, 300])), [100, 293, 60, 49])
   assert.deepEqual([typewriter.text, ftEdit], ['', null])
+  // Wide letters need more room than most.
+  typewriter.text = 'WWWWWWWWWWWWWWWWWWWW'
+  const [, , w] = rounded(await draw('typewriter', [100, 400]))
+  assert.ok(w! > 20 * 0.94 * 12, `${w}`)
 })
 
 test("a callout's leader keeps its tip and meets the text area's side when that grows", async () => {
