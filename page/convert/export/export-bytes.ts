@@ -6,7 +6,7 @@ import { scaleFor } from '../../core/document/render-scale'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
-import { fmtBytes, stripExt } from '../../core/util'
+import { fmtBytes, stripExt, unitOf } from '../../core/util'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
@@ -166,7 +166,8 @@ async function pictureFiles(work: Work): Promise<ExportedFile[]> {
   const files = await eachPage(work, async page => {
     const look = lookOf(page)
     const pixels = await engine.call('render', id, page, look)
-    const image = { ...pixels, dpi: Math.max(1, Math.round(look.scale * 72)) }
+    const dpi = (look.scale * 72) / unitOf(doc.pages[page])
+    const image = { ...pixels, dpi: Math.max(1, Math.round(dpi)) }
     await ask('addPage', [image], [pixels.data.buffer])
     return multiTiff ? [] : [{ name: nameOf(page), data: await ask('tiff', [options]) }]
   })

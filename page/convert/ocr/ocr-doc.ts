@@ -98,8 +98,8 @@ async function readPage(
     return null
   signal.throwIfAborted()
   prepareOcr(langs)
-  const { w, h } = doc.pages[page]!
-  const scale = Math.min(dpi / 72, LONGEST_PX / Math.max(w, h))
+  const { w, h, unit = 1 } = doc.pages[page]!
+  const scale = Math.min((dpi / 72) * unit, LONGEST_PX / Math.max(w, h))
   const look = { scale, annots: false, forms: false }
   const picture = await engine.call('encodePage', id, page, look, 'image/png')
   signal.throwIfAborted()
