@@ -27,6 +27,7 @@ import { placeOf, withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
+import { restyle } from './restyling'
 import { quadsOf } from './text-direction'
 
 /** Subtypes that carry something; what they show is never drawn anew. */
@@ -63,6 +64,9 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
 
   const changed = changedProperties(current, annot)
   const change = changeOfLook(current, annot, changed)
+  const isRestyled =
+    change.isRedrawn &&
+    restyle(host, id, page, { was: current, now: annot, changed: change.visible })
   const quads = quadsOf(host, id, page, annot)
   withAnnot(host, id, page, annot.id, (open, pagePtr) => {
     const wanted: DrawnAnnot = { ...annot, quads }
@@ -70,7 +74,8 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
     else if (change.offset) wanted.quads = movedQuads(open.quads, change.offset)
     writeEntries(open, turned(wanted), changed)
     if (changed.has('inReplyToId') || changed.has('replyType')) answer(open, pagePtr, annot)
-    if (change.isRedrawn) drawAnnot(open, LOOKS[annot.type]!, wanted, current.textTurns)
+    if (change.isRedrawn && !isRestyled)
+      drawAnnot(open, LOOKS[annot.type]!, wanted, current.textTurns)
   })
   if (changed.has('rect') && !change.isRedrawn) placeAnnot(host, id, page, annot)
   if (changed.has('opacity') && FADED.has(annot.type))
@@ -92,11 +97,11 @@ function changeOfLook(current: Annot, wanted: Annot, changed: Set<keyof Annot>) 
   const visible = [...changed].filter(key => !DETAILS.has(key) && !isUnseen(key, type))
   const isMoved = visible.every(key => GEOMETRY.has(key))
   const offset = isMoved ? offsetBetween(current, wanted) : null
-  if (type === STAMP || !LOOKS[type]) return { isRedrawn: false, offset }
-  if (CARRIERS.has(type)) return { isRedrawn: changed.has('color'), offset }
+  if (type === STAMP || !LOOKS[type]) return { isRedrawn: false, offset, visible }
+  if (CARRIERS.has(type)) return { isRedrawn: changed.has('color'), offset, visible }
   // A link shows nothing of its own unless it says so; other readers draw what has no appearance.
   const isBare = !current.appearanceModes && !(type === LINK && isMoved)
-  return { isRedrawn: isBare || (visible.length > 0 && !offset), offset }
+  return { isRedrawn: isBare || (visible.length > 0 && !offset), offset, visible }
 }
 
 /** A text box shows its text; the others show theirs elsewhere. */

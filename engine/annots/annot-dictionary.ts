@@ -6,13 +6,16 @@ import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { annotIndices } from './annot-removal'
 
-/** `change` gets a copy of the dictionary, and answers the one that takes its place. */
+/**
+ * `change` gets a copy of the dictionary, and answers the one that takes its place; null leaves the document
+ * as it is.
+ */
 export function changeAnnotDict(
   host: EngineHost,
   id: string,
   page: number,
   name: string,
-  change: (dict: PdfDict, file: EditedFile) => PdfDict
+  change: (dict: PdfDict, file: EditedFile) => PdfDict | null
 ): void {
   const [index] = annotIndices(host, id, page, [{ id: name }])
   const pageRef = new Ref(host.m.EPDFDoc_GetPageObjectNumberByIndex(host.docPtr(id), page))
@@ -20,6 +23,7 @@ export function changeAnnotDict(
     const list = file.dict(pageRef).get('Annots')
     const own = file.list(list)[index]
     const changed = change(new Map(file.dict(own)), file)
+    if (!changed) return file.changed.clear()
     if (own instanceof Ref) return file.set(own.num, changed)
     const annots = file.list(list).with(index, changed)
     if (list instanceof Ref) file.set(list.num, annots)

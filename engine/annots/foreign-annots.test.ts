@@ -152,6 +152,33 @@ for (const Subtype of ['Square', 'Circle'])
     assert.equal(stored(id).dict.has('BS'), false)
   })
 
+for (const Subtype of ['Square', 'Line', 'FreeText', 'Highlight'])
+  test(`what another program drew for a ${Subtype} only gets the new colour and opacity`, async () => {
+    const id = await open(({ context }) => {
+      const halves = '/G gs 0 0 1 rg 0 0 1 0.5 re f 0 1 0 rg 0 0.5 1 0.5 re f'
+      const Resources = { ExtGState: { G: { ca: 1, BM: 'Normal' } } }
+      const form = context.stream(halves, { Subtype: 'Form', BBox: [0, 0, 1, 1], Resources })
+      return [{ Subtype, C: [0, 0, 1], AP: { N: context.register(form) } }]
+    })
+    const halves = () => [170, 150].map(y => colorAt(id, { x: 40, y }))
+    const key = Subtype === 'FreeText' ? 'color' : 'strokeColor'
+    change(id, 0, { [key]: '#ff0000', ...(key === 'color' && { backgroundColor: '#ff0000' }) })
+    assert.deepEqual(halves(), [
+      [255, 0, 0],
+      [0, 255, 0]
+    ])
+    change(id, 0, { opacity: 0.2 })
+    assert.deepEqual(halves(), [
+      [255, 204, 204],
+      [204, 255, 204]
+    ])
+    change(id, 0, { opacity: 1 })
+    assert.deepEqual(halves(), [
+      [255, 0, 0],
+      [0, 255, 0]
+    ])
+  })
+
 test('a strikethrough whose Rect is only as high as the line keeps its whole line', async () => {
   const QuadPoints = [100, 150.5, 160, 150.5, 100, 130.5, 160, 130.5]
   const id = await open(() => [

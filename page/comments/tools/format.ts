@@ -156,10 +156,13 @@ export function formatted(annot: Annot, format: Format): Annot {
   return next
 }
 
+/** What the lines of a text box depend on. */
+const LINE_BREAKING = ['fontFamily', 'fontSize', 'strokeWidth'] as const
+
 /** The same, and a text box grows until its text fits in the new look. */
 export async function restyled(doc: Doc, annot: Annot, format: Format): Promise<Annot> {
   const next = formatted(annot, format)
-  const setsText = next.type === FREE_TEXT && Object.keys(format).length > 0
+  const setsText = next.type === FREE_TEXT && LINE_BREAKING.some(key => next[key] !== annot[key])
   return setsText ? fittedToText(doc, annot.pageIndex, next, widensWithText(annot)) : next
 }
 
