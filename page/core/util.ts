@@ -238,7 +238,7 @@ export function fileBytes(path: string): Promise<Uint8Array> {
   return velm.readFile(path)
 }
 
-const COPIED_AT_ONCE = 2 ** 22
+const COPIED_AT_ONCE = 2 ** 24
 
 /** Copies an array. Fresh memory comes slowly, so the window gets its turn between the parts of a large one. */
 export async function copyBytes(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
