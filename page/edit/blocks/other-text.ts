@@ -12,14 +12,23 @@ const IN_GRAPHIC =
   'This text cannot be changed: it is part of a graphic that the page shows as a whole.'
 const IN_SCAN =
   'This text cannot be changed: it is the invisible text behind a scan, whose words are a picture.'
+const IN_LETTERS =
+  'This text cannot be changed: each of its letters is turned and stands for itself.'
 const OTHER = 'This text cannot be changed: the page does not show it as text of its own.'
 
-const hides = ({ type, mode, text }: PageObject) =>
-  type === FORM || (type === TEXT && mode === INVISIBLE && !!text?.trim())
+/** A letter of text that runs down the page, for example: its block holds no more than it. */
+export const isTurnedLetter = ({ type, angle = 0, text = '' }: PageObject) =>
+  type === TEXT && Math.abs(angle) >= 2 && text.trim().length === 1
+
+const hides = (object: PageObject) =>
+  object.type === FORM ||
+  isTurnedLetter(object) ||
+  (object.type === TEXT && object.mode === INVISIBLE && !!object.text?.trim())
 
 function reasonAt(objects: PageObject[], x: number, y: number): string {
   const holder = objects.find(object => hides(object) && inRect(object.box, x, y, 1))
-  return holder ? (holder.type === FORM ? IN_GRAPHIC : IN_SCAN) : OTHER
+  if (!holder) return OTHER
+  return holder.type === FORM ? IN_GRAPHIC : isTurnedLetter(holder) ? IN_LETTERS : IN_SCAN
 }
 
 export interface OtherText {
@@ -34,7 +43,7 @@ export async function otherText(doc: Doc, page: number): Promise<OtherText | nul
   if (!objs.some(hides)) return null
   // Not by way of the document, which would keep the text of all pages that are searched.
   const { chars, boxes } = await doc.engine.call('pageText', doc.id, page)
-  const own = objs.filter(isEditableText).map(({ box }) => box)
+  const own = objs.filter(one => isEditableText(one) && !isTurnedLetter(one)).map(({ box }) => box)
   let text = ''
   const from: number[] = []
   let isKept = false

@@ -42,6 +42,6 @@ test('a word in a graphic is found with its reason, and left when the others are
   const [hit] = (await doc.engine.call('search', doc.id, 0, 'cover')).flatMap(({ rects }) => rects)
   assert.match((await whyFixed(doc, 0, hit!.x + 3, hit!.y + 3))!, /part of a graphic/)
   const { count, skipped } = await replaceMatches(doc, spec, 'final', [0], search, job)
-  assert.deepEqual([count, skipped], [1, [0]])
+  assert.deepEqual([count, skipped], [1, [{ page: 0, reason: found[1]!.fixed }]])
   doc.dispose()
 })

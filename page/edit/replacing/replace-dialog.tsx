@@ -18,6 +18,7 @@ import {
   type FindSpec,
   findMatches,
   MOST_MATCHES,
+  type ReplaceResult,
   replaceMatches,
   withSearch
 } from './replacing'
@@ -65,7 +66,7 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
     )
   const replaceThese = async (wanted?: FindMatch[]) => {
     let count = 0
-    const skipped: number[] = []
+    const skipped: ReplaceResult['skipped'] = []
     const substituted: string[] = []
     const overrun: string[] = []
     let isDone = false
@@ -216,21 +217,17 @@ export function FindReplaceDialog({ doc, close }: DialogProps<true> & { doc: Doc
 function outcome(
   find: string,
   count: number,
-  skipped: number[],
+  skipped: ReplaceResult['skipped'],
   hasMany: boolean
 ): [text: string, kind: 'ok' | 'info'] {
-  const pages = rangesText([...new Set(skipped)])
+  const done = count
+    ? `Replaced ${plural(count, 'time')}${hasMany ? ' in the open documents' : ''}.`
+    : `“${find}” was not ${skipped.length ? 'replaced' : 'found'}.`
+  if (!skipped.length) return [done, count ? 'ok' : 'info']
+  const pages = rangesText(skipped.map(({ page }) => page))
   const where = hasMany ? '' : ` on page${/\D/.test(pages) ? 's' : ''} ${pages}`
-  const left = plural(skipped.length, 'place')
-  const why = 'because the text there cannot be changed. “Find all” lists them with the reason.'
-  if (!count)
-    return [
-      skipped.length
-        ? `“${find}” was found at ${left}${where}, but not replaced, ${why}`
-        : `“${find}” was not found.`,
-      'info'
-    ]
-  const done = `Replaced ${plural(count, 'time')}${hasMany ? ' in the open documents' : ''}.`
-  const rest = ` ${left}${where} ${skipped.length === 1 ? 'was' : 'were'} left alone, ${why}`
-  return [skipped.length ? done + rest : done, 'ok']
+  const reasons = new Set(skipped.map(({ reason }) => reason))
+  const why = reasons.size === 1 ? [...reasons][0] : 'The text there cannot be changed.'
+  const left = plural(skipped.length, 'place was', 'places were')
+  return [`${done} ${left} left alone${where}. ${why}`, count ? 'ok' : 'info']
 }

@@ -6,7 +6,7 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { type ContentBlock, pageBlocks } from '../blocks/blocks'
-import { otherText } from '../blocks/other-text'
+import { isTurnedLetter, otherText } from '../blocks/other-text'
 import { pageOverrun } from '../text/overrun'
 import { mergeRuns, runText } from '../text/rich-runs'
 import { changePages, findAgain, type PageChanges, sourceOf } from '../text/set-text'
@@ -29,8 +29,8 @@ export interface FindMatch {
 
 export interface ReplaceResult {
   count: number
-  /** The pages of those that were left, because their text can't be changed; one entry for each. */
-  skipped: number[]
+  /** Those that were left, because their text can't be changed. */
+  skipped: { page: number; reason: string }[]
   /** The words for which a similar font had to stand in. */
   substituted: string[]
   /** The pages on which the new text runs into something else. */
@@ -90,9 +90,12 @@ async function pageTexts(
   { find, regex }: FindSpec
 ): Promise<SearchedText[]> {
   const letters = squashed(find)
-  const mayMatch = ({ kind, text }: ContentBlock) =>
-    kind === 'text' && (regex || hasRightToLeft(text) || squashed(text).includes(letters))
-  const blocks = (await pageBlocks(doc, page)).blocks.filter(mayMatch)
+  const { objs, blocks: all } = await pageBlocks(doc, page)
+  const mayMatch = ({ kind, text, ks }: ContentBlock) =>
+    kind === 'text' &&
+    !isTurnedLetter(objs[ks[0]!]!) &&
+    (regex || hasRightToLeft(text) || squashed(text).includes(letters))
+  const blocks = all.filter(mayMatch)
   const other = await otherText(doc, page)
   const others = other ? [{ id: 'other', ...other }] : []
   if (!blocks.length) return others
@@ -181,8 +184,9 @@ export async function replaceMatches(
     for (const [b, searched] of texts.entries()) {
       const wanted = found[b]!.filter((_, n) => !only || only.has(keyOf(page, searched, n)))
       if (!wanted.length) continue
-      const { own } = searched
-      if (!own) result.skipped.push(...wanted.map(() => page))
+      const { own, reasonAt } = searched
+      if (!own)
+        result.skipped.push(...wanted.map(({ start }) => ({ page, reason: reasonAt!(start) })))
       else {
         result.count += wanted.length
         if (wanted.some(({ start, end, by }) => by.length > end - start)) grown.add(page)
