@@ -4,7 +4,7 @@
 import { walkFields } from '../fields/field-tree'
 import type { EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
-import { formChanges, isPlainAnnotation } from './form-changes'
+import { formChanges, isPlainAnnotation, isSignatureField } from './form-changes'
 import { keepsTags } from './tag-changes'
 import { ValueComparison } from './value-comparison'
 
@@ -44,6 +44,9 @@ export interface PageOverlays {
   answers: number[]
   /** Those that tick a box. */
   ticks: number[]
+  /** The later signatures in boxes of their own, and the signatures that were there. */
+  signatures: number[]
+  signed: number[]
 }
 
 /** Entries that signers and editors keep up, and that change nothing of what the document shows or does. */
@@ -127,7 +130,14 @@ export function compareRevisions(
     const ticks = answers.filter(
       at => now.resolve(now.inherited(now.dict(annots[at]), 'FT')) === '/Btn'
     )
-    if (before.length || after.length) found.overlays.set(page, { before, after, answers, ticks })
+    const isWidget = (file: EditedFile, annot: PdfValue) => isOf('Widget', file, file.dict(annot))
+    const signatures = after.filter(at => !answers.includes(at) && isWidget(now, annots[at]))
+    const oldAnnots = annotsIn(old, pages[page])
+    const signed = [...oldAnnots.keys()].filter(
+      at => isWidget(old, oldAnnots[at]) && isSignatureField(old, old.dict(oldAnnots[at]))
+    )
+    if (before.length || after.length)
+      found.overlays.set(page, { before, after, answers, ticks, signatures, signed })
   }
   for (const change of catalogChanges(old, now, values)) changes.add(change)
   if (!keepsTags(old, now, num => numbers.has(num))) changes.add('tags')

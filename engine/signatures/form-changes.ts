@@ -30,7 +30,7 @@ const LAYER_KEYS = ['OC', 'OCGs', 'Usage']
 const inheritedIn = (file: EditedFile, dict: PdfDict, key: string) =>
   file.resolve(file.inherited(dict, key))
 
-const isSignatureField = (file: EditedFile, dict: PdfDict) =>
+export const isSignatureField = (file: EditedFile, dict: PdfDict) =>
   inheritedIn(file, dict, 'FT') === '/Sig'
 
 /** It does nothing, and always looks as it does on the screen now. */

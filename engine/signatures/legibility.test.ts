@@ -192,6 +192,24 @@ describe('additions to a signed page', needs('openssl'), async () => {
     )
     return `${status} ${integrity}`
   }
+  const BOXES: [string, rect: number[], lines: string[], RegExp][] = [
+    ['right beside the first', [272, 100, 472, 140], ['Digitally signed by Bob'], /^ok/],
+    ['just below the first', [72, 59, 272, 99], ['Digitally signed by Bob'], /^ok/],
+    ['"000" behind an amount', [119, 696, 159, 712], ['000'], /^warn .* On page 1/]
+  ]
+  for (const [where, rect, lines, expected] of BOXES)
+    test(`a second signature: ${where}`, async () => {
+      const sign = (pdf: Uint8Array, rect: number[], lines: string[]) => {
+        const look = { w: rect[2] - rect[0], h: rect[3] - rect[1], lines }
+        return signBytes(host, pdf, ann, { rect: rect as [number, number, number, number], look })
+      }
+      const first = [72, 100, 272, 140]
+      const once = await sign(pageOf(says('EUR 100')), first, ['Digitally signed by Ann'])
+      const trusted = [authority.root.cert.fingerprint]
+      const checks = await checkSignatures(host, await sign(once, rect, lines), '', trusted)
+      assert.match(`${checks[0].status} ${checks[0].integrity}`, expected)
+      assert.equal(checks[1].status, 'ok')
+    })
   for (const row of FORGED)
     test(`warns: ${row[0]}`, async () =>
       assert.match(await verdictOn(row), /^warn .* On page 1, something that was added/))

@@ -71,7 +71,7 @@ function findBroken(
 function picturesOf(
   then: RevisionPage,
   now: RevisionPage,
-  { before, after, answers, ticks }: PageOverlays,
+  { before, after, answers, ticks, signatures, signed }: PageOverlays,
   part: PixelBox
 ): ChangedPart {
   const layerOf = (page: RevisionPage, annots: number[]) =>
@@ -82,7 +82,9 @@ function picturesOf(
     signed: then.without(before, part),
     before: layerOf(then, before),
     after: all,
-    free: someOf(after.filter(at => !answers.includes(at))),
+    comments: someOf(after.filter(at => !answers.includes(at) && !signatures.includes(at))),
+    signatures: someOf(signatures),
+    signatureBoxes: then.areasOf(signed, 0).map(box => within(box, part)),
     typed: someOf(answers.filter(at => !ticks.includes(at)))
   }
 }
@@ -94,12 +96,16 @@ interface ChangedPart {
   /** What was added or changed, as it was when the page was signed and as it is now. */
   before?: Layer
   after?: Layer
-  /** What may stand anywhere, and what was typed into a field that was there. */
-  free?: Layer
+  comments?: Layer
+  signatures?: Layer
+  /** What was typed into a field that was there. */
   typed?: Layer
+  /** Where the earlier signatures are. Others may stand in a line with them. */
+  signatureBoxes: PixelBox[]
 }
 
-function isLegible({ signed, before, after, free, typed }: ChangedPart, area: PixelBox): boolean {
+function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
+  const { signed, before, after, comments, signatures, typed, signatureBoxes } = pictures
   const viewOf = (layer?: Layer): View => {
     const picture = pictureOf(signed, area, layer)
     return { ...picture, ...inkOf(picture, THICKEST_STROKE) }
@@ -116,6 +122,7 @@ function isLegible({ signed, before, after, free, typed }: ChangedPart, area: Pi
     if (ink[at] && isVisible(base, was, at) !== isVisible(base, is, at)) hidden.push(at)
   if (marks.areHitBy(hidden)) return false
 
+  const boxes = signatureBoxes.map(box => within(box, area))
   const newIn = (layer: Layer) => {
     const view = layer === after ? is : viewOf(layer)
     const brightness = brightnessOf(view.channels)
@@ -125,7 +132,9 @@ function isLegible({ signed, before, after, free, typed }: ChangedPart, area: Pi
     )
   }
   return (
-    !(free && marks.areContinuedBy(newIn(free))) && !(typed && marks.areTouchedBy(newIn(typed)))
+    !(comments && marks.areContinuedBy(newIn(comments))) &&
+    !(signatures && marks.areContinuedBy(newIn(signatures), boxes)) &&
+    !(typed && marks.areTouchedBy(newIn(typed)))
   )
 }
 

@@ -51,7 +51,7 @@ export class Marks {
   /** By the number of their shape, which is 0 for rules and frames. */
   private readonly kinds: ('rule' | 'letter' | 'dot')[]
   private readonly shapes: Shapes
-  private readonly lines: Lines
+  private readonly lines: Omit<Lines, 'isLevel'>
 
   /** `ink` has one byte for each pixel. */
   constructor(ink: Uint8Array, w: number, h: number) {
@@ -62,7 +62,7 @@ export class Marks {
     this.kinds = ['rule', ...list.map(kindOf)]
     const letters = list.filter((_, i) => this.kinds[i + 1] === 'letter').map(({ box }) => box)
     const rules = ink.map((value, pixel) => (value && this.kinds[at[pixel]] === 'rule' ? 1 : 0))
-    this.lines = { w, h, letters, isLevel: i => runs(letters[i], letters).level, ink, rules }
+    this.lines = { w, h, letters, ink, rules }
   }
 
   /** Whether a mark that somebody reads has several of these pixels. */
@@ -84,9 +84,10 @@ export class Marks {
     )
   }
 
-  /** Whether new ink stands in a line with letters. `fresh` has one byte for each pixel. */
-  areContinuedBy(fresh: Uint8Array): boolean {
-    const { w, h, letters, ink, rules } = this.lines
+  /** Whether new ink stands in a line with letters outside these boxes. `fresh` has one byte for each pixel. */
+  areContinuedBy(fresh: Uint8Array, except: PixelBox[] = []): boolean {
+    const { w, h, ink, rules } = this.lines
+    const letters = this.lines.letters.filter(letter => !except.some(box => isInside(letter, box)))
     const upright: Lines = {
       w: h,
       h: w,
@@ -95,7 +96,12 @@ export class Marks {
       ink: transposed(ink, w, h),
       rules: transposed(rules, w, h)
     }
-    return goesOn(this.lines, fresh) || goesOn(upright, transposed(fresh, w, h))
+    const level = {
+      ...this.lines,
+      letters,
+      isLevel: (i: number) => runs(letters[i], letters).level
+    }
+    return goesOn(level, fresh) || goesOn(upright, transposed(fresh, w, h))
   }
 
   /** Whether new ink touches a letter. */
@@ -127,6 +133,9 @@ function isInRow(dot: PixelBox, shapes: Shape[]): boolean {
 }
 
 const sizeOf = (box: PixelBox) => Math.max(box.right - box.left, heightOf(box))
+
+const isInside = (a: PixelBox, b: PixelBox) =>
+  a.left >= b.left - 1 && a.top >= b.top - 1 && a.right <= b.right + 1 && a.bottom <= b.bottom + 1
 
 const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
