@@ -21,6 +21,8 @@ const STROKE = { length: points(8), thickness: points(3) }
 const UNDERLINE = { length: points(16), thickness: points(3) }
 /** Smaller shapes are dots and dashes, and those of a row to write on are no larger. */
 const [SMALLEST_LETTER, LARGEST_DOT] = [points(2.5), points(4)]
+/** In pixels, with the blur of its edges. */
+const HAIRLINE = 2
 /** In widths of a dot: how far apart those of a row are. */
 const [CLOSEST_DOTS, FURTHEST_DOTS] = [0.5, 4]
 /** In pixels of ink. */
@@ -58,7 +60,11 @@ export class Marks {
     this.shapes = shapesIn(withoutRules(ink, w, h, RULE), w, h)
     const { list, at } = this.shapes
     const kindOf = ({ box }: Shape) =>
-      isInRow(box, list) ? 'rule' : sizeOf(box) < SMALLEST_LETTER ? 'dot' : 'letter'
+      isInRow(box, list) || isHairline(box)
+        ? 'rule'
+        : sizeOf(box) < SMALLEST_LETTER
+          ? 'dot'
+          : 'letter'
     this.kinds = ['rule', ...list.map(kindOf)]
     const letters = list.filter((_, i) => this.kinds[i + 1] === 'letter').map(({ box }) => box)
     const rules = ink.map((value, pixel) => (value && this.kinds[at[pixel]] === 'rule' ? 1 : 0))
@@ -113,6 +119,12 @@ export class Marks {
       if (fresh[pixel] && [pixel - w, pixel - 1, pixel + 1, pixel + w].some(isLetter)) count++
     return count > SMALLEST_SIGN
   }
+}
+
+/** The short lines between the boxes for single letters are thinner than any letter of their height. */
+function isHairline(box: PixelBox): boolean {
+  const [short, long] = [box.right - box.left, heightOf(box)].sort((a, b) => a - b)
+  return short <= HAIRLINE && long >= 9 * HAIRLINE
 }
 
 /** Whether the next shape in its line is another such dot. */
