@@ -67,7 +67,9 @@ export function changeLines(
     const glyphs = shown.get(k)
     if (!glyphs) removed.add(k)
     else {
-      const unclipped = isCutOff(page, k, glyphs, frame) && !isCutOff(page, k, had.get(k)!, frame)
+      const [before, now] = [had.get(k)!, glyphs].map(all => cutOff(page, k, all, frame))
+      // A tight clip may always have touched a full stop; text that it has hidden stays hidden.
+      const unclipped = now > before && 2 * before < had.get(k)!.length
       changes.set(k, { operators: showGlyphs(page, k, glyphs, frame), unclipped })
     }
   }
@@ -184,11 +186,14 @@ function gapBetween(last: Glyph, next: Glyph): number | null {
   return Math.abs(across / fontSize) < 0.001 && Math.abs(gap) < MAX_ADJUSTMENT ? gap : null
 }
 
-/** Word processors clip each cell or line, and text that has grown would vanish at the edge. */
-function isCutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix): boolean {
+/**
+ * How many glyphs the clip of object `k` cuts off. Word processors clip each cell or line, and text that has
+ * grown or moved would vanish at the edge.
+ */
+function cutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix): number {
   const clip = clipBoxOf(stream.content.objects[k].state)
   const back = invert(frame)
-  return glyphs.some(glyph => {
+  return glyphs.filter(glyph => {
     if (glyph.text === ' ') return false
     const w = widthOf(glyph)
     const size = sizeOf(glyph.style)
@@ -196,7 +201,7 @@ function isCutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Mat
       apply(back, glyph.x + 0.2 * w, glyph.y + 0.05 * size),
       apply(back, glyph.x + 0.8 * w, glyph.y + 0.6 * size)
     ].some(([x, y]) => x < clip.left || x > clip.right || y < clip.bottom || y > clip.top)
-  })
+  }).length
 }
 
 function withoutActualText(page: PageGlyphs, mark: MarkedSequence): string {

@@ -73,6 +73,9 @@ const ENDS_WITHOUT_SPACE =
 /** A gap of more ems than this is a space. */
 const WORD_GAP = 0.15
 
+/** A blank that is followed by its next letter within so many ems parts no words. */
+const NO_SPACE = 0.05
+
 export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix): OldText {
   const lines = source.lines.map(({ ks, bars, soft = false }, i) => {
     const glyphs = ks.flatMap(k => page.glyphsOf(k, frame))
@@ -153,6 +156,16 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     const isSpace = !hasSpace && gap - line.tracking > WORD_GAP * sizeOf(cluster.like.style)
     cluster.kern = isSpace ? line.tracking : gap
     cluster.w += cluster.kern
+    const before = line.clusters.at(-1)
+    // Some layout programs put a blank behind each ligature and take its width back: "Offi ce".
+    const next = clusters[i + 1]
+    const room = before && next ? next.x - (before.x + before.w - before.kern) : size
+    if (before && cluster.text === ' ' && room < NO_SPACE * size) {
+      before.glyphs.push(...cluster.glyphs)
+      before.w += room - before.kern
+      before.kern = room
+      return
+    }
     line.clusters.push(cluster)
     const x = cluster.x + cluster.w
     if (isSpace)

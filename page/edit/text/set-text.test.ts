@@ -266,6 +266,22 @@ test('text that moves onto the box of another line is painted after it', async (
   assert.match(await read(), /^one or rather two, if not three four five six seven .* and twelve$/)
 })
 
+test('a line that moves leaves the clip that fits it tightly', async () => {
+  // The clip ends in the middle of the full stop.
+  await draw(`q 15 247 41.5 10 re W n ${text('(one two.) Tj')} Q`)
+  await change({ runs: [{ text: 'one\ntwo.' }] })
+  const { w, data } = await doc.engine.call('render', doc.id, 0, { scale: 1 })
+  const row = data.subarray(58 * w * 4, 59 * w * 4)
+  assert.ok(row.some(value => value < 128))
+})
+
+test('a blank of no width behind a ligature is no space', async () => {
+  for (const ligature of ['(suffi) ( ) 278 (cient)', '(suffi) 278 ( ) (cient)']) {
+    await draw(text(`[${ligature}] TJ`))
+    assert.equal(await read(), 'sufficient')
+  }
+})
+
 for (const words of ['שלום (עולם), מה 12 נשמע?', 'مرحبا بالعالم، PDF هنا', 'see שלום עולם here'])
   test(`"${words}" is edited again as it was typed`, async () => {
     await draw(text('(old words) Tj'))
