@@ -8,7 +8,7 @@ import type { PageGlyphs } from './page-glyphs'
 import type { NewLine } from './reflow'
 
 /** How much of its leading a block can give up, and the least leading in ems. */
-const CLOSEST = 0.85
+const CLOSEST = 0.8
 const LEAST_LEAD = 1
 // In ems.
 const DESCENT = 0.22

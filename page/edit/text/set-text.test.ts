@@ -157,7 +157,7 @@ test('a word of which one letter is missing is set in one font', async () => {
 const BELOW: [gap: number, name: string, bottom: number][] = [
   [30, 'takes the free space below', 202],
   [20, 'sets its lines closer where a little space is missing', 207],
-  [14, 'keeps its leading where there is none', 202]
+  [13.6, 'keeps its leading where there is none', 202]
 ]
 
 for (const [gap, name, bottom] of BELOW)
