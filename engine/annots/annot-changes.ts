@@ -66,6 +66,7 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const change = changeOfLook(current, annot, changed)
   const isRestyled =
     change.isRedrawn &&
+    change.visible.length > 0 &&
     restyle(host, id, page, { was: current, now: annot, changed: change.visible })
   const quads = quadsOf(host, id, page, annot)
   withAnnot(host, id, page, annot.id, (open, pagePtr) => {
@@ -125,6 +126,7 @@ function dropStaleEntries(
   if (TEXT_STYLE.some(key => changed.has(key))) stale.push('RC', 'DS')
   else if (changed.has('contents')) stale.push('RC')
   if (type === REDACTION && [...changed].some(key => !DETAILS.has(key))) stale.push('RO')
+  if (!stale.length && !changed.has('segmentRects')) return
   const found = withAnnot(host, id, page, name, annot => {
     const hasMore = changed.has('segmentRects') && annot.quads.length > segmentRects.length
     return { keys: stale.filter(key => annot.has(key)), hasMore }
