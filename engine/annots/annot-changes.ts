@@ -26,6 +26,7 @@ import { FADED, writeEntries } from './annot-writing'
 import { placeOf, withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
+import { lacksAppearance, MADE_UP } from './generated-appearance'
 import { LOOKS } from './looks/looks'
 import { restyle } from './restyling'
 import { quadsOf } from './text-direction'
@@ -57,7 +58,10 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const place = placeOf(host, id, page)
   checkColors(annot)
   const { inReplyToId } = annot
-  const current = withAnnot(host, id, page, annot.id, ({ ptr }) => readAnnot(host, place, ptr))
+  const current = withAnnot(host, id, page, annot.id, ({ ptr }) => {
+    const record = readAnnot(host, place, ptr)
+    return record && lacksAppearance(host, ptr) ? { ...record, appearanceModes: 0 } : record
+  })
   if (!current) throw layerError('NotFound', 'annotation not found')
   if (!isWritable(annot) && !CARRIERS.has(annot.type)) throw cantWrite()
   if (inReplyToId && !withAnnot(host, id, page, inReplyToId, () => true)) throw cantWrite()
@@ -122,11 +126,12 @@ function dropStaleEntries(
   { id: name, type, segmentRects = [] }: Annot,
   changed: Set<keyof Annot>
 ): void {
-  const stale: string[] = []
+  // By now the appearance stream is ours.
+  const stale = [MADE_UP]
   if (TEXT_STYLE.some(key => changed.has(key))) stale.push('RC', 'DS')
   else if (changed.has('contents')) stale.push('RC')
   if (type === REDACTION && [...changed].some(key => !DETAILS.has(key))) stale.push('RO')
-  if (!stale.length && !changed.has('segmentRects')) return
+  if (!changed.size) return
   const found = withAnnot(host, id, page, name, annot => {
     const hasMore = changed.has('segmentRects') && annot.quads.length > segmentRects.length
     return { keys: stale.filter(key => annot.has(key)), hasMore }

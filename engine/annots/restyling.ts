@@ -11,6 +11,7 @@ import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { isFaded, setOpacity } from './annot-opacity'
 import { withAnnot } from './annotations'
+import { MADE_UP } from './generated-appearance'
 import { isVisible, setColor } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 
@@ -49,7 +50,7 @@ function isForeign(annot: OpenAnnot): boolean {
   const { host, ptr } = annot
   const { m, mem, inUse } = host
   const isStored = inUse?.isStored(m.EPDFAnnot_GetObjectNumber(ptr))
-  if (!isStored || annot.has('PDFIUM_HasGeneratedAP')) return false
+  if (!isStored || annot.has(MADE_UP)) return false
   const content = mem.readUtf16((buffer, size) => m.FPDFAnnot_GetAP(ptr, 0, buffer, size))
   return !!content && !OWN.test(content)
 }

@@ -3,8 +3,12 @@
 import { parseHexColor } from '../../geometry'
 import type { Annot, EngineRect, Point } from '../../types'
 
+/** No page is as large; damaged files name such places. */
+const FARTHEST = 1e7
+
 /** A number operand; content streams know no exponents (ISO 32000-1, 7.3.3). */
-export const operand = (value: number) => String(Number(value.toFixed(3)) || 0)
+export const operand = (value: number) =>
+  String(Number(Math.max(-FARTHEST, Math.min(FARTHEST, value)).toFixed(3)) || 0)
 
 export const operands = (values: number[]) => values.map(operand).join(' ')
 
