@@ -57,15 +57,15 @@ const MARKS: [name: string, annot: Partial<Annot> & { type: number }, box: Box][
 const here = (doc: string): Inked[] =>
   MARKS.map((_, page) => {
     const { w, h, data } = OPS.render(host, doc, page, { scale: 2, annots: true })
-    return inked(w, h, 2, pixel => Math.min(...data.subarray(4 * pixel, 4 * pixel + 3)))
+    return inked(w, h, 2, pixel => data[4 * pixel])
   })
 
-const CROPS: TestPage['crop'][] = [undefined, [30, 50, 230, 224]]
+const CROPS: TestPage['crop'][] = [undefined, [30, 50, 160, 150]]
 
 for (const rotate of [0, 90, 180, 270])
   for (const crop of CROPS)
     test(`marks on a ${crop ? 'cropped ' : ''}page turned by ${rotate}°`, READERS, async () => {
-      host.open('doc', await makePdf(MARKS.map(() => ({ size: [400, 400], rotate, crop }))))
+      host.open('doc', await makePdf(MARKS.map(() => ({ size: [220, 220], rotate, crop }))))
       for (const [page, [, annot]] of MARKS.entries()) {
         const [first = AROUND] = annot.segmentRects ?? []
         const look = { strokeColor: '#202020', strokeWidth: 2 }
