@@ -284,12 +284,15 @@ export class EngineHost {
       opened.origin.repair = { damaged: given, result }
       return opened
     }
-    if (isInOrder(file, password)) {
-      const opened = file === given ? load(given) : loadRepaired(file)
-      opened.isUnproven = true
-      if (this.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
-      this.m.FPDF_CloseDocument(opened.docPtr)
-    }
+    if (isInOrder(file, password))
+      try {
+        const opened = file === given ? load(given) : loadRepaired(file)
+        opened.isUnproven = true
+        if (this.m.FPDF_DocumentHasValidCrossReferenceTable(opened.docPtr)) return opened
+        this.m.FPDF_CloseDocument(opened.docPtr)
+      } catch (error) {
+        if ((error as { code?: string }).code !== 'format') throw error
+      }
     const result = attempt(() => repairedFile(this, file, password))
     return result ? loadRepaired(result) : load(given)
   }

@@ -45,6 +45,7 @@ const DAMAGES: [damage: string, file: string, words: string][] = [
     'First Last'
   ],
   ['a stream that has lost its end', without(plain, 'endstream'), 'First Last'],
+  ['an object stream of no type', packed.replace('/Type /ObjStm', '/TyPe /ObjStm'), 'First Last'],
   ['no header', without(plain, '%PDF-1.7'), 'First Last'],
   ['no catalog', without(plain, '1 0 obj\n<</Type/Catalog'), 'First Last'],
   ['a length that is its own stream', plain.replace('/Length 30', '/Length 6 0 R'), 'First Last'],

@@ -77,7 +77,7 @@ export function repairedFile(
     if (object && CONTAINERS.includes(String(file.dict(object.value).get('Type')))) continue
     const seen = shown?.object(num)
     if (seen && seen.value !== 'null') objects.set(num, seen)
-    else if (object === undefined) objects.set(num, { value: 'null' })
+    else if (object !== null) objects.set(num, object ?? { value: 'null' })
   }
   const result = objects.size ? file.updatedWith(objects) : file.bytes
   const isWorse = pagesShown(host, result, password) < pagesShown(host, bytes, password)

@@ -462,7 +462,8 @@ export class SavedFile {
     const objectStream = new ObjectStream(
       toText(decoded.bytes),
       Number(this.resolve(stream.value.get('First'))),
-      decoded.isIntact
+      // PDFium doesn't look into any other.
+      decoded.isIntact && stream.value.get('Type') === '/ObjStm'
     )
     this.objectStreams.set(num, objectStream)
     return objectStream
