@@ -6,6 +6,7 @@ import { unprotectedNote } from '../../core/files/results'
 import { attempt, type Job, runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { stripExt } from '../../core/util'
+import { showPane } from '../../viewer/panes/pane-header'
 import { setSide, workIn } from '../../viewer/side-by-side'
 import { lookChanges, otherDifferences, wordChanges } from './differences'
 import { type Mark, newerMarks, olderMarks } from './marks'
@@ -77,9 +78,12 @@ export async function compareDocs(
     return { ...found, others: found.changes.length ? [] : await otherDifferences(older, newer) }
   })
   if (!changes.length) {
-    if (hasWords && others.length)
-      app.toast(`The pages have the same text, but their ${listed(others, ' and ')} differ.`)
-    else if (hasWords) app.toast('The two documents have the same text.', 'ok')
+    if (hasWords && others.length) {
+      const text = `The pages have the same text, but their ${listed(others, ' and ')} differ.`
+      const canShow = others.includes('comments') && newer === app.doc
+      const show = { label: 'Show comments', run: () => showPane('comments') }
+      app.toast(text, 'info', canShow ? show : undefined)
+    } else if (hasWords) app.toast('The two documents have the same text.', 'ok')
     else app.toast('Neither document has words to compare. Compare how the pages look instead.')
     return
   }

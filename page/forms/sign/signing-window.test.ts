@@ -78,6 +78,7 @@ test(
     await page.keyboard.press('Enter')
     await shows('That password is not right')
     await page.keyboard.sendCharacter(PASSWORD)
+    await page.waitForSelector('.sign-preview[aria-label^="Digitally signed by Жанна Ёлкина"]')
     for (const label of ['Add a trusted time', 'Add long-term', 'Save over']) await tick(label)
     await press('Next: place it')
     await shows('Type the address of the time-stamp server')
@@ -118,5 +119,16 @@ test(
       return value.includes(Buffer.from(authority.stamper.cert.spki))
     })
     assert.deepEqual(stamped, [true, false])
+
+    const comparable = (count: number) =>
+      until(`document.body.textContent.split('What changed since').length === ${count + 1}`)
+    await comparable(1)
+    await page.evaluate(async () => {
+      const rect = { origin: { x: 20, y: 20 }, size: { width: 20, height: 20 } }
+      await window.__vellumora.doc!.addAnnot(0, { id: 'note', type: 1, rect, contents: 'Hello' })
+    })
+    await run('save')
+    await until('!__vellumora.doc.dirty && !__vellumora.busy')
+    await comparable(2)
   }
 )
