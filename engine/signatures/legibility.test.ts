@@ -48,7 +48,7 @@ const pageOf = (content: string, more = '', picture = scan(240, 40)) =>
   fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R${FONTS}${more}>>`,
+    `<</Type/Page/Parent 2 0 R/MediaBox[20 490 580 780]/Contents 4 0 R${FONTS}${more}>>`,
     stream(content),
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
     '<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>',
@@ -116,7 +116,7 @@ const FORGED: Case[] = [
   ['a 1 made a 4', says('100', 100), [says('4', 100)]],
   ['"not" between two words', says('We do            agree'), [says('not', 107)]],
   ['"000" on a page that is turned', says('EUR 100'), [says('000', 121)], '/Rotate 90'],
-  ['"000" in text that runs up', `q 0 1 -1 0 300 300 cm ${says('EUR 100', 0, 0)}Q`, [`q 0 1 -1 0 300 300 cm ${says('000', 49, 0)}Q`]],
+  ['"000" in text that runs up', `q 0 1 -1 0 300 600 cm ${says('EUR 100', 0, 0)}Q`, [`q 0 1 -1 0 300 600 cm ${says('000', 49, 0)}Q`]],
   ['a digit for each of two comments', says('EUR 100'), [says('0', 121), says('0', 128)]],
   ['"000" in a highlight', says('EUR 100'), [{ draws: says('000', 121), entries: '/Subtype/Highlight' }]],
   ['"000" in a note', says('EUR 100'), [{ draws: says('000', 121), entries: '/Subtype/Text' }]],
@@ -193,8 +193,8 @@ describe('additions to a signed page', needs('openssl'), async () => {
     return `${status} ${integrity}`
   }
   const BOXES: [string, rect: number[], lines: string[], RegExp][] = [
-    ['right beside the first', [272, 100, 472, 140], ['Digitally signed by Bob'], /^ok/],
-    ['just below the first', [72, 59, 272, 99], ['Digitally signed by Bob'], /^ok/],
+    ['right beside the first', [272, 600, 472, 640], ['Digitally signed by Bob'], /^ok/],
+    ['just below the first', [72, 559, 272, 599], ['Digitally signed by Bob'], /^ok/],
     ['"000" behind an amount', [119, 696, 159, 712], ['000'], /^warn .* On page 1/]
   ]
   for (const [where, rect, lines, expected] of BOXES)
@@ -203,7 +203,7 @@ describe('additions to a signed page', needs('openssl'), async () => {
         const look = { w: rect[2] - rect[0], h: rect[3] - rect[1], lines }
         return signBytes(host, pdf, ann, { rect: rect as [number, number, number, number], look })
       }
-      const first = [72, 100, 272, 140]
+      const first = [72, 600, 272, 640]
       const once = await sign(pageOf(says('EUR 100')), first, ['Digitally signed by Ann'])
       const trusted = [authority.root.cert.fingerprint]
       const checks = await checkSignatures(host, await sign(once, rect, lines), '', trusted)

@@ -41,9 +41,7 @@ const [NEXT_LETTER, WORD] = [0.35, 2.5]
 interface Lines {
   w: number
   h: number
-  /** Only some of them stand in level lines. */
   letters: PixelBox[]
-  isLevel(index: number): boolean
   /** All signed ink, and the part of it that nobody reads: one byte for each pixel. */
   ink: Uint8Array
   rules: Uint8Array
@@ -53,7 +51,7 @@ export class Marks {
   /** By the number of their shape, which is 0 for rules and frames. */
   private readonly kinds: ('rule' | 'letter' | 'dot')[]
   private readonly shapes: Shapes
-  private readonly lines: Omit<Lines, 'isLevel'>
+  private readonly lines: Lines
 
   /** `ink` has one byte for each pixel. */
   constructor(ink: Uint8Array, w: number, h: number) {
@@ -94,20 +92,16 @@ export class Marks {
   areContinuedBy(fresh: Uint8Array, except: PixelBox[] = []): boolean {
     const { w, h, ink, rules } = this.lines
     const letters = this.lines.letters.filter(letter => !except.some(box => isInside(letter, box)))
-    const upright: Lines = {
-      w: h,
-      h: w,
-      letters: letters.map(turned),
-      isLevel: i => runs(letters[i], letters).up,
-      ink: transposed(ink, w, h),
-      rules: transposed(rules, w, h)
-    }
-    const level = {
-      ...this.lines,
-      letters,
-      isLevel: (i: number) => runs(letters[i], letters).level
-    }
-    return goesOn(level, fresh) || goesOn(upright, transposed(fresh, w, h))
+    const ways = letters.map(letter => runs(letter, letters))
+    const level = letters.filter((_, i) => ways[i].level)
+    const up = letters.filter((_, i) => ways[i].up)
+    if (goesOn({ w, h, letters: level, ink, rules }, fresh)) return true
+    if (!up.length) return false
+    const [turnedInk, turnedRules, turnedFresh] = [ink, rules, fresh].map(it =>
+      transposed(it, w, h)
+    )
+    const upright = { w: h, h: w, letters: up.map(turned), ink: turnedInk, rules: turnedRules }
+    return goesOn(upright, turnedFresh)
   }
 
   /** Whether new ink touches a letter. */
@@ -151,7 +145,7 @@ const isInside = (a: PixelBox, b: PixelBox) =>
 
 const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
-function goesOn({ w, h, letters, isLevel, ink: signed, rules }: Lines, fresh: Uint8Array): boolean {
+function goesOn({ w, h, letters, ink: signed, rules }: Lines, fresh: Uint8Array): boolean {
   // The sides of a frame stand at the height of text, but nobody reads them.
   const unframed = withoutRules(fresh, w, h, RULE, ['upright'])
   const touching = withoutRules(unframed, w, h, UNDERLINE, ['level'], signed)
@@ -166,7 +160,7 @@ function goesOn({ w, h, letters, isLevel, ink: signed, rules }: Lines, fresh: Ui
   /** How much ink a column has between two rows. */
   const inkIn = (columns: Uint32Array, x: number, top: number, bottom: number) =>
     columns[Math.min(h, Math.max(0, bottom)) * w + x] - columns[Math.max(0, top) * w + x]
-  return letters.some((letter, index) => {
+  return letters.some(letter => {
     const { top, bottom } = letter
     const height = bottom - top
     const reach = Math.min(FURTHEST, SAME_LINE * height)
@@ -178,7 +172,7 @@ function goesOn({ w, h, letters, isLevel, ink: signed, rules }: Lines, fresh: Ui
     const inkAt = (x: number) => inkIn(signs, x, top, bottom) + inkIn(strokes, x, tips, tails)
     let ink = 0
     for (let x = from; x < to; x++) ink += inkAt(x)
-    if (ink < SMALLEST_SIGN || !isLevel(index)) return false
+    if (ink < SMALLEST_SIGN) return false
 
     const isRuled = (x: number) => {
       const foot = letter.bottom

@@ -64,14 +64,14 @@ export function withoutRules(
   const [levelInAll, uprightInAll] = other
     ? [runLengths(all, w, h, 'level'), runLengths(all, w, h, 'upright')]
     : [level, upright]
+  const rest = mask.slice()
   // Where rules cross, the ink is long both ways.
-  const isRule = (along: number, across: number) =>
-    along >= length && (across <= thickness || across >= length)
-  return mask.map((value, at) => {
-    const isLevel = directions.includes('level') && isRule(levelInAll[at], upright[at])
-    const isUpright = directions.includes('upright') && isRule(uprightInAll[at], level[at])
-    return isLevel || isUpright ? 0 : value
-  })
+  for (const direction of directions) {
+    const [along, across] = direction === 'level' ? [levelInAll, upright] : [uprightInAll, level]
+    for (let at = 0; at < rest.length; at++)
+      if (along[at] >= length && (across[at] <= thickness || across[at] >= length)) rest[at] = 0
+  }
+  return rest
 }
 
 /** For each pixel of the mask, how many hang together in a straight line through it. */
