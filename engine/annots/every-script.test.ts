@@ -1,3 +1,4 @@
+// Text of any script in comments and form fields.
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { FIELD, FREE_TEXT } from '../../common/annot-subtypes'
