@@ -8,7 +8,7 @@ import { SCRIPT_RISE, SCRIPT_SIZE } from '../../common/text-metrics'
 import { OBJECT } from '../content/content-types'
 import { readFont } from '../content/objects/objects'
 import { type BlockChange, type MissingText, type TextLook, UNKNOWN_CHAR } from './editing-types'
-import { type Cluster, type OldText, objectOf, readsFromRight } from './old-text'
+import { type Cluster, type OldText, objectOf, readsFromRight, SOFT_HYPHEN } from './old-text'
 import { plainText } from './page-font'
 import { type Glyph, type PageGlyphs, type Span, sizeOf, widthOf } from './page-glyphs'
 import { matchText, tokensOf } from './text-matching'
@@ -102,7 +102,7 @@ export function piecesOf(
   return pieces
 }
 
-const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’]+$/u.test(text)
+const isLetters = ({ text }: Piece) => /^[\p{L}\p{M}\p{N}'’\u00ad]+$/u.test(text)
 
 /** A word of which some letters are missing, with all its letters missing: two fonts in it would show. */
 function inOneFont(maker: PieceMaker, word: string, pieces: Piece[]): Piece[] {
@@ -115,8 +115,9 @@ function inOneFont(maker: PieceMaker, word: string, pieces: Piece[]): Piece[] {
     const isMissing = letters.some(({ missing }) => missing)
     for (const piece of isMissing ? letters.map(one => maker.missing(one, word)) : letters) {
       const before = made.at(-1)
-      // Typeset together, they are kerned.
-      if (piece.missing && before?.missing && sameLook(piece.look, before.look)) {
+      // Typeset together, they are kerned. A soft hyphen only shows at the end of a line.
+      const isDivided = piece.text === SOFT_HYPHEN || before?.text === SOFT_HYPHEN
+      if (piece.missing && before?.missing && !isDivided && sameLook(piece.look, before.look)) {
         before.text += piece.text
         before.missing.text += piece.missing.text
       } else made.push(piece)

@@ -25,7 +25,7 @@ import {
   setBlockText,
   specFromEdit
 } from './set-text'
-import { refocus, syncRich } from './surface'
+import { keepBreaks, refocus, syncRich } from './surface'
 import { editFromBlock, layoutKey, OWN_FONTS, runsOf, type TextEdit } from './text-edit'
 
 setPageEditor({
@@ -173,6 +173,7 @@ export function commitEdit(): Promise<void> {
   syncRich(edit)
   if (isSaved) edit.savedAt = edit.doc.edits
   if (edit.doc.closed || !hasChanged(edit)) return cancelEdit()
+  keepBreaks(edit)
   edit.ending = finish(edit)
   return edit.ending
 }

@@ -87,6 +87,28 @@ export function readRichRuns(editor: HTMLElement, base: TextLook): RichRun[] {
   return mergeRuns(runs)
 }
 
+/** The offsets at which lines start on the screen that flow on from the line before. */
+export function shownBreaks(editor: HTMLElement, base: TextLook): number[] {
+  const breaks: number[] = []
+  const range = new Range()
+  let at = 0
+  let line = Number.POSITIVE_INFINITY
+  walk(editor, base, ({ text }, node) => {
+    // A line may also end at a hyphen.
+    if (node instanceof Text)
+      for (const { index } of node.data.matchAll(/[^\s\u00ad-]+/g)) {
+        range.setStart(node, index)
+        range.setEnd(node, index + 1)
+        const { top, bottom, height } = range.getBoundingClientRect()
+        if (top > line - 0.3 * height) breaks.push(at + plain(node.data.slice(0, index)).length)
+        line = bottom
+      }
+    else line = Number.POSITIVE_INFINITY
+    at += text.length
+  })
+  return breaks
+}
+
 /** Styles the span in the ways in which the run differs from the base look. */
 function styleRunSpan(span: HTMLElement, run: TextLook, base: TextLook, ppp: number): void {
   const { style, dataset } = span

@@ -118,6 +118,15 @@ test('a justified paragraph keeps its edges and indent, and a hyphen goes when i
   }
 })
 
+test('a divided word is whole again in another font, too', async () => {
+  const justified =
+    '[(nnnn) -300 (nnnn) -300 (hyphen-)] TJ 0 -12 Td [(ated) -300 (nnnn) -300 (nnn)] TJ'
+  await draw(text(`${justified} 0 -12 Td (nnnn nnnn nnnnnn) Tj 0 -12 Td (end) Tj`))
+  assert.match(await read(), /hyphen\u00adated/)
+  await change({ runs: [{ text: `nnnn ${await read()}` }] }, 'Times')
+  assert.match((await lines()).join(' '), /hyphenated/)
+})
+
 test('the hyphen of a compound that the page has elsewhere stays when its line breaks anew', async () => {
   const ragged = '[(nnnn) -300 (nnnn) -300 (well-)] TJ 0 -12 Td [(known) -300 (nn) -300 (nn)] TJ'
   await draw(`${text(ragged)} BT /F1 10 Tf 20 100 Td (Well-known) Tj ET`)

@@ -226,9 +226,9 @@ export function changeFromEdit(edit: TextEdit): BlockChange {
   const change: BlockChange = { runs: runsOf(edit) }
   for (const key of ['align', 'lead', 'paraSpace', 'tracking', 'indent'] as const)
     if (edit.touched[key]) change[key] = edit[key]
-  const { lines, family } = edit
+  const { lines } = edit
   // What is written breaks where the editor has shown it.
-  if (family === OWN_FONTS && lines?.key === layoutKey(edit)) change.breaks = lines.breaks
+  if (lines?.key === layoutKey(edit)) change.breaks = lines.breaks
   return change
 }
 

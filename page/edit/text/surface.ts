@@ -1,7 +1,13 @@
 // The editable element of the open edit: reading it, refilling it, and its selection.
 import type { RichRun } from './rich-runs'
-import { editorSelection, readRichRuns, renderRichRuns, selectOffsets } from './rich-text'
-import { baseLook, keepRuns, type TextEdit } from './text-edit'
+import {
+  editorSelection,
+  readRichRuns,
+  renderRichRuns,
+  selectOffsets,
+  shownBreaks
+} from './rich-text'
+import { baseLook, keepRuns, layoutKey, OWN_FONTS, type TextEdit } from './text-edit'
 
 /** There is none while the edit's page is scrolled out of view. */
 export const surface: { element: HTMLElement | null; ppp: number } = { element: null, ppp: 1 }
@@ -11,6 +17,15 @@ export function syncRich(edit: TextEdit): void {
   if (surface.element) keepRuns(edit, readRichRuns(surface.element, baseLook(edit)))
   // The next recovery copy is due.
   edit.doc.edits++
+}
+
+/** In another font than the PDF's, the text on the page breaks where the browser has broken it. */
+export function keepBreaks(edit: TextEdit): void {
+  if (surface.element && edit.block && edit.family !== OWN_FONTS)
+    edit.lines = {
+      key: layoutKey(edit),
+      breaks: shownBreaks(surface.element, baseLook(edit))
+    }
 }
 
 /** The selection to act on: the editor's own while it has the focus, else the last known one. */

@@ -57,7 +57,7 @@ export interface TextEdit extends TextStyle, BlockSpacing {
   objects?: PageObject[]
   /** The PDF's own fonts, when the browser can show them. */
   ownFonts?: OwnFonts
-  /** Where the engine breaks the lines of a block, and the `layoutKey` of the text for which it said so. */
+  /** Where the lines of a block break, and the `layoutKey` of the text for which that holds. */
   lines?: { key: string; breaks: number[] }
   /** Whether the document's recovery copy, or its file, has the typing in it. */
   copied?: boolean
@@ -85,11 +85,11 @@ export const runsOf = (edit: TextEdit): RichRun[] =>
 
 /** What decides where the lines of a block break. */
 export function layoutKey(edit: TextEdit): string {
-  const { align, lead, paraSpace, tracking, indent, touched, size, bold, italic } = edit
+  const { align, lead, paraSpace, tracking, indent, touched, size, bold, italic, family } = edit
   return JSON.stringify([
     runsOf(edit),
     touched,
-    [align, lead, paraSpace, tracking, indent, size, bold, italic]
+    [align, lead, paraSpace, tracking, indent, size, bold, italic, family]
   ])
 }
 
