@@ -4,7 +4,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { fromE, overlaps, padRect } from '../../core/util'
+import { fromE, inRect, overlaps, padRect } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
 import { isEditableText } from '../blocks/grouping'
 
@@ -12,6 +12,7 @@ const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
   text: 'The text now runs into other text. Shorten it, make it smaller or move one of them.',
   field: 'The text now runs behind a form field. Shorten it, make it smaller or move one of them.',
+  pale: 'The text now runs off its background, where such a light colour can hardly be seen. Shorten it, or give it another colour.',
   graphic:
     'The text now runs over a line or a picture. Shorten it, make it smaller or move one of them.'
 }
@@ -25,7 +26,7 @@ function overprints(a: Rect, b: Rect): boolean {
   return w > 1 && h > 0.15 * Math.max(a.h, b.h)
 }
 
-const [PATH, IMAGE] = [2, 3]
+const [TEXT, PATH, IMAGE] = [1, 2, 3]
 const MAX_RULE = 1.5
 
 /** Whether a picture lies under the text, or a rule crosses its letters. An underline is no such rule. */
@@ -42,6 +43,19 @@ const lettersIn = ({ x, y, w, h }: Rect): Rect => ({
   w: w - 2,
   h: 0.4 * h
 })
+
+const isLight = (color = '#000000') =>
+  [1, 3, 5].every(at => Number.parseInt(color.slice(at, at + 2), 16) > 200)
+
+/** Whether part of some light text has nothing darker than paper behind it. */
+function isLost({ box, color }: PageObject, objects: PageObject[]): boolean {
+  if (!isLight(color)) return false
+  const isBehind = (x: number) => (other: PageObject) =>
+    other.type !== TEXT &&
+    (other.type !== PATH || (!!other.filled && !isLight(other.color))) &&
+    inRect(other.box, x, box.y + box.h / 2)
+  return [0.05, 0.5, 0.95].some(part => !objects.some(isBehind(box.x + part * box.w)))
+}
 
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
 export function overrunOf(
@@ -63,7 +77,8 @@ export function overrunOf(
   const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
   if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
-  const drawn = new Set(before.filter(({ type }) => type !== 1).map(placeOf))
+  if (fresh.some(one => isLost(one, after)) && !gone.some(one => isLost(one, before))) return 'pale'
+  const drawn = new Set(before.filter(({ type }) => type !== TEXT).map(placeOf))
   const isCrossed = (other: PageObject) =>
     drawn.has(placeOf(other)) && hasBegun(box => crosses(box, other))
   return after.some(isCrossed) ? 'graphic' : undefined

@@ -392,6 +392,15 @@ for (const [drawing, name, expected] of CROSSED)
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
   })
 
+test('white text that runs off its dark box is reported', async () => {
+  await draw(`0 g 15 245 60 15 re f 1 g ${text('(one) Tj')}`)
+  const before = await objects()
+  await replace('one', 'one two')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+  await replace('one two', 'one two three four')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'pale')
+})
+
 test('text that runs behind a form field is reported', async () => {
   await draw(text('(one) Tj'))
   const before = await objects()
