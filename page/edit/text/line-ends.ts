@@ -118,7 +118,8 @@ export function lineRooms(
     closed: free + wider - room,
     height: Math.max(height, size * lead)
   }))
-  return { rooms: lines.breaks.length ? rooms : [], wider }
+  // Most paragraphs break by themselves as they should, and are laid out faster without floats.
+  return { rooms: rooms.slice(0, rooms.findLastIndex(({ closed }) => closed > 0.01) + 1), wider }
 }
 
 /** Most lines stay as they are while somebody types in one of them. */

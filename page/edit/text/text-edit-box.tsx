@@ -42,7 +42,9 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
   const ends = useRef<HTMLDivElement>(null)
   const font = editorFont(edit)
   const spacing = edit.tracking ?? matchingSpacing(edit)
+  const isFitting = useRef(false)
   const fit = () => {
+    isFitting.current = false
     if (!frame.current) return
     const { style } = frame.current
     const { rooms, wider } = lineRooms(edit, editorWidth(edit), font, spacing)
@@ -109,7 +111,9 @@ function TextEditBox({ edit, ppp }: { edit: TextEdit; ppp: number }) {
           const before = edit.text
           syncRich(edit)
           shiftBreaks(edit, before)
-          fit()
+          // Once a frame, however fast the letters come.
+          if (!isFitting.current) requestAnimationFrame(fit)
+          isFitting.current = true
           follow()
         }}
         onPaste={event => {
@@ -136,7 +140,7 @@ function closeOff(
 ): void {
   const wanted = sides.flatMap(side =>
     rooms.map(({ closed, height }) => {
-      const width = (closed * ppp + SLACK_PX) / sides.length
+      const width = (closed * ppp) / sides.length
       return `float:${side};clear:${side};width:${width.toFixed(2)}px;height:${height * ppp}px`
     })
   )
