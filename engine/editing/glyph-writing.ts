@@ -10,7 +10,7 @@ import { FILL, type MarkedSequence } from '../content/page-content'
 import { setTextMatrix } from '../content/text-matrix'
 import { decimal, hexString, textString, writeValue } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
-import type { Bar, OldText } from './old-text'
+import type { Bar, OldLine, OldText } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 import { landingsOf, withLandings } from './paint-order'
 import type { NewLine, PlacedPiece } from './reflow'
@@ -37,17 +37,23 @@ export function changeLines(
 ): BlockChanges {
   const { stream } = page
   const { objects } = stream.content
-  const before = old.lines.flatMap(({ clusters, hanging }) => [
+  const before = old.lines.flatMap(({ clusters, trailing, leading }) => [
+    ...leading,
     ...clusters.flatMap(cluster => cluster.glyphs),
-    ...hanging
+    ...trailing
   ])
-  const after = lines.flatMap(({ placed, baseline, repeats }) => [
-    ...placed.flatMap(({ piece, x }) =>
-      piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
-    ),
-    ...(repeats?.hanging.map(glyph => ({ ...glyph, y: glyph.y + baseline - repeats.baseline })) ??
-      [])
-  ])
+  const after = lines.flatMap(({ placed, baseline, repeats, indentedBy }) => {
+    const moved = (glyphs: Glyph[] = [], line?: OldLine) =>
+      glyphs.map(glyph => ({ ...glyph, y: glyph.y + baseline - line!.baseline }))
+    const like = repeats ?? indentedBy
+    return [
+      ...moved(like?.leading, like),
+      ...placed.flatMap(({ piece, x }) =>
+        piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
+      ),
+      ...moved(repeats?.trailing, repeats)
+    ]
+  })
   const [had, has] = [before, after].map(glyphs => groupBy(glyphs, glyph => glyph.k))
   const changed = new Set([...had.keys()].filter(k => !sameGlyphs(had.get(k)!, has.get(k) ?? [])))
   const dropped = objects.map((_, k) => k).slice(dropFrom)

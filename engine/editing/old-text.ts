@@ -51,8 +51,10 @@ export interface OldLine {
   /** The usual gap between two letters. */
   tracking: number
   bars: (Bar & { k: number })[]
-  /** Spaces that are no part of the text: at a paragraph's end, or before a line that flows on. */
-  hanging: Glyph[]
+  /** The spaces that word processors leave at a paragraph's end. They are no part of its text. */
+  trailing: Glyph[]
+  /** Nor are those before a line that flows on, with which some programs indent it. */
+  leading: Glyph[]
 }
 
 export interface OldText {
@@ -91,10 +93,10 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))
     line.clusters = logicalOrder(units, rtl).map(({ cluster }) => cluster)
     while (!line.wraps && line.clusters.length > 1 && line.clusters.at(-1)!.text === ' ')
-      line.hanging.push(...line.clusters.pop()!.glyphs)
+      line.trailing.push(...line.clusters.pop()!.glyphs)
     const endsInDash = /[-–—]$/.test(lines[i - 1]?.clusters.at(-1)?.text ?? '')
     while (line.soft && !endsInDash && line.clusters.length > 1 && line.clusters[0].text === ' ')
-      line.hanging.push(...line.clusters.shift()!.glyphs)
+      line.leading.push(...line.clusters.shift()!.glyphs)
   }
   const all = lines.map(line => textOf(line.clusters)).join('\n')
   const clusters = lines.flatMap((line, i) => {
@@ -134,7 +136,8 @@ function readLine(page: PageGlyphs, glyphs: Glyph[], soft: boolean, wraps: boole
     right: 0,
     tracking: 0,
     bars: [],
-    hanging: []
+    trailing: [],
+    leading: []
   }
   const looks = new Map<number, TextLook>()
   const clusters = gatherClusters(glyphs).map(({ text, glyphs, x, w }): Cluster => {

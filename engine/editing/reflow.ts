@@ -25,6 +25,8 @@ export interface NewLine {
   baseline: number
   /** The old line that it repeats, perhaps higher or lower. */
   repeats?: OldLine
+  /** The old line by which it is indented. */
+  indentedBy?: OldLine
 }
 
 /** In ems, for a block that has no space to go by. */
@@ -199,7 +201,8 @@ class Reflow {
       const isHidden = piece.text === SOFT_HYPHEN && !(hasHyphen && piece === pieces[count - 1])
       return isHidden ? [] : { piece, x: x - w, w }
     })
-    this.add(placed, paragraph, start)
+    const line = this.add(placed, paragraph, start)
+    if (start && !this.resets) line.indentedBy = this.flowingLine(paragraph[start]!.owner.line)
     return end
   }
 
@@ -213,11 +216,17 @@ class Reflow {
     const own = (paragraph[start] ?? first)?.owner.line ?? lines[0]
     const opening = lines.slice(0, lines.indexOf(own) + 1).findLast(line => !line.soft)!
     if (!start) return opening.clusters[0].x
-    const flowing = own.soft ? own : lines[lines.indexOf(own) + 1]
-    if (flowing?.soft) return flowing.left
+    const flowing = this.flowingLine(own)
+    if (flowing) return flowing.left
     // The later lines of a list item start under its text.
     const hang = this.widthsFrom(paragraph, 0, opening.left).slice(0, markerLength(paragraph))
     return opening.left + sum(hang)
+  }
+
+  /** The old line that shows where a later line of the same paragraph starts. */
+  private flowingLine(own: OldLine): OldLine | undefined {
+    const { lines } = this.old
+    return [own, lines[lines.indexOf(own) + 1]].find(line => line?.soft)
   }
 
   /** The natural widths of the pieces, for a line that starts at `left`. */

@@ -284,6 +284,15 @@ test('a line that moves leaves the clip that fits it tightly', async () => {
   assert.ok(row.some(value => value < 128))
 })
 
+test('lines that are indented with spaces stay where they are, and read without them', async () => {
+  await draw(text("(    one two three four five) Tj (    six seven eight nine)' (    and ten)'"))
+  const left = async () => (await blocks()).map(({ lines }) => lines.map(({ box }) => box.x))
+  const before = await left()
+  assert.match(await read(), /five six .* nine and ten$/)
+  await replace('seven', 'sevun')
+  assert.deepEqual(await left(), before)
+})
+
 test('a blank of no width behind a ligature is no space', async () => {
   for (const ligature of ['(suffi) ( ) 278 (cient)', '(suffi) 278 ( ) (cient)']) {
     await draw(text(`[${ligature}] TJ`))
