@@ -37,6 +37,7 @@ export const engineHostOps = {
     host.toDev(id, page, x, y),
   toPdf: (host: EngineHost, id: string, page: number, x: number, y: number) =>
     host.toPdf(id, page, x, y),
+  checkNextObjects: (host: EngineHost, id: string) => host.peek(id).loaded.checkNext(),
   flushHeld: (host: EngineHost, id: string) => host.flushHeld(id),
   registerFont,
   render,

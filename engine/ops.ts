@@ -40,6 +40,7 @@ const READING: (keyof typeof ALL)[] = [
   'info',
   'save',
   'hasSnapshot',
+  'checkNextObjects',
   'flushHeld',
   'render',
   'renderInto',

@@ -81,6 +81,8 @@ for (const [damage, file, words] of DAMAGES)
   test(`a file with ${damage} takes a change`, needs('qpdf', 'pdftotext'), () => {
     const bytes = toBytes(file)
     const { pageCount } = host.open('a', bytes)
+    // As in the program, where most files have been looked through by then.
+    while (OPS.checkNextObjects(host, 'a'));
     assert.deepEqual(host.save('a'), bytes)
     OPS.rotatePages(host, 'a', [pageCount - 1], 1)
     OPS.setMetadata(host, 'a', { title: 'New' })

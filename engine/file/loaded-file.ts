@@ -8,7 +8,9 @@ import { FULL, NO_SECURITY } from './file-writer'
 import { fullSave } from './full-save'
 import { withDifferences } from './object-diff'
 import { pageFacts, readBack } from './read-back'
-import { openSaved, type SavedFile } from './saved-file'
+import { openSaved, SavedFile } from './saved-file'
+
+const OBJECTS_AT_A_TIME = 200
 
 export class LoadedFile {
   /** The object numbers of the annotations that changes have touched; 0 for any direct one. */
@@ -21,6 +23,8 @@ export class LoadedFile {
   mayBeChanged = false
   private objectCount?: number
   private repaired?: FileVersion | null
+  /** The parser of `checkNext`, which frees what it has read, and the first object that is still unread. */
+  private check?: { file: SavedFile; next: number }
 
   constructor(
     private readonly host: EngineHost,
@@ -33,13 +37,30 @@ export class LoadedFile {
     if (isSound) this.repaired = null
   }
 
+  /** Reads some of the objects ahead of `repair`. False when there is nothing left to read. */
+  checkNext(): boolean {
+    if (this.repaired !== undefined) return false
+    this.check ??= { file: new SavedFile(this.file, this.password), next: 1 }
+    const { file, next } = this.check
+    const end = Math.min(next + OBJECTS_AT_A_TIME, file.size)
+    // A repair waits until it is needed.
+    if (file.oddObjects(next, end).length) return false
+    this.check.next = end
+    if (end < file.size) return true
+    this.repaired = null
+    this.check = undefined
+    return false
+  }
+
   /**
    * The file to go on with when objects of this one are damaged; null for a sound one. All are read to find
    * out, so it is asked for at the first change, and where the file's objects are taken over.
    */
   get repair(): FileVersion | null {
     if (this.repaired === undefined) {
-      const isSound = openSaved(this.file, this.password).oddObjects().length === 0
+      const { file, next } = this.check ?? { file: openSaved(this.file, this.password), next: 1 }
+      const isSound = file.oddObjects(next).length === 0
+      this.check = undefined
       const result = isSound ? null : repairedFile(this.host, this.file, this.password)
       this.repaired = result === this.file ? null : result
     }

@@ -74,6 +74,7 @@ export class SavedFile {
   /** The first version that was parsed, whose index serves the later ones, and what those have changed. */
   private first?: SavedFile
   private updated = new Map<number, XrefEntry>()
+  private deleted?: Set<number>
 
   /** Of a file that goes on from `earlier` only the new cross-reference sections are read. */
   constructor(
@@ -264,18 +265,14 @@ export class SavedFile {
 
   /**
    * The numbers of the objects that can't be read where they should be, or that readers may understand
-   * differently.
+   * differently. With a range, of these objects and of the deleted ones that they refer to.
    */
-  oddObjects(): number[] {
+  oddObjects(from = 1, end = this.size): number[] {
     const odd: number[] = []
-    const deleted: number[] = []
-    for (let num = 1; num < this.size; num++) {
+    for (let num = from; num < end; num++) {
       try {
         const entry = this.entryOf(num)
-        if (!entry) {
-          if (this.wasDeleted(num)) deleted.push(num)
-          continue
-        }
+        if (!entry) continue
         if ('stream' in entry) {
           const stream = this.objectStream(entry.stream)
           if (!stream.isIntact || !stream.has(entry.index, num)) odd.push(num)
@@ -287,7 +284,15 @@ export class SavedFile {
         odd.push(num)
       }
     }
-    return deleted.length ? [...odd, ...this.referredTo(deleted)] : odd
+    this.deleted ??= this.deletedObjects()
+    return this.deleted.size ? [...odd, ...this.deletedIn(this.deleted, from, end)] : odd
+  }
+
+  private deletedObjects(): Set<number> {
+    const deleted = new Set<number>()
+    for (let num = 1; num < this.size; num++)
+      if (!this.has(num) && this.wasDeleted(num)) deleted.add(num)
+    return deleted
   }
 
   private wasDeleted(num: number): boolean {
@@ -297,13 +302,12 @@ export class SavedFile {
   }
 
   /** PDFium, like others, goes on showing a deleted object that something refers to. */
-  private referredTo(deleted: number[]): Set<number> {
-    const wanted = new Set(deleted)
+  private deletedIn(deleted: Set<number>, from: number, end: number): Set<number> {
     const found = new Set<number>()
-    for (let num = 1; num < this.size; num++)
+    for (let num = from; num < end; num++)
       try {
         const { value = 'null' } = this.object(num) ?? {}
-        eachRef(value, ref => wanted.has(ref.num) && found.add(ref.num))
+        eachRef(value, ref => deleted.has(ref.num) && found.add(ref.num))
       } catch {
         // An unreadable object refers to nothing.
       }

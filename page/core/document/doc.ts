@@ -336,6 +336,12 @@ export class Doc extends DocChanges {
     if (units.size) this.touch()
   }
 
+  /** Looks for damage in small parts. The first change would wait until that is done. */
+  async checkObjects(): Promise<void> {
+    let isUnread = true
+    while (isUnread) isUnread = await this.engine.call('checkNextObjects', this.id)
+  }
+
   #tellUnits(): void {
     for (const [page, unit] of this.#units)
       if (this.pages[page]) Object.assign(this.pages[page], { unit })

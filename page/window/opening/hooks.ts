@@ -18,6 +18,7 @@ openHooks.push(doc => {
     if (doc.closed) return
     await doc.readUnits()
     await checkOpened(doc)
+    await doc.checkObjects()
   }
   // A document without its messages can be used all the same.
   look().catch(failure => {
