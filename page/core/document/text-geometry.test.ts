@@ -67,6 +67,14 @@ test('the character under a point, with some tolerance', () => {
   assert.equal(charUnder(two, 72, 5, 3), 6)
 })
 
+test('where the cells of two lines overlap, the nearer line is meant', () => {
+  const close = textFrom('one\ntwo')
+  // As of a font with a high ascent.
+  for (let i = 0; i < close.n; i++) close.boxes[i * 4 + 3] *= 2.5
+  assert.deepEqual([caretAt(close, 1, 14), caretAt(close, 1, 26)], [0, 4])
+  assert.deepEqual([charUnder(close, 5, 14), charUnder(close, 5, 26)], [0, 4])
+})
+
 const WORDS: [text: string, at: number, word: string][] = [
   ['one two', 5, 'two'],
   ['one two', 3, ' '],

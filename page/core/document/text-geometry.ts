@@ -64,19 +64,35 @@ function sight(text: PageText, i: number, x: number, y: number): Sight {
   }
 }
 
-/** The first character whose cell, grown by the tolerance, holds the point. */
+/** By how much the middle of a cell counts. Cells overlap where lines are set close, and under marks. */
+const MIDDLE = 0.01
+
+function distance({ along, across, reach, rise }: Sight): number {
+  const [beside, above] = [Math.abs(along), Math.abs(across)]
+  // The way across counts more, so that a point beside a line stays on that line.
+  return 4 * Math.max(0, above - rise) + Math.max(0, beside - reach) + MIDDLE * (above + beside)
+}
+
+/** The nearest character whose cell, grown by the tolerance, holds the point. */
 export function charUnder(text: PageText, x: number, y: number, tolerance = 1.5): number | null {
   const { boxes, n } = text
+  let nearest: number | null = null
+  let least = Number.POSITIVE_INFINITY
   for (let i = 0, at = 0; i < n; i++, at += 4) {
     const left = boxes[at]! - tolerance
     const top = boxes[at + 1]! - tolerance
     if (x < left || y < top || !hasBox(text, i)) continue
     if (x > left + boxes[at + 2]! + 2 * tolerance || y > top + boxes[at + 3]! + 2 * tolerance)
       continue
-    const { along, across, reach, rise } = sight(text, i, x, y)
-    if (Math.abs(along) <= reach + tolerance && Math.abs(across) <= rise + tolerance) return i
+    const seen = sight(text, i, x, y)
+    const isInside =
+      Math.abs(seen.along) <= seen.reach + tolerance &&
+      Math.abs(seen.across) <= seen.rise + tolerance
+    if (!isInside || distance(seen) >= least) continue
+    least = distance(seen)
+    nearest = i
   }
-  return null
+  return nearest
 }
 
 /** Where a caret goes for a point: before or after the nearest character. */
@@ -86,13 +102,12 @@ export function caretAt(text: PageText, x: number, y: number): number {
   let isBehind = false
   for (let i = 0; i < text.n; i++) {
     if (!hasBox(text, i)) continue
-    const { along, across, reach, rise } = sight(text, i, x, y)
-    // The way across counts more, so that a point beside a line stays on that line.
-    const distance = 4 * Math.max(0, Math.abs(across) - rise) + Math.max(0, Math.abs(along) - reach)
-    if (distance >= least) continue
-    least = distance
+    const seen = sight(text, i, x, y)
+    const away = distance(seen)
+    if (away >= least) continue
+    least = away
     nearest = i
-    isBehind = along > 0
+    isBehind = seen.along > 0
   }
   if (nearest < 0) return 0
   return isBehind !== RIGHT_TO_LEFT.test(text.chars[nearest]!) ? nearest + 1 : nearest
