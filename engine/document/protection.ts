@@ -2,6 +2,7 @@
 import { isOpeningEnough, isTooLong, TOO_LONG } from '../../common/permissions'
 import { fullSave } from '../file/full-save'
 import { compacted } from '../file/loaded-file'
+import { mustSayAllOf } from '../file/read-back'
 import { SavedFile } from '../file/saved-file'
 import { passwordEncryption } from '../file/security-handler'
 import type { EngineHost } from '../host'
@@ -22,6 +23,7 @@ export function encrypt(
   if ([user, owner].some(isTooLong)) throw new Error(TOO_LONG)
   const plain = new SavedFile(compacted(host, host.version(id), host.peek(id).pw, true))
   const bytes = fullSave(plain, { encryption: passwordEncryption(user, owner, permissions) })
+  mustSayAllOf(plain, new SavedFile(bytes, owner))
   // Whoever protects the document stays its owner for as long as it is open.
   host.reload(id, bytes, true, owner)
   return true

@@ -6,6 +6,7 @@ import { fullSave } from '../file/full-save'
 import { compacted } from '../file/loaded-file'
 import { withDifferences } from '../file/object-diff'
 import { hexString, type PdfValue, stringBytes, toBytes, toText } from '../file/pdf-syntax'
+import { mustSayAllOf } from '../file/read-back'
 import { openSaved, SavedFile } from '../file/saved-file'
 import { cryptFilterOf, PUBLIC_KEY_FILTER, securityHandler } from '../file/security-handler'
 import type { EngineHost } from '../host'
@@ -38,9 +39,10 @@ export function encryptForRecipients(
     StrF: `/${CRYPT_FILTER}`,
     CF: dictionary({ [CRYPT_FILTER]: filter })
   })
-  return fullSave(plain, {
-    encryption: { dict, handler: securityHandler(dict, '()', toText(seed)) }
-  })
+  const handler = securityHandler(dict, '()', toText(seed))
+  const encrypted = fullSave(plain, { encryption: { dict, handler } })
+  mustSayAllOf(plain, new SavedFile(encrypted, toText(seed)))
+  return encrypted
 }
 
 /**
@@ -55,7 +57,10 @@ export function appendForRecipients(
 ): Uint8Array {
   const base = new SavedFile(encrypted, toText(seed))
   const numbers = Array.from({ length: base.size }, (_, num) => num)
-  return withDifferences(base, openSaved(changed, ''), numbers).whole()
+  const plain = openSaved(changed, '')
+  const result = withDifferences(base, plain, numbers)
+  mustSayAllOf(plain, new SavedFile(result, toText(seed)))
+  return result.whole()
 }
 
 /** The PKCS#7 envelopes of a file; null when it isn't encrypted for certificates after all. */

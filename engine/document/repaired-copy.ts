@@ -4,11 +4,12 @@ import { ContentWalker, decodedOrNull } from '../content/content-walker'
 import { strayTokens } from '../content/stray-tokens'
 import { changeCatalog, changeDict, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import { FileVersion } from '../file/file-version'
 import { fullSave, reachable } from '../file/full-save'
 import { compacted } from '../file/loaded-file'
 import { pagesOf, setPages } from '../file/page-tree'
 import { pageFacts, readBack } from '../file/read-back'
-import { SavedFile, type SavedObject } from '../file/saved-file'
+import { openSaved, type SavedObject } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { pageNumbers } from '../pages/page-order'
@@ -46,10 +47,15 @@ export async function repairedCopy(
     walker.page(page)
   }
   const { pw } = host.peek(id)
-  return readBack(host, pw, pageFacts(host, host.docPtr(id)), [
-    () => fullSave(new SavedFile(file.finish(), pw), { afresh: true }),
-    () => compacted(host, host.version(id), pw)
-  ])
+  const facts = pageFacts(host, host.docPtr(id))
+  try {
+    const mended = FileVersion.of(file.finish())
+    return readBack(host, pw, { pages: facts, file: mended }, [
+      () => fullSave(openSaved(mended, pw), { afresh: true })
+    ])
+  } catch {
+    return compacted(host, host.version(id), pw, false, facts)
+  }
 }
 
 /** The text with spaces in the place of these stretches. */

@@ -94,18 +94,18 @@ export class LoadedFile {
 }
 
 /**
- * A file without what is deleted or superseded, read back. It is to have the pages of `expected`, or those
- * that it had before.
+ * A file without what is deleted or superseded, read back. It is to have the these pages, or those that it
+ * had before.
  */
 export function compacted(
   host: EngineHost,
   file: Uint8Array | FileVersion,
   password: string,
   decrypt = false,
-  expected = withTempDoc(host, file, password, docPtr => pageFacts(host, docPtr))
+  pages = withTempDoc(host, file, password, docPtr => pageFacts(host, docPtr))
 ): Uint8Array<ArrayBuffer> {
   const flags = decrypt ? NO_SECURITY : FULL
-  return readBack(host, password, expected, [
+  return readBack(host, password, { pages, file }, [
     () => fullSave(openSaved(file, password), { decrypt }),
     () => withTempDoc(host, file, password, docPtr => host.write(docPtr, flags))
   ])

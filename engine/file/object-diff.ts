@@ -224,7 +224,7 @@ function withEntriesOf(old: PdfDict, dict: PdfDict, keys: string[]): PdfDict {
   return result
 }
 
-function sameKey(dict: PdfDict, key: string): string | undefined {
+export function sameKey(dict: PdfDict, key: string): string | undefined {
   const name = decodeName(key)
   for (const other of dict.keys()) if (decodeName(other) === name) return other
   return undefined

@@ -1,7 +1,7 @@
 // What is written counts only once it has been read back.
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { fileOf } from '../../tests/raw-pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { toBytes, toText } from './pdf-syntax'
@@ -11,11 +11,21 @@ const host = await openHost()
 after(() => host.closeAll())
 
 const FILE = fileOf([
-  '<</Type/Catalog/Pages 2 0 R>>',
+  '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
   '<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>>',
-  '<</Type/Page/Parent 2 0 R/Annots[<</Type/Annot/Subtype/Square/Rect[1 1 9 9]>>]>>',
-  '<</Type/Page/Parent 2 0 R>>'
+  `<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<>>/Annots[5 0 R
+    <</Type/Annot/Subtype/Square/Rect[1 1 9 9]>>]>>`,
+  '<</Type/Page/Parent 2 0 R>>',
+  '<</Type/Annot/Subtype/Widget/FT/Tx/T(name)/F 4/Rect[10 40 90 60]>>',
+  stream('0 0 5 5 re f')
 ]) as Uint8Array<ArrayBuffer>
+
+type Way = () => Uint8Array<ArrayBuffer>
+
+/** Saves the open document in the first of these ways that holds it. */
+const save = (...ways: Way[]) =>
+  readBack(host, '', { pages: pageFacts(host, host.docPtr('a')), file: host.version('a') }, ways)
+
 const changed = (from: string, to: string) =>
   toBytes(toText(FILE).replace(from, to.padEnd(from.length)))
 
@@ -23,22 +33,65 @@ const LOSSES: [lost: string, written: Uint8Array<ArrayBuffer>][] = [
   ['its end', FILE.slice(0, -40)],
   ['a page', changed('3 0 R 4 0 R]', '3 0 R]')],
   ['a page that is still listed', changed('4 0 obj', '9 0 obj')],
-  ['a comment', changed('/Annots[<<', '/Notes[<<')]
+  ['a comment', changed('<</Type/Annot/Subtype/Square/Rect[1 1 9 9]>>', '')],
+  ['an operator', changed('0 0 5 5 re f', '0 0 5 5 re n')]
 ]
 
 for (const [lost, written] of LOSSES)
   test(`a result without ${lost} gives way to the next one, or fails`, () => {
     host.open('a', FILE)
-    const expected = pageFacts(host, host.docPtr('a'))
-    const save = (...ways: Uint8Array<ArrayBuffer>[]) =>
-      readBack(
-        host,
-        '',
-        expected,
-        ways.map(way => () => way)
+    assert.equal(
+      save(
+        () => written,
+        () => FILE
+      ),
+      FILE
+    )
+    assert.throws(() => save(() => written), { code: 'unreadable' })
+  })
+
+const square = () => OPS.annots(host, 'a', 0).find(({ type }) => type === 5)!
+
+const CHANGES: [string, () => unknown][] = [
+  ['a title', () => OPS.setMetadata(host, 'a', { title: 'New' })],
+  ['an answer', () => OPS.fillFields(host, 'a', new Map([['name', 'Ann']]))],
+  ["a comment's text", () => OPS.setAnnotString(host, 'a', 0, square().id, 'Contents', 'Why?')],
+  [
+    "a comment's colour",
+    () => OPS.updateAnnot(host, 'a', 0, { ...square(), strokeColor: '#00ff00' })
+  ],
+  [
+    'a drawing on the page',
+    () => OPS.addRect(host, 'a', 0, { rect: { x: 9, y: 9, w: 9, h: 9 }, fill: '#ff0000' })
+  ],
+  ['the place of a drawing', () => OPS.transformObjects(host, 'a', 0, [0], [1, 0, 0, 1, 20, 0])],
+  ['the order of pages', () => OPS.movePages(host, 'a', [0], 1)],
+  ['a bookmark', () => OPS.setBookmarks(host, 'a', [{ title: 'Start', children: [] }])],
+  [
+    'a page number',
+    () => OPS.setPageLabels(host, 'a', [{ start: 0, style: 'r', prefix: '', first: 1 }])
+  ],
+  ['an attachment', () => OPS.addAttachment(host, 'a', 'a.txt', toBytes('Hello'))]
+]
+
+for (const [lost, change] of CHANGES)
+  test(`a result that lacks only ${lost} fails`, () => {
+    host.open('a', FILE)
+    // All but the last change has been saved.
+    OPS.rotatePages(host, 'a', [1], 1)
+    const before = host.save('a')
+    change()
+    for (const incremental of [false, true]) {
+      const whole = host.save('a', { incremental })
+      assert.equal(
+        save(
+          () => before,
+          () => whole
+        ),
+        whole
       )
-    assert.equal(save(written, FILE), FILE)
-    assert.throws(() => save(written), { code: 'unreadable' })
+    }
+    assert.throws(() => save(() => before), { code: 'unreadable' })
   })
 
 test('a recovery copy is written even if nothing checks it', () => {

@@ -2,13 +2,20 @@
 import type { EngineHost } from '../host'
 import { codedError } from '../layer'
 import { withTempDoc } from '../temp-doc'
-import type { FileVersion } from './file-version'
-import { SavedFile } from './saved-file'
+import { saysAllOf } from './file-comparison'
+import { FileVersion } from './file-version'
+import { openSaved, SavedFile } from './saved-file'
 
 /** For each page its size, how it is turned, and how many annotations it has; no size for a missing one. */
 export type PageFacts = number[]
 
 const FACTS = 4
+
+/** What a result is to hold: the pages as the open document has them, and all that this file says. */
+export interface Expected {
+  pages: PageFacts
+  file: Uint8Array | FileVersion
+}
 
 export function pageFacts({ m, mem }: EngineHost, docPtr: number): PageFacts {
   const facts: PageFacts = []
@@ -25,7 +32,7 @@ export function pageFacts({ m, mem }: EngineHost, docPtr: number): PageFacts {
 }
 
 /** Whether this is a sound file with the pages and annotations that it is to have. */
-export function holds(
+export function hasPages(
   host: EngineHost,
   written: Uint8Array | FileVersion,
   password: string,
@@ -44,18 +51,27 @@ export function holds(
 export function readBack(
   host: EngineHost,
   password: string,
-  expected: PageFacts,
-  ways: (() => Uint8Array<ArrayBuffer>)[]
+  { pages, file }: Expected,
+  ways: (() => Uint8Array<ArrayBuffer> | FileVersion)[]
 ): Uint8Array<ArrayBuffer> {
+  const latest = openSaved(file, password)
   let cause: unknown
-  for (const write of ways)
+  const tryOut = (write: (typeof ways)[number]) => {
     try {
       const written = write()
-      if (holds(host, written, password, expected)) return written
+      const isWhole =
+        hasPages(host, written, password, pages) && saysAllOf(latest, openSaved(written, password))
+      return isWhole && written
     } catch (error) {
       cause = error
+      return false
     }
-  throw Object.assign(codedError(UNREADABLE, 'unreadable'), { cause })
+  }
+  for (const write of ways) {
+    const written = latest.whileKeeping(() => tryOut(write))
+    if (written) return written instanceof FileVersion ? written.copy() : written
+  }
+  throw unreadable(cause)
 }
 
 /** The new file, if it opens with so many pages. */
@@ -69,6 +85,14 @@ export function withPages(
   if (!isWhole)
     throw new Error('Pages were missing when Vellumora read back the new file, so it was not kept.')
   return written
+}
+
+const unreadable = (cause?: unknown): Error =>
+  Object.assign(codedError(UNREADABLE, 'unreadable'), { cause })
+
+/** For a file that PDFium can't open, or that it needn't: fails unless it says all that the latest version does. */
+export function mustSayAllOf(latest: SavedFile, written: SavedFile): void {
+  if (written.hasMisplacedObjects() || !saysAllOf(latest, written)) throw unreadable()
 }
 
 const UNREADABLE =

@@ -75,6 +75,8 @@ export class SavedFile {
   private first?: SavedFile
   private updated = new Map<number, XrefEntry>()
   private deleted?: Set<number>
+  /** The objects at byte offsets, and those in object streams by their numbers. */
+  private kept?: { placed: Map<number, ReadObject | null>; packed: Map<number, PdfValue | null> }
 
   /** Of a file that goes on from `earlier` only the new cross-reference sections are read. */
   constructor(
@@ -319,12 +321,24 @@ export class SavedFile {
     return this.objectStream(stream).copiesOf(num)
   }
 
+  /** For work that comes back to the same objects: until it ends, each is parsed once. */
+  whileKeeping<T>(work: () => T): T {
+    this.kept = { placed: new Map(), packed: new Map() }
+    try {
+      return work()
+    } finally {
+      this.kept = undefined
+    }
+  }
+
   /** The object of this number; null when the file has none. */
   object(num: number): SavedObject | null {
     const entry = this.entryOf(num)
     if (!entry) return null
     if ('stream' in entry) {
-      const value = this.objectStream(entry.stream).value(entry.index, num)
+      const value = kept(this.kept?.packed, num, () =>
+        this.objectStream(entry.stream).value(entry.index, num)
+      )
       return value === null ? null : { value, gen: 0 }
     }
     const read = this.read(entry.at)
@@ -474,6 +488,10 @@ export class SavedFile {
   }
 
   private read(start: number): ReadObject | null {
+    return kept(this.kept?.placed, start, () => this.parse(start))
+  }
+
+  private parse(start: number): ReadObject | null {
     for (let length = FIRST_READ; ; length = this.longerRead(start, length)) {
       const text = this.text(start, length)
       const head = /^\s*(\d+)\s+\d+\s*obj\s*/.exec(text)
@@ -581,6 +599,15 @@ export class SavedFile {
     trailer.set('Size', String(size)).set('Prev', String(this.startxref))
     return this.bytes.append(out.finish(trailer, this.trailer.get('Type') === '/XRef'))
   }
+}
+
+function kept<T>(known: Map<number, T> | undefined, key: number, read: () => T): T {
+  let result = known?.get(key)
+  if (result === undefined) {
+    result = read()
+    known?.set(key, result)
+  }
+  return result
 }
 
 /** What follows an object's value. Some writers forget "endobj". */

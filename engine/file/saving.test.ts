@@ -5,6 +5,7 @@ import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { Ref, toBytes, toText, writeValue } from './pdf-syntax'
 import { SavedFile } from './saved-file'
+import { withUsedObjects } from './saving'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -110,8 +111,15 @@ test('what was typed and replaced is not in the update', () => {
     OPS.setMetadata(host, 'a', { title })
     OPS.rotatePages(host, 'a', [0], 1)
   }
-  const saved = toText(host.save('a', { incremental: true }))
-  assert.deepEqual([saved.includes('Regretted'), saved.includes('Final')], [false, true])
+  const [now, base] = [host.version('a').whole(), FORM].map(file => new SavedFile(file))
+  const saved = host.save('a', { incremental: true })
+  const fallback = withUsedObjects(base, now, now.numbersFrom(FORM.length)).whole()
+  for (const bytes of [saved, fallback]) {
+    assert.deepEqual(bytes.subarray(0, FORM.length), FORM)
+    const text = toText(bytes)
+    assert.deepEqual([text.includes('Regretted'), text.includes('Final')], [false, true])
+    assert.equal(host.open('b', bytes).metadata.title, 'Final')
+  }
 })
 
 test('a comment that was added and removed again leaves no trace', () => {

@@ -8,7 +8,7 @@ import { reachable } from './full-save'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
 import { type PdfValue, toText, writeValue } from './pdf-syntax'
-import { holds, pageFacts, readBack } from './read-back'
+import { hasPages, pageFacts, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -103,26 +103,35 @@ export function savedBytes(
   if (unchecked) return host.write(host.docPtr(id))
   const file = host.version(id)
   const { origin, pw } = host.peek(id)
-  const expected = () => pageFacts(host, host.docPtr(id))
-  const whole = () => compacted(host, file, pw, removeSecurity, expected())
+  const pages = () => pageFacts(host, host.docPtr(id))
+  const whole = () => compacted(host, file, pw, removeSecurity, pages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
   if (repair && sameFile(file, repair.result)) return repair.damaged.copy()
-  const copy = () => file.copy()
-  if (!startsWith(file, origin))
-    return incremental ? readBack(host, pw, expected(), [copy]) : whole()
-  if (file.length === origin.length && (incremental || origin.isUnchanged)) return copy()
+  // Replaced by a whole new file, it has no bytes that a signature covers.
+  if (!startsWith(file, origin)) return whole()
+  if (file.length === origin.length && (incremental || origin.isUnchanged)) return file.copy()
   const now = openSaved(file, pw)
   const base = openSaved(file.upTo(origin.length), pw)
   const numbers = now.numbersFrom(origin.length)
   const isBack = (incremental || origin.isUnchanged) && saysTheSame(base, now, numbers)
-  if (isBack && holds(host, base.bytes, pw, expected()))
+  if (isBack && hasPages(host, base.bytes, pw, pages()))
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  const withOneUpdate = () => withDifferences(base, now, numbers).copy()
-  return readBack(host, pw, expected(), [withOneUpdate, copy])
+  return readBack(host, pw, { pages: pages(), file }, [
+    () => withDifferences(base, now, numbers),
+    () => withUsedObjects(base, now, numbers)
+  ])
+}
+
+/** One update with all of these objects that are still in use, whatever they say. */
+export function withUsedObjects(base: SavedFile, now: SavedFile, numbers: number[]): FileVersion {
+  const trailer = now.trailerToKeep()
+  const used = reachable(num => now.object(num), trailer)
+  const changed = new Set(numbers)
+  return base.updatedWith(new Map([...used].filter(([num]) => changed.has(num))), trailer)
 }
 
 /**

@@ -1,0 +1,111 @@
+// Whether one file says all that another does: object by object, from the trailer on.
+import { unzlibSync } from 'fflate'
+import { equal } from '../../common/crypto/bytes'
+import { sameKey, sameToken } from './object-diff'
+import { eachRef, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import type { SavedFile, SavedObject } from './saved-file'
+
+/**
+ * Whether `written` has every object that the document's latest version leads to, and as it is there. An
+ * object has the same number in both.
+ */
+export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
+  const wanted = new Set<number>()
+  const want = ({ num }: Ref) => wanted.add(num)
+  for (const key of ['Root', 'Info']) {
+    const value = latest.trailer.get(key) ?? 'null'
+    if (!means(value, written.trailer.get(key))) return false
+    eachRef(value, want)
+  }
+  const isDecrypted = latest.trailer.has('Encrypt') && !written.trailer.has('Encrypt')
+  const copies = new Copies(latest, written)
+  // A set's iterator also visits what is added meanwhile.
+  for (const num of wanted) {
+    const copied = isDecrypted ? null : copies.valueOf(num)
+    if (copied !== null) {
+      eachRef(copied, want)
+      continue
+    }
+    const object = (isDecrypted && latest.withoutCryptFilter(num)) || latest.object(num)
+    if (!object || object.value === 'null') continue
+    if (!isSameObject(object, written.object(num))) return false
+    eachRef(object.data ? plainDict(object) : object.value, want)
+  }
+  return true
+}
+
+/** What two files have in the same bytes, which needn't be parsed twice. */
+class Copies {
+  /** By the number of an object stream: whether both files have it. */
+  private readonly streams = new Map<number, boolean>()
+  /** An update is appended to bytes that nobody copies. */
+  private readonly shared: number
+
+  constructor(
+    private readonly latest: SavedFile,
+    private readonly written: SavedFile
+  ) {
+    this.shared = latest.bytes.sharedLength(written.bytes)
+  }
+
+  /** As it is stored; null when the object isn't a copy. */
+  valueOf(num: number): PdfValue | null {
+    const { latest, written } = this
+    const [entry, other] = [latest.entryOf(num), written.entryOf(num)]
+    if (!entry || !other) return null
+    if ('stream' in entry) {
+      const isAlike =
+        'stream' in other && other.stream === entry.stream && other.index === entry.index
+      return isAlike && this.hasStream(entry.stream) ? (latest.object(num)?.value ?? null) : null
+    }
+    if (!('at' in other)) return null
+    const { value, end } = latest.objectAt(entry.at)
+    if (other.at === entry.at && end <= this.shared) return value
+    const copy = written.bytes.subarray(other.at, other.at + end - entry.at)
+    return equal(latest.bytes.subarray(entry.at, end), copy) ? value : null
+  }
+
+  private hasStream(num: number): boolean {
+    let isCopied = this.streams.get(num)
+    if (isCopied === undefined) {
+      const object = this.latest.object(num)
+      isCopied = !!object && isSameObject(object, this.written.object(num))
+      this.streams.set(num, isCopied)
+    }
+    return isCopied
+  }
+}
+
+function isSameObject(object: SavedObject, written: SavedObject | null): boolean {
+  if (!written) return false
+  const [{ data }, { data: writtenData }] = [object, written]
+  if (!(data && writtenData)) return !data && !writtenData && means(object.value, written.value)
+  const [dict, writtenDict] = [object, written].map(plainDict)
+  // PDFium compresses the streams that weren't.
+  const isCompressed = !dict.has('Filter') && writtenDict.get('Filter') === '/FlateDecode'
+  if (isCompressed) for (const key of ['Filter', 'DecodeParms']) writtenDict.delete(key)
+  return (
+    means(dict, writtenDict) && equal(data, isCompressed ? unzlibSync(writtenData) : writtenData)
+  )
+}
+
+/** A stream's dictionary without what changes when the stream is written anew. */
+function plainDict({ value }: SavedObject): PdfDict {
+  const dict = new Map(value as PdfDict)
+  for (const key of ['Length', 'Extends']) dict.delete(key)
+  return dict
+}
+
+/** Whether two values mean the same, however they are spelt. Null is as good as missing. */
+function means(a: PdfValue = 'null', b: PdfValue = 'null'): boolean {
+  if (typeof a === 'string' && typeof b === 'string') return sameToken(a, b)
+  if (a instanceof Ref && b instanceof Ref) return a.num === b.num
+  if (Array.isArray(a) && Array.isArray(b))
+    return a.length === b.length && a.every((item, i) => means(item, b[i]))
+  if (!(a instanceof Map && b instanceof Map)) return false
+  for (const [key, item] of a)
+    if (!means(item, b.get(b.has(key) ? key : (sameKey(b, key) ?? key)))) return false
+  for (const [key, item] of b)
+    if (item !== 'null' && !a.has(key) && sameKey(a, key) === undefined) return false
+  return true
+}
