@@ -66,7 +66,8 @@ const tree = toText(
 )
 const LOST_NODES: [lost: string, file: string][] = [
   ['a node', without(tree, '3 0 obj')],
-  ['the root', without(tree, '4 0 R 3 0 R')]
+  ['the root', without(tree, '4 0 R 3 0 R')],
+  ["the root's list", tree.replace('/Kids', '/Kads')]
 ]
 
 for (const [lost, file] of LOST_NODES)
@@ -76,6 +77,27 @@ for (const [lost, file] of LOST_NODES)
     OPS.rotatePages(host, 'a', [2], 1)
     assert.deepEqual([pageCount, host.open('a', host.save('a')).pages[2].rot], [3, 1])
   })
+
+test('a page that stands in the place of the page tree stays when another is added', () => {
+  const single = '<</Type/Page/MediaBox[0 0 99 99]/Rotate 90>>'
+  host.open('a', fileOf(['<</Type/Catalog/Pages 2 0 R>>', single]))
+  OPS.insertBlank(host, 'a', 0, 9, 9)
+  const { pages } = host.open('a', host.save('a'))
+  assert.deepEqual(
+    pages.map(({ rot }) => rot),
+    [0, 1]
+  )
+})
+
+test('a new object that takes the place of a missing one is saved', () => {
+  const damaged = toBytes(plain.replace('/Pages 2 0 R>>', '/Pages 2 0 R/Outlines 8 0 R>>'))
+  for (const incremental of [false, true]) {
+    host.open('a', damaged)
+    OPS.setBookmarks(host, 'a', [{ title: 'New' }])
+    host.open('a', host.save('a', { incremental }))
+    assert.equal(OPS.bookmarks(host, 'a')[0]?.title, 'New')
+  }
+})
 
 for (const [damage, file, words] of DAMAGES)
   test(`a file with ${damage} takes a change`, needs('qpdf', 'pdftotext'), () => {

@@ -4,7 +4,7 @@ import type { EngineHost } from '../host'
 import { withTempDoc } from '../temp-doc'
 import { FileVersion } from './file-version'
 import { nodesWithoutCircles } from './number-tree-repair'
-import { withCatalog } from './page-tree-repair'
+import { hasPageTree, withCatalog, withoutMissingPages } from './page-tree-repair'
 import { toText } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 import { withNewSections } from './xref-repair'
@@ -13,6 +13,9 @@ import { joinPieces } from './xref-writer'
 const HEADER = '%PDF-'
 /** Readers look for the header in the first bytes only. */
 const HEADER_WITHIN = 1024
+
+/** Of so many objects some are misplaced where a part of the file was lost. */
+const SAMPLE = 500
 
 /** A file without what stands in front of its header, such as the lines of a server. */
 export function fromHeader(file: FileVersion): FileVersion {
@@ -25,9 +28,9 @@ export function isInOrder(bytes: FileVersion, password: string): boolean {
   const file = opened(bytes, password)
   if (!file) return false
   // Whoever writes cross-reference streams counts bytes right, and these files are the longest to check.
-  if (!file.hasXrefStream && file.hasMisplacedObjects()) return false
-  // Without its password a file may keep its labels to itself.
-  return !attempt(() => labelRepairs(file))?.size
+  if (file.hasMisplacedObjects(file.hasXrefStream ? SAMPLE : undefined)) return false
+  // Without its password a file may keep its pages and labels to itself.
+  return attempt(() => hasPageTree(file) && !labelRepairs(file).size) ?? true
 }
 
 /** The file, or its repair: one in which our parser finds all that PDFium shows. */
@@ -48,6 +51,9 @@ function opened(bytes: FileVersion | null, password: string): SavedFile | null {
   return file && attempt(() => file.leadsToCatalog()) && !file.hasDamagedSections ? file : null
 }
 
+const withPageTree = (file: SavedFile) =>
+  hasPageTree(file) ? file : openSaved(withoutMissingPages(file), file.password)
+
 /** With new cross-reference sections; null when there is no page in the file. */
 function listed(bytes: FileVersion, password: string): SavedFile | null {
   const isHeaded = toText(bytes.subarray(0, HEADER.length)) === HEADER
@@ -63,8 +69,9 @@ export function repairedFile(
   password: string
 ): FileVersion | null {
   const inOrder = opened(bytes, password)
-  const file =
+  const found =
     inOrder?.hasMisplacedObjects() === false ? inOrder : attempt(() => listed(bytes, password))
+  const file = found && (attempt(() => withPageTree(found)) ?? found)
   if (!file) return attempt(() => writtenByPdfium(host, bytes, password).bytes) ?? null
   const labels = attempt(() => labelRepairs(file)) ?? []
   const objects = new Map(labels)

@@ -36,6 +36,7 @@ export function withDifferences(
     if (object) changed.set(num, object)
   }
   eachRef(entries, include)
+  if (!isTouched) for (const num of base.missing(numbers)) include(new Ref(num))
   for (const { value } of changed.values()) eachRef(value, include)
   completeForm(now, changed)
   unwrapAppearances(now, changed)

@@ -36,6 +36,13 @@ function readable(file: SavedFile, { num }: Ref): boolean {
   }
 }
 
+/** Whether the root of the page tree lists anything. PDFium takes one that doesn't for a page. */
+export function hasPageTree(file: SavedFile): boolean {
+  return file.list(rootOf(file).get('Kids')).length > 0
+}
+
+const rootOf = (file: SavedFile) => file.dict(file.dict(file.trailer.get('Root')).get('Pages'))
+
 /**
  * The file plus an incremental update that lists and counts only the pages that are there. Pages whose node
  * is lost get a new one in its place.
@@ -68,8 +75,15 @@ export function withoutMissingPages(file: SavedFile): FileVersion {
       changed.set(node.num, { value: new Map(dict).set('Kids', kids).set('Count', String(count)) })
     return count
   }
-  const root = file.dict(file.trailer.get('Root')).get('Pages')
-  if (!countPages(root) && root instanceof Ref) {
+  const catalog = file.dict(file.trailer.get('Root'))
+  const root = catalog.get('Pages')
+  if (root instanceof Ref && typeOf(file, root) === '/Page') {
+    const tree = new Ref(file.size)
+    changed.set(root.num, { value: new Map(file.dict(root)).set('Parent', tree) })
+    changed.set(tree.num, { value: treeNode([root]) })
+    const { num } = file.trailer.get('Root') as Ref
+    changed.set(num, { value: new Map(catalog).set('Pages', tree) })
+  } else if (root instanceof Ref && (!hasPageTree(file) || !countPages(root))) {
     // Nothing tells which ones were deleted.
     const all = pages().filter(ref => typeOf(file, ref) === '/Page')
     for (const ref of all)

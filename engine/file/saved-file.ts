@@ -277,7 +277,7 @@ export class SavedFile {
         if (!entry) continue
         if ('stream' in entry) {
           const stream = this.objectStream(entry.stream)
-          if (!stream.isIntact || !stream.has(entry.index, num)) odd.push(num)
+          if (!stream.isIntact || stream.isOdd(entry.index, num)) odd.push(num)
         } else if (entry.at) {
           const read = this.read(entry.at)
           if (read?.num !== num || read.isOdd) odd.push(num)
@@ -287,7 +287,8 @@ export class SavedFile {
       }
     }
     this.deleted ??= this.deletedObjects()
-    return this.deleted.size ? [...odd, ...this.deletedIn(this.deleted, from, end)] : odd
+    // PDFium, like others, goes on showing a deleted object that something refers to.
+    return this.deleted.size ? [...odd, ...this.referredTo(this.deleted, from, end)] : odd
   }
 
   private deletedObjects(): Set<number> {
@@ -303,17 +304,23 @@ export class SavedFile {
     )
   }
 
-  /** PDFium, like others, goes on showing a deleted object that something refers to. */
-  private deletedIn(deleted: Set<number>, from: number, end: number): Set<number> {
+  /** Those of these numbers that objects of this range refer to. */
+  private referredTo(numbers: Set<number>, from = 1, end = this.size): Set<number> {
     const found = new Set<number>()
     for (let num = from; num < end; num++)
       try {
         const { value = 'null' } = this.object(num) ?? {}
-        eachRef(value, ref => deleted.has(ref.num) && found.add(ref.num))
+        eachRef(value, ref => numbers.has(ref.num) && found.add(ref.num))
       } catch {
         // An unreadable object refers to nothing.
       }
     return found
+  }
+
+  /** Those of these numbers that the file refers to without having such objects: a change may add them. */
+  missing(numbers: number[]): Set<number> {
+    const free = new Set(numbers.filter(num => num < this.size && !this.has(num)))
+    return free.size ? this.referredTo(free) : free
   }
 
   /** How often an object stream holds the object of this number. */
@@ -362,10 +369,13 @@ export class SavedFile {
     }
   }
 
-  /** Whether an object is elsewhere than the cross-reference sections say, where other readers find it. */
-  hasMisplacedObjects(): boolean {
+  /**
+   * Whether an object is elsewhere than the cross-reference sections say, where other readers find it. So
+   * many are looked at: bytes that were lost or added move all that comes after them.
+   */
+  hasMisplacedObjects(most = this.size): boolean {
     const missing = new Set<number>()
-    for (let num = 1; num < this.size; num++) {
+    for (let num = 1; num < this.size; num += Math.ceil(this.size / most)) {
       const entry = this.entryOf(num)
       // Some writers list the numbers that they don't use at offset 0.
       if (entry && 'at' in entry && entry.at && this.numberAt(entry.at) !== num) missing.add(num)
@@ -481,7 +491,8 @@ export class SavedFile {
       toText(decoded.bytes),
       Number(this.resolve(stream.value.get('First'))),
       // PDFium doesn't look into any other.
-      decoded.isIntact && stream.value.get('Type') === '/ObjStm'
+      decoded.isIntact && stream.value.get('Type') === '/ObjStm',
+      stream.value.has('Filter')
     )
     this.objectStreams.set(num, objectStream)
     return objectStream
@@ -630,8 +641,9 @@ class ObjectStream {
   constructor(
     private readonly text: string,
     private readonly first: number,
-    /** Its data have the right checksum. */
-    readonly isIntact: boolean
+    /** Its data have the right checksum, if any. */
+    readonly isIntact: boolean,
+    private readonly isCompressed: boolean
   ) {
     this.header = text.slice(0, first).trim().split(/\s+/).map(Number)
   }
@@ -646,12 +658,21 @@ class ObjectStream {
   }
 
   value(index: number, num: number): PdfValue | null {
-    const at = this.placeOf(index, num)
-    return at < 0 ? null : (readValue(this.text, this.first + this.header[at + 1])?.value ?? null)
+    return this.read(index, num)?.value ?? null
   }
 
-  has(index: number, num: number): boolean {
-    return this.placeOf(index, num) >= 0
+  /** Whether the object isn't there, or is damaged. */
+  isOdd(index: number, num: number): boolean {
+    // The checksum has told.
+    if (this.isCompressed) return this.placeOf(index, num) < 0
+    const read = this.read(index, num)
+    const next = this.header[2 * index + 3] ?? Number.POSITIVE_INFINITY
+    return !read || read.isOdd || read.end > this.first + next
+  }
+
+  private read(index: number, num: number): ReturnType<typeof readValue> {
+    const at = this.placeOf(index, num)
+    return at < 0 ? null : readValue(this.text, this.first + this.header[at + 1])
   }
 
   /** The place in the header. Some writers state a wrong index. */

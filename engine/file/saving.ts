@@ -141,11 +141,12 @@ export function withUsedObjects(base: SavedFile, now: SavedFile, numbers: number
 function saysTheSame(base: SavedFile, now: SavedFile, numbers: number[]): boolean {
   const isSame = (key: string) =>
     writeValue(base.trailer.get(key) ?? 'null') === writeValue(now.trailer.get(key) ?? 'null')
+  const missing = base.missing(numbers)
   return (
     ['Root', 'Info', 'Encrypt'].every(isSame) &&
     numbers.every(num => {
       const [old, object] = [base, now].map(file => file.object(num))
-      if (!old) return true
+      if (!old) return !missing.has(num)
       if (!object || old.data || object.data || old.gen !== object.gen) return false
       return plainText(base, old.value) === plainText(now, object.value)
     })
