@@ -80,6 +80,7 @@ function picturesOf(
   const someOf = (annots: number[]) => (annots.length === after.length ? all : layerOf(now, annots))
   return {
     signed: then.without(before, part),
+    letters: () => then.letters().map(box => within(box, part)),
     before: layerOf(then, before),
     after: all,
     comments: someOf(after.filter(at => !answers.includes(at) && !signatures.includes(at))),
@@ -93,6 +94,8 @@ function picturesOf(
 interface ChangedPart {
   /** Without all that was added or changed. */
   signed: PagePixels
+  /** Where its text has letters. */
+  letters(): PixelBox[]
   /** What was added or changed, as it was when the page was signed and as it is now. */
   before?: Layer
   after?: Layer
@@ -114,7 +117,7 @@ function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
   const { w, h } = base
   const least = Math.max(FAINTEST, ABOVE_NOISE * medianOf(base.tint))
   const ink = base.tint.map(value => (value >= least ? 1 : 0))
-  const marks = new Marks(ink, w, h)
+  const marks = new Marks(ink, w, h, () => pictures.letters().map(box => within(box, area)))
 
   const [was, is] = [before ? viewOf(before) : base, after ? viewOf(after) : base]
   const hidden: number[] = []

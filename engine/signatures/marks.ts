@@ -14,6 +14,8 @@ import {
 } from './shapes'
 
 const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
+/** How much higher than letters the side of a frame is. */
+const HIGHER = 1.2
 const RULE = { length: points(20), thickness: points(3) }
 /** A line that underlines a word, or strikes it out. */
 const STROKE = { length: points(8), thickness: points(3) }
@@ -34,6 +36,8 @@ const FURTHEST = points(16)
 const [TIPS, TAILS] = [0.3, 0.3]
 /** In heights of a letter, from its foot: where the rule lies that a line is written on. */
 const [RULE_ABOVE, RULE_BELOW] = [0.3, 0.7]
+/** In heights of a letter: how much of the end of a word is its last letter. */
+const LAST_LETTER = 0.25
 /** In sizes of a letter: how near the next one is, and how long a word is at least whose letters touch. */
 const [NEXT_LETTER, WORD] = [0.35, 2.5]
 
@@ -45,6 +49,8 @@ interface Lines {
   /** All signed ink, and the part of it that nobody reads: one byte for each pixel. */
   ink: Uint8Array
   rules: Uint8Array
+  /** Whether this mark is known to end in a letter or a colon, and not in a digit. */
+  endsWord(mark: PixelBox): boolean
 }
 
 export class Marks {
@@ -53,8 +59,8 @@ export class Marks {
   private readonly shapes: Shapes
   private readonly lines: Lines
 
-  /** `ink` has one byte for each pixel. */
-  constructor(ink: Uint8Array, w: number, h: number) {
+  /** `ink` has one byte for each pixel. `lettersOf` gives the places of letters that the page's text tells. */
+  constructor(ink: Uint8Array, w: number, h: number, lettersOf: () => PixelBox[]) {
     this.shapes = shapesIn(withoutRules(ink, w, h, RULE), w, h)
     const { list, at } = this.shapes
     const kindOf = ({ box }: Shape) =>
@@ -66,7 +72,14 @@ export class Marks {
     this.kinds = ['rule', ...list.map(kindOf)]
     const letters = list.filter((_, i) => this.kinds[i + 1] === 'letter').map(({ box }) => box)
     const rules = ink.map((value, pixel) => (value && this.kinds[at[pixel]] === 'rule' ? 1 : 0))
-    this.lines = { w, h, letters, ink, rules }
+    let known: PixelBox[] | undefined
+    const endsWord = (mark: PixelBox) => {
+      known ??= lettersOf()
+      // Letters that touch are one shape.
+      const end = { ...mark, left: Math.max(mark.left, mark.right - LAST_LETTER * heightOf(mark)) }
+      return known.some(box => gapAcross(box, end) < 0 && gapAlong(box, end) < 0)
+    }
+    this.lines = { w, h, letters, ink, rules, endsWord }
   }
 
   /** Whether a mark that somebody reads has several of these pixels. */
@@ -90,17 +103,20 @@ export class Marks {
 
   /** Whether new ink stands in a line with letters outside these boxes. `fresh` has one byte for each pixel. */
   areContinuedBy(fresh: Uint8Array, except: PixelBox[] = []): boolean {
-    const { w, h, ink, rules } = this.lines
+    const { w, h, ink, rules, endsWord } = this.lines
     const letters = this.lines.letters.filter(letter => !except.some(box => isInside(letter, box)))
     const ways = letters.map(letter => runs(letter, letters))
     const level = letters.filter((_, i) => ways[i].level)
     const up = letters.filter((_, i) => ways[i].up)
-    if (goesOn({ w, h, letters: level, ink, rules }, fresh)) return true
+    if (goesOn({ ...this.lines, letters: level }, fresh)) return true
     if (!up.length) return false
     const [turnedInk, turnedRules, turnedFresh] = [ink, rules, fresh].map(it =>
       transposed(it, w, h)
     )
-    const upright = { w: h, h: w, letters: up.map(turned), ink: turnedInk, rules: turnedRules }
+    const upright = {
+      ...{ w: h, h: w, letters: up.map(turned), ink: turnedInk, rules: turnedRules },
+      endsWord: (mark: PixelBox) => endsWord(turned(mark))
+    }
     return goesOn(upright, turnedFresh)
   }
 
@@ -145,9 +161,11 @@ const isInside = (a: PixelBox, b: PixelBox) =>
 
 const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
-function goesOn({ w, h, letters, ink: signed, rules }: Lines, fresh: Uint8Array): boolean {
-  // The sides of a frame stand at the height of text, but nobody reads them.
-  const unframed = withoutRules(fresh, w, h, RULE, ['upright'])
+function goesOn({ w, h, letters, ink: signed, rules, endsWord }: Lines, fresh: Uint8Array): boolean {
+  // The sides of a frame stand at the height of text, but nobody reads them. A digit 1 isn't higher than others.
+  const tallest = Math.max(0, ...letters.map(heightOf))
+  const side = { ...RULE, length: Math.max(RULE.length, HIGHER * tallest) }
+  const unframed = withoutRules(fresh, w, h, side, ['upright'])
   const touching = withoutRules(unframed, w, h, UNDERLINE, ['level'], signed)
   const read = withoutRules(unframed, w, h, STROKE, ['level']).map((it, at) => it & touching[at])
   const signs = columnCounts(read, w, h)
@@ -188,10 +206,12 @@ function goesOn({ w, h, letters, ink: signed, rules }: Lines, fresh: Uint8Array)
       return false
     }
     // A rule that begins after the letter is a blank to fill in; one under both underlines them.
-    const isOnRule = isRuled(Math.floor((letter.left + letter.right) / 2))
-    for (let x = from; x < to; x++) {
+    if (isRuled(Math.floor((letter.left + letter.right) / 2))) return true
+    // But what is written behind a number makes it another one.
+    const end = endsWord(letter) ? to : letter.right
+    for (let x = from; x < end; x++) {
       const isApart = Math.max(letter.left - x, x + 1 - letter.right) > SAME_WORD * height
-      if (!isOnRule && isApart && isRuled(x)) ink -= inkAt(x)
+      if (isApart && isRuled(x)) ink -= inkAt(x)
     }
     return ink >= SMALLEST_SIGN
   })

@@ -4,6 +4,7 @@ import { withAnnots } from '../annots/layered-annots'
 import { HIDDEN } from '../fields/widget-look'
 import type { EngineHost } from '../host'
 import type { Spot } from '../polygons'
+import { charBox } from '../reading/char-boxes'
 import { copied, NORMAL_APPEARANCE, paint, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import type { PixelBox } from './shapes'
@@ -37,6 +38,8 @@ export interface RevisionPage {
   layerOf(annots: number[], part: PixelBox): Layer
   /** Where these annotations may draw something, with this much around it. */
   areasOf(annots: number[], margin: number): PixelBox[]
+  /** Where the page's text has letters and colons, but no digits. */
+  letters(): PixelBox[]
 }
 
 export function withRevisionPage<T>(
@@ -131,6 +134,22 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
         bottom: Math.min(height, bottom + margin)
       }))
       return areas.filter(({ left, top, right, bottom }) => left < right && top < bottom)
+    },
+    letters() {
+      const textPage = m.FPDFText_LoadPage(page)
+      const boxes: PixelBox[] = []
+      for (let i = m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
+        const char = String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
+        const box = /[\p{L}:]/u.test(char) && charBox(host, textPage, i)
+        if (!box) continue
+        const [a, b] = [toPixel([box.left, box.top]), toPixel([box.right, box.bottom])]
+        boxes.push({
+          ...{ left: Math.min(a[0], b[0]), top: Math.min(a[1], b[1]) },
+          ...{ right: Math.max(a[0], b[0]) + 1, bottom: Math.max(a[1], b[1]) + 1 }
+        })
+      }
+      m.FPDFText_ClosePage(textPage)
+      return boxes
     }
   }
 }
