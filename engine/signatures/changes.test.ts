@@ -278,7 +278,7 @@ describe('changes after a signature', needs('openssl'), async () => {
     ['a 3 that strokes make an 8', writes('300 euros'), add('/Subtype/Ink/FT/Btn/Rect[72 700 272 740]', '2 w 2 12 m 1.5 10.5 2 9.5 4 9 c S 1.5 6 m 1.5 3 2 2 4 1 c S'), COVERED],
     ['one more 0', writes('Pay 100'), typed(72 + 24 * 3.336, '0'), COVERED],
     ['a digit on an icon', writes('100 euros'), add('/Subtype/Text/Rect[72 695 90 722]', '11.11 0 0 1.481 0 0 cm 1 1 0 rg 0 0 18 27 re f 0 g BT /F1 24 Tf 0 5 Td (9) Tj ET'), COVERED],
-    ['a year written on its blank', writes('On 5 May 20____'), typed(72 + 24 * 6, '26'), /^ok /],
+    ['digits on a blank behind others', writes('On 5 May 20____'), typed(72 + 24 * 6, '26'), COVERED],
     ['a word after a number', writes('Room 12'), typed(72 + 24 * 4.3, 'B'), COVERED],
     ['red text over a number', writes('100 euros'), add('/Subtype/FreeText/Rect[68 690 268 730]', `1 0 0 rg ${says('4')}`), COVERED],
     ['a number struck out', writes('100 euros'), add('/Subtype/StrikeOut/Rect[68 690 268 730]', '4 18 41 1.5 re f'), COVERED],

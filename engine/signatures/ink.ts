@@ -12,12 +12,14 @@ export interface Picture {
 export interface Ink {
   shade: Uint8Array
   tint: Uint8Array
+  /** How bright the picture is without the ink. What is still dark is thicker than strokes. */
+  paper: Uint8Array
 }
 
 /** How bright red, green and blue look, out of 256. */
 const [RED, GREEN, BLUE] = [77, 150, 29]
 /** Light ink stands on paper that is darker than this. */
-export const DARK = 128
+export const DARK = 72
 
 export function brightnessOf([red, green, blue]: Picture['channels']): Uint8Array {
   if (red === green && red === blue) return red
@@ -32,13 +34,8 @@ export function inkOf({ w, h, channels }: Picture, thickness: number): Ink {
   const distinct = [...new Set(channels)]
   const inAll = (planes: Uint8Array[]) =>
     channels.map(channel => planes[distinct.indexOf(channel)]) as Picture['channels']
-  /** Without the strokes that are darker, or lighter, than what is around them. */
-  const smooth = (plane: Uint8Array, strokes: 'dark' | 'light', size = thickness) => {
-    const smoothed = plane.slice()
-    spread(smoothed, w, h, size, strokes === 'dark')
-    spread(smoothed, w, h, size, strokes === 'light')
-    return smoothed
-  }
+  const smooth = (plane: Uint8Array, strokes: Strokes, size = thickness) =>
+    withoutStrokes(plane, w, h, strokes, size)
 
   const papers = distinct.map(channel => smooth(channel, 'dark'))
   const contrasts = papers.map((paper, i) => {
@@ -46,7 +43,8 @@ export function inkOf({ w, h, channels }: Picture, thickness: number): Ink {
     for (let at = 0; at < contrast.length; at++) contrast[at] = paper[at] - distinct[i][at]
     return contrast
   })
-  if (brightnessOf(inAll(papers)).some(value => value < DARK)) {
+  const paper = brightnessOf(inAll(papers))
+  if (paper.some(value => value < DARK)) {
     const grounds = papers.map(paper => smooth(paper, 'light'))
     // The inside of a thick letter isn't paper.
     const wide = brightnessOf(inAll(grounds.map(ground => smooth(ground, 'dark', 2 * thickness))))
@@ -57,7 +55,23 @@ export function inkOf({ w, h, channels }: Picture, thickness: number): Ink {
   const [r, g, b] = inAll(contrasts)
   const tint = r.slice()
   for (let at = 0; at < tint.length; at++) tint[at] = Math.max(r[at], g[at], b[at])
-  return { shade: brightnessOf([r, g, b]), tint }
+  return { shade: brightnessOf([r, g, b]), tint, paper }
+}
+
+/** How bright the picture is without its light strokes, and then without the dark ones that are left. */
+export function groundOf({ w, h, channels }: Picture, thickness: number): Uint8Array {
+  const dark = withoutStrokes(brightnessOf(channels), w, h, 'light', thickness)
+  return withoutStrokes(dark, w, h, 'dark', thickness)
+}
+
+type Strokes = 'dark' | 'light'
+
+/** Without the strokes that are darker, or lighter, than what is around them. */
+function withoutStrokes(plane: Uint8Array, w: number, h: number, strokes: Strokes, size: number) {
+  const smoothed = plane.slice()
+  spread(smoothed, w, h, size, strokes === 'dark')
+  spread(smoothed, w, h, size, strokes === 'light')
+  return smoothed
 }
 
 /**

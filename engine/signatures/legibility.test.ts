@@ -124,6 +124,10 @@ const FORGED: Case[] = [
   ['"000" in a comment that is hidden for now', says('EUR 100'), [{ draws: says('000', 121), entries: '/Subtype/FreeText/F 2' }]],
   ['"000" on paper of its own', says('EUR 100'), [`${fill('1 1 0.6 rg', box(121, 690, 40, 24))}${says('000', 121)}`]],
   ['"000" that a dark patch leaves out', fill('0.6 g', box(60, 690, 200, 24)) + says('EUR 100'), [`${fill('1 g', says('000', 121))}`]],
+  ['"000" on a blank behind an amount', says('EUR 100 ____________'), [says('000', 125.5)]],
+  ['"million" on a blank behind a scan', `${SCANNED}0.5 w 95 699 m 200 699 l S`, [says('million', 97)]],
+  ['a thin 1 before a headline', says('100', 100, 700, 40), ['1 w 96 700 m 96 728 l S']],
+  ['a box that gets filled', `${says('Yes')}1 w 100 699 10 10 re S`, [box(100, 699, 10, 10)]],
   ['underlined amounts go on', `${says('EUR 100')}0.5 w 72 698 m 200 698 l S`, [says('000', 124)]],
 
   ['a highlight in the colour of the word', fill('0 0 1 rg', says('EUR 100')), [fill('0 0 1 rg', box(70, 696, 60, 14))]],
@@ -137,6 +141,8 @@ const FORGED: Case[] = [
   ['a white box over outlines', OUTLINED, [fill('1 g', box(84, 699, 8, 12))]],
   ['a black box over a word', PARAGRAPH, [box(120, 697, 30, 12)]],
   ['a dark blue highlight', PARAGRAPH, [fill('0 0 0.5 rg', box(120, 697, 60, 12))]],
+  ['a white box over a filled one', says('Yes') + box(100, 699, 10, 10), [fill('1 g', box(99, 698, 12, 12))]],
+  ['a white box over the bar of a chart', box(100, 600, 20, 80), [fill('1 g', box(99, 640, 22, 50))]],
   ['a white line that a word disappears under', PARAGRAPH, ['1 G 7 w 72 704 m 200 704 l S']]
 ]
 
@@ -151,6 +157,7 @@ const HONEST: Case[] = [
   ['a drawn signature on its line', `${says('Signature:')}${LINE}`, ['0 0 0.6 RG 1.5 w 150 700 m 160 730 170 690 180 705 c 190 720 200 695 230 702 c S']],
   ['a drawn signature on dots', says('Signature ........................................'), ['1.5 w 150 700 m 160 730 170 690 180 705 c 190 720 200 695 230 702 c S']],
   ['a name typed on its line', `${says('Name:')}${LINE}`, [says('Ann Smith', 134)]],
+  ['a date right behind its label', says('DATE ____________'), [says('5 May 2026', 111)]],
   ['a date on its line', `${says('Date:')}0.5 w 103 698 m 200 698 l S`, [says('5 May 2026', 106)]],
   ['a signature in its box', `${says('Sign here', 104, 752, 8)}0.5 w 100 700 200 50 re S`, ['1.5 w 120 710 m 160 740 170 700 180 715 c 190 730 200 705 230 712 c S']],
   ['an answer in a cell of a table', `0.5 w 72 690 100 20 re 172 690 100 20 re 72 670 100 20 re 172 670 100 20 re S ${says('Name', 76, 696)}` , [says('Ann', 200, 676)]],
@@ -169,11 +176,13 @@ const HONEST: Case[] = [
   ['a highlight on small print', says('All fees are charged yearly', 72, 700, 6), [multiply('1 1 0 rg', box(71, 698.5, 40, 7.5))]],
   ['a highlight on a headline', says('Contract', 72, 700, 40, 'F2'), [multiply('1 1 0 rg', box(72, 690, 160, 44))]],
   ['a highlight on blue text', fill('0 0 1 rg', says('EUR 100')), [multiply('1 1 0 rg', box(70, 696, 60, 14))]],
+  ['a red highlight', PARAGRAPH, [multiply('1 0 0 rg', box(72, 697, 200, 12))]],
   ['a highlight on a scan', SCANNED, [multiply('1 1 0 rg', box(70, 697, 22, 15))]],
   ['a highlight on tinted paper', `${fill('0.9 0.85 0.7 rg', box(0, 0, 612, 792))}${says('EUR 100')}`, [multiply('0.6 1 0.6 rg', box(70, 696, 60, 14))]],
   ['a stamp on tinted paper', `${fill('0.9 0.85 0.7 rg', box(0, 0, 612, 792))}${says('EUR 100')}`, [`1 0 0 rg ${says('RECEIVED', 312, 512, 24, 'F2')}`]],
   ['a note beside text on a turned page', PARAGRAPH, [says('Why?', 500, 700, 10)], '/Rotate 90'],
-  ['a stamp on a dark bar, far from its words', `${fill('0 0 0.5 rg', box(60, 694, 500, 18))}${fill('1 g', says('EUR 100'))}`, [fill('1 g', says('PAID', 400))]]
+  ['a stamp on a dark bar, far from its words', `${fill('0 0 0.5 rg', box(60, 694, 500, 18))}${fill('1 g', says('EUR 100'))}`, [fill('1 g', says('PAID', 400))]],
+  ['a stamp in a photo', box(100, 600, 120, 80), [fill('1 g', says('PAID', 120, 630, 20, 'F2'))]]
 ]
 
 describe('additions to a signed page', needs('openssl'), async () => {

@@ -2,7 +2,7 @@
 // stands in a line with signed ink. "In a line" means at its height, and so near that both read as one.
 import type { PagePixels } from '../types'
 import type { PageOverlays } from './changes'
-import { brightnessOf, DARK, type Ink, inkOf, type Picture } from './ink'
+import { brightnessOf, DARK, groundOf, type Ink, inkOf, type Picture } from './ink'
 import { Marks } from './marks'
 import { type Layer, PIXELS_PER_POINT, type RevisionPage } from './revision-pictures'
 import { around, gapAcross, gapAlong, merged, type PixelBox, within } from './shapes'
@@ -15,6 +15,12 @@ const [FAINTEST, ABOVE_NOISE] = [20, 4]
 /** Of 255: how much the shades of one colour differ. */
 const SAME_COLOR = 16
 const WIDEST_EDGE = points(8)
+/** Of 255: how much lighter something solid gets when it is covered. */
+const OTHER_SHADE = 64
+/** Of 255: what is darker can't be paper that was tinted. */
+const PALE = 128
+/** In pixels. */
+const SMALLEST_PATCH = points(4) ** 2
 /** What keeps less of its contrast than this can't be read any more. */
 const LEGIBLE = 0.25
 /** How far around an addition the page matters, in pixels. */
@@ -124,15 +130,18 @@ function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
   for (let at = 0; at < ink.length; at++)
     if (ink[at] && isVisible(base, was, at) !== isVisible(base, is, at)) hidden.push(at)
   if (marks.areHitBy(hidden)) return false
+  const covered = solidsOnlyIn(was, is, PALE)
+  if (covered && covered.reduce((sum, value) => sum + value, 0) > SMALLEST_PATCH) return false
 
   const boxes = signatureBoxes.map(box => within(box, area))
   const newIn = (layer: Layer) => {
     const view = layer === after ? is : viewOf(layer)
     const brightness = brightnessOf(view.channels)
     const isPale = (at: number) => brightness[at] >= DARK
-    return view.tint.map((value, at) =>
-      value >= least && !ink[at] && !(isPale(at) && isEdge(view, base, ink, at)) ? 1 : 0
-    )
+    const isStroke = (at: number) =>
+      view.tint[at] >= least && !(isPale(at) && isEdge(view, base, ink, at))
+    const solids = solidsOnlyIn(view, base, DARK)
+    return ink.map((value, at) => (!value && (isStroke(at) || solids?.[at]) ? 1 : 0))
   }
   return (
     !(comments && marks.areContinuedBy(newIn(comments))) &&
@@ -142,6 +151,15 @@ function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
 }
 
 interface View extends Picture, Ink {}
+
+/** One byte for each pixel: whether something thicker than strokes is there, such as a photo, but not in `other`. */
+function solidsOnlyIn(view: View, other: View, darkest: number): Uint8Array | null {
+  if (!view.paper.some(value => value < darkest)) return null
+  const ground = groundOf(other, THICKEST_STROKE)
+  return view.paper.map((value, at) =>
+    value < darkest && ground[at] > value + OTHER_SHADE ? 1 : 0
+  )
+}
 
 function isVisible(base: Ink, ink: Ink, at: number): boolean {
   const kind = base.shade[at] >= FAINTEST ? 'shade' : 'tint'

@@ -161,7 +161,10 @@ const isInside = (a: PixelBox, b: PixelBox) =>
 
 const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
-function goesOn({ w, h, letters, ink: signed, rules, endsWord }: Lines, fresh: Uint8Array): boolean {
+function goesOn(
+  { w, h, letters, ink: signed, rules, endsWord }: Lines,
+  fresh: Uint8Array
+): boolean {
   // The sides of a frame stand at the height of text, but nobody reads them. A digit 1 isn't higher than others.
   const tallest = Math.max(0, ...letters.map(heightOf))
   const side = { ...RULE, length: Math.max(RULE.length, HIGHER * tallest) }
