@@ -48,18 +48,18 @@ const request = (given: Partial<PictureRequest>): PictureRequest => ({
   ...given
 })
 
-/** Twenty times twenty forms, nine levels deep: drawing them ends the engine. */
+/** A shading whose functions are nested deeper than PDFium's stack: drawing it ends the engine. */
 function bomb(): Uint8Array {
-  const draw = '/F Do '.repeat(20)
-  const next = (object: number) => `/Resources<</XObject<</F ${object} 0 R>>>>`
-  const form = '/Type/XObject/Subtype/Form/BBox[0 0 600 800]'
+  const nested = (inner: number) =>
+    `<</FunctionType 3/Domain[0 1]/Bounds[]/Encode[0 1]/Functions[${inner} 0 R]>>`
+  const shading = '<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 600 0]/Function 5 0 R>>'
   return fileOf([
     '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R${next(5)}>>`,
-    stream(draw),
-    ...Array.from({ length: 8 }, (_, level) => stream(draw, form + next(level + 6))),
-    stream('0 0 300 300 re f', form)
+    '<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 600 800]>>',
+    `<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Shading<</S ${shading}>>>>>>`,
+    stream('/S sh'),
+    ...Array.from({ length: 5000 }, (_, depth) => nested(depth + 6)),
+    '<</FunctionType 2/Domain[0 1]/N 1>>'
   ])
 }
 
