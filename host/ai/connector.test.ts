@@ -143,13 +143,15 @@ test('a cancelled answer is what has come; cancelling reaches only its own chat'
 })
 
 test('Stop does not wait for a locked keyring', ON_POSIX, async t => {
-  const unlocked = userPath('unlocked')
-  standIn(t, 'secret-tool', `sleep 3; echo > "${unlocked}"`)
+  const asked = userPath('asked')
+  // It stays locked until the test has ended.
+  standIn(t, 'secret-tool', `echo > "${asked}"; while [ -e "$0" ]; do sleep 0.1; done`)
   const locked = `${base}/locked`
   writeJSON(userPath('ai-keys.json'), { [`openai|${locked}`]: { enc: 'AAAA' } })
   const asking = chat('1', request('openai', { base: locked }), () => {})
+  while (!existsSync(asked)) await turn()
   cancel('1')
-  assert.deepEqual([await asking, existsSync(unlocked)], [{ text: '' }, false])
+  assert.deepEqual(await asking, { text: '' })
 })
 
 const error = (message: string) => JSON.stringify({ error: { message } })
