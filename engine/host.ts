@@ -25,8 +25,8 @@ import {
 } from './layer'
 import { noPages, type PageReading, readPages } from './pages/page-reading'
 import { startPdfium } from './pdfium'
+import { encodeOnCanvas } from './reading/canvas'
 import { HardPages } from './reading/hard-pages'
-import { encodeOnCanvas } from './reading/rendering'
 import { putLanguageFirst } from './text/opentype/sfnt'
 import type { DocInfo, DocMetadata, EngineProgress, PageGeometry, PageInfo } from './types'
 

@@ -26,8 +26,8 @@ import { FADED, writeEntries } from './annot-writing'
 import { placeOf, withAnnot } from './annotations'
 import type { DrawnAnnot } from './appearance'
 import { drawAnnot } from './appearance-writing'
-import { lacksAppearance, MADE_UP } from './generated-appearance'
 import { LOOKS } from './looks/looks'
+import { MADE_UP } from './open-annot'
 import { restyle } from './restyling'
 import { quadsOf } from './text-direction'
 
@@ -58,9 +58,9 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
   const place = placeOf(host, id, page)
   checkColors(annot)
   const { inReplyToId } = annot
-  const current = withAnnot(host, id, page, annot.id, ({ ptr }) => {
+  const current = withAnnot(host, id, page, annot.id, ({ ptr, isBare }) => {
     const record = readAnnot(host, place, ptr)
-    return record && lacksAppearance(host, ptr) ? { ...record, appearanceModes: 0 } : record
+    return record && isBare ? bareRecord(record) : record
   })
   if (!current) throw layerError('NotFound', 'annotation not found')
   if (!isWritable(annot) && !CARRIERS.has(annot.type)) throw cantWrite()
@@ -87,6 +87,16 @@ export function updateAnnot(host: EngineHost, id: string, page: number, annot: A
     setOpacity(host, id, page, annot.id, annot.opacity ?? 1)
   dropStaleEntries(host, id, page, annot, changed)
   return true
+}
+
+/**
+ * Readers give a text box without an appearance stream a border. Once it has one, that must say so itself:
+ * the border counts as changed.
+ */
+function bareRecord(record: Annot): Annot {
+  const { type, strokeWidth } = record
+  const hasBorder = type === FREE_TEXT && strokeWidth
+  return { ...record, appearanceModes: 0, ...(hasBorder && { strokeWidth: 0 }) }
 }
 
 function changedProperties(current: Annot, wanted: Annot): Set<keyof Annot> {

@@ -35,6 +35,7 @@ const YELLOW = '#FFFF00'
 const RED = '#FF0000'
 const DEFAULT_FONT_SIZE = 12
 const SPAN = { start: { x: 0, y: 0 }, end: { x: 0, y: 0 } }
+const TYPEWRITER = 'FreeTextTypeWriter'
 /** As many programs write the intent. */
 const MISSPELT_TYPEWRITER = 'FreeTextTypewriter'
 /** /RT: what an ordinary answer says, which is also the default. */
@@ -263,11 +264,13 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
   const { host, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
   const { m } = host
   const style = defaultStyle(annot)
-  const turns = annot.rotation ? 0 : textBoxTurns(m, ptr, annot.isUpright ? 0 : annot.geometry.rot)
+  const { isBare, isUpright, geometry } = annot
+  const turns = annot.rotation ? 0 : textBoxTurns(m, ptr, isUpright ? 0 : geometry.rot, isBare)
   const fill = annot.color()
-  const width = annot.has('BS') || annot.has('Border') ? annot.border.width : 0
-  const intent =
-    annot.intent === MISSPELT_TYPEWRITER ? 'FreeTextTypeWriter' : (annot.intent ?? undefined)
+  const intent = annot.intent === MISSPELT_TYPEWRITER ? TYPEWRITER : (annot.intent ?? undefined)
+  // Appearance streams show no border that the entries don't mention, but readers draw one.
+  const hasBorder = annot.has('BS') || annot.has('Border') || (isBare && intent !== TYPEWRITER)
+  const width = hasBorder ? annot.border.width : 0
   const strokeWidth = width || (intent === 'FreeTextCallout' ? 1 : 0)
   return {
     fontFamily: style?.fontFamily ?? -1,

@@ -9,7 +9,8 @@ import { layerError } from '../layer'
 import { annotIndices, removeFromPages } from './annot-removal'
 import { eachAnnot, placeOf } from './annotations'
 import { paintAppearances, visibleAppearanceOf } from './appearance-painting'
-import { generateAppearance, lacksAppearance } from './generated-appearance'
+import { generateAppearance } from './generated-appearance'
+import { OpenAnnot } from './open-annot'
 
 /** By page: indices in its /Annots. */
 type AnnotsByPage = Map<number, number[]>
@@ -66,7 +67,8 @@ function generateMissing(host: EngineHost, id: string, page: number, indices: Se
     if (!indices.has(at)) return
     host.touch(annot)
     hasFields ||= subtype === WIDGET
-    if (subtype !== WIDGET && lacksAppearance(host, annot)) generateAppearance(host, place, annot)
+    if (subtype !== WIDGET && new OpenAnnot(host, place.geometry, annot).isBare)
+      generateAppearance(host, place, annot)
   })
   // PDFium generates widget appearances when a page joins the form-fill environment.
   if (hasFields) withForm(host, id, ({ onPage }) => onPage(page, () => {}))

@@ -1,7 +1,8 @@
 // Comments that other programs made lose nothing that the user didn't change.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type PDFDocument, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { type PDFDocument, PDFHexString, PDFName, PDFString } from '@cantoo/pdf-lib'
+import { BORDER } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import { commentsOn } from '../comments/comment-entries'
 import { OPS } from '../ops'
@@ -248,6 +249,69 @@ for (const entries of [
       [[255, 255, 0], WHITE]
     )
   })
+
+/** What only /Rect, the points or the fonts of other readers show. */
+const BARE: [name: string, entries: object, inked: Point][] = [
+  [
+    'text of any script',
+    {
+      Subtype: 'FreeText',
+      Contents: PDFHexString.fromText('ДДДДДД'),
+      DA: PDFString.of('/F 40 Tf 1 0 0 rg')
+    },
+    { x: 36, y: 159 }
+  ],
+  [
+    'a line beside its Rect',
+    { Subtype: 'Line', L: ACROSS, BS: { W: 8 }, C: [1, 0, 0] },
+    { x: 130, y: 60 }
+  ],
+  [
+    'ink beside its Rect',
+    { Subtype: 'Ink', InkList: [ACROSS], BS: { W: 8 }, C: [1, 0, 0] },
+    { x: 130, y: 60 }
+  ]
+]
+
+for (const [name, entries, { x, y }] of BARE)
+  test(`${name} shows without an appearance, and looking at it stores none`, async () => {
+    const other = { Subtype: 'Text', Rect: [0, 0, 9, 9] }
+    const id = await open(() => [{ ...entries, AP: undefined }, other])
+    const isInked = () => {
+      const around = [-4, -2, 0, 2, 4].map(by => colorAt(id, { x: x + by, y }))
+      return around.some(([red, green, blue]) => red === 255 && green < 100 && blue < 100)
+    }
+    assert.ok(isInked())
+    const before = stored(id).dict
+    change(id, 1, { contents: 'New' })
+    assert.ok(isInked())
+    assert.deepEqual(stored(id).dict, before)
+    assert.equal(before.has('AP'), false)
+  })
+
+test('a bare text box keeps its border and its direction when it gets other text', async () => {
+  const id = await open(
+    () => [{ Subtype: 'FreeText', AP: undefined, DA: PDFString.of('0 0 1 rg /Helv 12 Tf') }],
+    90
+  )
+  for (const contents of ['A', 'B']) {
+    change(id, 0, { contents })
+    const [{ strokeWidth, strokeColor, textTurns }] = comments(id)
+    assert.deepEqual([strokeWidth, strokeColor, textTurns], [1, '#0000ff', 1])
+  }
+})
+
+test('dashes stay, whichever entry says so', async () => {
+  const id = await open(() => [
+    { Subtype: 'Square', Border: [0, 0, 2, [4, 2]] },
+    { Subtype: 'Square', BS: { W: 2, S: 'D' } }
+  ])
+  for (const [at, dashes] of [[4, 2], [3]].entries()) {
+    change(id, at, { strokeWidth: 3 })
+    const { strokeStyle, strokeDashArray } = comments(id)[at]
+    assert.deepEqual([strokeStyle, strokeDashArray], [BORDER.DASHED, dashes])
+  }
+})
 
 test('flattening all comments throws away no attached file, sound or clip', async () => {
   const carriers = ['FileAttachment', 'Sound', 'Screen', '3D']

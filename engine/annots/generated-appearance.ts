@@ -1,18 +1,19 @@
 // Appearance streams for annotations that came without one, which every viewer makes up as it likes.
+
+import {
+  CIRCLE,
+  FREE_TEXT,
+  INK,
+  LINE,
+  POLYGON,
+  POLYLINE,
+  SQUARE
+} from '../../common/annot-subtypes'
 import type { EngineHost } from '../host'
 import { type AnnotPlace, readAnnot } from './annot-reading'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
-import { OpenAnnot } from './open-annot'
-
-const NORMAL = 0
-
-/** What PDFium adds to an annotation whose appearance stream it has made up to display it. */
-export const MADE_UP = 'PDFIUM_HasGeneratedAP'
-
-export function lacksAppearance({ m }: EngineHost, annot: number): boolean {
-  return !m.EPDFAnnot_HasAppearanceStream(annot, NORMAL) || m.FPDFAnnot_HasKey(annot, MADE_UP)
-}
+import { MADE_UP, NORMAL, OpenAnnot } from './open-annot'
 
 /** Draws it as its entries say, if its subtype shows anything. */
 export function generateAppearance(host: EngineHost, place: AnnotPlace, ptr: number): void {
@@ -20,5 +21,25 @@ export function generateAppearance(host: EngineHost, place: AnnotPlace, ptr: num
   const draw = annot && LOOKS[annot.type]
   if (!draw) return
   const open = new OpenAnnot(host, place.geometry, ptr)
-  drawAnnot(open, draw, { ...annot, quads: open.quads })
+  drawAnnot(open, draw, { ...annot, quads: open.quads }, annot.textTurns)
+}
+
+/** PDFium loses text beyond Latin, some dashes, and lines that a wrong /Rect doesn't hold. */
+const NOT_BY_PDFIUM = new Set([FREE_TEXT, LINE, POLYLINE, POLYGON, INK, SQUARE, CIRCLE])
+
+/** Draws what PDFium wouldn't display as it is. None of this is saved: no change has touched it. */
+export function showBareAnnots(host: EngineHost, place: AnnotPlace, annots: number[]): void {
+  const { m, mem, inUse } = host
+  for (const annot of annots) {
+    if (!annot || !NOT_BY_PDFIUM.has(m.FPDFAnnot_GetSubtype(annot))) continue
+    if (m.EPDFAnnot_HasAppearanceStream(annot, NORMAL)) continue
+    // The /Rect of a direct object, which this may change, is part of its id.
+    if (!inUse?.isStored(m.EPDFAnnot_GetObjectNumber(annot))) continue
+    try {
+      generateAppearance(host, place, annot)
+    } catch {
+      // A damaged comment must not keep its page from being shown.
+    }
+    mem.withUtf16('true', text => m.FPDFAnnot_SetStringValue(annot, MADE_UP, text))
+  }
 }

@@ -3,11 +3,12 @@ import { hiddenByLayers, type LayerUse } from '../document/layer-visibility'
 import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { showBareAnnots } from './generated-appearance'
 
 /** The annotation flag (ISO 32000-1, 12.5.3). */
 const HIDDEN = 2
 
-/** Runs `draw` while the page's annotations that a layer hides are hidden. */
+/** Runs `draw` while the page's annotations that a layer hides are hidden, and all others can be seen. */
 export function withLayers(
   host: EngineHost,
   id: string,
@@ -16,6 +17,8 @@ export function withLayers(
   draw: () => void
 ): void {
   withAnnots(host, page.ptr, annots => {
+    const geometry = host.geo(id, page.index)
+    showBareAnnots(host, { docPtr: host.docPtr(id), page: page.index, geometry }, annots)
     const hidden = annots.some(annot => annot && host.m.FPDFAnnot_HasKey(annot, 'OC'))
       ? hiddenAnnots(host, id, page.index, use).flatMap(at => annots[at] || [])
       : []

@@ -1,7 +1,8 @@
 // An annotation that is open in PDFium: its entries, in the units of records.
 
-import { NO_ROTATE } from '../../common/annot-subtypes'
+import { BORDER, LINK, NO_ROTATE } from '../../common/annot-subtypes'
 import { parsePdfDate } from '../file/pdf-dates'
+import { Ref } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
 import type { EngineHost } from '../host'
 import type { Bounds } from '../polygons'
@@ -31,8 +32,17 @@ export interface Border {
   dashes?: number[]
 }
 
+/** ISO 32000-1, table 166: of a dashed border that doesn't say. */
+const USUAL_DASHES = [3]
+
 /** PDFium takes no border style "cloudy": a cloud is a border effect. */
 const LAST_STYLE = 5
+
+/** The normal appearance. */
+export const NORMAL = 0
+
+/** What is added to an annotation whose appearance stream was made up to display it. */
+export const MADE_UP = 'PDFIUM_HasGeneratedAP'
 
 export class OpenAnnot {
   readonly type: number
@@ -79,6 +89,11 @@ export class OpenAnnot {
     )
   }
 
+  /** Whether its program left the drawing to the readers. */
+  get isBare(): boolean {
+    return !this.host.m.EPDFAnnot_HasAppearanceStream(this.ptr, NORMAL) || this.has(MADE_UP)
+  }
+
   /** Whether it stays upright when the page is turned. */
   get isUpright(): boolean {
     return !!(this.host.m.FPDFAnnot_GetFlags(this.ptr) & NO_ROTATE)
@@ -118,13 +133,27 @@ export class OpenAnnot {
     return mem.with(12, ptr => {
       if (!this.has('BS')) {
         const isGiven = m.FPDFAnnot_GetBorder(this.ptr, ptr, ptr + 4, ptr + 8)
-        return { style: 1, width: isGiven ? mem.f32(ptr, 2) : 1 }
+        const width = isGiven ? mem.f32(ptr, 2) : 1
+        const dashes = isGiven && width && this.type !== LINK ? this.borderDashes : []
+        return dashes.length ? { style: BORDER.DASHED, width, dashes } : { style: 1, width }
       }
       const style = m.EPDFAnnot_GetBorderStyle(this.ptr, ptr) || 1
       const width = mem.f32(ptr)
       const count = m.EPDFAnnot_GetBorderDashPatternCount(this.ptr)
       const dashes = this.floats(count, at => m.EPDFAnnot_GetBorderDashPattern(this.ptr, at, count))
+      if (style === BORDER.DASHED && !dashes.length) dashes.push(...USUAL_DASHES)
       return { style, width, ...(dashes.length && { dashes }) }
+    })
+  }
+
+  /** Those in /Border, which PDFium doesn't tell. */
+  private get borderDashes(): number[] {
+    const { m, inUse } = this.host
+    const num = m.EPDFAnnot_GetObjectNumber(this.ptr)
+    if (!inUse?.isStored(num)) return []
+    return inUse.read(file => {
+      const [, , , dashes] = file.list(file.dict(new Ref(num)).get('Border'))
+      return file.list(dashes).map(length => Number(file.resolve(length)) || 0)
     })
   }
 

@@ -11,7 +11,6 @@ import type { Annot } from '../types'
 import { changeAnnotDict } from './annot-dictionary'
 import { isFaded, setOpacity } from './annot-opacity'
 import { withAnnot } from './annotations'
-import { MADE_UP } from './generated-appearance'
 import { isVisible, setColor } from './looks/drawing'
 import type { OpenAnnot } from './open-annot'
 
@@ -50,7 +49,7 @@ function isForeign(annot: OpenAnnot): boolean {
   const { host, ptr } = annot
   const { m, mem, inUse } = host
   const isStored = inUse?.isStored(m.EPDFAnnot_GetObjectNumber(ptr))
-  if (!isStored || annot.has(MADE_UP)) return false
+  if (!isStored || annot.isBare) return false
   const content = mem.readUtf16((buffer, size) => m.FPDFAnnot_GetAP(ptr, 0, buffer, size))
   return !!content && !OWN.test(content)
 }

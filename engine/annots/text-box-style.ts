@@ -49,15 +49,21 @@ function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null
 
 /**
  * By how many clockwise quarters a text box's text is turned on a page that has `pageTurns` itself: a page
- * may be turned after somebody has written on it.
+ * may be turned after somebody has written on it. A bare one turns with the page in every reader.
  */
-export function textBoxTurns(m: WrappedPdfiumModule, annot: number, pageTurns: number): number {
+export function textBoxTurns(
+  m: WrappedPdfiumModule,
+  annot: number,
+  pageTurns: number,
+  isBare: boolean
+): number {
   const quarters = withFirstText(m, annot, (_, matrix, ptr) => {
     const own = m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) ? floatsAt(m, ptr) : IDENTITY
     const [a, b] = multiply(matrix, own)
     return Math.round(Math.atan2(b, a) / (Math.PI / 2))
   })
-  return quarters === null ? 0 : (pageTurns - quarters + 8) % 4
+  if (quarters === null) return isBare ? pageTurns : 0
+  return (pageTurns - quarters + 8) % 4
 }
 
 const floatsAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>

@@ -12,8 +12,8 @@ import type { SavedFile, SavedObject } from './saved-file'
 /** Whether a change has touched the annotation with this object number; 0 stands for direct objects. */
 export type IsTouched = (num: number) => boolean
 
-/** The entries that PDFium writes into an annotation when it merely displays it. */
-const GENERATED = ['AP', 'AS', 'DA', 'Rect', 'RO', 'PDFIUM_HasGeneratedAP']
+/** The entries that are written into an annotation when it is merely displayed. */
+const GENERATED = ['AP', 'AS', 'DA', 'Rect', 'RD', 'RO', 'PDFIUM_HasGeneratedAP']
 
 /**
  * `base` plus one incremental update with what `now` has changed among the objects with these numbers;

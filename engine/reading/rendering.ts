@@ -8,6 +8,7 @@ import { isActive } from '../content/objects/object-reading'
 import type { EngineHost } from '../host'
 import { release } from '../transfer'
 import type { EncodedPage, PageBitmap, PagePixels, Rect, RenderOptions } from '../types'
+import { toImageData } from './canvas'
 import { hasWidgets, withBarePage } from './hard-pages'
 
 /** PDFium's render flags. */
@@ -241,11 +242,6 @@ export function renderInto(
   })
 }
 
-function toImageData({ data, w, h }: PagePixels): ImageData {
-  const bytes = data as Uint8Array<ArrayBuffer>
-  return new ImageData(new Uint8ClampedArray(bytes.buffer, bytes.byteOffset, bytes.length), w, h)
-}
-
 /** The browser copies the pixels before it returns the promise. */
 export async function toBitmap(image: PagePixels): Promise<PageBitmap> {
   const { w, h } = image
@@ -276,16 +272,4 @@ export function toGrayscale(rgba: Uint8Array): boolean {
     rgba[i] = rgba[i + 1] = rgba[i + 2] = gray
   }
   return changed
-}
-
-/** The platform's own encoder, as a browser's worker has it. */
-export async function encodeOnCanvas(
-  image: PagePixels,
-  type: string,
-  quality: number
-): Promise<Uint8Array> {
-  const canvas = new OffscreenCanvas(image.w, image.h)
-  canvas.getContext('2d')!.putImageData(toImageData(image), 0, 0)
-  const file = await canvas.convertToBlob({ type, quality })
-  return new Uint8Array(await file.arrayBuffer())
 }

@@ -21,7 +21,7 @@ export function drawBox(annot: Annot): Appearance {
   const { width, setup, paint } = paintOf(annot)
   const plot = plotter(rect)
   const isOval = type === CIRCLE
-  const box = within(rect, annot.rectangleDifferences ?? cloudMargins(annot))
+  const box = within(rect, marginsOf(annot))
   if (cloudy) {
     const radius = Math.min(curlRadius(cloudy), (rect.size.width + rect.size.height) / 8)
     const [upperLeft, upperRight, lowerLeft, lowerRight] = cornersOf(box)
@@ -47,6 +47,19 @@ export function cloudMargins({
   const { width, height } = rect.size
   const margin = Math.min(curlRadius(cloudy) + strokeWidth / 2, width / 3, height / 3)
   return { left: margin, top: margin, right: margin, bottom: margin }
+}
+
+/** Those of other programs may be too narrow for our curls, which would be cut off. */
+function marginsOf(annot: Annot): PageBox | undefined {
+  const [given, needed] = [annot.rectangleDifferences, cloudMargins(annot)]
+  if (!given || !needed) return given ?? needed
+  const wider = (side: keyof PageBox) => Math.max(given[side], needed[side])
+  return {
+    left: wider('left'),
+    top: wider('top'),
+    right: wider('right'),
+    bottom: wider('bottom')
+  }
 }
 
 export function within({ origin, size }: EngineRect, margins?: PageBox): EngineRect {
