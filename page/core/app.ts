@@ -60,6 +60,8 @@ export interface UiState {
 export interface ToastAction {
   label: string
   run: () => unknown
+  /** The id of the document that must be saved for the notice to come true. */
+  saves?: string
 }
 
 export interface Toast {
@@ -266,6 +268,7 @@ export class AppStore {
       return
     }
     // Said again, it stands once.
+    if (action?.saves) this.dropSaveNotices(action.saves)
     const others = this.toasts.filter(other => other.text !== text)
     this.toasts = [...others.slice(1 - MAX_TOASTS), toast]
     this.notify()
@@ -274,6 +277,11 @@ export class AppStore {
       this.toasts = this.toasts.filter(({ id }) => id !== toast.id)
       this.notify()
     }, shownMs)
+  }
+
+  /** Takes away what asks to save the document, or says what its next save will bring. */
+  dropSaveNotices(docId: string): void {
+    this.toasts = this.toasts.filter(({ action }) => action?.saves !== docId)
   }
 
   /** Shows and logs a failure. Quiet errors are neither. */

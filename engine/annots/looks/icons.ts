@@ -25,13 +25,14 @@ export function drawNote({ rect, strokeColor, color }: Annot): Appearance {
     [left + 1.5 * TIP, 0.5],
     [left + TIP, bottom]
   ]
+  // Filled, not stroked: PDFium draws no stroke thinner than a pixel, so small page pictures would show black notes.
   const lines = [1, 2, 3].map(line => {
     const y = top - (line * (top - bottom)) / 4
-    return `${operands([left + 2, y])} m ${operands([right - 2, y])} l`
+    return `${operands([left + 2, y - 0.5, right - left - 4, 1])} re`
   })
   const path = bubble.map((point, i) => `${operands(point)} ${i ? 'l' : 'm'}`)
   const setup = `${setColor(strokeColor ?? color ?? NOTE_YELLOW, 'rg')} 0 G 1 w`
-  return { rect, content: [setup, ...path, 'b', ...lines, 'S'].join('\n') }
+  return { rect, content: [setup, ...path, 'b 0 g', ...lines, 'f'].join('\n') }
 }
 
 export function drawCaret({ rect, strokeColor = '#000000' }: Annot): Appearance {

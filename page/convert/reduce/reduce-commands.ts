@@ -2,6 +2,7 @@
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
+import { saveAction } from '../../core/files/files'
 import { attempt, runJob } from '../../core/job'
 import { fmtBytes } from '../../core/util'
 import { type CompressChoice, flattenDoc, grayscaleDoc, reduceSize } from './reduce'
@@ -18,7 +19,8 @@ export async function reduceSizeCommand(doc: Doc): Promise<void> {
     const percent = Math.round((1 - after / before) * 100)
     app.toast(
       `The file will be ${fmtBytes(after)} instead of ${fmtBytes(before)} (${percent}% smaller) when you save.`,
-      'ok'
+      'ok',
+      saveAction(doc)
     )
   }, 'Vellumora could not make the file smaller.')
 }

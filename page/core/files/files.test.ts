@@ -10,7 +10,7 @@ import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { setPageEditor, typed, typingEnded } from '../document/typing'
 import { basename } from '../util'
-import { closeWindow, saveDoc } from './files'
+import { closeWindow, saveAction, saveDoc } from './files'
 import { openMovedDoc } from './moving'
 import { autosave, offerRecovery } from './recovery'
 
@@ -134,6 +134,17 @@ test('saving writes the changes and clears the mark', async () => {
   assert.equal(notice(), 'Saved a.pdf')
   await app.closeDoc(doc)
   assert.deepEqual(await notes((await app.openPath('/docs/a.pdf'))!), ['kept'])
+})
+
+test('a notice that asks to save goes with the next one, and with the save', async () => {
+  const [doc, other] = [await open('/docs/a.pdf'), await open('/docs/b.pdf')]
+  app.toast('The other file will be smaller.', 'ok', saveAction(other))
+  app.toast('The password is set.', 'ok', saveAction(doc))
+  app.toast('Security will be removed.', 'ok', saveAction(doc))
+  const notices = () => app.toasts.map(({ text }) => text)
+  assert.deepEqual(notices(), ['The other file will be smaller.', 'Security will be removed.'])
+  assert.equal(await saveDoc(doc), true)
+  assert.deepEqual(notices(), ['The other file will be smaller.', 'Saved a.pdf'])
 })
 
 test('a file that another program has changed is replaced only when the user wants that', async () => {

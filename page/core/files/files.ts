@@ -1,7 +1,7 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
 import type { FileStat } from '../../../host/contract'
-import { type AppStore, app } from '../app'
+import { type AppStore, app, type ToastAction } from '../app'
 import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
@@ -290,6 +290,13 @@ export async function saveDoc(doc: Doc, target?: string): Promise<boolean> {
   return other ? saveDoc(doc, other) : false
 }
 
+/** For a notice about what reaches the file with the next save. It stands until then at most. */
+export const saveAction = (doc: Doc): ToastAction => ({
+  label: 'Save',
+  run: () => saveDoc(doc),
+  saves: doc.id
+})
+
 async function saveTo(
   doc: Doc,
   path: string,
@@ -305,6 +312,7 @@ async function saveTo(
   if (path !== oldPath) await mustBeFree(path, doc)
   await writeDoc(doc, path, await found, signal)
   if (path !== oldPath) await addToRecent(doc)
+  app.dropSaveNotices(doc.id)
   app.toast(`Saved ${basename(path)}`, 'ok', undefined, 2500)
   await dropOldSecrets(doc)
   return true

@@ -7,6 +7,7 @@ import { CheckBox } from '../../core/controls'
 import { FormDialog, Hint } from '../../core/controls/form'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
+import { saveAction } from '../../core/files/files'
 import { attempt, runJob } from '../../core/job'
 import { fmtBytes } from '../../core/util'
 import { slimDown, spaceAudit } from './slimming'
@@ -71,7 +72,7 @@ export function SpaceDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
       if (!result) app.toast('Nothing more to remove.')
       else if (result.after < result.before) {
         const [now, old] = [fmtBytes(result.after), fmtBytes(result.before)]
-        app.toast(`The file will be ${now} instead of ${old} when you save.`, 'ok')
+        app.toast(`The file will be ${now} instead of ${old} when you save.`, 'ok', saveAction(doc))
       } else app.toast('The chosen extras are removed. The file does not get smaller.', 'ok')
       close(true)
     }, 'Vellumora could not remove those extras.')

@@ -5,14 +5,12 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mayBreakSignatures } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
-import { saveDoc } from '../../core/files/files'
+import { saveAction } from '../../core/files/files'
 import { stopEncrypting } from '../recipients/encrypting'
 import { renewTraces } from '../traces'
 import type { SecurityChoice } from './choices'
 
 const OWNER_NEEDED = 'needs the permissions (owner) password set by whoever protected the file.'
-
-const saveAction = (doc: Doc) => ({ label: 'Save', run: () => saveDoc(doc) })
 
 export async function addPassword(doc: Doc): Promise<void> {
   mustTakePassword(doc)

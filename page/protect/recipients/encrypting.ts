@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import type { CertLock, Doc } from '../../core/document/doc'
 import { mayBreakSignatures, securityHooks } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
-import { saveDoc } from '../../core/files/files'
+import { saveAction } from '../../core/files/files'
 import { plural } from '../../core/util'
 import { renewTraces } from '../traces'
 import type { Recipient } from './envelopes'
@@ -31,7 +31,7 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
   app.toast(
     `The file will be encrypted for ${plural(people.length, 'person', 'people')} when you save it. Only they can open the saved file.`,
     'ok',
-    { label: 'Save', run: () => saveDoc(doc) }
+    saveAction(doc)
   )
 }
 
@@ -39,7 +39,7 @@ export async function stopEncrypting(doc: Doc): Promise<void> {
   mustHaveAllRights(doc)
   if (doc.certLock?.signedFile && !(await mayBreakSignatures(doc))) return
   await setLock(doc, 'Stop encrypting for people', undefined)
-  app.toast('The file will be saved without encryption.', 'ok')
+  app.toast('The file will be saved without encryption.', 'ok', saveAction(doc))
 }
 
 /** Whoever may change the encryption could give themselves every right. */

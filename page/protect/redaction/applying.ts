@@ -6,6 +6,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
+import { saveAction } from '../../core/files/files'
 import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { forgetAnswers } from '../../forms/fill/remembered'
@@ -80,7 +81,7 @@ export async function offerCleaning(doc: Doc, applied: Mark[], notice: string): 
     'Not now'
   )
   if (cleans) await app.dialog('sanitize', { doc, redacted: markedWords(applied) })
-  else app.toast(notice, 'ok')
+  else app.toast(notice, 'ok', saveAction(doc))
 }
 
 /**

@@ -6,6 +6,7 @@ import type { Doc } from '../../core/document/doc'
 import { engineJob } from '../../core/document/engine-job'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { cancelled } from '../../core/errors'
+import { saveAction } from '../../core/files/files'
 import { type Job, runJob } from '../../core/job'
 import { listed } from '../../core/listed'
 import { fileBytes, plural, rangesText } from '../../core/util'
@@ -93,7 +94,8 @@ export async function reportCleaning(
       ? await runJob('Checking for the redacted text', job => placesOfMentions(doc, redacted, job))
       : []
     if (places.length) warn(`The redacted text is still in the file: ${listed(places, '; ')}.`)
-    else app.toast(done || 'Nothing needed removing.', done ? 'ok' : 'info')
+    else if (done) app.toast(done, 'ok', saveAction(doc))
+    else app.toast('Nothing needed removing.')
   } catch (failure) {
     warn('The file was not checked for other mentions of the redacted text.')
     app.error(failure)
