@@ -62,7 +62,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
   const mostlyRtl = isMostlyRightToLeft(all)
   const ordered: TextChar[] = []
   let line: TextChar[] = []
-  /** Line feeds of breaks that are none. */
+  /** What PDFium put into the line, and doesn't belong there. */
   let spare: TextChar[] = []
   let rtl = false
   const endLine = () => {
@@ -77,7 +77,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
     line = []
     spare = []
   }
-  const indexAt = (i: number) => (rows ? rows[i] : i)
+  const indexAt = (i: number) => (rows ? rows.order[i] : i)
   const goesOn = (i: number) =>
     i > 0 &&
     i < count - 2 &&
@@ -85,6 +85,12 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
     isLevel(host, textPage, indexAt(i - 1), indexAt(i + 2))
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
+    const space = rows?.spaces.get(index)
+    if (space !== undefined) {
+      const part = space ? line : spare
+      part.push({ index, text: ' ' })
+      continue
+    }
     if (goesOn(i)) {
       line.push({ index, text: ' ' })
       spare.push({ index: indexAt(++i), text: ' ' })

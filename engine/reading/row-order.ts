@@ -5,8 +5,14 @@ import { charAngle } from './text-directions'
 
 /** Every how many characters the text's direction is looked at, before anything is sorted. */
 const SAMPLE = 5
+const SPACE = 32
+const SAME_ANGLE = 0.01
 
-/** The characters of one text object and what PDFium put between them; `end` is the index behind the last. */
+/** Gaps within a line, in sizes of its text: a narrower one is none, and a wider one parts two columns. */
+const LEAST_SPACE = 0.06
+const COLUMN_GAP = 1
+
+/** The characters of one text object; `end` is the index behind the last. */
 interface Run {
   start: number
   end: number
@@ -15,23 +21,75 @@ interface Run {
   x: number
   y: number
   size: number
+  /** Its extent along its line. */
+  from: number
+  to: number
 }
 
-/** PDFium's indices in the order in which the text reads; null where that is its own order. */
-export function rowOrder(host: EngineHost, textPage: number, turns: number): number[] | null {
+type Range = [start: number, end: number]
+
+export interface RowOrder {
+  /** PDFium's indices in the order in which the text reads. */
+  order: number[]
+  /** Characters that PDFium put between the runs of one line, and what should be there. */
+  spaces: Map<number, ' ' | ''>
+}
+
+/** Null where PDFium's own order and spaces are right. */
+export function rowOrder(host: EngineHost, textPage: number, turns: number): RowOrder | null {
   const { m } = host
   const count = m.FPDFText_CountChars(textPage)
   const angleOf = (i: number) => charAngle(host, textPage, i, turns)
-  let isSorted = true
-  for (let i = 0; i < count && isSorted; i += SAMPLE) isSorted = !runsAgainstRows(angleOf(i))
-  if (isSorted) return null
+  let isLevel = !turns
+  for (let i = 0; i < count && isLevel; i += SAMPLE) isLevel = !angleOf(i)
+  if (isLevel) return null
   const runs = textRuns(host, textPage, count, turns, angleOf)
-  const order = Array.from({ length: count }, (_, i) => i)
+  const order = [...Array(runs[0]?.start ?? count).keys()]
+  /** What follows each run. */
+  const gaps = runs.map(({ end }, i): Range => [end, runs[i + 1]?.start ?? count])
+  let isSorted = true
   for (let from = 0, to = 1; from < runs.length; from = to++) {
     while (to < runs.length && isSortedBehind(runs[to - 1], runs[to])) to++
-    if (to - from > 1) reverse(order, runs.slice(from, to))
+    if (to - from === 1) continue
+    isSorted = false
+    runs.splice(from, to - from, ...runs.slice(from, to).reverse())
+    gaps.splice(from, to - from - 1, ...gaps.slice(from, to - 1).reverse())
+    // PDFium puts no break behind a hyphen, and took the line above for the one below.
+    for (let i = from + 1; i < to; i++)
+      if (m.FPDFText_IsHyphen(textPage, runs[i].end - 1) === 1)
+        [gaps[i - 1], gaps[i]] = [gaps[i], gaps[i - 1]]
   }
-  return order
+  const spaces: RowOrder['spaces'] = new Map()
+  for (const [i, next] of runs.entries()) {
+    const [start, end] = gaps[i - 1] ?? []
+    const space = start < end ? spaceBetween(host, textPage, runs[i - 1], next) : null
+    const isRight = space && end === start + 1 && m.FPDFText_GetUnicode(textPage, start) === SPACE
+    if (space === null || isRight) continue
+    for (let at = start; at < end; at++) spaces.set(at, at === start ? space : '')
+  }
+  if (isSorted && !spaces.size) return null
+  const add = (start: number, end: number) => {
+    for (let at = start; at < end; at++) order.push(at)
+  }
+  for (const [i, { start, end }] of runs.entries()) {
+    add(start, end)
+    add(...gaps[i])
+  }
+  return { order, spaces }
+}
+
+/** What parts two runs of one line; null for others. PDFium looks for the next run where it would be in level text. */
+function spaceBetween({ m }: EngineHost, textPage: number, run: Run, next: Run): ' ' | '' | null {
+  const gap = (next.from - run.to) / run.size
+  if (!isOnLineOf(run, next) || !(gap > -COLUMN_GAP / 2 && gap < COLUMN_GAP)) return null
+  const isSpace = (i: number) => m.FPDFText_GetUnicode(textPage, i) === SPACE
+  return gap < LEAST_SPACE || isSpace(run.end - 1) || isSpace(next.start) ? '' : ' '
+}
+
+function isOnLineOf(run: Run, next: Run): boolean {
+  const [cos, sin] = [Math.cos(run.angle), Math.sin(run.angle)]
+  const across = (next.y - run.y) * cos - (next.x - run.x) * sin
+  return Math.abs(next.angle - run.angle) < SAME_ANGLE && Math.abs(across) < 0.3 * run.size
 }
 
 /** Whether text at this angle has its words, or else its lines, from right to left. */
@@ -41,55 +99,61 @@ function runsAgainstRows(angle: number): boolean {
 }
 
 function textRuns(
-  { m, mem }: EngineHost,
+  host: EngineHost,
   textPage: number,
   count: number,
   turns: number,
   angleOf: (index: number) => number
 ): Run[] {
+  const { m } = host
   const runs: Run[] = []
   let object = 0
   for (let i = 0; i < count; i++) {
     if (m.FPDFText_IsGenerated(textPage, i) === 1) continue
     const own = m.FPDFText_GetTextObject(textPage, i)
     const last = runs.at(-1)
-    if (last && own === object) {
-      last.end = i + 1
-      continue
-    }
+    if (last && own === object) last.end = i + 1
+    else runs.push({ start: i, end: i + 1, angle: angleOf(i), x: 0, y: 0, size: 0, from: 0, to: 0 })
     object = own
-    mem.with(32, ptr => {
-      m.FPDFText_GetCharOrigin(textPage, i, ptr, ptr + 8)
-      const [right, up] = [mem.f64(ptr), mem.f64(ptr, 1)]
-      const [x, y] = [
-        [right, -up],
-        [up, right],
-        [-right, up],
-        [-up, -right]
-      ][turns]
-      m.FPDFText_GetLooseCharBox(textPage, i, ptr)
-      const size = Math.max(mem.f32(ptr, 2) - mem.f32(ptr), mem.f32(ptr, 1) - mem.f32(ptr, 3))
-      runs.push({ start: i, end: i + 1, angle: angleOf(i), x, y, size })
-    })
   }
+  for (const run of runs) measure(host, textPage, turns, run)
   return runs
+}
+
+function measure({ m, mem }: EngineHost, textPage: number, turns: number, run: Run): void {
+  const [cos, sin] = [Math.cos(run.angle), Math.sin(run.angle)]
+  const displayed = (right: number, up: number) =>
+    [
+      [right, -up],
+      [up, right],
+      [-right, up],
+      [-up, -right]
+    ][turns]
+  mem.with(16, ptr => {
+    /** The ends of a character's box, along the line; a slanted one has no such box. */
+    const endsOf = (index: number) => {
+      m.FPDFText_GetLooseCharBox(textPage, index, ptr)
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      run.size ||= Math.max(right - left, top - bottom)
+      const ends = [displayed(left, top), displayed(right, bottom)].map(
+        ([x, y]) => x * cos + y * sin
+      )
+      return Math.abs(cos * sin) > SAME_ANGLE
+        ? [Number.NaN, Number.NaN]
+        : ends.sort((a, b) => a - b)
+    }
+    run.from = endsOf(run.start)[0]
+    run.to = endsOf(run.end - 1)[1]
+    m.FPDFText_GetCharOrigin(textPage, run.start, ptr, ptr + 8)
+    ;[run.x, run.y] = displayed(mem.f64(ptr), mem.f64(ptr, 1))
+  })
 }
 
 function isSortedBehind(run: Run, next: Run): boolean {
   return (
     runsAgainstRows(run.angle) &&
-    Math.abs(next.angle - run.angle) < 0.01 &&
+    Math.abs(next.angle - run.angle) < SAME_ANGLE &&
     Math.abs(next.y - run.y) < 0.3 * run.size &&
     next.x > run.x
   )
-}
-
-/** The characters that PDFium put between the runs stay between them. */
-function reverse(order: number[], runs: Run[]): void {
-  const indices = runs.toReversed().flatMap((run, i) => {
-    const gap = runs.at(i + 1) && { start: runs[i].end, end: runs[i + 1].start }
-    return [run, gap ?? { start: 0, end: 0 }]
-  })
-  let at = runs[0].start
-  for (const { start, end } of indices) for (let i = start; i < end; i++) order[at++] = i
 }

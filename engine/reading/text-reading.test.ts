@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { degrees } from '@cantoo/pdf-lib'
+import { degrees, StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -39,23 +39,35 @@ for (const angle of [0, 90, 180, 270])
   for (const rotate of [0, 90, 180, 270])
     test(`words and lines at ${angle} degrees keep their order on a page rotated by ${rotate}`, async () => {
       const [cos, sin] = [0, 90].map(turn => Math.cos(((angle - turn) * Math.PI) / 180))
+      // Many programs draw parts of words.
       const lines = [
-        ['One', 'after', 'the', 'other'],
-        ['Line', 'by', 'line']
+        ['One', ' after', ' t', 'he', ' other'],
+        ['Line', ' by lo', 'ng-'],
+        ['term line']
       ]
-      const file = await makePdf([{ rotate }], doc => {
-        for (const [row, words] of lines.entries())
-          for (const [at, word] of words.entries())
-            doc.getPage(0).drawText(word, {
-              x: 300 + 40 * at * cos + 15 * row * sin,
-              y: 400 + 40 * at * sin - 15 * row * cos,
+      const file = await makePdf([{ rotate }], async doc => {
+        const font = await doc.embedFont(StandardFonts.Helvetica)
+        for (const [row, parts] of lines.entries()) {
+          let at = 0
+          for (const part of parts) {
+            const text = part.trimStart()
+            at += font.widthOfTextAtSize(part, 12) - font.widthOfTextAtSize(text, 12)
+            doc.getPage(0).drawText(text, {
+              x: 300 + at * cos + 15 * row * sin,
+              y: 400 + at * sin - 15 * row * cos,
               size: 12,
+              font,
               rotate: degrees(angle)
             })
+            at += font.widthOfTextAtSize(text, 12)
+          }
+        }
       })
       host.open('doc', file)
-      const text = OPS.pageText(host, 'doc', 0).chars.join('')
-      assert.match(text, /^One after the other\n+Line by line$/)
+      const [text] = OPS.extractText(host, 'doc', [0])
+      // Upside down, PDFium takes the hyphen for one that belongs to the word.
+      assert.match(text, /^One after the other *\r\nLine by long(\ufffe|- *\r\n)term line *$/)
+      assert.equal(OPS.search(host, 'doc', 0, 'after the other').length, 1)
     })
 
 for (const rotate of [0, 90, 180, 270])
