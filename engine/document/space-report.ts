@@ -45,7 +45,7 @@ export async function spaceReport(
     )
     note(file.dict(value.get('EF')).values(), 'attachments')
     if (!('at' in entry)) continue
-    const { data, end } = file.objectAt(entry.at)
+    const { data, end } = file.objectAt(entry.at)!
     if (data) streams.push([num, value, end - entry.at])
   }
   const sizes = new Map<SpaceKind, number>()

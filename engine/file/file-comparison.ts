@@ -59,7 +59,9 @@ class Copies {
       return isAlike && this.hasStream(entry.stream) ? (latest.object(num)?.value ?? null) : null
     }
     if (!('at' in other)) return null
-    const { value, end } = latest.objectAt(entry.at)
+    const object = latest.objectAt(entry.at)
+    if (!object) return null
+    const { value, end } = object
     if (other.at === entry.at && end <= this.shared) return value
     const copy = written.bytes.subarray(other.at, other.at + end - entry.at)
     return equal(latest.bytes.subarray(entry.at, end), copy) ? value : null

@@ -47,6 +47,7 @@ const DAMAGES: [damage: string, file: string, words: string][] = [
   ['a stream that has lost its end', without(plain, 'endstream'), 'First Last'],
   ['an object stream of no type', packed.replace('/Type /ObjStm', '/TyPe /ObjStm'), 'First Last'],
   ['no header', without(plain, '%PDF-1.7'), 'First Last'],
+  ['a lost object', without(plain, '7 0 obj'), 'First'],
   ['no catalog', without(plain, '1 0 obj\n<</Type/Catalog'), 'First Last'],
   ['a length that is its own stream', plain.replace('/Length 30', '/Length 6 0 R'), 'First Last'],
   [
@@ -108,9 +109,12 @@ for (const [damage, file, words] of DAMAGES)
     assert.deepEqual(host.save('a'), bytes)
     OPS.rotatePages(host, 'a', [pageCount - 1], 1)
     OPS.setMetadata(host, 'a', { title: 'New' })
-    const saved = host.save('a')
-    judge('qpdf', '--check', saved)
-    assert.equal(judge('pdftotext', saved, '-').trim().split(/\s+/).join(' '), words)
-    const { pages, metadata } = host.open('a', saved)
-    assert.deepEqual([pages.length, pages.at(-1)!.rot, metadata.title], [pageCount, 1, 'New'])
+    for (const incremental of [false, true]) {
+      const saved = host.save('a', { incremental })
+      // What the damaged file begins with stays in an incremental update.
+      if (!incremental) judge('qpdf', '--check', saved)
+      assert.equal(judge('pdftotext', saved, '-').trim().split(/\s+/).join(' '), words)
+      const { pages, metadata } = host.open('b', saved)
+      assert.deepEqual([pages.length, pages.at(-1)!.rot, metadata.title], [pageCount, 1, 'New'])
+    }
   })

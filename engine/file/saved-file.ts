@@ -466,15 +466,15 @@ export class SavedFile {
    * wrong: strict readers would cut it short, or read on into the next object.
    */
   source(at: number): Uint8Array | null {
-    const { value, data, end } = this.objectAt(at)
+    const { value, data, end } = this.objectAt(at)!
     const isWrong = data && Number(this.resolve((value as PdfDict).get('Length'))) !== data.length
     return isWrong ? null : this.bytes.subarray(at, end)
   }
 
-  /** The object at this offset as it is stored, and where its "endobj" is due. */
-  objectAt(at: number): SavedObject & { end: number } {
-    const object = this.read(at)!
-    if (!object.data) return object
+  /** The object at this offset as it is stored, and where its "endobj" is due; null when none is there. */
+  objectAt(at: number): (SavedObject & { end: number }) | null {
+    const object = this.read(at)
+    if (!object?.data) return object
     const [keyword] = STREAM.exec(this.text(object.end, 64))!
     const last = object.end + keyword.length + object.data.length
     const [closing] = /^\s*(?:endstream)?/.exec(this.text(last, 32))!

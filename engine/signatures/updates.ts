@@ -62,7 +62,7 @@ export function readUpdates(file: SavedFile, signed: SavedFile): Update[] | null
     const start = at
     const head = take(OBJECT)
     if (head) {
-      const { value, data, end } = file.objectAt(start)
+      const { value, data, end } = file.objectAt(start)!
       at = end
       if (!take(END_OF_OBJECT) || hasAmbiguousKeys(value)) return null
       if (value instanceof Map && value.get('Type') === '/XRef') body.sections.set(start, value)
