@@ -125,8 +125,10 @@ test('old snapshots make room, but two always stay', async () => {
   host.open('doc', await makePdf([{}]))
   const left = (...sizes: number[]) => {
     const state = host.st('doc')
+    const { origin } = state
     const file = (size: number) => FileVersion.of(new Uint8Array(size))
-    state.snaps = new Map(sizes.map((size, i) => [i + 1, { file: file(size), password: '' }]))
+    const snapshot = (size: number) => ({ file: file(size), password: '', origin })
+    state.snaps = new Map(sizes.map((size, i) => [i + 1, snapshot(size)]))
     state.nextSnap = sizes.length + 1
     host.snapshot('doc')
     return [...host.st('doc').snaps.keys()]

@@ -35,6 +35,8 @@ interface Snapshot {
   file: FileVersion
   /** The document may have been given another one since. */
   password: string
+  /** What it is appended to, so that signatures outlive an undone full rewrite. */
+  origin: Origin
 }
 
 export interface DocState {
@@ -554,8 +556,8 @@ export class EngineHost {
 
   snapshot(id: string): number {
     const file = this.version(id)
-    const { snaps, pw, nextSnap } = this.peek(id)
-    snaps.set(nextSnap, { file, password: pw })
+    const { snaps, pw, nextSnap, origin } = this.peek(id)
+    snaps.set(nextSnap, { file, password: pw, origin })
     this.peek(id).nextSnap++
     const taken = () => file.sizeOfOthers(Array.from(snaps.values(), snap => snap.file))
     for (const old of snaps.keys()) {
@@ -574,7 +576,8 @@ export class EngineHost {
     const snapshot = snaps.get(snap)
     if (!snapshot) throw new Error('That change can no longer be undone.')
     const state = this.exchange(id, snapshot.file, snapshot.password)
-    Object.assign(state, { size, compact, current: snapshot.file })
+    const { file, origin } = snapshot
+    Object.assign(state, { size, compact, current: file, origin })
     return this.reading(() => this.info(id))
   }
 

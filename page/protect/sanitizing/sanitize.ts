@@ -104,7 +104,7 @@ export async function reportCleaning(
 
 export async function removeProperties(doc: Doc): Promise<void> {
   await runJob('Cleaning up', job => sanitize(doc, { meta: true }, job))
-  app.toast('Removed the properties and metadata. Save to keep the change.', 'ok')
+  app.toast('Removed the properties and metadata. Save to keep the change.', 'ok', saveAction(doc))
 }
 
 export async function examine(doc: Doc, job: Job): Promise<ExamineReport> {

@@ -3,6 +3,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
+import { saveAction } from '../../core/files/files'
 import { stripExt } from '../../core/util'
 import { verifyAll } from './verify'
 
@@ -67,7 +68,7 @@ export async function removeLastSignature(doc: Doc): Promise<boolean> {
   await doc.inTurn(() => doc.startOver(bytes.slice(0, length)))
   doc.dirty = true
   doc.touch()
-  app.toast('The signature is off. Save to keep the file this way.', 'ok')
+  app.toast('The signature is off. Save to keep the file this way.', 'ok', saveAction(doc))
   return true
 }
 

@@ -8,6 +8,7 @@ import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
 import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { allows } from '../../core/document/permissions'
+import { saveAction } from '../../core/files/files'
 import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
 import { choosePane } from '../../viewer/panes/pane-header'
@@ -216,5 +217,5 @@ async function removeXfa(doc: Doc): Promise<void> {
   await doc.change('Remove the old XFA form', () => doc.engine.call('removeXfa', doc.id), [])
   await doc.refreshInfo()
   dismiss(doc, 'xfa')
-  app.toast('Removed the old XFA part. Save to keep the change.', 'ok')
+  app.toast('Removed the old XFA part. Save to keep the change.', 'ok', saveAction(doc))
 }
