@@ -47,11 +47,9 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   const known = entryOf(doc, page)
   if (known) return known.loading
   const ver = doc.pageVer[page]
-  const byLine = app.settings.editByLine
   const load = async () => {
     const objs = await readObjects(doc, page)
-    const { w = 0, h = 0 } = doc.pages[page] ?? {}
-    entry.loaded = { ver, objs, blocks: groupBlocks(objs, w, h, byLine) }
+    entry.loaded = { ver, objs, blocks: grouped(doc, page, objs) }
     return entry.loaded
   }
   const entry: Entry = { ver, loading: load() }
@@ -63,6 +61,27 @@ export function pageBlocks(doc: Doc, page: number): Promise<PageBlocks> {
   caches.set(doc, cache.set(keyOf(page), entry))
   if (cache.size > KEPT_PAGES) cache.delete(cache.keys().next().value!)
   return entry.loading
+}
+
+function grouped(doc: Doc, page: number, objects: PageObject[]): ContentBlock[] {
+  const { w = 0, h = 0 } = doc.pages[page] ?? {}
+  return groupBlocks(objects, w, h, app.settings.editByLine)
+}
+
+/** The blocks of new objects. Until the page changes again they keep apart from the text that they lie on. */
+export async function blocksOfOwn(doc: Doc, page: number, ks: number[]): Promise<PageBlocks> {
+  const listed = await pageBlocks(doc, page)
+  const own = new Set(ks)
+  const isMixed = ({ ks }: ContentBlock) => ks.some(k => own.has(k)) && !ks.every(k => own.has(k))
+  if (listed.blocks.some(isMixed))
+    listed.blocks = [false, true].flatMap(isOwn =>
+      grouped(
+        doc,
+        page,
+        listed.objs.filter(({ k }) => own.has(k) === isOwn)
+      )
+    )
+  return { ...listed, blocks: listed.blocks.filter(({ ks }) => ks.every(k => own.has(k))) }
 }
 
 /** So many take a few milliseconds to arrive. */

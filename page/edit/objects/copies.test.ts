@@ -17,6 +17,7 @@ import { copySel, pasteClip } from './copies'
 import { putOnPages } from './many-pages'
 
 const host = startPage()
+host.bridge.writeClipboard = async () => true
 await app.init()
 after(async () => {
   for (const doc of [...app.docs]) {
@@ -50,6 +51,21 @@ test('quick pastes step down the page; on another page the copy has the same pla
   assert.deepEqual(await places(doc, 0), ['10,50', '100,50', '112,62', '124,74'])
   assert.deepEqual(await places(doc, 1), ['100,50'])
   assert.deepEqual([editState.page, editState.sels.length], [1, 1])
+})
+
+test('pasted text is selected as it was copied, although it lies between the lines of the old', async () => {
+  const text = ['A line of words', 'and the next of them', 'and the last']
+  host.files.set('/text.pdf', await makePdf([{ text }]))
+  await app.openPath('/text.pdf')
+  const doc = app.doc!
+  await select(doc, 0)
+  const copied = editState.sel!.text
+  await copySel(doc)
+  for (let n = 0; n < 2; n++) {
+    await pasteClip(doc, 0)
+    assert.deepEqual([editState.sels.length, editState.sel?.text], [1, copied])
+  }
+  assert.equal((await pageBlocks(doc, 0)).blocks.includes(editState.sel!), true)
 })
 
 test('each quick Ctrl+D duplicates the copy before it', async () => {

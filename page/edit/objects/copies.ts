@@ -8,7 +8,7 @@ import { cancelled } from '../../core/errors'
 import { COPY_STEP, freePlace, unionRects } from '../../core/util'
 import { velm } from '../../core/velm'
 import { ctl } from '../../viewer/controller'
-import { type ContentBlock, pageBlocks } from '../blocks/blocks'
+import { blocksOfOwn, type ContentBlock, pageBlocks } from '../blocks/blocks'
 import { runText } from '../text/rich-runs'
 import { blockRuns } from '../text/set-text'
 import { changeSel, keysOf } from '../tool/selection'
@@ -63,11 +63,10 @@ async function copyObjects(doc: Doc, from: number, ks: number[], to: number, { x
 }
 
 async function selectObjects(doc: Doc, page: number, ks: number[]): Promise<void> {
-  const { blocks, ver } = await pageBlocks(doc, page)
+  const { blocks, ver } = await blocksOfOwn(doc, page, ks)
   if (ver !== doc.pageVer[page] || doc !== app.doc || editState.editing) return
-  const wanted = new Set(ks)
   editState.page = page
-  editState.sels = blocks.filter(block => block.ks.every(k => wanted.has(k)))
+  editState.sels = blocks
   redraw(doc)
   if (editState.sels.length)
     ctl(doc)?.reveal(page, unionRects(editState.sels.map(({ box }) => box)))
