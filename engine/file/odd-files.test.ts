@@ -106,6 +106,13 @@ test('a new object never gets the number of one that a broken-off file has lost'
   )
 })
 
+test('a new object never gets the number of the lost document information', () => {
+  const text = toText(pageFile('')).replace('/Root', '/Info 5 0 R/Root')
+  host.open('a', toBytes(text.replace(/startxref\n\d+/, 'startxref\n1')))
+  OPS.insertBlank(host, 'a', 0, 9, 9)
+  assert.deepEqual(host.open('a', host.save('a')).metadata.custom, {})
+})
+
 test('a file that had to be repaired keeps its author, and takes a new title', () => {
   const text = toText(pageFile('', '>>', '<</Author(Ann)/Title(Old)/Own#20key(Value)>>'))
   const damaged = text

@@ -84,6 +84,7 @@ function highestReference(file: SavedFile): number {
     // A damaged reference may have any number.
     if (num < file.size + MOST_LOST) highest = Math.max(highest, num)
   }
+  eachRef(file.trailerToKeep(), visit)
   for (let num = 1; num < file.size; num++)
     try {
       eachRef(file.object(num)?.value ?? 'null', visit)
