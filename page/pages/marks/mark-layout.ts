@@ -1,31 +1,36 @@
 // Where headers, footers and watermarks stand on a page. Points are counted from its top left corner.
+// Sizes and margins are chosen for the paper, on which a page's units may be larger than points.
 import type { MarkLine } from '../../../engine/marks/mark-types'
-import type { Point, Rect } from '../../../engine/types'
-import { clamp } from '../../core/util'
+import type { PageInfo, Point, Rect } from '../../../engine/types'
+import { clamp, unitOf } from '../../core/util'
 import type { MarkSpec, Slot, StampSpec } from './mark-specs'
 
 interface Size {
   w: number
   h: number
 }
+type Paper = Size & Pick<PageInfo, 'unit'>
 
 export const linesOf = (text: string) => text.split(/\r\n?|\n/)
 
 /** In ems. */
 const [ASCENT, STAMP_LEADING, WATERMARK_LEADING, HALF_CAP_HEIGHT] = [0.8, 1.2, 1.15, 0.35]
 
-/** The lines of one slot: the first hangs from the top margin, the last sits on the bottom one. */
-export function slotLines(page: Size, slot: Slot, text: string, spec: StampSpec): MarkLine[] {
-  const { margins, size } = spec
+/** The lines of one slot and their size: the first hangs from the top margin, the last sits on the bottom one. */
+export function slotLines(page: Paper, slot: Slot, text: string, spec: StampSpec) {
+  const unit = unitOf(page)
+  const size = spec.size / unit
+  const { l, t, r, b } = spec.margins
   const lines = linesOf(text)
   const leading = STAMP_LEADING * size
   const first =
-    slot[0] === 't' ? margins.t + ASCENT * size : page.h - margins.b - (lines.length - 1) * leading
+    slot[0] === 't' ? t / unit + ASCENT * size : page.h - b / unit - (lines.length - 1) * leading
   const column = 'lcr'.indexOf(slot[1]!)
-  const x = [margins.l, page.w / 2, page.w - margins.r][column]!
-  return lines
-    .map((line, i) => ({ text: line, x, y: first + i * leading, align: column / 2 }))
+  const x = [l / unit, page.w / 2, page.w - r / unit][column]!
+  const placed = lines
+    .map((line, i): MarkLine => ({ text: line, x, y: first + i * leading, align: column / 2 }))
     .filter(line => line.text.trim())
+  return { lines: placed, size }
 }
 
 /** How much of the page's width or height a fitted watermark takes. */
@@ -33,7 +38,7 @@ const FITTED = 0.85
 const MIDDLES = { top: 0.18, center: 0.5, bottom: 0.82 }
 
 /** A watermark's lines and their size; `ems` is the width of the longest. */
-export function watermarkLines(page: Size, texts: string[], ems: number, spec: MarkSpec) {
+export function watermarkLines(page: Paper, texts: string[], ems: number, spec: MarkSpec) {
   const radians = (spec.angle * Math.PI) / 180
   const [sin, cos] = [Math.sin(radians), Math.cos(radians)]
   const height = WATERMARK_LEADING * texts.length
@@ -41,7 +46,8 @@ export function watermarkLines(page: Size, texts: string[], ems: number, spec: M
   const across = Math.abs(cos) * ems + Math.abs(sin) * height
   const down = Math.abs(sin) * ems + Math.abs(cos) * height
   const fitting = FITTED * Math.min(page.w / across, page.h / down)
-  const size = spec.fit ? clamp(fitting, 6, 400) : spec.size
+  const unit = unitOf(page)
+  const size = spec.fit ? clamp(fitting, 6 / unit, 400 / unit) : spec.size / unit
   const centres =
     spec.layout === 'tile'
       ? bricks(page, (across + 2) * size, (down + 2) * size)

@@ -3,6 +3,7 @@ import '../../window/file-hooks'
 import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
+import { PDFName, PDFNumber } from '@cantoo/pdf-lib'
 import { ALL_PERMS } from '../../../common/permissions'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { judge, needs } from '../../../tests/judges'
@@ -184,6 +185,20 @@ test('looking for marks that are not there leaves the document unchanged', async
   const doc = await open(blank(2))
   await removeMarks(doc, ['Watermark'], 'watermark')
   assert.deepEqual([doc.dirty, doc.canUndo], [false, false])
+})
+
+test('headers and watermarks are as large on paper where a page has larger units', async () => {
+  const sizes: TestPage[] = [{ size: [600, 800] }, { size: [300, 400] }]
+  const doc = await open(
+    await makePdf(sizes, pdf => pdf.getPage(1).node.set(PDFName.of('UserUnit'), PDFNumber.of(2)))
+  )
+  await applyTextStamp(doc, stamp('header', { slots: slots({ tr: 'Top', bl: 'Below' }) }), 'Add')
+  await applyMark(doc, { ...DRAFT, fit: false })
+  const [plain, large] = await Promise.all([0, 1].map(page => objectsOn(doc, page)))
+  assert.equal(plain.length, 3)
+  for (const [at, { box }] of plain.entries())
+    for (const side of ['x', 'y', 'w', 'h'] as const)
+      assert.ok(Math.abs(box[side] - 2 * large[at].box[side]) < 0.5, `${side} of ${at}`)
 })
 
 test('a fitted watermark is centred, whatever state the page leaves behind', async () => {

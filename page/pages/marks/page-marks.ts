@@ -39,6 +39,7 @@ export async function applyTextStamp(
 ): Promise<number> {
   const pages = chosenPages(doc, spec.pages)
   const work = async (job: Job) => {
+    await doc.readUnits()
     if (replaces.length)
       await engineJob(doc, job, 'removeArtifacts', doc.id, allPages(doc), replaces)
     const { font, color } = spec
@@ -61,10 +62,10 @@ function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<number, Mar
     const items: MarkItem[] = []
     for (const slot of SLOTS) {
       const text = fillTokens(spec.slots[spec.mirror && page % 2 ? MIRRORED[slot] : slot], values)
-      const lines = slotLines(doc.pages[page]!, slot, text, spec)
+      const { lines, size } = slotLines(doc.pages[page]!, slot, text, spec)
       if (!lines.length) continue
       const sub = spec.sub ?? (slot[0] === 't' ? 'Header' : 'Footer')
-      items.push({ lines, size: spec.size, mark: items.length ? { sub } : { sub, spec: json } })
+      items.push({ lines, size, mark: items.length ? { sub } : { sub, spec: json } })
     }
     return items
   }
@@ -75,10 +76,11 @@ function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<number, Mar
 export async function applyMark(doc: Doc, spec: MarkSpec, outer?: Job): Promise<number> {
   const pages = chosenPages(doc, spec.pages)
   const work = async (job: Job) => {
+    await doc.readUnits()
     const itemsFor = await markItems(doc, spec)
     const bySize = new Map<string, MarkItem[]>()
     const itemsOn = (page: PageInfo) => {
-      const size = `${page.w} ${page.h}`
+      const size = `${page.w} ${page.h} ${page.unit}`
       if (!bySize.has(size)) bySize.set(size, itemsFor(page))
       return bySize.get(size)!
     }
