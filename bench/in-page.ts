@@ -47,9 +47,13 @@ export function definePresented(): void {
       const { top, bottom } = page.getBoundingClientRect()
       return bottom > view!.top && top < view!.bottom
     })
-    const isSharp = (page: Element) =>
-      (page.querySelector<HTMLCanvasElement>('.page-picture canvas')?.width ?? 0) >=
-      page.clientWidth * devicePixelRatio - 1
+    const isSharp = (page: Element) => {
+      const picture = page.querySelector<HTMLElement>('.page-picture')
+      // The old picture of a page that was turned is only good enough to wait with.
+      if (!picture || picture.style.transform) return false
+      const width = picture.querySelector('canvas')?.width ?? 0
+      return width >= page.clientWidth * devicePixelRatio - 1
+    }
     return inView.length > 0 && inView.every(isSharp)
   }
 }
@@ -66,22 +70,22 @@ export async function openAndClose(path: string): Promise<number> {
   return took
 }
 
-/** Turns the first page time and again. Milliseconds until it has changed, and until it is sharp on the screen. */
-export async function turnPage(count: number): Promise<{ changed: number[]; shown: number[] }> {
+/** Turns the first page time and again. Milliseconds until the screen shows it turned, and until it is sharp. */
+export async function turnPage(count: number): Promise<{ turned: number[]; sharp: number[] }> {
   const doc = window.__vellumora.doc!
-  const [changed, shown]: number[][] = [[], []]
+  const [turned, sharp]: number[][] = [[], []]
   for (let run = 0; run < count; run++) {
     while (!self.isSharp()) await new Promise(requestAnimationFrame)
     const asked = performance.now()
     const { rot } = doc.pages[0]!
     self.__vellumoraCmds.run('pages-rotate-cw')
     while (doc.pages[0]!.rot === rot) await new Promise(done => setTimeout(done, 1))
-    changed.push(performance.now() - asked)
-    do await new Promise(requestAnimationFrame)
-    while (!self.isSharp())
-    shown.push((await self.presented()) - asked)
+    await new Promise(requestAnimationFrame)
+    turned.push((await self.presented()) - asked)
+    while (!self.isSharp()) await new Promise(requestAnimationFrame)
+    sharp.push((await self.presented()) - asked)
   }
-  return { changed, shown }
+  return { turned, sharp }
 }
 
 /**

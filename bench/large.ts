@@ -25,14 +25,14 @@ export async function large(bench: Bench): Promise<Figure[]> {
     const memory = () => (HAS_PROC ? privateMemoryMb(program) : Number.NaN)
     await page.evaluate(inPage.turnPage, 2)
     const before = memory()
-    const turned = await page.evaluate(inPage.turnPage, TURNS)
+    const { turned, sharp } = await page.evaluate(inPage.turnPage, TURNS)
     const more = memory() - before
     return [
       { name: 'Opening a scan of 300 MB to a sharp page', value: ms(opened) },
       {
-        name: 'Turning one of its pages, until it is sharp',
-        value: ms(median(turned.shown)),
-        beside: `${ms(median(turned.changed))} until the page has changed`
+        name: 'Turning one of its pages',
+        value: ms(median(turned)),
+        beside: `${ms(median(sharp))} until it is sharp`
       },
       { name: `Memory for ${TURNS} steps of undo`, value: `${Math.round(more)} MB` }
     ]

@@ -105,6 +105,8 @@ export interface CachedBitmap<Picture = ImageBitmap> {
   ver: number
   /** Whether comments were hidden. */
   hide?: boolean
+  /** Clockwise quarter turns that the page has made since. */
+  turns?: number
 }
 
 /** What a search found; replaced by a new record whenever results are added. */
@@ -374,23 +376,24 @@ export class Doc extends DocChanges {
     this.touch()
   }
 
-  /** Pages came, went, moved or turned, or the whole document was replaced. The others of `pages` stay. */
+  /** Pages came, went or moved, or the whole document was replaced. With `pages`, only these have turned. */
   async structureChanged(info?: DocInfo, pages?: number[]): Promise<void> {
     // Other pages may stand where the engine stopped.
     this.engine.refused.clear()
     await this.reload(info, pages)
   }
 
-  /** Forgets what was read or drawn, of all pages or of these. `info` saves asking the engine for it. */
+  /** Forgets what was read or drawn, if not only `pages` have turned. `info` saves asking the engine for it. */
   async reload(info?: DocInfo, pages?: number[]): Promise<void> {
-    const [hadUnits, { count }] = [this.#units.size > 0, this]
+    const [hadUnits, { count, pages: before }] = [this.#units.size > 0, this]
     this.#units.clear()
     if (info) this.setInfo(info)
     else await this.refreshInfo()
     // Pages with larger units can only come from other files.
     if (hadUnits) await this.readUnits()
     else if (this.count > count) this.readUnits().catch(() => {})
-    this.#dropPictures(pages)
+    if (pages) this.#turnPictures(pages, before)
+    else this.#dropPictures()
     // Otherwise the versions tell what is out of date.
     if (!pages) {
       for (const reads of [this.#annots, this.#texts, this.#links]) reads.clear()
@@ -522,12 +525,24 @@ export class Doc extends DocChanges {
     if (!(await mayLoseSignatures(this))) throw cancelled('Not changed: the file is signed.')
   }
 
-  #dropPictures(pages?: number[]): void {
-    for (const pictures of [this.thumbs, ...this.views.map(({ bitmaps }) => bitmaps)])
-      for (const page of pages ?? [...pictures.keys()]) {
-        pictures.get(page)?.bmp.close()
-        pictures.delete(page)
+  #dropPictures(): void {
+    for (const pictures of [this.thumbs, ...this.views.map(({ bitmaps }) => bitmaps)]) {
+      for (const { bmp } of pictures.values()) bmp.close()
+      pictures.clear()
+    }
+  }
+
+  /** Until a page is drawn anew, its picture turns with it. */
+  #turnPictures(pages: number[], before: PageInfo[]): void {
+    for (const page of pages) {
+      this.thumbs.get(page)?.bmp.close()
+      this.thumbs.delete(page)
+      const turns = this.pages[page]!.rot - before[page]!.rot + 4
+      for (const { bitmaps } of this.views) {
+        const picture = bitmaps.get(page)
+        if (picture) picture.turns = ((picture.turns ?? 0) + turns) % 4
       }
+    }
   }
 }
 

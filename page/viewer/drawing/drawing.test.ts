@@ -62,6 +62,48 @@ test('a deep zoom gets its tile, which is larger than the buffers so far', async
   await page.waitForSelector('.page[data-page="12"] .page-tile[hidden][width="0"]')
 })
 
+test('a page that is turned shows its old picture, turned as well, until the new one is there', async () => {
+  await go(3)
+  await shows(3)
+  // Nothing is drawn for now.
+  await page.evaluate(
+    '__vellumora.doc.queue.add = () => {}, __vellumoraCmds.run("pages-rotate-cw")'
+  )
+  const corners = () =>
+    page.$$eval('.page[data-page="3"], .page[data-page="3"] .page-picture', elements =>
+      elements.map(element => {
+        const { x, y, width, height } = element.getBoundingClientRect()
+        return [x, y, width, height].map(Math.round)
+      })
+    )
+  const isTurned = (rotation: string) =>
+    page.waitForFunction(
+      rotation => {
+        const picture = document.querySelector<HTMLElement>('.page[data-page="3"] .page-picture')
+        return picture?.firstChild && picture.style.transform.includes(rotation)
+      },
+      {},
+      rotation
+    )
+  await isTurned('rotate(90deg)')
+  const [sheet, picture] = await corners()
+  assert.deepEqual(picture, sheet)
+  assert.ok(sheet![2]! > sheet![3]!)
+
+  await page.evaluate(() => {
+    const doc = window.__vellumora.doc!
+    delete (doc.queue as Partial<typeof doc.queue>).add
+    doc.invalidate([3])
+  })
+  await page.waitForFunction(() => {
+    const picture = document.querySelector<HTMLElement>('.page[data-page="3"] .page-picture')!
+    const canvas = picture.querySelector('canvas')!
+    return !picture.style.transform && canvas.width > canvas.height
+  })
+  await page.evaluate('__vellumora.doc.undo()')
+  await shows(3)
+})
+
 test('a tab in the background keeps its page and its unfolded bookmarks', async () => {
   await page.click('#pane-bookmarks, [aria-label="Bookmarks"].pane-rail-button')
   await page.locator('.bookmark-fold').click()

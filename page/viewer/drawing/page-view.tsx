@@ -30,6 +30,8 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const painted = useRef<unknown>(null)
   const wasBlank = useRef(true)
   const drawnAt = useRef<number | null>(null)
+  const turnsOf = () => bitmaps.get(page)?.turns ?? 0
+  const turns = useRef(0)
   const [, setDrawing] = useState(0)
 
   /** Shows the newest picture, when that is another one than before. */
@@ -53,8 +55,8 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
     const zooms = drawnAt.current !== null && drawnAt.current !== scale
     drawnAt.current = scale
     if (hasFreshPicture(doc, page, ppp, vc.own)) return
-    // Edits show at once, and so does a page that has just come into view.
-    if (!zooms || !bitmaps.has(page)) {
+    // Edits show at once, and so does a page that has turned or just come into view.
+    if (!zooms || !bitmaps.has(page) || turnsOf()) {
       requestPicture(vc, page)
       return
     }
@@ -66,7 +68,8 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
       vc.onPage(page, scrolled => {
         if (scrolled) return
         paint()
-        if (wasBlank.current && bitmaps.has(page)) setDrawing(count => count + 1)
+        if ((wasBlank.current && bitmaps.has(page)) || turns.current !== turnsOf())
+          setDrawing(count => count + 1)
       }),
     []
   )
@@ -75,6 +78,8 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
   const turned = rot % 2 === 1
   const blank = !bitmaps.has(page) && !doc.thumbs.has(page)
   wasBlank.current = blank
+  turns.current = turnsOf()
+  const [pictureW, pictureH] = turns.current % 2 ? [height, width] : [width, height]
   return (
     <div
       class="page"
@@ -90,7 +95,14 @@ export function PageView({ doc, box, ppp, vc }: PageProps) {
           '--view-turn': rot
         }}
       >
-        <div class="page-picture" ref={holder} />
+        <div
+          class="page-picture"
+          ref={holder}
+          style={{
+            ...place(0, 0, pictureW, pictureH),
+            transform: rotTransform(turns.current, pictureW, pictureH)
+          }}
+        />
         <DetailTile doc={doc} page={page} ppp={ppp} vc={vc} />
         <PageLayers doc={doc} i={page} ppp={ppp} vc={vc} />
         {app.settings.showGrid && !app.ui.presenting && (
