@@ -111,6 +111,8 @@ export abstract class DocChanges {
 
   #lastTurn: Promise<unknown> = Promise.resolve()
   #turns = 0
+  /** Changes that take their turn as soon as `mustEdit` allows them. */
+  readonly #asking = new Set<Promise<void>>()
   /**
    * The comments that were made from a record, which therefore says all about them. Those of other
    * programs hold more (appearance stream, rich text, popup), and only a copy of the document has that.
@@ -123,6 +125,25 @@ export abstract class DocChanges {
    * not wait for another change, undo or save of the same document, which would wait for it.
    */
   inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+    // Before a signed file changes, the engine looks at its signatures. A save must not overtake the change.
+    if (!this.#asking.size) return this.takeTurn(task)
+    return Promise.allSettled(this.#asking).then(() => this.takeTurn(task))
+  }
+
+  /** For whatever the file or its user may forbid. */
+  async #changeInTurn<Result>(act: ChangeAct, task: () => Promise<Result>): Promise<Result> {
+    const allowed = this.mustEdit(act)
+    this.#asking.add(allowed)
+    try {
+      await allowed
+    } finally {
+      this.#asking.delete(allowed)
+    }
+    return this.takeTurn(task)
+  }
+
+  /** The same without waiting for changes that the user is still asked about. */
+  takeTurn<Result>(task: () => Promise<Result>): Promise<Result> {
     this.#turns++
     const run = () => {
       const release = this.queue.hold()
@@ -135,10 +156,11 @@ export abstract class DocChanges {
 
   /** Waits for changes and saves under way. False when they take longer. */
   async settled(waitMs: number): Promise<boolean> {
-    if (!this.#turns) return true
+    const isSettled = () => !this.#turns && !this.#asking.size
+    if (isSettled()) return true
     const tooLong = new Promise(resolve => setTimeout(resolve, waitMs))
-    await Promise.race([this.#lastTurn, tooLong])
-    return !this.#turns
+    await Promise.race([Promise.allSettled(this.#asking).then(() => this.#lastTurn), tooLong])
+    return isSettled()
   }
 
   /** Runs the work as one undo step. When it fails, the document is as it was before. */
@@ -148,8 +170,7 @@ export abstract class DocChanges {
     scope: ChangeScope = 'structure',
     act: ChangeAct = 'modify'
   ): Promise<Result> {
-    await this.mustEdit(act)
-    return this.inTurn(async () => {
+    return this.#changeInTurn(act, async () => {
       const before = await this.engine.call('snapshot', this.id)
       const step: SnapStep = { type: 'snap', label, before, saveMode: this.#saveMode() }
       let result: Result
@@ -175,8 +196,7 @@ export abstract class DocChanges {
     pages?: number[],
     act: ChangeAct = 'assemble'
   ): Promise<void> {
-    await this.mustEdit(act)
-    await this.inTurn(async () => {
+    await this.#changeInTurn(act, async () => {
       await redo()
       this.pushUndo({ type: 'op', label, pages, undo, redo })
       await this.structureChanged(undefined, pages)
@@ -195,8 +215,7 @@ export abstract class DocChanges {
     }
     if (picture || !LIGHT_ANNOT_TYPES.has(annot.type))
       return this.change(label, create, [page], 'annotate')
-    await this.mustEdit('annotate')
-    return this.inTurn(async () => {
+    return this.#changeInTurn('annotate', async () => {
       const after = await create()
       this.#madeFromRecord.add(after.id)
       this.#recordAnnot({ type: 'annot', label, page, before: null, after })
@@ -216,8 +235,7 @@ export abstract class DocChanges {
       await this.change(label, update, [page], 'annotate')
       return
     }
-    await this.mustEdit('annotate')
-    await this.inTurn(async () => {
+    await this.#changeInTurn('annotate', async () => {
       await update()
       this.#recordAnnot({ type: 'annot', label, page, before, after: await after })
     })
@@ -233,8 +251,7 @@ export abstract class DocChanges {
 
   /** Runs an engine operation that fills in fields, as an undo step if it changes any. */
   async fillIn(label: string, fill: () => Promise<FillResult>): Promise<FillResult> {
-    await this.mustEdit('fill')
-    return this.inTurn(async () => {
+    return this.#changeInTurn('fill', async () => {
       const result = await fill()
       const { before, after, richTexts, pages } = result
       if (!after.size) return result

@@ -134,6 +134,24 @@ test('two changes of one command become one step', async () => {
   assert.equal(doc.mergeLastSteps(), false)
 })
 
+test('what comes right after a change waits until the change is allowed', async () => {
+  doc.locked = 'pdfa'
+  let answer!: (mayEdit: boolean) => void
+  Doc.guardHook = () =>
+    new Promise(resolve => {
+      answer = resolve
+    })
+  const added = doc.addAnnot(0, square(10))
+  const saved = doc.inTurn(() => boxes())
+  const settled = await doc.settled(0)
+  // A copy in case of a crash can't wait for the user.
+  const copied = await doc.takeTurn(() => boxes())
+  answer(true)
+  await added
+  Doc.guardHook = null
+  assert.deepEqual([settled, copied, await saved], [false, [], [10]])
+})
+
 test('a read-only document asks once and stays as it is after a no', async () => {
   doc.locked = 'pdfa'
   let asks = 0

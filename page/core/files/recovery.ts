@@ -127,7 +127,7 @@ export function saveRecoveryCopy(doc: Doc): Promise<void> {
 async function writeCopy(doc: Doc): Promise<void> {
   await claim(doc.id)
   const { copyPath, recordPath } = await filesOf(doc.id)
-  const { edits, bytes } = await doc.inTurn(async () => {
+  const { edits, bytes } = await doc.takeTurn(async () => {
     const { edits } = doc
     const whatThereIs = () => doc.engine.call('save', doc.id, { unchecked: true })
     return { edits, bytes: await bytesWithTyping(doc).catch(whatThereIs) }
