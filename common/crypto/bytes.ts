@@ -12,9 +12,21 @@ export function concat(...parts: Uint8Array[]): Bytes {
   return joined
 }
 
+const BLOCK = 2 ** 14
+const blocks = [0, 1].map(() => new Uint32Array(BLOCK / 4))
+const [blockA, blockB] = blocks.map(({ buffer }) => new Uint8Array(buffer))
+
 export function equal(a: Uint8Array, b: Uint8Array): boolean {
   if (a.length !== b.length) return false
-  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  let at = 0
+  // Four bytes at a time, which the two may have at unlike offsets.
+  for (; at + BLOCK <= a.length; at += BLOCK) {
+    blockA.set(a.subarray(at, at + BLOCK))
+    blockB.set(b.subarray(at, at + BLOCK))
+    const [wordsA, wordsB] = blocks
+    for (let i = 0; i < wordsA.length; i++) if (wordsA[i] !== wordsB[i]) return false
+  }
+  for (; at < a.length; at++) if (a[at] !== b[at]) return false
   return true
 }
 
