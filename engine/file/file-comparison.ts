@@ -3,7 +3,7 @@ import { unzlibSync } from 'fflate'
 import { equal } from '../../common/crypto/bytes'
 import { sameKey, sameToken } from './object-diff'
 import { eachRef, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
-import type { SavedFile, SavedObject } from './saved-file'
+import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 
 /**
  * Whether `written` has every object that the document's latest version leads to, and as it is there. An
@@ -18,9 +18,12 @@ export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
     eachRef(value, want)
   }
   const isDecrypted = latest.trailer.has('Encrypt') && !written.trailer.has('Encrypt')
+  const updated = updatedObjects(latest, written)
+  if (updated) for (const num of updated.old) wanted.add(num)
   const copies = new Copies(latest, written)
   // A set's iterator also visits what is added meanwhile.
   for (const num of wanted) {
+    if (updated && !updated.all.has(num)) continue
     const copied = isDecrypted ? null : copies.valueOf(num)
     if (copied !== null) {
       eachRef(copied, want)
@@ -34,19 +37,27 @@ export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
   return true
 }
 
+/**
+ * When both are updates of one file: the objects that either has changed, and those of them that the file
+ * had already. What both have left as it was needn't be compared.
+ */
+function updatedObjects(latest: SavedFile, written: SavedFile) {
+  const length = latest.bytes.sharedLength(written.bytes)
+  if (!length) return null
+  const base = openSaved(latest.bytes.upTo(length), latest.password)
+  const all = new Set([latest, written].flatMap(file => file.numbersFrom(length)))
+  return { all, old: [...all].filter(num => base.has(num)) }
+}
+
 /** What two files have in the same bytes, which needn't be parsed twice. */
 class Copies {
   /** By the number of an object stream: whether both files have it. */
   private readonly streams = new Map<number, boolean>()
-  /** An update is appended to bytes that nobody copies. */
-  private readonly shared: number
 
   constructor(
     private readonly latest: SavedFile,
     private readonly written: SavedFile
-  ) {
-    this.shared = latest.bytes.sharedLength(written.bytes)
-  }
+  ) {}
 
   /** As it is stored; null when the object isn't a copy. */
   valueOf(num: number): PdfValue | null {
@@ -62,7 +73,6 @@ class Copies {
     const object = latest.objectAt(entry.at)
     if (!object) return null
     const { value, end } = object
-    if (other.at === entry.at && end <= this.shared) return value
     const copy = written.bytes.subarray(other.at, other.at + end - entry.at)
     return equal(latest.bytes.subarray(entry.at, end), copy) ? value : null
   }
