@@ -86,6 +86,8 @@ export interface FieldLogic extends FieldScripts {
   /** How many fields signing this one makes read-only. */
   locks?: number
   action?: ButtonAction
+  /** A push button leads into this file, which may be an attached one. */
+  otherFile?: string
   look: FieldLook
 }
 

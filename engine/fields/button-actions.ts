@@ -1,7 +1,8 @@
 // What a push button does (ISO 32000-1, 12.6.4 and 12.7.5).
 import { parseButtonScript } from '../../common/forms/field-scripts'
-import type { ButtonAction } from '../../common/forms/form-types'
+import type { ButtonAction, FieldLogic } from '../../common/forms/form-types'
 import { dictionary, named } from '../file/edited-file'
+import { fileNameIn } from '../file/file-specification'
 import { nameTreeEntries } from '../file/name-tree'
 import { hexString, type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
 import { scriptAction } from './field-scripts'
@@ -13,10 +14,16 @@ const EXCLUDE = 1
 /** A submit action's flags. */
 const SUBMIT_AS_XFDF = 36
 
-export function readAction(form: Form, field: Field): { action?: ButtonAction; js?: true } {
+export function readAction(
+  form: Form,
+  field: Field
+): Pick<FieldLogic, 'action' | 'js' | 'otherFile'> {
   const { file } = form
   const dict = file.dict(field.widgets[0] && dictAt(file, field.widgets[0].num).get('A'))
-  if (file.resolve(dict.get('S')) !== '/JavaScript') {
+  const kind = file.resolve(dict.get('S'))
+  if (kind === '/GoToR' || kind === '/Launch') return { otherFile: fileNameIn(file, dict.get('F')) }
+  if (kind === '/GoToE') return { otherFile: textOf(file, file.dict(dict.get('T')).get('N')) }
+  if (kind !== '/JavaScript') {
     const action = standardAction(form, dict)
     return action ? { action } : {}
   }

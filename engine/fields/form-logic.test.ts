@@ -92,6 +92,19 @@ test('calculations and buttons follow a renamed field', () => {
   })
 })
 
+const ELSEWHERE: [action: string, file: string][] = [
+  ['/S/GoToR/F(b.pdf)/D[0/Fit]', 'b.pdf'],
+  ['/S/GoToR/F<</Type/Filespec/F(b.pdf)/UF(ä.pdf)>>/D[0/Fit]', 'ä.pdf'],
+  ['/S/GoToE/T<</R/C/N(c.pdf)>>', 'c.pdf']
+]
+for (const [action, file] of ELSEWHERE)
+  test(`a button that leads into another file names it: ${action}`, () => {
+    const text = Buffer.from(INVOICE).toString('latin1')
+    const reset = '/S/ResetForm/Fields[(qty)]/Flags 1'
+    host.open('doc', Buffer.from(text.replace(reset, action), 'latin1'))
+    assert.deepEqual([logicOf('reset').otherFile, logicOf('reset').action], [file, undefined])
+  })
+
 test('scripts that are not known stay when others are written', () => {
   host.open('doc', INVOICE)
   const triggers = () => writeValue(readableFile(host, 'doc').dict(new Ref(6)).get('AA')!)

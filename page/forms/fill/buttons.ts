@@ -13,7 +13,7 @@ import { askToOpen } from '../../viewer/overlay/links'
 import { readLogic } from '../logic/form-logic'
 
 export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): Promise<void> {
-  const { action, js } = (await readLogic(doc)).fields.get(widget.field.name) ?? {}
+  const { action, js, otherFile } = (await readLogic(doc)).fields.get(widget.field.name) ?? {}
   switch (action?.kind) {
     case 'reset':
       return reset(doc, action)
@@ -37,7 +37,11 @@ export async function buttonClick(doc: Doc, page: number, widget: FieldWidget): 
     case 'image':
       return pictureIntoField(doc, page, widget)
     default:
-      if (js)
+      if (otherFile !== undefined)
+        app.toast(
+          `This button leads to another file. Open that file to see it${otherFile && `: ${otherFile}`}`
+        )
+      else if (js)
         app.toast(
           'This button runs a script. Vellumora does not run scripts in PDFs, to keep your computer safe.'
         )
