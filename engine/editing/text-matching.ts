@@ -41,9 +41,12 @@ export function matchText(before: string, after: string): CharMatch {
       const was = old[Math.min(a0 + n, a1 - 1)]
       const { text, at } = now[b0 + n]
       if (!was.text.trim() || !text.trim()) continue
-      owner.fill(was.at, at, at + text.length)
+      // Further words come behind all of the last one, whose end may be in the next line's object: other
+      // programs read the text in the order in which it is painted.
+      const isFurther = a0 + n >= a1
+      owner.fill(isFurther ? was.at + was.text.length - 1 : was.at, at, at + text.length)
       // Joining letters change their shapes with their neighbours, so such a word is set anew.
-      if (a0 + n >= a1 || needsShaping(was.text + text)) continue
+      if (isFurther || needsShaping(was.text + text)) continue
       const [head, tail] = commonEnds(was.text, text)
       if (head) owner.fill(was.at + head - 1, at, at + text.length)
       keep(was.at, at, head)

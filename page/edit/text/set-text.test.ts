@@ -127,6 +127,15 @@ test('a divided word is whole again in another font, too', async () => {
   assert.match((await lines()).join(' '), /hyphenated/)
 })
 
+test('words in place of a divided one are painted in the order in which they read', async () => {
+  const justified =
+    '[(nnnn) -300 (nnnn) -300 (hyphen-)] TJ 0 -12 Td [(ated) -300 (nnnn) -300 (nnn)] TJ'
+  await draw(text(`${justified} 0 -12 Td (nnnn nnnn nnnnnn) Tj 0 -12 Td (end) Tj`))
+  await replace('hyphen\u00adated', 'started again')
+  const [shown] = await doc.engine.call('extractText', doc.id, [0])
+  assert.match(shown.replace(/\s+/g, ' '), /^nnnn nnnn started again nnnn nnn/)
+})
+
 test('the hyphen of a compound that the page has elsewhere stays when its line breaks anew', async () => {
   const ragged = '[(nnnn) -300 (nnnn) -300 (well-)] TJ 0 -12 Td [(known) -300 (nn) -300 (nn)] TJ'
   await draw(`${text(ragged)} BT /F1 10 Tf 20 100 Td (Well-known) Tj ET`)
