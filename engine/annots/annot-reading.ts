@@ -27,7 +27,7 @@ import type { Annot, FieldWidget, PageGeometry, Point } from '../types'
 import { annotId } from './annot-ids'
 import { COLOR, hexColor, OpenAnnot } from './open-annot'
 import { type Quad, rectAround } from './stored-geometry'
-import { textBoxStyle, textBoxTurns } from './text-box-style'
+import { OWN_TEXT_BOX, textBoxStyle, textBoxTurns } from './text-box-style'
 import { withPointsTurned } from './turned-annots'
 
 /** For a missing /C. In capitals: choosing just that colour is a change, since it is then written. */
@@ -264,8 +264,11 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
   const { host, ptr, opacity, callout, endings, margins, cloud: cloudy } = annot
   const { m } = host
   const style = defaultStyle(annot)
-  const { isBare, isUpright, geometry } = annot
-  const turns = annot.rotation ? 0 : textBoxTurns(m, ptr, isUpright ? 0 : geometry.rot, isBare)
+  const { isBare } = annot
+  const pageTurns = annot.isUpright ? 0 : annot.geometry.rot
+  const shownTurns = () =>
+    textBoxTurns(m, ptr, pageTurns) ?? (isBare ? bareTurns(annot, pageTurns) : 0)
+  const turns = annot.rotation ? 0 : shownTurns()
   const fill = annot.color()
   const intent = annot.intent === MISSPELT_TYPEWRITER ? TYPEWRITER : (annot.intent ?? undefined)
   // Appearance streams show no border that the entries don't mention, but readers draw one.
@@ -294,6 +297,13 @@ function textBox(annot: OpenAnnot): Partial<Annot> {
     ...textBoxStyle(m, ptr, annot.text('DA')),
     ...(annot.intent === MISSPELT_TYPEWRITER && { strokeWidth: 0 })
   }
+}
+
+/** The text of other programs runs along the page's own axes, unless they say how far it is turned. */
+function bareTurns(annot: OpenAnnot, pageTurns: number): number {
+  if (annot.has(OWN_TEXT_BOX)) return 0
+  const quarters = Math.round(annot.number('Rotate') / 90)
+  return (((pageTurns - quarters) % 4) + 4) % 4
 }
 
 function richText(annot: OpenAnnot): string | undefined {

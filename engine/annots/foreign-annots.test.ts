@@ -301,6 +301,15 @@ test('a bare text box keeps its border and its direction when it gets other text
   }
 })
 
+test('a bare text box runs along the page, unless its /Rotate puts it upright', async () => {
+  const box = { Subtype: 'FreeText', AP: undefined, Contents: PDFString.of('A') }
+  const id = await open(() => [box, { ...box, Rotate: 90 }], 90)
+  assert.deepEqual(
+    comments(id).map(({ textTurns }) => textTurns),
+    [1, undefined]
+  )
+})
+
 test('dashes stay, whichever entry says so', async () => {
   const id = await open(() => [
     { Subtype: 'Square', Border: [0, 0, 2, [4, 2]] },

@@ -10,18 +10,33 @@ import {
   SQUARE
 } from '../../common/annot-subtypes'
 import type { EngineHost } from '../host'
+import type { Annot } from '../types'
 import { type AnnotPlace, readAnnot } from './annot-reading'
 import { drawAnnot } from './appearance-writing'
 import { LOOKS } from './looks/looks'
 import { MADE_UP, NORMAL, OpenAnnot } from './open-annot'
 
 /** Draws it as its entries say, if its subtype shows anything. */
-export function generateAppearance(host: EngineHost, place: AnnotPlace, ptr: number): void {
+export function generateAppearance(
+  host: EngineHost,
+  place: AnnotPlace,
+  ptr: number
+): Annot | undefined {
   const annot = readAnnot(host, place, ptr)
   const draw = annot && LOOKS[annot.type]
-  if (!draw) return
+  if (!draw) return undefined
   const open = new OpenAnnot(host, place.geometry, ptr)
   drawAnnot(open, draw, { ...annot, quads: open.quads }, annot.textTurns)
+  return annot
+}
+
+/** The same, to be stored with the document. A text box then has to mention the border that readers gave it. */
+export function storeAppearance(host: EngineHost, place: AnnotPlace, ptr: number): void {
+  host.touch(ptr)
+  const annot = generateAppearance(host, place, ptr)
+  const { type, strokeWidth: width, strokeStyle: style = 1, strokeDashArray: dashes } = annot ?? {}
+  if (type === FREE_TEXT && width)
+    new OpenAnnot(host, place.geometry, ptr).border = { style, width, dashes }
 }
 
 /** PDFium loses text beyond Latin, some dashes, and lines that a wrong /Rect doesn't hold. */

@@ -68,6 +68,12 @@ export class OpenAnnot {
     if (text || this.has(key)) setAnnotText(this.host, this.ptr, key, text)
   }
 
+  /** 0 for an entry that isn't there. */
+  number(key: string): number {
+    const { m, mem } = this.host
+    return m.FPDFAnnot_GetNumberValue(this.ptr, key, mem.scratch) ? mem.f32(mem.scratch) : 0
+  }
+
   date(key: string): Date | undefined {
     return parsePdfDate(this.text(key))
   }

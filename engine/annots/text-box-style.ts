@@ -18,7 +18,7 @@ function standardFont(name: string): number {
 }
 
 /** An entry that every text box drawn by the engine has. */
-const OWN_TEXT_BOX = 'EPDF:VerticalAlignment'
+export const OWN_TEXT_BOX = 'EPDF:VerticalAlignment'
 
 /** What is to be put right in the style that PDFium reads from the default appearance string. */
 export function textBoxStyle(m: WrappedPdfiumModule, annot: number, da = ''): TextStyle | null {
@@ -49,21 +49,19 @@ function shownTextStyle(m: WrappedPdfiumModule, annot: number): TextStyle | null
 
 /**
  * By how many clockwise quarters a text box's text is turned on a page that has `pageTurns` itself: a page
- * may be turned after somebody has written on it. A bare one turns with the page in every reader.
+ * may be turned after somebody has written on it. Null when the appearance stream shows no text.
  */
 export function textBoxTurns(
   m: WrappedPdfiumModule,
   annot: number,
-  pageTurns: number,
-  isBare: boolean
-): number {
+  pageTurns: number
+): number | null {
   const quarters = withFirstText(m, annot, (_, matrix, ptr) => {
     const own = m.EPDFAnnot_GetAPMatrix(annot, 0, ptr) ? floatsAt(m, ptr) : IDENTITY
     const [a, b] = multiply(matrix, own)
     return Math.round(Math.atan2(b, a) / (Math.PI / 2))
   })
-  if (quarters === null) return isBare ? pageTurns : 0
-  return (pageTurns - quarters + 8) % 4
+  return quarters === null ? null : (pageTurns - quarters + 8) % 4
 }
 
 const floatsAt = ({ pdfium }: WrappedPdfiumModule, ptr: number) =>

@@ -1,7 +1,8 @@
 // Adding the comments of an XFDF or FDF file to the document.
 import { IDENTITY } from '../../common/matrix'
-import { updateAnnot } from '../annots/annot-changes'
-import { annots } from '../annots/annotations'
+import { annotId } from '../annots/annot-ids'
+import { eachAnnot, placeOf } from '../annots/annotations'
+import { storeAppearance } from '../annots/generated-appearance'
 import type { EditedFile } from '../file/edited-file'
 import { loadFdf } from '../file/fdf'
 import { toText } from '../file/pdf-syntax'
@@ -54,17 +55,26 @@ async function drawBare(
 ): Promise<void> {
   const bare = added.filter(({ bare }) => bare)
   const ids = new Set(bare.map(comment => comment.id))
+  const { m } = host
   let done = 0
-  for (const page of new Set(bare.map(comment => comment.page)))
-    for (const annot of annots(host, id, page)) {
-      if (!ids.has(annot.id)) continue
+  for (const page of new Set(bare.map(comment => comment.page))) {
+    const places: number[] = []
+    eachAnnot(host, host.docPtr(id), page, (annot, _, at) => {
+      if (ids.has(annotId(host, annot))) places.push(at)
+    })
+    for (const at of places) {
       await pace(done++, bare.length)
+      const place = placeOf(host, id, page)
+      const annot = m.EPDFPage_GetAnnotRaw(place.docPtr, page, at)
       try {
-        updateAnnot(host, id, page, annot)
+        storeAppearance(host, place, annot)
       } catch {
         // What the engine can't draw stays as it came, for viewers to draw from its entries.
+      } finally {
+        m.FPDFPage_CloseAnnot(annot)
       }
     }
+  }
 }
 
 function readFdf(file: EditedFile, bytes: Uint8Array): Incoming[] {
