@@ -164,6 +164,7 @@ const HONEST: Case[] = [
   ['a drawing beside a scan', SCANNED, ['1 w 150 690 m 180 720 l S']],
   ['a frame around a clause', PARAGRAPH, ['1 0 0 RG 1 w 64 650 330 64 re S']],
   ['an underlined clause', PARAGRAPH, ['0 0.6 0 RG 0.8 w 72 697 m 350 697 l S']],
+  ['a wavy line under a clause', PARAGRAPH, [`1 0 0 RG 0.8 w 72 696 m ${Array.from({ length: 60 }, (_, i) => `${74 + 2 * i} ${i % 2 ? 696 : 698} l `).join('')}S`]],
   ['white paper under a note on a free place', PARAGRAPH, [`${fill('1 g', box(300, 500, 150, 40))}${says('Ask Bob', 310, 510)}`]],
   ['white paper on a row of large dots', says('Name ............', 72, 700, 24), [fill('1 g', box(140, 695, 100, 25))]],
   ['a comment that draws nothing', PARAGRAPH, ['']],

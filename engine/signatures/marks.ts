@@ -19,6 +19,8 @@ const HIGHER = 1.2
 const RULE = { length: points(20), thickness: points(3) }
 /** A line that underlines a word, or strikes it out. */
 const STROKE = { length: points(8), thickness: points(3) }
+/** A wavy one is a little higher. */
+const HIGHEST_WAVE = points(4)
 /** The same where it touches the feet of the letters. */
 const UNDERLINE = { length: points(16), thickness: points(3) }
 /** Smaller shapes are dots and dashes, and those of a row to write on are no larger. */
@@ -170,7 +172,12 @@ function goesOn(
   const side = { ...RULE, length: Math.max(RULE.length, HIGHER * tallest) }
   const unframed = withoutRules(fresh, w, h, side, ['upright'])
   const touching = withoutRules(unframed, w, h, UNDERLINE, ['level'], signed)
-  const read = withoutRules(unframed, w, h, STROKE, ['level']).map((it, at) => it & touching[at])
+  const straight = withoutRules(unframed, w, h, STROKE, ['level'])
+  const { list, at: numbers } = shapesIn(unframed, w, h)
+  const isWavy = ({ box }: Shape) =>
+    box.right - box.left >= STROKE.length && heightOf(box) <= HIGHEST_WAVE
+  const wavy = [false, ...list.map(isWavy)]
+  const read = straight.map((it, at) => (wavy[numbers[at]] ? 0 : it & touching[at]))
   const signs = columnCounts(read, w, h)
   const strokes = columnCounts(
     unframed.map((value, at) => value - read[at]),
