@@ -205,7 +205,8 @@ describe('additions to a signed page', needs('openssl'), async () => {
   const BOXES: [string, rect: number[], lines: string[], RegExp][] = [
     ['right beside the first', [272, 600, 472, 640], ['Digitally signed by Bob'], /^ok/],
     ['just below the first', [72, 559, 272, 599], ['Digitally signed by Bob'], /^ok/],
-    ['"000" behind an amount', [119, 696, 159, 712], ['000'], /^warn .* On page 1/]
+    ['"000" behind an amount', [119, 696, 159, 712], ['000'], /^warn .* On page 1/],
+    ['"000" behind the text of the first', [201, 600, 260, 640], ['000'], /^warn .* On page 1/]
   ]
   for (const [where, rect, lines, expected] of BOXES)
     test(`a second signature: ${where}`, async () => {

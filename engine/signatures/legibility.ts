@@ -109,7 +109,7 @@ interface ChangedPart {
   signatures?: Layer
   /** What was typed into a field that was there. */
   typed?: Layer
-  /** Where the earlier signatures are. Others may stand in a line with them. */
+  /** Where the earlier signatures are. Others may stand beside them. */
   signatureBoxes: PixelBox[]
 }
 

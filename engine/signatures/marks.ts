@@ -31,8 +31,8 @@ const HAIRLINE = 2
 const [CLOSEST_DOTS, FURTHEST_DOTS] = [0.5, 4]
 /** In pixels of ink. */
 export const SMALLEST_SIGN = 3
-/** In heights of a letter: how far off its line goes on, and how far off its word does. */
-const [SAME_LINE, SAME_WORD] = [1.5, 0.3]
+/** In heights of a letter: how far off its line goes on, the next word begins, and its own word goes on. */
+const [SAME_LINE, NEXT_WORD, SAME_WORD] = [1.5, 0.6, 0.3]
 const FURTHEST = points(16)
 /** In heights of a word: how much of it may be the tips and the tails of its letters. */
 const [TIPS, TAILS] = [0.3, 0.3]
@@ -103,14 +103,18 @@ export class Marks {
     )
   }
 
-  /** Whether new ink stands in a line with letters outside these boxes. `fresh` has one byte for each pixel. */
-  areContinuedBy(fresh: Uint8Array, except: PixelBox[] = []): boolean {
-    const { w, h, ink, rules, endsWord } = this.lines
-    const letters = this.lines.letters.filter(letter => !except.some(box => isInside(letter, box)))
+  /**
+   * Whether new ink stands in a line with letters. Those in `loose` boxes mind only what follows like the next
+   * word. `fresh` has one byte for each pixel.
+   */
+  areContinuedBy(fresh: Uint8Array, loose: PixelBox[] = []): boolean {
+    const { w, h, ink, rules, letters, endsWord } = this.lines
+    const reachOf = (letter: PixelBox) =>
+      loose.some(box => isInside(letter, box)) ? NEXT_WORD : SAME_LINE
     const ways = letters.map(letter => runs(letter, letters))
     const level = letters.filter((_, i) => ways[i].level)
     const up = letters.filter((_, i) => ways[i].up)
-    if (goesOn({ ...this.lines, letters: level }, fresh)) return true
+    if (goesOn({ ...this.lines, letters: level }, fresh, reachOf)) return true
     if (!up.length) return false
     const [turnedInk, turnedRules, turnedFresh] = [ink, rules, fresh].map(it =>
       transposed(it, w, h)
@@ -119,7 +123,7 @@ export class Marks {
       ...{ w: h, h: w, letters: up.map(turned), ink: turnedInk, rules: turnedRules },
       endsWord: (mark: PixelBox) => endsWord(turned(mark))
     }
-    return goesOn(upright, turnedFresh)
+    return goesOn(upright, turnedFresh, letter => reachOf(turned(letter)))
   }
 
   /** Whether new ink touches a letter. */
@@ -165,7 +169,8 @@ const heightOf = ({ top, bottom }: PixelBox) => bottom - top
 
 function goesOn(
   { w, h, letters, ink: signed, rules, endsWord }: Lines,
-  fresh: Uint8Array
+  fresh: Uint8Array,
+  reachOf: (letter: PixelBox) => number
 ): boolean {
   // The sides of a frame stand at the height of text, but nobody reads them. A digit 1 isn't higher than others.
   const tallest = Math.max(0, ...letters.map(heightOf))
@@ -191,7 +196,7 @@ function goesOn(
   return letters.some(letter => {
     const { top, bottom } = letter
     const height = bottom - top
-    const reach = Math.min(FURTHEST, SAME_LINE * height)
+    const reach = Math.min(FURTHEST, reachOf(letter) * height)
     const [from, to] = [letter.left - reach, letter.right + reach].map(x =>
       Math.round(Math.max(0, Math.min(w, x)))
     )
