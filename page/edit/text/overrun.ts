@@ -12,7 +12,9 @@ const NOTICES = {
   edge: 'The text now runs off the page. Shorten it, make it smaller or move it.',
   text: 'The text now runs into other text. Shorten it, make it smaller or move one of them.',
   field: 'The text now runs behind a form field. Shorten it, make it smaller or move one of them.',
-  pale: 'The text now runs off its background, where such a light colour can hardly be seen. Shorten it, or give it another colour.',
+  light:
+    'The text now runs off its background, where such a light colour can hardly be seen. Shorten it, or give it another colour.',
+  dark: 'The text now runs onto a dark background, where it can hardly be seen. Shorten it, or give it another colour.',
   graphic:
     'The text now runs over a line or a picture. Shorten it, make it smaller or move one of them.'
 }
@@ -44,17 +46,27 @@ const lettersIn = ({ x, y, w, h }: Rect): Rect => ({
   h: 0.4 * h
 })
 
-const isLight = (color = '#000000') =>
-  [1, 3, 5].every(at => Number.parseInt(color.slice(at, at + 2), 16) > 200)
+/** A colour that is nearly that of paper or of ink; other colours go with both. */
+function toneOf(color = '#000000'): 'light' | 'dark' | undefined {
+  const parts = [1, 3, 5].map(at => Number.parseInt(color.slice(at, at + 2), 16))
+  if (parts.every(part => part > 200)) return 'light'
+  return parts.every(part => part < 90) ? 'dark' : undefined
+}
 
-/** Whether part of some light text has nothing darker than paper behind it. */
-function isLost({ box, color }: PageObject, objects: PageObject[]): boolean {
-  if (!isLight(color)) return false
-  const isBehind = (x: number) => (other: PageObject) =>
-    other.type !== TEXT &&
-    (other.type !== PATH || (!!other.filled && !isLight(other.color))) &&
-    inRect(other.box, x, box.y + box.h / 2)
-  return [0.05, 0.5, 0.95].some(part => !objects.some(isBehind(box.x + part * box.w)))
+/** The tone that part of some text shares with what is painted behind it, so that it can't be read. */
+function lostIn({ box, color }: PageObject, objects: PageObject[]): 'light' | 'dark' | undefined {
+  const tone = toneOf(color)
+  const toneBehind = (x: number) => {
+    const behind = objects.findLast(
+      ({ type, filled, box: area }) =>
+        type !== TEXT && (type !== PATH || filled) && inRect(area, x, box.y + box.h / 2)
+    )
+    if (!behind) return 'light'
+    return behind.type === PATH ? toneOf(behind.color) : undefined
+  }
+  return [0.05, 0.5, 0.95].some(part => toneBehind(box.x + part * box.w) === tone)
+    ? tone
+    : undefined
 }
 
 /** What changed text has run into that it was clear of before. `fields` are the boxes of form fields. */
@@ -77,7 +89,8 @@ export function overrunOf(
   const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
   if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
-  if (fresh.some(one => isLost(one, after)) && !gone.some(one => isLost(one, before))) return 'pale'
+  const lost = fresh.map(one => lostIn(one, after)).find(Boolean)
+  if (lost && !gone.some(one => lostIn(one, before))) return lost
   const drawn = new Set(before.filter(({ type }) => type !== TEXT).map(placeOf))
   const isCrossed = (other: PageObject) =>
     drawn.has(placeOf(other)) && hasBegun(box => crosses(box, other))

@@ -396,7 +396,8 @@ for (const [words, name, expected] of OVERRUNS)
   })
 
 const CROSSED: [string, string, string | undefined][] = [
-  ['110 240 50 30 re f', 'a filled box, which may be white,', undefined],
+  ['1 g 110 240 50 30 re f 0 g', 'a white box', undefined],
+  ['0.1 0.2 0.3 rg 110 240 50 30 re f 0 g', 'a dark box', 'dark'],
   ['q 20 0 0 20 110 245 cm /Photo Do Q', 'a picture', 'graphic'],
   ['110 200 1 100 re f', 'the rule of a table', 'graphic'],
   ['110 248 50 0.5 re f', 'the underline of other text', undefined]
@@ -416,7 +417,7 @@ test('white text that runs off its dark box is reported', async () => {
   await replace('one', 'one two')
   assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
   await replace('one two', 'one two three four')
-  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'pale')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'light')
 })
 
 test('text that runs behind a form field is reported', async () => {
