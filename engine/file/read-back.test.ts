@@ -5,7 +5,8 @@ import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { toBytes, toText } from './pdf-syntax'
-import { pageFacts, readBack } from './read-back'
+import { mustSayAllOf, pageFacts, readBack } from './read-back'
+import { openSaved, SavedFile } from './saved-file'
 
 const host = await openHost()
 after(() => host.closeAll())
@@ -93,6 +94,17 @@ for (const [lost, change] of CHANGES)
     }
     assert.throws(() => save(() => before), { code: 'unreadable' })
   })
+
+test('a file that was encrypted for people is read back with their key', () => {
+  const seed = new Uint8Array(20).fill(7)
+  host.open('a', FILE)
+  OPS.setMetadata(host, 'a', { title: 'Old' })
+  const encrypted = OPS.encryptForRecipients(host, host.save('a'), seed, [toBytes('envelope')])
+  const written = new SavedFile(encrypted, toText(seed))
+  mustSayAllOf(openSaved(host.version('a')), written)
+  OPS.setMetadata(host, 'a', { title: 'New' })
+  assert.throws(() => mustSayAllOf(openSaved(host.version('a')), written), { code: 'unreadable' })
+})
 
 test('a recovery copy is written even if nothing checks it', () => {
   host.open('a', FILE)
