@@ -71,7 +71,7 @@ async function timeSigning(program: Program, p12: Uint8Array, out: string) {
       const sign = { name: id.name, time: new Date() }
       const bytes = await signPdf(doc, id, { page: 0, name: 'Signature1', sign })
       const signed = performance.now() - started
-      await saveSigned(doc, bytes, path)
+      await saveSigned(doc, bytes, path, await window.velm.stat(path).catch(() => null))
       return [signed, performance.now() - started]
     },
     id,

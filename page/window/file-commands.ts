@@ -5,7 +5,7 @@ import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { warmEngine } from '../core/document/engine-client'
 import { mustAllow } from '../core/document/permissions'
-import { isTyping } from '../core/document/typing'
+import { isUnsaved } from '../core/document/typing'
 import { newBlank } from '../core/files/blank'
 import { saveDoc, writeCopy } from '../core/files/files'
 import { OPEN_FILTERS, PDF_FILTER } from '../core/files/filters'
@@ -132,7 +132,6 @@ function switchDoc(step: 1 | -1): void {
   app.setActive((app.active + step + app.docs.length) % app.docs.length)
 }
 
-const isUnsaved = (doc: Doc) => doc.dirty || isTyping(doc)
 const hasPath = () => !!app.doc?.path
 const severalDocs = () => app.docs.length > 1
 

@@ -71,6 +71,13 @@ const editorOf = (doc: Doc) => [...editors].find(editor => editor.hasTyping(doc)
 
 export const isTyping = (doc: Doc): boolean => typing?.doc === doc || !!editorOf(doc)
 
+/** The `edits` that a document had in its last save. */
+const savedEdits = new WeakMap<Doc, number>()
+
+/** Whether there is something to save, typing included: its editor may stay open after a save. */
+export const isUnsaved = (doc: Doc): boolean =>
+  doc.dirty || (isTyping(doc) && savedEdits.get(doc) !== doc.edits)
+
 export function typingRecovered(doc: Doc): void {
   for (const editor of editors) editor.recovered(doc)
 }
@@ -92,6 +99,7 @@ export async function bytesToSave(doc: Doc): Promise<Uint8Array> {
 
 /** What `bytesToSave` gave is on the disk now. */
 export function typingSaved(doc: Doc, edits: number): void {
+  savedEdits.set(doc, edits)
   editorOf(doc)?.saved?.(edits)
 }
 

@@ -385,12 +385,20 @@ async function writeDoc(
   await doc.inTurn(async () => doc.forgetStepsIfFinal())
 }
 
-/** Writes a file that signing has made of the document, which goes on as that file. */
-export async function saveSigned(doc: Doc, bytes: Uint8Array, path: string): Promise<void> {
+/**
+ * Writes a file that signing has made of the document, which goes on as that file. `replaced` is the file
+ * that was there when signing began.
+ */
+export async function saveSigned(
+  doc: Doc,
+  bytes: Uint8Array,
+  path: string,
+  replaced: FileStat | null
+): Promise<void> {
   await mustBeFree(path, doc)
   await doc.inTurn(async () => {
     await backUp(path)
-    await velm.writeFile(path, bytes)
+    await velm.writeFile(path, bytes, { replaces: replaced })
     knownFiles.set(doc, await factsOf(path))
     await doc.startOver(bytes)
     doc.setFile(path)

@@ -8,6 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { mustAllow } from '../../core/document/permissions'
 import { endTyping } from '../../core/document/typing'
 import { cancelled, Refusal } from '../../core/errors'
+import { factsOf } from '../../core/files/file-facts'
 import { askIfNewer, dropOldSecrets, saveSigned } from '../../core/files/files'
 import { attempt, type Job, runJob } from '../../core/job'
 import { dirname, fromE, joinPath, stripExt } from '../../core/util'
@@ -59,10 +60,11 @@ export async function digitalSign(doc: Doc, target?: Target): Promise<void> {
     // Asked first, so that Cancel finds no field locked and no server asked.
     const path = await signedPath(doc, request.overwrite)
     if (!path) return
+    const replaced = await factsOf(path)
     await runJob('Signing', async job => {
       const bytes = await signedBytes(doc, request, job, placement, target?.w.field.name)
       job.signal.throwIfAborted()
-      await saveSigned(doc, bytes, path)
+      await saveSigned(doc, bytes, path, replaced)
     })
     await dropOldSecrets(doc)
     const unvalidated = 'The PDF is signed, but Vellumora could not add long-term validation.'

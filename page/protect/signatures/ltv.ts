@@ -9,6 +9,7 @@ import { displayName, type ParsedCertificate } from '../../../common/crypto/x509
 import type { ValidationData } from '../../../engine/signatures/security-store'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { factsOf } from '../../core/files/file-facts'
 import { saveSigned } from '../../core/files/files'
 import { type Job, runJob } from '../../core/job'
 import { fileBytes, plural } from '../../core/util'
@@ -109,9 +110,10 @@ export async function addLtv(doc: Doc, ask = true): Promise<LtvReport | null> {
   if (ask && !(await app.confirm('Add long-term validation?', question, 'Go online and add it')))
     return null
   const report = await runJob('Asking the certificate authorities', async job => {
+    const replaced = await factsOf(path)
     const result = await withValidationData(doc, await fileBytes(path), velm.ltvFetch, job)
     job.signal.throwIfAborted()
-    await saveSigned(doc, result.bytes, path)
+    await saveSigned(doc, result.bytes, path, replaced)
     return result.report
   })
   const kind = report.revoked.length ? 'error' : report.missing.length ? 'info' : 'ok'

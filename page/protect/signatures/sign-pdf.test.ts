@@ -49,7 +49,7 @@ describe('signing', judges, async () => {
   const bob = idOf(authority.issue('Bob', { key: 'ec' }), root)
   const plain = await makePdf([{ text: ['Pay 100'] }])
   const signed = async (doc: Doc, ...rest: [SignatureSpec, AskTimeStamp?]) => {
-    await saveSigned(doc, await signPdf(doc, ann, ...rest), `/${doc.id}.pdf`)
+    await saveSigned(doc, await signPdf(doc, ann, ...rest), `/${doc.id}.pdf`, null)
     return host.files.get(doc.path!)!
   }
 

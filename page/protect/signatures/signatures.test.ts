@@ -14,6 +14,7 @@ import { ACCEPTED, idOf, pdfsigVerdicts } from '../../../tests/signing'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
+import { factsOf } from '../../core/files/file-facts'
 import { saveDoc, saveSigned } from '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
 import { createField } from '../../forms/fields/new-fields'
@@ -47,7 +48,12 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     const name = `Signature${doc.info!.signatureCount + 1}`
     const spec = { page: 0, name, sign: { name, time: new Date() } }
     const stamp = isStamped ? async (query: Uint8Array) => authority.stamp(query) : undefined
-    await saveSigned(doc, await signPdf(doc, idOf(holder, root), spec, stamp), `/${doc.id}.pdf`)
+    await saveSigned(
+      doc,
+      await signPdf(doc, idOf(holder, root), spec, stamp),
+      `/${doc.id}.pdf`,
+      null
+    )
     return doc
   }
   const open = async (bytes = form, password = '') =>
@@ -192,7 +198,7 @@ describe('a signed document', needs('openssl', 'certutil', 'pdfsig', 'qpdf'), as
     for (const existing of ['Second', 'First']) {
       const spec = { page: 0, name: '', existing, sign: { name: 'Ann', time: new Date() } }
       files.push(await signPdf(doc, idOf(ann, root), spec))
-      await saveSigned(doc, files.at(-1)!, '/two.pdf')
+      await saveSigned(doc, files.at(-1)!, '/two.pdf', await factsOf('/two.pdf'))
     }
     assert.match(messagesOf(doc)[0].text, /with 2 certificate signatures/)
     const first = (await openSignedVersion(doc, 0))!

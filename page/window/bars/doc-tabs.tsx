@@ -9,6 +9,7 @@ import { attempt } from '../../core/job'
 import { velm } from '../../core/velm'
 import { setSide, sideDoc, workIn } from '../../viewer/side-by-side'
 import { ToolHint } from './tool-hint'
+import { WhileUnsaved } from './while-unsaved'
 import './doc-tabs.css'
 
 const DRAG_TYPE = 'text/x-vellumora-tab'
@@ -82,7 +83,9 @@ export function DocTabs() {
               >
                 <Icon name="file-text" size={14} />
                 <span>{doc.name}</span>
-                {doc.dirty && <i title="Not saved" role="img" aria-label="Not saved" />}
+                <WhileUnsaved doc={doc}>
+                  <i title="Not saved" role="img" aria-label="Not saved" />
+                </WhileUnsaved>
               </button>
               <IconButton
                 class="doc-tab-close"

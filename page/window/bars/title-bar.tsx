@@ -5,6 +5,7 @@ import { IconButton, type MenuItem, openMenuBelow } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { ribbonMenu } from '../ribbon/ribbon'
 import { TellMe } from './tell-me'
+import { WhileUnsaved } from './while-unsaved'
 import './title-bar.css'
 
 export function TitleBar() {
@@ -57,7 +58,9 @@ function WindowTitle() {
   return (
     <div class="window-title" translate={false} title={doc.path ?? doc.name}>
       <span class="window-title-name">{doc.name}</span>
-      {doc.dirty && <i> •</i>}
+      <WhileUnsaved doc={doc}>
+        <i> •</i>
+      </WhileUnsaved>
       <span class="window-title-program"> - Vellumora</span>
     </div>
   )
