@@ -123,6 +123,8 @@ for (const [i, [name, open]] of FIELDS.entries())
     assert.match(await saidIn(path), new RegExp(`one-!${i}`))
     await page.evaluate(path => void window.__vellumora.openPath(path), path)
     await page.waitForSelector('.page:not([data-blank])')
+    // It moves the page down.
+    await page.waitForSelector('::-p-text(This PDF is a form)')
   })
 
 test('typing in a form that builds its own pages goes on after a save', async () => {
