@@ -194,3 +194,17 @@ test('font names are made readable', () => {
   const names = ['ABCDEF+TimesNewRomanPSMT', 'Calibri-Bold', 'Arial,Italic', 'CMR10']
   assert.deepEqual(names.map(friendlyFont), ['Times New Roman', 'Calibri', 'Arial', 'CMR 10'])
 })
+
+test('the lines of a title page are centred, also when each stands alone', () => {
+  const centred = (words: string, y: number) => text(words, 300 - 2.5 * words.length, y)
+  const title = [centred('Statement', 100), centred('By', 130), centred('His Excellency', 160)]
+  assert.deepEqual(
+    group(title).map(({ align }) => align),
+    [1, 1, 1]
+  )
+  const form = [text('Name', 50, 100), text('Street', 50, 140), text('Town', 50, 180)]
+  assert.deepEqual(
+    group(form).map(({ align }) => align),
+    [0, 0, 0]
+  )
+})

@@ -3,7 +3,7 @@ import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
 import { type BlockLine, groupLines, isBarOf, type TextObject, type TextPart } from './lines'
-import { finishParagraph, groupParagraphs } from './paragraphs'
+import { ALIGN, finishParagraph, groupParagraphs } from './paragraphs'
 import { stdFont } from './standard-fonts'
 
 export interface ContentBlock {
@@ -63,7 +63,7 @@ export function groupBlocks(
   const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(lines, rules)
   const turned = texts.filter(object => !isStraight(object) && object.text.trim())
   return [
-    ...paragraphs.map(paragraphBlock),
+    ...withCentredLines(paragraphs.map(paragraphBlock)),
     ...turned.map(object => ({ ...textBlock('r', object), fixed: true })),
     ...graphics
   ]
@@ -102,6 +102,29 @@ function paragraphBlock(lines: BlockLine[]): ContentBlock {
     lines,
     ...finishParagraph(lines)
   }
+}
+
+/** How far apart the lines of a title page stand, in ems, and how exactly they share their middle. */
+const TITLE_GAP = 8
+const SAME_MIDDLE = 0.15
+/** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
+const MOST_TITLES = 200
+
+/** A line alone doesn't show how it is aligned, but those above and below it do. */
+function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
+  const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
+  if (single.length > MOST_TITLES) return blocks
+  return blocks.map(block => {
+    if (!single.includes(block)) return block
+    const { box, size } = block
+    const near = single.filter(
+      other => other !== block && Math.abs(other.box.y - box.y) < TITLE_GAP * size
+    )
+    const sharesLeft = near.some(other => Math.abs(other.box.x - box.x) < 0.1 * size)
+    const offBy = ({ box: other }: ContentBlock) => other.x + other.w / 2 - box.x - box.w / 2
+    const sharing = near.filter(other => Math.abs(offBy(other)) < SAME_MIDDLE * size)
+    return sharing.length > 1 && !sharesLeft ? { ...block, align: ALIGN.center } : block
+  })
 }
 
 function graphicBlock(object: PageObject, width: number, height: number): ContentBlock | null {
