@@ -90,14 +90,22 @@ export function fullSave(
     for (const num of numbers) out.addCompressed(num, file.entryOf(num) as InStream)
   }
 
+  const compressed: Compressed = new Map()
   for (let from = 0; from < loose.length; from += OBJECTS_PER_STREAM) {
     const numbers = loose.slice(from, from + OBJECTS_PER_STREAM)
     const stream = size++
-    write(stream, objectStream(numbers, live))
+    write(stream, objectStream(numbers, live, compressed))
     for (const [index, num] of numbers.entries()) out.addCompressed(num, { stream, index })
   }
+  if (compressed.size) lastCompressed = compressed
   return out.finish(trailer.set('Size', String(size)), packed || members.size > 0)
 }
+
+/** The data of object streams by their text. */
+type Compressed = Map<string, Uint8Array>
+
+/** Those of the last save: all but a few come again in the next one, and compressing takes longest. */
+let lastCompressed: Compressed = new Map()
 
 type InStream = { stream: number; index: number }
 
@@ -131,7 +139,11 @@ export function reachable(
 }
 
 /** ISO 32000-1, 7.5.7. */
-function objectStream(numbers: number[], objects: Map<number, SavedObject>): SavedObject {
+function objectStream(
+  numbers: number[],
+  objects: Map<number, SavedObject>,
+  compressed: Compressed
+): SavedObject {
   let [index, body] = ['', '']
   for (const num of numbers) {
     index += `${num} ${body.length} `
@@ -143,5 +155,8 @@ function objectStream(numbers: number[], objects: Map<number, SavedObject>): Sav
     ['First', String(index.length)],
     ['Filter', '/FlateDecode']
   ])
-  return { value, data: zlibSync(toBytes(index + body)) }
+  const text = index + body
+  const data = lastCompressed.get(text) ?? zlibSync(toBytes(text))
+  compressed.set(text, data)
+  return { value, data }
 }
