@@ -30,7 +30,7 @@ export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
       continue
     }
     const object = (isDecrypted && latest.withoutCryptFilter(num)) || latest.object(num)
-    if (!object || object.value === 'null') continue
+    if (!object || isNothing(object.value)) continue
     if (!isSameObject(object, written.object(num))) return false
     eachRef(object.data ? plainDict(object) : object.value, want)
   }
@@ -87,6 +87,10 @@ class Copies {
     return isCopied
   }
 }
+
+/** Null, or a damaged keyword, for which PDFium writes null. */
+const isNothing = (value: PdfValue) =>
+  typeof value === 'string' && /^[a-z]/i.test(value) && !['true', 'false'].includes(value)
 
 function isSameObject(object: SavedObject, written: SavedObject | null): boolean {
   if (!written) return false

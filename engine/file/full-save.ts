@@ -61,12 +61,15 @@ export function fullSave(
     const entry = file.entryOf(num)!
     // A signature is found by its byte offset, so it can't be compressed.
     const isSignature = object.value instanceof Map && object.value.has('ByteRange')
+    // An object stream can't hold an object that is only a reference (ISO 32000-1, 7.5.7).
+    const isReference = object.value instanceof Ref
+    const standsAlone =
+      'data' in object || object.gen || isSignature || isReference || unpackable.has(num)
     if (afresh) write(num, object)
     else if ('stream' in entry) {
       if (!members.has(entry.stream)) members.set(entry.stream, [])
       members.get(entry.stream)!.push(num)
-    } else if (packed && !('data' in object || object.gen || isSignature || unpackable.has(num)))
-      loose.push(num)
+    } else if (packed && !standsAlone) loose.push(num)
     else if (isDecrypted || encryption) write(num, object)
     else {
       const source = file.source(entry.at)

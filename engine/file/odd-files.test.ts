@@ -46,8 +46,11 @@ for (const [name, end] of PAGE_ENDS)
   })
 
 test('an object that is only a reference keeps its target', () => {
-  const saved = new SavedFile(changedAndSaved(pageFile('/Lang 5 0 R', '>>', '6 0 R', '(en)')))
-  assert.equal(saved.resolve(saved.resolve(new Ref(5))), '(en)')
+  const saved = changedAndSaved(pageFile('/Lang 5 0 R', '>>', '6 0 R', '(en)'))
+  for (const bytes of [saved, fullSave(new SavedFile(saved), { packed: true })]) {
+    const file = new SavedFile(bytes)
+    assert.equal(file.resolve(file.resolve(new Ref(5))), '(en)')
+  }
 })
 
 test('an object whose offset is wrong is not dropped', () => {
