@@ -172,6 +172,23 @@ function goesOn(
   fresh: Uint8Array,
   reachOf: (letter: PixelBox) => number
 ): boolean {
+  /** How much ink a column has between two rows. */
+  const inkIn = (columns: Uint32Array, x: number, top: number, bottom: number) =>
+    columns[Math.min(h, Math.max(0, bottom)) * w + x] - columns[Math.max(0, top) * w + x]
+  const lineOf = (letter: PixelBox) => {
+    const reach = Math.min(FURTHEST, reachOf(letter) * heightOf(letter))
+    return [letter.left - reach, letter.right + reach].map(x =>
+      Math.round(Math.max(0, Math.min(w, x)))
+    )
+  }
+  const all = columnCounts(fresh, w, h)
+  const near = letters.filter(letter => {
+    let ink = 0
+    for (let [x, to] = lineOf(letter); x < to; x++) ink += inkIn(all, x, letter.top, letter.bottom)
+    return ink >= SMALLEST_SIGN
+  })
+  if (!near.length) return false
+
   // The sides of a frame stand at the height of text, but nobody reads them. A digit 1 isn't higher than others.
   const tallest = Math.max(0, ...letters.map(heightOf))
   const side = { ...RULE, length: Math.max(RULE.length, HIGHER * tallest) }
@@ -190,16 +207,10 @@ function goesOn(
     h
   )
   const ruled = columnCounts(rules, w, h)
-  /** How much ink a column has between two rows. */
-  const inkIn = (columns: Uint32Array, x: number, top: number, bottom: number) =>
-    columns[Math.min(h, Math.max(0, bottom)) * w + x] - columns[Math.max(0, top) * w + x]
-  return letters.some(letter => {
+  return near.some(letter => {
     const { top, bottom } = letter
     const height = bottom - top
-    const reach = Math.min(FURTHEST, reachOf(letter) * height)
-    const [from, to] = [letter.left - reach, letter.right + reach].map(x =>
-      Math.round(Math.max(0, Math.min(w, x)))
-    )
+    const [from, to] = lineOf(letter)
     // A line across the tails of g and p underlines them, and one across the tips of d and l the line above.
     const [tips, tails] = [top + TIPS * height, bottom - TAILS * height].map(Math.round)
     const inkAt = (x: number) => inkIn(signs, x, top, bottom) + inkIn(strokes, x, tips, tails)
