@@ -231,6 +231,8 @@ test('a view that scrolls by itself obeys the keys, and stops at the end', async
   await says('down at speed 4')
   await page.keyboard.press('Space')
   await says('Scrolling paused')
+  // The way back up is a short one, however far it has come.
+  await page.$eval('.viewer', viewer => viewer.scrollTo(0, 5))
   await page.keyboard.press('Space')
   for (let i = 0; i < 5; i++) await page.keyboard.press('ArrowUp')
   await says('up at speed 1')
