@@ -49,6 +49,11 @@ const DAMAGES: [damage: string, file: string, words: string][] = [
   ['no header', without(plain, '%PDF-1.7'), 'First Last'],
   ['a lost object', without(plain, '7 0 obj'), 'First'],
   ['no catalog', without(plain, '1 0 obj\n<</Type/Catalog'), 'First Last'],
+  [
+    'no catalog and a wrong parent',
+    without(plain, '1 0 obj\n<</Type/Catalog').replace('/Parent 2', '/Parent 9'),
+    'First Last'
+  ],
   ['a length that is its own stream', plain.replace('/Length 30', '/Length 6 0 R'), 'First Last'],
   [
     'a deleted object that is still used',

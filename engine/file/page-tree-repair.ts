@@ -1,6 +1,6 @@
 // Mending a page tree whose /Kids or /Count promise pages that the file doesn't have.
 import type { FileVersion } from './file-version'
-import { type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { eachRef, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
 import { SavedFile, type SavedObject } from './saved-file'
 
 /** The file with a catalog that leads to its pages, if the old one is lost; null when it has no pages. */
@@ -11,10 +11,12 @@ export function withCatalog(file: SavedFile): FileVersion | null {
   const objects = refs.filter(ref => readable(file, ref))
   const catalog = objects.findLast(ref => typeOf(file, ref) === '/Catalog' && isCatalog(ref))
   if (catalog) return file.updatedWith(new Map(), new Map([['Root', catalog]]))
-  const tops = objects.filter(ref => {
-    const isNode = ['/Page', '/Pages'].includes(typeOf(file, ref))
-    return isNode && !file.dict(file.dict(ref).get('Parent')).size
-  })
+  const nodes = objects.filter(ref => ['/Page', '/Pages'].includes(typeOf(file, ref)))
+  const listed = new Set<number>()
+  for (const node of nodes)
+    eachRef(file.list(file.dict(node).get('Kids')), ref => listed.add(ref.num))
+  const isTop = (ref: Ref) => !listed.has(ref.num) && !file.dict(file.dict(ref).get('Parent')).size
+  const tops = nodes.filter(isTop)
   if (!tops.length) return null
   const [root, tree] = [new Ref(file.size), new Ref(file.size + 1)]
   const changed = new Map<number, SavedObject>(
