@@ -158,7 +158,11 @@ export function startPage(): TestHost {
   const root = { dataset: {}, toggleAttribute() {}, style: { setProperty() {} } }
   Object.assign(globalThis, {
     window: globalThis,
-    document: { documentElement: root },
+    document: {
+      documentElement: root,
+      body: { append() {} },
+      createElement: () => ({ style: {}, value: '', focus() {}, remove() {} })
+    },
     matchMedia: noMedia,
     requestAnimationFrame: (redraw: () => void) => setImmediate(redraw),
     __velmTest: host.bridge

@@ -5,6 +5,7 @@ import { hasRightToLeft } from '../../../common/bidi'
 import type { PageText, Point, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import { caretAt, hasBox, selRects } from '../../core/document/text-geometry'
+import { typingAhead } from '../../core/document/type-ahead'
 import { attempt } from '../../core/job'
 import { basename, fileBytes, toE, uid } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -29,7 +30,7 @@ async function addNote({ doc, i: page, x, y }: ToolEvent): Promise<void> {
     name: COMMENT_ICON,
     flags: ['print', 'noZoom', 'noRotate']
   })
-  await doc.addAnnot(page, note, null, 'Add note')
+  await typingAhead(() => doc.addAnnot(page, note, null, 'Add note'))
   openNote(doc, note)
   selectComment(doc, page, note.id)
   toolDone()
@@ -72,7 +73,7 @@ async function addCaret({ doc, i: page, x, y }: ToolEvent): Promise<void> {
     strokeColor: props('caret').color,
     opacity: 1
   })
-  await doc.addAnnot(page, caret, null, 'Insert text')
+  await typingAhead(() => doc.addAnnot(page, caret, null, 'Insert text'))
   openNote(doc, caret)
   toolDone()
 }

@@ -4,6 +4,7 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
+import { goOnTyping } from '../../core/document/type-ahead'
 import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { fmtDate, fromE } from '../../core/util'
 import { place } from '../../viewer/overlay/place'
@@ -81,7 +82,7 @@ export function NotePopup({ doc, page, annot, ppp }: NoteProps) {
   // that were last drawn, so every new reading of the comment counts.
   useLayoutEffect(showStored, [annot])
   useEffect(() => {
-    if (justOpened.delete(`${doc.id}:${annot.id}`) && !annot.contents) text.current?.focus()
+    if (justOpened.delete(`${doc.id}:${annot.id}`) && !annot.contents) goOnTyping(text.current!)
     const forget = keepField(doc, store)
     // A page that is scrolled away takes its popups along without their losing the focus first.
     return () => {

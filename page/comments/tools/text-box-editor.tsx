@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'preact/hooks'
 import { textInset } from '../../../common/text-box'
 import type { Annot } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { goOnTyping } from '../../core/document/type-ahead'
 import { editableText, keepField, typed, typingEnded } from '../../core/document/typing'
 import { place } from '../../viewer/overlay/place'
 import { HELVETICA } from '../records'
@@ -21,7 +22,7 @@ export function FreeTextEditor({ doc, annot, ppp }: { doc: Doc; annot: Annot; pp
   useEffect(() => {
     const el = box.current!
     el.textContent = editableText(annot)
-    el.focus()
+    goOnTyping(el)
     getSelection()?.selectAllChildren(el)
     getSelection()?.collapseToEnd()
     const forget = keepField(doc, () => keepFreeText(doc, textOf(el)))

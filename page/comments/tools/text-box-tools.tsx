@@ -1,6 +1,7 @@
 // The tools that put a box of text on the page: text box, typewriter and callout.
 import { ENDING, FREE_TEXT } from '../../../common/annot-subtypes'
 import type { Annot, Rect } from '../../../engine/types'
+import { typingAhead } from '../../core/document/type-ahead'
 import { fromE } from '../../core/util'
 import { boxTool, type Drag, dragTool } from '../../viewer/tools/box-tool'
 import { registerTool, toolDone } from '../../viewer/tools/tools'
@@ -52,7 +53,8 @@ function cutToPage(box: Rect, { doc, page }: Drag): Rect {
 async function addBox({ doc, page }: Drag, label: string, box: Rect, fields: Partial<Annot>) {
   const record = { contents: '', ...annotBase(FREE_TEXT, box, fields), pageIndex: page }
   const fitted = record.contents ? await fittedToText(doc, page, record) : record
-  const added = await doc.addAnnot(page, fitted, null, label)
+  const add = () => doc.addAnnot(page, fitted, null, label)
+  const added = await (record.contents ? add() : typingAhead(add))
   const stored = (await doc.annots(page)).find(({ id }) => id === added.id) ?? added
   if (stored.contents) selectComment(doc, page, stored.id)
   else editFreeText(doc, page, stored, true)

@@ -151,6 +151,31 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   await lastStep('Add note')
 })
 
+for (const [tool, field] of [
+  ['note', '.note-popup textarea'],
+  ['textbox', '.text-box-editor']
+])
+  test(`what is typed before a new ${tool} opens stands in it`, async () => {
+    await run(`tool-${tool}`)
+    // Another change is still under way.
+    await page.evaluate(
+      `void __vellumora.doc.inTurn(() => new Promise(end => { window.__endChange = end }))`
+    )
+    await clickPage(tool, 300, 300)
+    await page.waitForFunction(`document.activeElement.matches('textarea')`)
+    await page.keyboard.type('Half past ')
+    await page.evaluate('window.__endChange()')
+    await page.waitForSelector(`${field}:focus`)
+    await page.keyboard.type('nine')
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(field, { hidden: true })
+    await page.waitForFunction(`__vellumora.doc.settled(0)`)
+    const added = (await comments()).filter(({ contents }) => contents === 'Half past nine')
+    assert.equal(added.length, 1)
+    await run('undo')
+    await run('undo')
+  })
+
 test('an open note follows Undo, and leaving it stores nothing', async () => {
   await run('tool-note')
   await clickPage('note', 100, 200)
