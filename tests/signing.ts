@@ -7,7 +7,7 @@ import { concat, toHex } from '../common/crypto/bytes'
 import { buildSignedData } from '../common/crypto/cms-writer'
 import { digest } from '../common/crypto/keys'
 import type { EngineHost } from '../engine/host'
-import { prepareSignature, type SignatureSpec } from '../engine/signatures/signing'
+import { reserveSpace, type SignatureSpec, withSignature } from '../engine/signatures/signing'
 import type { DigitalId } from '../page/protect/ids/digital-id'
 import type { Authority, Holder } from './authority'
 import { judge } from './judges'
@@ -64,7 +64,8 @@ export async function signBytes(
   const name = `Signature${++signed}`
   host.open(name, pdf)
   const spec = { page: 0, name, ...place, sign: { name: id.name, time, certify } }
-  const { bytes, contentsAt } = await prepareSignature(host, name, spec, true)
+  // Other programs sign forms without fixing how their answers look.
+  const { bytes, contentsAt } = await reserveSpace(withSignature(host, name, spec, true))
   host.close(name)
   const [start, end] = contentsAt
   const file = Buffer.from(bytes.buffer)

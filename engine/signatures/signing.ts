@@ -2,8 +2,10 @@
 
 import { FIELD } from '../../common/annot-subtypes'
 import { digest } from '../../common/crypto/keys'
+import { completeAppearances } from '../fields/field-appearance'
 import { fieldsLockedBy, lockFields, lockOf } from '../fields/field-lock'
 import { type Field, fieldEntry, walkFields } from '../fields/field-tree'
+import { fillForm } from '../fields/open-form'
 import { changeCatalog, changeDict } from '../file/document-edit'
 import { dictionary, EditedFile } from '../file/edited-file'
 import { compacted } from '../file/loaded-file'
@@ -66,7 +68,13 @@ export async function prepareSignature(
   spec: SignatureSpec,
   incremental: boolean
 ): Promise<PreparedSignature> {
-  const { file, signature } = withSignature(host, id, spec, incremental)
+  return reserveSpace(withOwnLooks(host, id, () => withSignature(host, id, spec, incremental)))
+}
+
+export async function reserveSpace({
+  file,
+  signature
+}: UnfinishedFile): Promise<PreparedSignature> {
   const bytes = file.finish()
   const { at } = new SavedFile(bytes).entryOf(signature.num) as { at: number }
   const head = toText(bytes.subarray(at, at + 400))
@@ -80,7 +88,29 @@ export async function prepareSignature(
   return { bytes, contentsAt: [start, end], digest: signed }
 }
 
-function withSignature(host: EngineHost, id: string, spec: SignatureSpec, incremental: boolean) {
+/** Readers draw the fields of some forms each in their own way, and once it is signed, that can't be mended. */
+function withOwnLooks<Result>(host: EngineHost, id: string, work: () => Result): Result {
+  const [before, file] = [host.snapshot(id), host.version(id)]
+  try {
+    fillForm(host, id, completeAppearances)
+    return work()
+  } finally {
+    if (host.version(id) !== file) host.restore(id, before)
+    host.dropSnapshot(id, before)
+  }
+}
+
+interface UnfinishedFile {
+  file: EditedFile
+  signature: Ref
+}
+
+export function withSignature(
+  host: EngineHost,
+  id: string,
+  spec: SignatureSpec,
+  incremental: boolean
+): UnfinishedFile {
   const { pw } = host.peek(id)
   const earlier = incremental ? host.signatureFields(id).signatures : []
   if (earlier.some(({ docMDP }) => docMDP === 1))

@@ -63,6 +63,20 @@ describe('signing', judges, async () => {
     assert.match(judge('pdffonts', bytes), /CID Type 0C +Identity-H +yes yes yes/)
   })
 
+  test('signing fixes how the answers of a form look that every reader draws its own way', async () => {
+    const form = fileOf([
+      '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DA(/Helv 0 Tf 0 g)/NeedAppearances true>>>>',
+      '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Annots[4 0 R]>>',
+      '<</Type/Annot/Subtype/Widget/F 4/FT/Tx/T(name)/V(Okafor)/Rect[20 200 200 220]>>'
+    ])
+    const doc = await open(form)
+    const file = Buffer.from(await signPdf(doc, ann, spec()))
+    assert.equal(file.includes('NeedAppearances'), false)
+    assert.match(judge('pdftotext', file, '-'), /Okafor/)
+    assert.deepEqual([doc.canUndo, await doc.saveBytes()], [false, form])
+  })
+
   test('two signatures with a time stamp satisfy pdfsig and openssl', async () => {
     const doc = await open(plain)
     const stamp = (query: Uint8Array) =>
