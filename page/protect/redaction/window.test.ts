@@ -68,6 +68,8 @@ test('"Mark for redaction" marks the selected words, wherever it is chosen', asy
   for (const [way, choose] of Object.entries(ways)) {
     const box = (await (await page.$('.page[data-page="0"]'))!.boundingBox())!
     const ppp = box.width / 612
+    // Otherwise a quick second double click on the word goes on from the first and takes the line.
+    await page.mouse.click(box.x + 300 * ppp, box.y + 200 * ppp)
     await page.mouse.move(box.x + 150 * ppp, box.y + 68 * ppp)
     await page.waitForFunction('__vellumora.doc.cachedText(0)')
     await page.mouse.click(box.x + 150 * ppp, box.y + 68 * ppp, { count: 2 })
