@@ -2,7 +2,7 @@
 import { unzlibSync } from 'fflate'
 import { equal } from '../../common/crypto/bytes'
 import { sameKey, sameToken } from './object-diff'
-import { eachRef, type PdfDict, type PdfValue, Ref } from './pdf-syntax'
+import { eachRef, type PdfDict, type PdfValue, Ref, writeValue } from './pdf-syntax'
 import { openSaved, type SavedFile, type SavedObject } from './saved-file'
 
 /**
@@ -31,7 +31,8 @@ export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
     }
     const object = (isDecrypted && latest.withoutCryptFilter(num)) || latest.object(num)
     if (!object || isNothing(object.value)) continue
-    if (!isSameObject(object, written.object(num))) return false
+    if (!isSpeltAlike(num, object, written) && !isSameObject(object, written.object(num)))
+      return false
     eachRef(object.data ? plainDict(object) : object.value, want)
   }
   return true
@@ -91,6 +92,12 @@ class Copies {
 /** Null, or a damaged keyword, for which PDFium writes null. */
 const isNothing = (value: PdfValue) =>
   typeof value === 'string' && /^[a-z]/i.test(value) && !['true', 'false'].includes(value)
+
+/** Most dictionaries that are packed anew are written just so, and needn't be parsed again. */
+const isSpeltAlike = (num: number, object: SavedObject, written: SavedFile) =>
+  object.value instanceof Map &&
+  !('data' in object) &&
+  written.isPackedAs(num, writeValue(object.value))
 
 function isSameObject(object: SavedObject, written: SavedObject | null): boolean {
   if (!written) return false

@@ -45,7 +45,9 @@ const FIRST_READ = 512
 const LONGEST_GUESS = 2 ** 17
 /** An object's number, with some blanks in front. */
 const LONGEST_HEAD = 32
-const [BLANK, DIGIT_0, LETTER_J] = [0x20, 0x30, 0x6a]
+const [BLANK, DIGIT_0, LETTER_B, LETTER_J, LETTER_O] = [0x20, 0x30, 0x62, 0x6a, 0x6f]
+/** More than is looked at behind a value. */
+const AFTER_END = 80
 /** Room for a trailer. */
 const TRAILER = 65_536
 const MAX_SECTIONS = 10_000
@@ -369,6 +371,14 @@ export class SavedFile {
     }
   }
 
+  /** Whether an object stream has the object of this number in just these words. */
+  isPackedAs(num: number, text: string): boolean {
+    const entry = this.entryOf(num)
+    return (
+      !!entry && 'stream' in entry && this.objectStream(entry.stream).says(entry.index, num, text)
+    )
+  }
+
   /**
    * Whether an object is elsewhere than the cross-reference sections say, where other readers find it. So
    * many are looked at: bytes that were lost or added move all that comes after them.
@@ -527,9 +537,16 @@ export class SavedFile {
     }
   }
 
-  /** A long string, such as a signature's, has no "j" before its "endobj": that saves reading it in steps. */
+  /**
+   * Up to the "endobj" if it is near, because what follows is often binary, which takes long to decode. A long
+   * string, such as a signature's, has no "j" before its "endobj": that saves reading it in steps.
+   */
   private longerRead(start: number, length: number): number {
-    const ahead = this.bytes.subarray(start + length, start + LONGEST_GUESS).indexOf(LETTER_J)
+    const rest = this.bytes.subarray(start + length, start + LONGEST_GUESS)
+    const ahead = rest.indexOf(LETTER_J)
+    const near = length === FIRST_READ ? 7 * length : 0
+    for (let at = ahead; at >= 0 && at < near; at = rest.indexOf(LETTER_J, at + 1))
+      if (rest[at - 1] === LETTER_B && rest[at - 2] === LETTER_O) return length + at + AFTER_END
     return Math.max(8 * length, length + ahead + FIRST_READ)
   }
 
@@ -659,6 +676,12 @@ class ObjectStream {
 
   value(index: number, num: number): PdfValue | null {
     return this.read(index, num)?.value ?? null
+  }
+
+  /** Whether the object is this text, on a line that ends with it. */
+  says(index: number, num: number, text: string): boolean {
+    const at = this.placeOf(index, num)
+    return at >= 0 && this.text.startsWith(`${text}\n`, this.first + this.header[at + 1])
   }
 
   /** Whether the object isn't there, or is damaged. */
