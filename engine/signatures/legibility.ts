@@ -23,40 +23,48 @@ const PALE = 128
 const SMALLEST_PATCH = points(4) ** 2
 /** What keeps less of its contrast than this can't be read any more. */
 const LEGIBLE = 0.25
+/** So many areas are looked at first. */
+const NEWEST = 4
 /** How far around an addition the page matters, in pixels. */
 const SURROUNDINGS = points(24)
 
 interface Broken {
-  part: PixelBox
   overlays: PageOverlays
+  /** The additions in the part of the page where the rule was broken. */
+  there: number[]
 }
 
 /** Judges the pages of one signature's version after the other's, from the first signature to the last. */
 export class LegibilityCheck {
-  /** By page: a part in which the rule was broken last. */
+  /** By page: how the rule was broken last. */
   private readonly broken = new Map<number, Broken>()
 
-  /** Whether the additions to a page keep the rule. `withSigned` opens the page as it was signed. */
+  /** Whether the additions to a page keep the rule. `withPages` opens it as it was signed and as it is now. */
   isKept(
     index: number,
-    now: RevisionPage,
     overlays: PageOverlays,
-    withSigned: <T>(use: (then: RevisionPage) => T) => T
+    withPages: <T>(use: (then: RevisionPage, now: RevisionPage) => T) => T
   ): boolean {
     const known = this.broken.get(index)
-    if (known && isStillBroken(known, overlays, now)) return false
-    const part = withSigned(then => findBroken(then, now, overlays))
-    if (part) this.broken.set(index, { part, overlays })
-    return !part
+    if (known && isStillBroken(known, overlays)) return false
+    const there = withPages((then, now) => {
+      const part = findBroken(then, now, overlays)
+      return part && additionsIn(part, now, overlays)
+    })
+    if (there) this.broken.set(index, { overlays, there })
+    return !there
   }
 }
 
 /** Whether the part shows the same as before, since what has been signed meanwhile lies elsewhere. */
-function isStillBroken({ part, overlays }: Broken, later: PageOverlays, now: RevisionPage) {
-  if (overlays.before.length || later.before.length) return false
-  const signed = overlays.after.filter(at => !later.after.includes(at))
-  return now.areasOf(signed, 0).every(area => gapAlong(area, part) > 0 || gapAcross(area, part) > 0)
-}
+const isStillBroken = ({ overlays, there }: Broken, later: PageOverlays) =>
+  !overlays.before.length && !later.before.length && there.every(at => later.after.includes(at))
+
+const additionsIn = (part: PixelBox, now: RevisionPage, { after }: PageOverlays) =>
+  now
+    .areasOf(after, 0)
+    .filter(area => gapAlong(area, part) <= 0 && gapAcross(area, part) <= 0)
+    .map(({ annot }) => annot)
 
 function findBroken(
   then: RevisionPage,
@@ -67,11 +75,15 @@ function findBroken(
     ...then.areasOf(overlays.before, SURROUNDINGS),
     ...now.areasOf(overlays.after, SURROUNDINGS)
   ])
-  if (!areas.length) return undefined
-  const whole = around(areas)
-  const pictures = picturesOf(then, now, overlays, whole)
-  // The newest is new to the most signatures.
-  return areas.findLast(area => !isLegible(pictures, within(area, whole)))
+  // The newest are new to the most signatures. Often there is no need to draw the others.
+  for (let count = NEWEST; areas.length; count = areas.length) {
+    const some = areas.splice(-count)
+    const whole = around(some)
+    const pictures = picturesOf(then, now, overlays, whole)
+    const broken = some.findLast(area => !isLegible(pictures, within(area, whole)))
+    if (broken) return broken
+  }
+  return undefined
 }
 
 function picturesOf(

@@ -30,6 +30,11 @@ export interface Layer {
   onBlack: PagePixels
 }
 
+/** Where one annotation may draw something. */
+export interface AnnotArea extends PixelBox {
+  annot: number
+}
+
 /** A page of one revision. Annotations go by their places in its /Annots. */
 export interface RevisionPage {
   /** How the page, or a part of it, looks without these annotations. */
@@ -37,7 +42,7 @@ export interface RevisionPage {
   /** A part with only these annotations, even those that are hidden for now. */
   layerOf(annots: number[], part: PixelBox): Layer
   /** Where these annotations may draw something, with this much around it. */
-  areasOf(annots: number[], margin: number): PixelBox[]
+  areasOf(annots: number[], margin: number): AnnotArea[]
   /** Where the page's text has letters and colons, but no digits. */
   letters(): PixelBox[]
 }
@@ -99,13 +104,13 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       return [mem.i32(ptr), mem.i32(ptr + 4)]
     })
   const boxesOf = (annots: number[], isWanted = (_: number) => true) => {
-    const boxes: PixelBox[] = []
+    const boxes: AnnotArea[] = []
     withAnnots(host, page, all => {
-      for (const annot of annots.flatMap(at => all[at] || []).filter(isWanted)) {
-        const spots = spotsOf(host, annot).map(toPixel)
+      for (const annot of annots.filter(at => all[at] && isWanted(all[at]))) {
+        const spots = spotsOf(host, all[annot]).map(toPixel)
         const [xs, ys] = [0, 1].map(i => spots.map(spot => spot[i]))
         const [left, top] = [xs, ys].map(sides => Math.min(...sides))
-        boxes.push({ left, top, right: Math.max(...xs), bottom: Math.max(...ys) })
+        boxes.push({ annot, left, top, right: Math.max(...xs), bottom: Math.max(...ys) })
       }
     })
     return boxes
@@ -127,7 +132,8 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       return { onWhite, onBlack }
     },
     areasOf(annots, margin) {
-      const areas = boxesOf(annots).map(({ left, top, right, bottom }) => ({
+      const areas = boxesOf(annots).map(({ annot, left, top, right, bottom }) => ({
+        annot,
         left: Math.max(0, left - margin),
         top: Math.max(0, top - margin),
         right: Math.min(width, right + margin),

@@ -91,8 +91,10 @@ export class Revisions {
 
   private staysLegible(signed: number, page: number, overlays: PageOverlays): boolean {
     const { host, docPtr, legibility } = this
-    return withRevisionPage(host, docPtr, page, now =>
-      legibility.isKept(page, now, overlays, use => withRevisionPage(host, signed, page, use))
+    return legibility.isKept(page, overlays, use =>
+      withRevisionPage(host, docPtr, page, now =>
+        withRevisionPage(host, signed, page, then => use(then, now))
+      )
     )
   }
 
