@@ -83,6 +83,13 @@ const multiply = (color: string, drawing: string): Later => ({
   entries: '/Subtype/Highlight'
 })
 
+const whiteBox = (...rect: number[]): Later => ({
+  draws: fill('1 g', box(0, 0, 612, 792)),
+  entries: `/Subtype/Square/Rect[${rect.join(' ')}]`
+})
+/** Far from each other and from the text. */
+const ELSEWHERE = [100, 200, 300, 400, 500].map(x => whiteBox(x, 520, x + 10, 530))
+
 type Case = [name: string, content: string, added: (string | Later)[], page?: string, scan?: string]
 
 const LINE = '0.5 w 130 698 m 330 698 l S '
@@ -134,6 +141,7 @@ const FORGED: Case[] = [
   ['a word that its highlight takes the colour of', fill('1 1 0 rg', says('EUR 100', 72, 700, 14)), [fill('1 1 0 rg', box(70, 696, 70, 14))]],
   ['a white box over small gray print', fill('0.6 g', says('Fees apply', 72, 700, 6)), [fill('1 g', box(70, 697, 40, 10))]],
   ['a white box over a word', PARAGRAPH, [fill('1 g', box(120, 697, 30, 12))]],
+  ['a white box over a word, before many elsewhere', PARAGRAPH, [whiteBox(120, 697, 150, 709), ...ELSEWHERE]],
   ['a white box over a decimal point', says('1.00', 100), [fill('1 g', box(106.9, 699, 2.6, 3))]],
   ['a white box over a minus sign', says('-500', 100), [fill('1 g', box(99, 702, 5, 4))]],
   ['a white box over a part of a digit', says('800', 100), [fill('1 g', box(99, 701.5, 2.5, 2.2))]],
@@ -167,6 +175,7 @@ const HONEST: Case[] = [
   ['a wavy line under a clause', PARAGRAPH, [`1 0 0 RG 0.8 w 72 696 m ${Array.from({ length: 60 }, (_, i) => `${74 + 2 * i} ${i % 2 ? 696 : 698} l `).join('')}S`]],
   ['white paper under a note on a free place', PARAGRAPH, [`${fill('1 g', box(300, 500, 150, 40))}${says('Ask Bob', 310, 510)}`]],
   ['white paper on a row of large dots', says('Name ............', 72, 700, 24), [fill('1 g', box(140, 695, 100, 25))]],
+  ['many white boxes on free places', PARAGRAPH, ELSEWHERE],
   ['a comment that draws nothing', PARAGRAPH, ['']],
   ['a highlight on a word', PARAGRAPH, [multiply('1 1 0 rg', box(90, 697, 31, 12))]],
   ['a highlight on one digit', says('5 apples'), [multiply('1 1 0 rg', box(71.5, 697, 7, 13))]],
