@@ -30,6 +30,9 @@ writeFileSync(
 const { page } = await openProgram([file])
 await page.waitForSelector('.page:not([data-blank])')
 
+/** A wait that looks once a frame can miss its next frame when the window goes full screen. */
+const POLLING = { polling: 50 }
+
 test('a presentation shows one page at a time and ends where the view was, on the page it reached', async () => {
   const shows = (number: number) =>
     page.waitForFunction(
@@ -37,7 +40,7 @@ test('a presentation shows one page at a time and ends where the view was, on th
         const pages = [...document.querySelectorAll<HTMLElement>('.viewer .page')]
         return pages.length === 1 && pages[0]!.dataset.page === String(number)
       },
-      {},
+      POLLING,
       number
     )
   await page.evaluate(() => {
@@ -48,12 +51,13 @@ test('a presentation shows one page at a time and ends where the view was, on th
   })
   await page.keyboard.press('F5')
   await shows(6)
-  await page.waitForFunction(() =>
-    /:(?!00)/.test(document.querySelector('.present-timer')!.textContent!)
+  await page.waitForFunction(
+    () => /:(?!00)/.test(document.querySelector('.present-timer')!.textContent!),
+    POLLING
   )
   assert.equal(await page.$('.ribbon, .title-bar, .status-bar'), null)
   // The next page is drawn before anyone turns to it.
-  await page.waitForFunction(() => window.__vellumora.doc!.bitmaps.has(7))
+  await page.waitForFunction(() => window.__vellumora.doc!.bitmaps.has(7), POLLING)
   await page.keyboard.press('ArrowDown')
   await shows(7)
   await page.mouse.click(300, 300)
@@ -69,7 +73,7 @@ test('a presentation shows one page at a time and ends where the view was, on th
   await page.click('.find-bar [aria-label="Match case"]')
   await page.waitForSelector('.find-bar [aria-pressed="true"]')
   await page.keyboard.press('Escape')
-  await page.waitForFunction(() => !document.querySelector('.find-bar'))
+  await page.waitForFunction(() => !document.querySelector('.find-bar'), POLLING)
   const pane = () => page.evaluate(() => window.__vellumora.ui.leftPane)
   const before = await pane()
   await page.keyboard.press('F4')
