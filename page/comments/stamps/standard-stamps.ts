@@ -1,6 +1,7 @@
 // The stamps that come with the program, and drawing them as pictures.
 import { app } from '../../core/app'
 import { dataUrl } from '../../core/files/pictures'
+import { prepareShown } from '../../edit/fonts/prepare'
 import type { PendingStamp } from './placing'
 
 export interface StandardStamp {
@@ -120,6 +121,8 @@ export async function drawStamp({ text, color, kind }: StandardStamp) {
 /** Draws it anew, so that a stamp with the time on it shows the present one. */
 export async function pendingStandard(stamp: StandardStamp): Promise<PendingStamp> {
   const { data, w, h } = await drawStamp(stamp)
+  if (stamp.kind === 'dynamic' && app.doc)
+    await prepareShown(app.doc.engine, { text: app.settings.author, owner: stamp.id })
   const label = stamp.text[0] + stamp.text.slice(1).toLowerCase()
   return { name: stamp.id, data, mime: 'image/png', w, h, label }
 }

@@ -151,6 +151,14 @@ test('a new note takes the typing, and Close stores it in one step', async () =>
   await lastStep('Add note')
 })
 
+test('a stamp with a name says which of its characters no font has', async () => {
+  await page.evaluate(`__vellumora.saveSettings({ author: 'Ann \u{10fffd}' })`)
+  await run('stamps')
+  await page.locator('.stamp-picture[title="REVIEWED"]').click()
+  await notice('(U+10FFFD)')
+  await page.evaluate(`__vellumora.saveSettings({ author: 'Ann' })`)
+})
+
 for (const [tool, field] of [
   ['note', '.note-popup textarea'],
   ['textbox', '.text-box-editor']

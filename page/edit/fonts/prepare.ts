@@ -54,7 +54,7 @@ const shownBy = ({ type, id, contents = '' }: Annot): Shown => ({
 const told = new Map<string, string>()
 
 /** An appearance stream uses any face that is registered. Names the characters that none has. */
-async function prepareShown(engine: Engine, { text, owner }: Shown): Promise<void> {
+export async function prepareShown(engine: Engine, { text, owner }: Shown): Promise<void> {
   if (!BEYOND_LATIN.test(text)) return
   const lacking = () => engine.call('charactersWithoutFont', text)
   let missing = await lacking()
