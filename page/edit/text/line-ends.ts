@@ -14,15 +14,24 @@ import { layoutKey, OWN_FONTS, roomFor, runsOf, type TextEdit } from './text-edi
 export function shiftBreaks(edit: TextEdit, before: string): void {
   const { lines, text } = edit
   if (!lines || before === text) return
-  let head = 0
-  while (head < before.length && before[head] === text[head]) head++
-  const most = Math.min(before.length, text.length) - head
-  let tail = 0
-  while (tail < most && before.at(-1 - tail) === text.at(-1 - tail)) tail++
+  const shorter = Math.min(before.length, text.length)
+  const head = longest(shorter, length => before.startsWith(text.slice(0, length)))
+  const tail = longest(shorter - head, length => before.endsWith(text.slice(text.length - length)))
   const breaks = lines.breaks
     .filter(at => at <= head || at >= before.length - tail)
     .map(at => (at <= head ? at : at + text.length - before.length))
   edit.lines = { ...lines, breaks: breaks.filter(at => at > 0 && text[at - 1] !== '\n') }
+}
+
+/** The greatest length up to `most` that is alike, as all shorter ones are. Halving keeps typing quick. */
+function longest(most: number, isAlike: (length: number) => boolean): number {
+  let [least, end] = [0, most]
+  while (least < end) {
+    const length = Math.ceil((least + end) / 2)
+    if (isAlike(length)) least = length
+    else end = length - 1
+  }
+  return least
 }
 
 const busy = new WeakSet<TextEdit>()
