@@ -10,8 +10,15 @@ import { openSaved, type SavedFile, type SavedObject } from './saved-file'
  * object has the same number in both.
  */
 export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
-  const wanted = new Set<number>()
-  const want = ({ num }: Ref) => wanted.add(num)
+  const wanted: number[] = []
+  const isNew = new Uint8Array(latest.size).fill(1)
+  const wantNumber = (num: number) => {
+    // Undefined for a number that the file doesn't have.
+    if (!isNew[num]) return
+    isNew[num] = 0
+    wanted.push(num)
+  }
+  const want = ({ num }: Ref) => wantNumber(num)
   for (const key of ['Root', 'Info']) {
     const value = latest.trailer.get(key) ?? 'null'
     if (!means(value, written.trailer.get(key))) return false
@@ -19,9 +26,9 @@ export function saysAllOf(latest: SavedFile, written: SavedFile): boolean {
   }
   const isDecrypted = latest.trailer.has('Encrypt') && !written.trailer.has('Encrypt')
   const updated = updatedObjects(latest, written)
-  if (updated) for (const num of updated.old) wanted.add(num)
+  if (updated) for (const num of updated.old) wantNumber(num)
   const copies = new Copies(latest, written)
-  // A set's iterator also visits what is added meanwhile.
+  // An array's iterator also visits what is added meanwhile.
   for (const num of wanted) {
     if (updated && !updated.all.has(num)) continue
     const copied = isDecrypted ? null : copies.valueOf(num)

@@ -4,7 +4,7 @@ import { codedError } from '../layer'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'
 import { FileVersion } from './file-version'
-import { openSaved, SavedFile } from './saved-file'
+import { openSaved, type SavedFile } from './saved-file'
 
 /** For each page its size, how it is turned, and how many annotations it has; no size for a missing one. */
 export type PageFacts = number[]
@@ -39,7 +39,7 @@ export function hasPages(
   expected: PageFacts
 ): boolean {
   try {
-    if (new SavedFile(written, password).hasMisplacedObjects()) return false
+    if (openSaved(written, password).hasMisplacedObjects()) return false
     const found = withTempDoc(host, written, password, docPtr => pageFacts(host, docPtr))
     return found.length === expected.length && found.every((fact, i) => fact === expected[i])
   } catch {

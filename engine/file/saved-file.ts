@@ -78,7 +78,7 @@ export class SavedFile {
   private updated = new Map<number, XrefEntry>()
   private deleted?: Set<number>
   /** The objects at byte offsets, and those in object streams by their numbers. */
-  private kept?: { placed: Map<number, ReadObject | null>; packed: Map<number, PdfValue | null> }
+  private kept?: { placed: Map<number, ReadObject | null>; packed: (PdfValue | null)[] }
 
   /** Of a file that goes on from `earlier` only the new cross-reference sections are read. */
   constructor(
@@ -332,7 +332,7 @@ export class SavedFile {
 
   /** For work that comes back to the same objects: until it ends, each is parsed once. */
   whileKeeping<T>(work: () => T): T {
-    this.kept = { placed: new Map(), packed: new Map() }
+    this.kept = { placed: new Map(), packed: new Array(this.size) }
     try {
       return work()
     } finally {
@@ -345,9 +345,9 @@ export class SavedFile {
     const entry = this.entryOf(num)
     if (!entry) return null
     if ('stream' in entry) {
-      const value = kept(this.kept?.packed, num, () =>
-        this.objectStream(entry.stream).value(entry.index, num)
-      )
+      const packed = this.kept?.packed
+      const value = packed?.[num] ?? this.objectStream(entry.stream).value(entry.index, num)
+      if (packed) packed[num] = value
       return value === null ? null : { value, gen: 0 }
     }
     const read = this.read(entry.at)
