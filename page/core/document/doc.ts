@@ -339,9 +339,9 @@ export class Doc extends DocChanges {
   }
 
   /** Looks for damage in small parts. The first change would wait until that is done. */
-  async checkObjects(): Promise<void> {
-    let isUnread = true
-    while (isUnread) isUnread = await this.engine.call('checkNextObjects', this.id)
+  checkObjects(): Promise<void> {
+    const { engine } = this
+    return engine.inSpareTime(async () => !this.closed && engine.call('checkNextObjects', this.id))
   }
 
   #tellUnits(): void {

@@ -209,3 +209,33 @@ test('after a slow picture the next is not asked for before it has come', async 
   await end('b')
   assert.deepEqual(begun, ['a', 'b', 'c', 'd'])
 })
+
+test('work that can wait lets a search go first', async () => {
+  let parts = 3
+  const done = engine.inSpareTime(async () => {
+    await engine.call('checkNextObjects', 'a')
+    return --parts > 0
+  })
+  const ops: string[] = []
+  const take = async () => {
+    while (!worker.requests.length) await new Promise(setImmediate)
+    const { id, op } = worker.requests.shift()!
+    ops.push(op)
+    return () => worker.answer(id, true)
+  }
+  const search = async (page: number) => {
+    const found = engine.call('search', 'a', page, 'word')
+    ;(await take())()
+    await found
+  }
+  await search(0)
+  const answerCheck = await take()
+  const next = search(1)
+  answerCheck()
+  await next
+  for (const page of [2, 3]) await search(page)
+  for (let left = 2; left; left--) (await take())()
+  await done
+  const check = 'checkNextObjects'
+  assert.deepEqual(ops, ['search', check, 'search', 'search', 'search', check, check])
+})

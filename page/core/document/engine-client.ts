@@ -112,6 +112,9 @@ const SETS_TEXT: ReadonlySet<string> = new Set([
   'fillFields'
 ])
 
+/** Who searches or scrolls asks for the next page sooner after the last. */
+const REST_MS = 100
+
 let pdfium: Promise<WebAssembly.Module> | undefined
 
 /** The PDF engine's module, loaded and compiled once for all engines of the page. */
@@ -194,6 +197,25 @@ export class Engine {
       return await this.call(op, ...([...args, id] as OpArgs<Name>))
     } finally {
       this.progress.delete(id)
+    }
+  }
+
+  /** Resolves once nobody has asked for anything for a moment, or after `mostMs`. */
+  async rested(mostMs = Number.POSITIVE_INFINITY): Promise<void> {
+    let seen = Number.NaN
+    for (let ms = 0; ms < mostMs && (this.pending.size || this.seq !== seen); ms += REST_MS) {
+      seen = this.seq
+      await new Promise(done => setTimeout(done, REST_MS))
+    }
+  }
+
+  /** Repeats a short request until it answers false. All others go first: they would have to wait for it. */
+  async inSpareTime(ask: () => Promise<boolean>): Promise<void> {
+    let known = Number.NaN
+    for (let goesOn = true; goesOn; known++) {
+      if (this.pending.size || this.seq !== known) await this.rested()
+      known = this.seq
+      goesOn = await ask()
     }
   }
 

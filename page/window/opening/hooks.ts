@@ -4,6 +4,9 @@ import { Doc } from '../../core/document/doc'
 import { openHooks } from '../../core/files/hooks'
 import { currentTool, setTool } from '../../viewer/tools/tools'
 
+/** Lengths are wrong until the pages' units are known, so even a search doesn't put that off for long. */
+const UNITS_WITHIN_MS = 500
+
 openHooks.push(() => {
   // Opened to be read or filled in, not to go on with the editing of the last one.
   if (currentTool()?.bar) setTool('select')
@@ -16,14 +19,20 @@ openHooks.push(doc => {
     const { allRead, checkOpened } = await import('./checks')
     await allRead(doc)
     if (doc.closed) return
-    await doc.readUnits()
-    await checkOpened(doc)
-    await doc.checkObjects()
+    await Promise.all([checkOpened(doc), readFurther(doc)])
   }
   // A document without its messages can be used all the same.
   look().catch(failure => {
     if (!doc.closed && !doc.engine.dead) console.warn('The document was not looked at.', failure)
   })
 })
+
+async function readFurther(doc: Doc): Promise<void> {
+  // The pages in view are drawn first.
+  await doc.engine.rested(UNITS_WITHIN_MS)
+  if (doc.closed) return
+  await doc.readUnits()
+  await doc.checkObjects()
+}
 
 Doc.guardHook = async doc => (await import('./archival')).mayEditArchival(doc)
