@@ -1,7 +1,7 @@
 // The scripts of form fields are never run. Calls of the standard form library are recognised by their
 // text, and written the same way, so that readers which do run scripts behave alike.
 import type { ButtonAction, CalcOp, Calculation, FieldFormat, FieldScripts } from './form-types'
-import { renameInFormula, tokenize } from './formulas'
+import { tokenize } from './formulas'
 
 /** By the number that AFDate_Format takes. */
 const DATE_FORMATS = [
@@ -13,17 +13,24 @@ const TIME_FORMATS = ['HH:MM', 'h:MM tt', 'HH:MM:ss', 'h:MM:ss tt']
 const WHOLE = '(\\d+)'
 const REAL = '([-\\d.eE+]+)'
 const FLAG = '(true|false)'
-const TEXT = '"((?:\\\\.|[^"\\\\])*)"'
+const TEXT = `("(?:\\\\.|[^"\\\\])*"|'(?:\\\\.|[^'\\\\])*')`
 
 /** The arguments of the first call of this function that starts with such arguments. */
 function call(script: string, name: string, ...args: string[]): string[] | undefined {
   return new RegExp(`${name}\\s*\\(\\s*${args.join('\\s*,\\s*')}\\s*[,)]`).exec(script)?.slice(1)
 }
 
-const unquoted = (text: string) =>
-  text.replace(/\\(?:u([\da-f]{4})|x([\da-f]{2})|(.))/gi, (_, unit, byte, char) => {
-    return char ?? String.fromCharCode(Number.parseInt(unit ?? byte, 16))
-  })
+/** The escapes that don't just stand for their letter. */
+const CONTROLS = new Map(Object.entries({ n: '\n', r: '\r', t: '\t', b: '\b', f: '\f', v: '\v' }))
+
+/** What a string literal says. A backslash at the end of a line joins it with the next. */
+export const unquoted = (literal: string): string =>
+  literal
+    .slice(1, -1)
+    .replace(/\\(?:u([\da-f]{4})|x([\da-f]{2})|\r?\n|(.))/gis, (_, unit, byte, char) => {
+      if (char !== undefined) return CONTROLS.get(char) ?? char
+      return unit || byte ? String.fromCharCode(Number.parseInt(unit ?? byte, 16)) : ''
+    })
 
 const FORMAT_CALLS: [name: string, args: string[], read: (args: string[]) => FieldFormat][] = [
   [
@@ -61,15 +68,23 @@ function parseRange(script: string): FieldScripts['range'] {
 }
 
 const OPERATION = new RegExp(
-  `(AFSimple_Calculate\\s*\\(\\s*"(SUM|PRD|AVG|MIN|MAX)"\\s*,\\s*(?:new\\s+Array\\s*\\(|\\[))((?:[\\s,]*${TEXT})*)`
+  `AFSimple_Calculate\\s*\\(\\s*["'](SUM|PRD|AVG|MIN|MAX)["']\\s*,\\s*(new\\s+Array\\s*\\(|\\[)?((?:[\\s,]*${TEXT})*)`
 )
-const FORMULA = /(BVCALC\s)(.*?)(\sEVCALC)/s
+/** The program's own formulas, in a comment before the script that says the same. */
+export const FORMULA = /(BVCALC\s)(.*?)(\sEVCALC)/s
 const QUOTED = new RegExp(TEXT, 'g')
 
+const textsIn = (script: string) => Array.from(script.matchAll(QUOTED), ([text]) => unquoted(text))
+
 function parseCalculation(script: string): Calculation | undefined {
-  const [, , op, list] = OPERATION.exec(script) ?? []
-  if (op)
-    return { op: op as CalcOp, fields: Array.from(list.matchAll(QUOTED), m => unquoted(m[1])) }
+  const [, op, array, list] = OPERATION.exec(script) ?? []
+  if (op) {
+    const fields = textsIn(list)
+    return {
+      op: op as CalcOp,
+      fields: array ? fields : fields.flatMap(names => names.split(/, ?/))
+    }
+  }
   const expr = FORMULA.exec(script)?.[2].trim()
   return expr === undefined ? undefined : { expr }
 }
@@ -84,7 +99,7 @@ export function parseScripts(...scripts: ScriptTexts): FieldScripts & { js?: tru
   return { ...(fmt && { fmt }), ...(range && { range }), ...(calc && { calc }) }
 }
 
-const quoted = (value: unknown) => JSON.stringify(value)
+export const quoted = (value: unknown) => JSON.stringify(value)
 const written = (name: string, args: unknown[]) => `${name}(${args.map(quoted).join(', ')});`
 
 export function scriptsFor({ fmt, range: { min, max } = {}, calc }: FieldScripts): ScriptTexts {
@@ -123,21 +138,6 @@ function calculationScript(calc: Calculation): string {
   return `/*** BVCALC ${formula} EVCALC ***/\nevent.value = ${expression.join(' ')};`
 }
 
-/** The script with other field names wherever it calculates with a field or looks one up. */
-export function renameInScript(script: string, rename: (name: string) => string): string {
-  const inLiteral = (literal: string) => {
-    const name = unquoted(literal.slice(1, -1))
-    return rename(name) === name ? literal : quoted(rename(name))
-  }
-  return script
-    .replace(OPERATION, (_, start, _op, list) => start + list.replace(QUOTED, inLiteral))
-    .replace(FORMULA, (_, start, expr, end) => start + renameInFormula(expr, rename) + end)
-    .replace(
-      /(getField\s*\(\s*)("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')/g,
-      (_, start, literal) => start + inLiteral(literal)
-    )
-}
-
 /** What a button's script does, when it is one of the usual few. */
 export function parseButtonScript(script: string): ButtonAction | undefined {
   if (script.includes('buttonImportIcon')) return { kind: 'image' }
@@ -146,7 +146,7 @@ export function parseButtonScript(script: string): ButtonAction | undefined {
   if (reset?.[1] === ')') return { kind: 'reset' }
   if (reset) {
     // With a list that only the script knows, clearing everything would lose answers.
-    const fields = Array.from((reset[1] + reset[2]).matchAll(QUOTED), m => unquoted(m[1]))
+    const fields = textsIn(reset[1] + reset[2])
     return fields.length ? { kind: 'reset', fields } : undefined
   }
   if (!/mailDoc|mailForm|submitForm\s*\(\s*["']mailto:/i.test(script)) return undefined

@@ -4,7 +4,6 @@ import { FIELD } from '../../common/annot-subtypes'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { type PdfDict, type PdfValue, Ref, textString } from '../file/pdf-syntax'
-import { followRenaming } from './field-scripts'
 import {
   acroForm,
   dictAt,
@@ -18,6 +17,7 @@ import {
 } from './field-tree'
 import { OFF, onStateOf, statesOf } from './field-values'
 import type { Form } from './open-form'
+import { followRenaming } from './renamed-references'
 
 /** The entries that a field may inherit from its parent. */
 const INHERITED = ['FT', 'Ff', 'V', 'DV', 'DA', 'Q', 'MaxLen', 'Opt', 'TI', 'I']
@@ -85,7 +85,7 @@ export function renameField(form: Form, field: Field, name: string): Field {
   const other = fields.get(name)
   const joins = field.type === FIELD.RADIO && other?.type === FIELD.RADIO
   if (!joins && [...names.values()].includes(name)) throw takenError(name)
-  followRenaming(file, form, old, name)
+  followRenaming(file, form, form.pages, old, name)
   for (const num of field.nums) detach(form, num)
   fields.delete(old)
   if (joins) {

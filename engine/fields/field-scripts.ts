@@ -1,10 +1,5 @@
 // The scripts in a field's additional-actions dictionary, and the form's calculation order.
-import {
-  parseScripts,
-  renameInScript,
-  type ScriptTexts,
-  scriptsFor
-} from '../../common/forms/field-scripts'
+import { parseScripts, type ScriptTexts, scriptsFor } from '../../common/forms/field-scripts'
 import type { FieldScripts } from '../../common/forms/form-types'
 import { changeCatalog } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
@@ -70,43 +65,4 @@ export function writeCalculationOrder(file: EditedFile, tree: FieldTree, order: 
     file,
     [...names, ...waiting].map(name => new Ref(tree.fields.get(name)!.nums[0]))
   )
-}
-
-/** Makes the scripts, actions and signature locks of all fields follow a renamed one. */
-export function followRenaming(file: EditedFile, tree: FieldTree, from: string, to: string): void {
-  const rename = (name: string) => (name === from ? to : name)
-  const inOne = (value: PdfValue): PdfValue => {
-    const action = new Map(file.dict(value))
-    const script = textOf(file, action.get('JS'))
-    const renamed = renameInScript(script, rename)
-    if (renamed !== script) return action.set('JS', hexString(utf16Bytes(renamed)))
-    const key = action.has('Fields') ? 'Fields' : 'T'
-    const targets = file.items(action.get(key))
-    const isMeant = (target: PdfValue) => textOf(file, target) === from
-    if (!targets.some(isMeant)) return value
-    return action.set(
-      key,
-      targets.map(target => (isMeant(target) ? hexString(utf16Bytes(to)) : target))
-    )
-  }
-  const inAction = (value: PdfValue, seen = new Set<unknown>()): PdfValue => {
-    const dict = file.dict(value)
-    const id = value instanceof Ref ? value.num : value
-    // A chain of actions may lead back to itself.
-    if (seen.has(id)) return value
-    seen.add(id)
-    const next = dict.has('Next') ? file.items(dict.get('Next')) : []
-    const followed = next.map(one => inAction(one, seen))
-    const own = inOne(value)
-    const isSame = followed.every((one, i) => one === next[i])
-    return isSame ? own : new Map(file.dict(own)).set('Next', followed)
-  }
-  for (const num of tree.names.keys()) {
-    for (const key of ['A', 'Lock']) {
-      const entry = dictAt(file, num).get(key)
-      if (entry && inAction(entry) !== entry) setEntries(file, num, { [key]: inAction(entry) })
-    }
-    for (const [key, trigger] of triggersOf(file, num))
-      if (inAction(trigger) !== trigger) setEntries(file, num, { [key]: inAction(trigger) }, 'AA')
-  }
 }

@@ -39,7 +39,11 @@ export interface FieldTree {
 const MOST_LEVELS = 50
 
 /** `pages` are the object numbers of the document's pages. */
-export function walkFields(file: EditedFile, pages: number[]): FieldTree {
+export function walkFields(
+  file: EditedFile,
+  pages: number[],
+  roots = file.list(acroForm(file).get('Fields'))
+): FieldTree {
   const tree: FieldTree = { fields: new Map(), names: new Map() }
   const pageOf = widgetPages(file, pages)
   const visit = (node: PdfValue, above: string, holder: number, level: number) => {
@@ -57,7 +61,7 @@ export function walkFields(file: EditedFile, pages: number[]): FieldTree {
     if (!field.nums.includes(num)) field.nums.push(num)
     if (dict.has('Rect')) field.widgets.push({ num: node.num, page: pageOf.get(node.num) ?? -1 })
   }
-  for (const root of file.list(acroForm(file).get('Fields'))) visit(root, '', 0, 0)
+  for (const root of roots) visit(root, '', 0, 0)
   // Readers also show widgets that the tree doesn't lead to.
   for (const num of pageOf.keys()) {
     if (tree.names.has(num)) continue

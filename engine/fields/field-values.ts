@@ -2,6 +2,7 @@
 import { FIELD } from '../../common/annot-subtypes'
 import { choicesIn } from '../../common/forms/choices'
 import { type ChoiceOption, FIELD_FLAGS, type FieldValue } from '../../common/forms/form-types'
+import { toNumber } from '../../common/forms/formats'
 import type { EditedFile } from '../file/edited-file'
 import { encodeName, type PdfValue, textString } from '../file/pdf-syntax'
 import {
@@ -62,6 +63,16 @@ export function answerText(file: EditedFile, field: Field, value: FieldValue): s
   const options = isChoice(field) ? optionsOf(file, field) : []
   const labelOf = (one: string) => options.find(option => option.value === one)?.label ?? one
   return [value].flat().map(labelOf).join(', ')
+}
+
+/** Scripts calculate with export values; a label serves where that is no number. */
+export function numberIn(file: EditedFile, field: Field): number | null {
+  const value = storedValue(file, field)
+  const isOn = ({ num }: { num: number }) => nameText(onStateOf(file, num)) === value
+  const option = isToggle(field) && optionsOf(file, field)[field.widgets.findIndex(isOn)]
+  if (option) return toNumber(option.value)
+  const own = Array.isArray(value) ? null : toNumber(value)
+  return own ?? toNumber(answerText(file, field, value))
 }
 
 /** What a field stores for a given answer; null when it has no such choice. */

@@ -3,7 +3,7 @@
 import { FIELD } from '../../common/annot-subtypes'
 import type { FieldAnswer, FieldValue, FillResult } from '../../common/forms/form-types'
 import { FIELD_FLAGS, isAmong } from '../../common/forms/form-types'
-import { storedNumber, toNumber } from '../../common/forms/formats'
+import { storedNumber } from '../../common/forms/formats'
 import { calculate } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
@@ -16,21 +16,12 @@ import {
   flagsOf,
   isToggle,
   isTyped,
-  nameText,
   numberOf,
   setEntries,
   setFieldEntry,
   textOf
 } from './field-tree'
-import {
-  answerText,
-  OFF,
-  onStateOf,
-  optionsOf,
-  storedValue,
-  storeValue,
-  valueFor
-} from './field-values'
+import { answerText, numberIn, OFF, storedValue, storeValue, valueFor } from './field-values'
 import { cutLastFilling, type Form, fieldNamed, fillForm, openForm } from './open-form'
 import { HIDDEN, NO_VIEW, PRINT } from './widget-look'
 
@@ -87,20 +78,9 @@ export class Filling {
     for (const name of order) {
       const [field, calc] = [fields.get(name), scripts.get(name)?.calc]
       if (!calc || field?.type !== FIELD.TEXT || keeps?.(name)) continue
-      const result = calculate(calc, names, source => this.numberIn(fields.get(source)!))
+      const result = calculate(calc, names, source => numberIn(file, fields.get(source)!))
       if (result !== null) this.set(field, storedNumber(result))
     }
-  }
-
-  /** Scripts calculate with export values; a label serves where that is no number. */
-  private numberIn(field: Field): number | null {
-    const { file } = this.form
-    const value = storedValue(file, field)
-    const isOn = ({ num }: { num: number }) => nameText(onStateOf(file, num)) === value
-    const option = isToggle(field) && optionsOf(file, field)[field.widgets.findIndex(isOn)]
-    if (option) return toNumber(option.value)
-    const own = Array.isArray(value) ? null : toNumber(value)
-    return own ?? toNumber(answerText(file, field, value))
   }
 
   finish(): FillResult {

@@ -1,9 +1,11 @@
 // Several PDFs put together, a request for each so that the page can show progress. The result is
 // written once, at the end: importing into an open document would reload it for every file.
+import { endTotals, sourceFields } from '../../fields/ended-totals'
+import type { Field } from '../../fields/field-tree'
 import { changeCatalog } from '../../file/document-edit'
 import { dictionary, type EditedFile } from '../../file/edited-file'
 import { pagesOf, setPages } from '../../file/page-tree'
-import { type PdfValue, type Ref, textString } from '../../file/pdf-syntax'
+import { type PdfValue, Ref, textString } from '../../file/pdf-syntax'
 import { withPages } from '../../file/read-back'
 import type { EngineHost } from '../../host'
 import { copyAttachments } from '../copied-attachments'
@@ -83,19 +85,34 @@ function start(host: EngineHost, source: Source, order: number[], title: string)
   )
   const used = new Set<number>()
   const copier = new ObjectCopier(file, file, true)
-  const pages = order.map(page => {
-    if (used.has(page)) return copyPages(file, file, [all[page]], inventory, true)[0]
+  const places = order.map(page => {
+    if (used.has(page)) return null
     used.add(page)
     copier.destinations.addPage(all[page], all[page])
     return all[page]
   })
+  // Together, so that the totals of a second copy add its own fields.
+  const repeated = order.filter((_, i) => !places[i]).map(page => all[page])
+  const copies = copyPages(file, file, repeated, inventory, true)
+  const pages = places.map(page => page ?? copies.shift()!)
   const outline = copyOutline(copier)
   copier.finishRun()
   const unused = all.filter((_, page) => !used.has(page))
-  if (unused.length) discardPages(file, unused, pages)
+  if (unused.length) {
+    endTotals(file, file, fieldsBeside(file, unused))
+    discardPages(file, unused, pages)
+  }
   setPages(file, pages)
   moveLabelRanges(file, all, pages)
   return { file, info, inventory, parts: [{ title, pages, outline }] }
+}
+
+/** The fields that aren't on these pages alone. */
+function fieldsBeside(file: EditedFile, pages: Ref[]): Map<string, Field> {
+  const annots = pages.flatMap(page => file.list(file.dict(page).get('Annots')))
+  const gone = new Set(annots.map(annot => annot instanceof Ref && annot.num))
+  const isGone = ({ widgets }: Field) => widgets.length > 0 && widgets.every(w => gone.has(w.num))
+  return new Map([...sourceFields(file)].filter(([, field]) => !isGone(field)))
 }
 
 function isSigned({ file }: Source): boolean {

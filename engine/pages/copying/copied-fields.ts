@@ -1,9 +1,12 @@
 // The form fields of copied pages, merged into the AcroForm of the target document.
+import { endTotals } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
+import { dictAt, setEntries, textOf, walkFields } from '../../fields/field-tree'
+import { renameReferences } from '../../fields/renamed-references'
 import { changeCatalog } from '../../file/document-edit'
 import type { EditedFile } from '../../file/edited-file'
-import { hexString, type PdfDict, type PdfValue, Ref, stringBytes } from '../../file/pdf-syntax'
-import { renameInScripts } from '../renamed-fields'
+import { type PdfDict, type PdfValue, Ref, textString } from '../../file/pdf-syntax'
+import { copyRenaming, rootOf } from './copied-names'
 import type { ObjectCopier } from './object-copier'
 
 /** Entries that a field inherits from the AcroForm: default appearance and quadding. */
@@ -14,7 +17,7 @@ export class CopiedFields {
   private readonly fields: Ref[] = []
   /** The root fields of the current run of pages. */
   private run: Ref[] = []
-  private readonly calculated: Ref[] = []
+  private calculated: Ref[] = []
   private readonly form: PdfDict
 
   constructor(
@@ -54,21 +57,32 @@ export class CopiedFields {
     return this.copier.copy(own) as PdfDict
   }
 
-  /** Renames fields whose name is taken: fields with one name would share one value. */
-  finishRun(): void {
-    const { run, taken, form } = this
-    const { to } = this.copier
-    const names = run.map(field => nameOf(to, field))
-    const suffix = freeSuffix(names, taken)
-    const clashing = new Set(names.filter(name => taken.has(name)))
-    if (clashing.size) renameInScripts(to, run, clashing, suffix)
+  /**
+   * Renames fields whose name is taken: fields with one name would share one value. What the copies of these
+   * pages and annotations say about them follows. `isPart` says that other pages stay in another document.
+   */
+  finishRun(holders: Ref[], isPart: boolean): void {
+    const { run, taken, form, copier } = this
+    const { to } = copier
     const defaults = [...form].filter(([key]) => INHERITED.includes(key))
-    run.forEach((field, i) => {
-      const dict: PdfDict = new Map([...defaults, ...to.dict(field)])
-      if (clashing.has(names[i])) dict.set('T', renamed(String(to.resolve(dict.get('T'))), suffix))
-      to.set(field.num, dict)
-    })
-    for (const field of run) taken.add(nameOf(to, field))
+    for (const field of run) to.set(field.num, new Map([...defaults, ...to.dict(field)]))
+    const roots = new Set(run.map(field => rootName(to, field)))
+    const clashing = new Set([...roots].filter(root => taken.has(root)))
+    if (clashing.size || isPart) {
+      const { names, fields } = walkFields(to, [], run)
+      const ended = isPart && endTotals(copier.from, to, fields)
+      if (ended) this.calculated = this.calculated.filter(({ num }) => !ended.has(num))
+      if (clashing.size) {
+        const copied = [...fields.keys()]
+        const renaming = copyRenaming(copier, copied, clashing, taken)
+        renameReferences(to, new Set([...names.keys(), ...holders.map(({ num }) => num)]), renaming)
+        for (const { num } of run) {
+          const name = textOf(to, dictAt(to, num).get('T'))
+          if (clashing.has(rootOf(name))) setEntries(to, num, { T: textString(renaming.one(name)) })
+        }
+      }
+    }
+    for (const field of run) taken.add(rootName(to, field))
     this.fields.push(...run)
   }
 
@@ -105,26 +119,10 @@ function formOf(file: EditedFile): PdfDict {
   return file.dict(file.catalog.get('AcroForm'))
 }
 
-/** The names of the document's root fields. */
+/** What the names of the document's fields begin with. */
 export function fieldNames(file: EditedFile): Set<string> {
-  return new Set(file.list(formOf(file).get('Fields')).map(field => nameOf(file, field)))
+  return new Set(file.list(formOf(file).get('Fields')).map(field => rootName(file, field)))
 }
 
-function nameOf(file: EditedFile, field: PdfValue): string {
-  const bytes = stringBytes(String(file.resolve(file.dict(field).get('T')) ?? '()'))
-  return isUtf16(bytes) ? bytes.slice(2).replace(/\0([\s\S])/g, '$1') : bytes
-}
-
-/** Whether a text string is UTF-16BE, which its byte order mark tells. */
-const isUtf16 = (bytes: string) => bytes.startsWith('\xfe\xff')
-
-function renamed(name: string, suffix: string): string {
-  const bytes = stringBytes(name)
-  return hexString(bytes + (isUtf16(bytes) ? suffix.replace(/./g, '\0$&') : suffix))
-}
-
-/** A suffix that makes all these names unique. They get the same one, as they belong together. */
-function freeSuffix(names: string[], taken: Set<string>): string {
-  for (let number = 2; ; number++)
-    if (!names.some(name => taken.has(`${name}_${number}`))) return `_${number}`
-}
+const rootName = (file: EditedFile, field: PdfValue) =>
+  rootOf(textOf(file, file.dict(field).get('T')))

@@ -105,7 +105,8 @@ export class PageCopier {
       copier.write(page, own.length ? copy.set('Annots', own) : copy)
     })
     copier.finishRun()
-    this.fields.finishRun()
+    const holders = [...copies, ...annots.flat().flatMap(annot => copier.copyOf(annot) ?? [])]
+    this.fields.finishRun(holders, this.leavesPages)
     return copies
   }
 

@@ -1,0 +1,44 @@
+// Totals whose fields are on pages that stay behind when others are copied.
+import { FIELD_FLAGS } from '../../common/forms/form-types'
+import { calculate } from '../../common/forms/formulas'
+import type { EditedFile } from '../file/edited-file'
+import { readScripts, writeScripts } from './field-scripts'
+import { type Field, flagsOf, setFieldEntry, walkFields } from './field-tree'
+import { numberIn } from './field-values'
+
+/** By the file: a form that is split is read once for all parts. */
+const known = new WeakMap<EditedFile, Map<string, Field>>()
+
+/** The fields of a file that is copied from. */
+export function sourceFields(file: EditedFile): Map<string, Field> {
+  const fields = known.get(file) ?? walkFields(file, []).fields
+  known.set(file, fields)
+  return fields
+}
+
+/**
+ * A total that would come out different without the fields that stay behind keeps its value, as an ordinary
+ * field. Answers the object numbers of such fields among these copies.
+ */
+export function endTotals(
+  from: EditedFile,
+  to: EditedFile,
+  copies: Map<string, Field>
+): Set<number> {
+  const ended = new Set<number>()
+  for (const field of copies.values()) {
+    const { calc, ...others } = readScripts(to, field)
+    if (!calc) continue
+    const all = sourceFields(from)
+    const resultOf = (fields: Map<string, Field>) =>
+      calculate(calc, new Set(fields.keys()), name => {
+        const source = all.get(name)
+        return source ? numberIn(from, source) : null
+      })
+    if (resultOf(all) === resultOf(copies)) continue
+    writeScripts(to, field, others)
+    setFieldEntry(to, field, 'Ff', String(flagsOf(to, field) & ~FIELD_FLAGS.READONLY))
+    for (const num of field.nums) ended.add(num)
+  }
+  return ended
+}

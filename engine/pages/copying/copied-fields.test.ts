@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import { fileOf } from '../../../tests/raw-pdf'
+import { OPS } from '../../ops'
+import { openHost } from '../../testing'
+
+const host = await openHost()
+after(() => host.closeAll())
+
+const script = (text: string) => `<</S/JavaScript/JS(${text})>>`
+const widget = (entries: string) => `<</Subtype/Widget/F 4/Rect[20 20 80 40]/FT/Tx${entries}>>`
+const page = (...annots: number[]) =>
+  `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[${annots.map(num => `${num} 0 R`).join(' ')}]>>`
+
+/** An order on two pages: the sum of the second adds amounts of both. */
+const ORDER = fileOf([
+  '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R 10 0 R]/DA(/Helv 0 Tf 0 g)>>>>',
+  '<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2>>',
+  page(5, 6, 8),
+  page(9, 10),
+  widget('/T(St\\374ck)'),
+  widget(`/T(net)/AA<</C ${script('/** BVCALC St\\374ck * 5 EVCALC **/')}>>`),
+  '<</T(amount)/Kids[8 0 R 9 0 R]>>',
+  widget('/Parent 7 0 R/T(a)/V(1)'),
+  widget('/Parent 7 0 R/T(b)/V(2)'),
+  widget(`/T(sum)/AA<</C ${script("AFSimple_Calculate('SUM', ['net', 'amount'])")}>>`)
+])
+
+const fill = (name: string, value: string) =>
+  Object.fromEntries(OPS.fillFields(host, 'doc', new Map([[name, value]])).after)
+
+beforeEach(() => {
+  host.open('doc', ORDER)
+  fill('Stück', '1')
+})
+
+test('each copy of a form calculates with its own fields, a copy of a copy too', () => {
+  OPS.duplicatePages(host, 'doc', [0, 1])
+  OPS.duplicatePages(host, 'doc', [1, 3])
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(fill('Stück', '2'), { Stück: '2', net: '10', sum: '13' })
+  assert.deepEqual(fill('Stück_2', '3'), { Stück_2: '3', net_2: '15', sum_2: '18' })
+  assert.deepEqual(fill('Stück_2_2', '4'), { Stück_2_2: '4', net_2_2: '20', sum_2_2: '23' })
+})
+
+test('a copied page goes on adding what stands on pages that were not copied', () => {
+  OPS.duplicatePages(host, 'doc', [1])
+  assert.deepEqual(fill('Stück', '2'), { Stück: '2', net: '10', sum: '13', sum_2: '13' })
+  assert.deepEqual(fill('amount_2.b', '20'), { 'amount_2.b': '20', sum_2: '31' })
+})
+
+test('a total whose fields stay behind in another file keeps its value', () => {
+  const part = OPS.extractPages(host, 'doc', [1])
+  OPS.combineAdd(host, host.save('doc'), 'order', [1])
+  const combined = OPS.combineFinish(host, false)
+  OPS.importPages(host, 'doc', host.save('doc'), 2, [1])
+  assert.deepEqual(fill('Stück', '10'), { Stück: '10', net: '50', sum: '53' })
+  for (const file of [part, combined]) {
+    host.open('doc', file)
+    assert.deepEqual(fill('amount.b', '7'), { 'amount.b': '7' })
+    assert.deepEqual(fill('sum', '13'), { sum: '13' })
+  }
+})
