@@ -8,11 +8,12 @@ import { logLine } from './log'
 import { removeLeftFolders } from './run-folders'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
+import { writeMenuEntry } from './system/desktop-entry'
 import { keepTempApart, thisRun, userFolder, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'
 
 /** When the window has shown its first page. */
-const PREVIEWS_AFTER_MS = 4000
+const SETTLE_AFTER_MS = 4000
 
 const operations = () => import('./bridge')
 const answer: Answer = async (...request) => (await operations()).answer(...request)
@@ -28,12 +29,15 @@ export async function startWindows(start: Start): Promise<void> {
   await createWindow(inbox.takeFiles())
   await emptyTemp(left)
   await removeLeftFolders()
-  if (!test) setTimeout(syncPreviews, PREVIEWS_AFTER_MS)
+  if (!test) setTimeout(settleIn, SETTLE_AFTER_MS)
 }
 
-async function syncPreviews(): Promise<void> {
+/** Makes the program known to the desktop: to its menu, and to the file manager. */
+async function settleIn(): Promise<void> {
+  const log = (failure: Error) => logLine('explorer', failure.message)
+  if (process.platform === 'linux') await writeMenuEntry().catch(log)
   const { syncShellPreviews } = await import('./pictures/previews')
-  await syncShellPreviews().catch((failure: Error) => logLine('explorer', failure.message))
+  await syncShellPreviews().catch(log)
 }
 
 /** Removes what earlier runs have left in the temporary folder, up to the first thing in use. */

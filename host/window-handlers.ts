@@ -36,14 +36,9 @@ const COMMANDS: Commands = {
     if (full !== (on ?? !full)) await view.setState(full ? 'normal' : 'fullscreen')
   },
   async title(window, title) {
-    const view = await viewOf(window)
-    const whole = String(title)
-    await view.run(
-      text => {
-        document.title = text
-      },
-      view.isNamed ? whole.replace(/ - Vellumora$/, '') : whole
-    )
+    await (await viewOf(window)).run(text => {
+      document.title = text
+    }, String(title))
   },
   async spell(_, on) {
     shared.spell = Boolean(on)

@@ -1,16 +1,15 @@
 // The browser that draws the windows: finding it and starting it. Whatever differs between systems and
 // browsers stands here.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
-import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { runFolder } from '../run-folders'
-import { MANIFEST_ID, NAME } from './origin'
+import { WINDOW_CLASS } from '../system/desktop-entry'
+import { NAME } from './origin'
 import { Pipe } from './pipe'
 import { cacheFolder, removeSocket, takeProfile } from './profile'
-import { FOLDED_NOTE, foldTitleBar } from './title-bar'
 import type { Place } from './view'
 
 const COMMANDS = [
@@ -88,30 +87,12 @@ export interface BrowserOptions {
 }
 
 export interface Browser {
-  /** The browser knows the program as an installed app, with a name and an icon of its own. */
-  installed: boolean
   executable: string
   profile: string
   pipe: Pipe
   /** Settled with what the browser has said when it has ended. */
   ended: Promise<string>
   kill(): void
-}
-
-const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest()
-
-/** The browser's own id of the installed program: 32 letters from "a" to "p" for the hash's first bytes. */
-const APP_ID = sha256(sha256(MANIFEST_ID))
-  .toString('hex', 0, 16)
-  .replace(/./g, digit => 'abcdefghijklmnop'[Number.parseInt(digit, 16)])
-
-/** Where a profile keeps the icons of an installed app. */
-const APP_FOLDER = join('Default', 'Web Applications', 'Manifest Resources', APP_ID)
-
-/** Makes the next start open an ordinary window, and have the program installed again. */
-export function forgetApp(profile: string): void {
-  for (const name of [APP_FOLDER, FOLDED_NOTE])
-    rmSync(join(profile, name), { recursive: true, force: true })
 }
 
 export const NO_SCREEN = 'Vellumora needs a screen to open its window on, and there is none here.'
@@ -129,9 +110,7 @@ export function startBrowser(options: BrowserOptions): Browser {
   const profile = isSnap(executable)
     ? takeProfile(options.profile && join(home, 'vellumora'), home)
     : takeProfile(options.profile)
-  const installed = existsSync(join(profile, APP_FOLDER))
-  if (installed) foldTitleBar(profile, APP_ID)
-  const child = spawn(executable, flags(options, profile, installed), {
+  const child = spawn(executable, flags(options, profile), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal ends the host, and the host ends the browser.
     detached: process.platform !== 'win32'
@@ -148,7 +127,6 @@ export function startBrowser(options: BrowserOptions): Browser {
     said = (said + text).slice(-2000)
   })
   return {
-    installed,
     executable,
     profile,
     pipe: new Pipe(input as Writable, output as Readable),
@@ -237,7 +215,7 @@ const UNUSED = [
   'WebUIOmniboxAimPopup'
 ]
 
-function flags(options: BrowserOptions, profile: string, installed: boolean): string[] {
+function flags(options: BrowserOptions, profile: string): string[] {
   const { hidden, test, port, address, place } = options
   const { x, y, width, height } = place
   return [
@@ -281,10 +259,7 @@ function flags(options: BrowserOptions, profile: string, installed: boolean): st
     ...(isRoot() ? ['--no-sandbox'] : []),
     ...(width ? [`--window-size=${width},${height}`] : []),
     ...(x === undefined ? [] : [`--window-position=${x},${y}`]),
-    ...(hidden
-      ? [address]
-      : installed
-        ? [`--app-id=${APP_ID}`, `--app-launch-url-for-shortcuts-menu-item=${address}`]
-        : [`--app=${address}`])
+    // An app window has nothing of the browser's around the page. Taskbars know it by its class.
+    ...(hidden ? [address] : [`--app=${address}`, `--class=${WINDOW_CLASS}`])
   ]
 }

@@ -1,16 +1,12 @@
 // The runtime: the browser that draws the windows and the server that their pages talk to. The rest of
 // the host sees windows, pages and messages only.
 import { spawn } from 'node:child_process'
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { CDPEvents } from 'puppeteer-core'
-import { entryFolder, execArguments } from '../system/desktop-entry'
-import { userFolders } from '../system/user-folders'
-import { appWindowFlags, type Browser, forgetApp, NO_SCREEN, startBrowser } from './browser'
-import { MANIFEST_ID, ORIGIN } from './origin'
+import { appWindowFlags, type Browser, NO_SCREEN, startBrowser } from './browser'
+import { ORIGIN } from './origin'
 import type { Session } from './pipe'
-import { removeOldCaches } from './profile'
+import { hasInstalledApp, removeOldCaches } from './profile'
 import { type Answer, PageServer } from './server'
 import { type Place, View, type ViewEvents } from './view'
 
@@ -82,8 +78,6 @@ async function start(options: RuntimeOptions, server: PageServer, port: number):
     if (/\$DISPLAY/.test(await browser.ended)) throw new Error(NO_SCREEN)
     if (attempt === 3)
       throw new Error('Vellumora could not start the browser that draws its windows.')
-    // It opens no window when it doesn't know the program any more.
-    forgetApp(browser.profile)
   }
 }
 
@@ -108,47 +102,12 @@ async function giveKey(steer: Session, key: string): Promise<void> {
 }
 
 /** What can wait until the first window has shown its first page. */
-async function settle(runtime: Runtime): Promise<void> {
+async function settle({ options, steer, browser }: Runtime): Promise<void> {
   await wait(5000)
-  if (!runtime.options.hidden && !runtime.browser.installed) await install(runtime)
-  removeOldCaches(runtime.browser.profile)
-}
-
-/**
- * Makes the program an app of the browser's, with a name and an icon of its own, from the next window
- * on. Only the very first start does it.
- */
-async function install({ steer, browser }: Runtime): Promise<void> {
-  const manifestId = MANIFEST_ID
-  try {
-    await steer.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${ORIGIN}/install` })
-    // Otherwise it opens as a tab.
-    await steer.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
-    browser.installed = true
-    await mendLaunchers(browser.profile)
-  } catch {
-    // The windows look nearly the same without it.
-  }
-}
-
-/**
- * The browser puts launchers of its own into the system's menu and on the desktop. They would open the
- * page without the host: the one in the menu shall start the program, and the other goes.
- */
-async function mendLaunchers(profile: string): Promise<void> {
-  if (process.platform !== 'linux') return
-  const menu = entryFolder('applications')
-  for (const name of await readdir(menu)) {
-    const launcher = join(menu, name)
-    const text = name.endsWith('.desktop') ? await readFile(launcher, 'utf8') : ''
-    if (!text.includes(`--user-data-dir=${profile}`)) continue
-    const command = execArguments([process.execPath, process.argv[1]])
-    await writeFile(
-      launcher,
-      text.replace(/^Exec=.*$/m, () => `Exec=${command}`)
-    )
-    await rm(join(userFolders().desktop, name), { force: true })
-  }
+  removeOldCaches(browser.profile)
+  // With the app, the browser removes the launchers that it had put into the system's menu.
+  if (!options.hidden && hasInstalledApp(browser.profile))
+    await steer.send('PWA.uninstall', { manifestId: `${ORIGIN}/vellumora` }).catch(() => {})
 }
 
 /** The program's pages by their addresses. Whatever else the browser opens is closed. */
@@ -175,7 +134,7 @@ class Pages {
       if (url.startsWith(PAGE) && (!known || known === targetId)) {
         this.#there.set(url, targetId)
         this.#awaited.get(url)?.(targetId)
-      } else if (/^https?:/.test(url) && !url.endsWith('/install'))
+      } else if (/^https?:/.test(url))
         void this.#steer.send('Target.closeTarget', { targetId }).catch(() => {})
     }
     this.#steer.on('Target.targetCreated', look)
@@ -189,10 +148,8 @@ export async function openView(window: number, events: ViewEvents): Promise<View
   const runtime = await running()
   const { options, browser, steer, pages } = runtime
   const url = PAGE + window
-  const isNamed = browser.installed
   if (window === options.first.window) void settle(runtime)
   else if (options.hidden) await steer.send('Target.createTarget', { url, newWindow: true })
-  else if (browser.installed) await steer.send('PWA.launch', { manifestId: MANIFEST_ID, url })
   else spawn(browser.executable, appWindowFlags(browser.profile, url), { stdio: 'ignore' }).unref()
 
   const targetId = await pages.at(url)
@@ -201,7 +158,7 @@ export async function openView(window: number, events: ViewEvents): Promise<View
   // The browser asks before closing only a page that somebody has used. This counts as use.
   const use = () => void page.send('Runtime.evaluate', { expression: '0', userGesture: true })
   page.on('Page.loadEventFired', use)
-  const view = new View(steer, page, targetId, events, isNamed)
+  const view = new View(steer, page, targetId, events)
   await Promise.all([page.send('Page.enable'), page.send('Inspector.enable')])
   use()
   if (options.test) await echoConsole(page)

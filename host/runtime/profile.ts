@@ -97,6 +97,12 @@ function commandOf(pid: number): string {
   }
 }
 
+/** Whether an earlier version has installed the program in the browser, as a web app. */
+export function hasInstalledApp(profile: string): boolean {
+  const apps = join(profile, 'Default', 'Web Applications', 'Manifest Resources')
+  return existsSync(apps) && readdirSync(apps).length > 0
+}
+
 /** The browser's cache for this build of the program: it never needs to ask whether files are new. */
 export function cacheFolder(profile: string): string {
   const page = addressedFile('bundle', 'index.html')

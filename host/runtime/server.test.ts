@@ -49,6 +49,7 @@ async function ask({ path, headers = {}, method, body }: Question) {
 
 const FILE = '/data/a.txt'
 const PAGE = '/bundle/index.html'
+const ICON = '/bundle/img/icon.svg'
 const CALL = { path: '/bytes/a?window=1', method: 'POST', body: 'abc' }
 const OWN = { origin: 'http://vellumora.localhost' }
 const ANSWERS: [string, Question, number][] = [
@@ -64,9 +65,9 @@ const ANSWERS: [string, Question, number][] = [
   ['a page without an origin', { path: FILE, headers: { origin: 'null' } }, 403],
   ['a request that names no origin', CALL, 403],
   ['a request of another page', { ...CALL, headers: { origin: 'https://example.com' } }, 403],
-  ['the manifest, without the key', { path: '/app.webmanifest', headers: { cookie: '' } }, 200],
+  ['the icon, without the key', { path: ICON, headers: { cookie: '' } }, 200],
   ['the first page, under another name', { path: PAGE, headers: { host: 'a.b' } }, 403],
-  ['the manifest, under another name', { path: '/app.webmanifest', headers: { host: 'a.b' } }, 403],
+  ['the icon, under another name', { path: ICON, headers: { host: 'a.b' } }, 403],
   [
     'a way out of the open folder',
     { path: '/bundle/img/icon/../../a', headers: { cookie: '' } },

@@ -6,8 +6,8 @@ import { createRequire } from 'node:module'
 import type { AddressInfo, Socket } from 'node:net'
 import type { WebSocket, WebSocketServer } from 'ws'
 import { BROKEN, collect, putBackBytes, Transfers, takeOutBytes } from './bytes'
+import { firstPage } from './first-page'
 import { NAME, ORIGIN } from './origin'
-import { firstPage, INSTALL_PAGE, MANIFEST } from './pages'
 import { sendFile, sendPage } from './serve-file'
 
 /** Carries out a request of a window's page. */
@@ -98,10 +98,10 @@ export class PageServer {
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = new URL(request.url ?? '/', ORIGIN)
-    // The browser fetches the first two without its cookies, to show the window's name and icon, and
-    // the first window asks for its page before the browser has the key. None of them tells anything.
+    // The browser may fetch the window's icon without its cookies, and the first window asks for its page
+    // before the browser has the key. Neither of them tells anything.
     const isForAll =
-      /^\/(app\.webmanifest|bundle\/img\/icon[^/%]*|bundle\/index\.html)$/.test(pathname) &&
+      /^\/bundle\/(img\/icon[^/%]*|index\.html)$/.test(pathname) &&
       request.headers.host === NAME &&
       request.method === 'GET'
     if (!isForAll && !this.#isOwnPage(request, false)) return void response.writeHead(403).end()
@@ -114,9 +114,6 @@ export class PageServer {
         this.#transfers.stream(window, path).destroy(new Error(BROKEN))
       await this.#transfers.receive(window, path, searchParams.has('last'), request, response)
     } else if (place === 'bytes') await this.#transfers.send(path, response)
-    else if (pathname === '/app.webmanifest')
-      response.setHeader('content-type', 'application/manifest+json').end(MANIFEST)
-    else if (pathname === '/install') sendPage(response, INSTALL_PAGE)
     else if (pathname === '/bundle/index.html') {
       await this.opened
       sendPage(response, await firstPage())

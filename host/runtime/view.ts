@@ -26,14 +26,7 @@ export class View {
   /** How many device pixels the screen has for one of the page's, while something hides that. */
   #screenScale?: Promise<number>
 
-  constructor(
-    browser: Session,
-    page: Session,
-    target: string,
-    events: ViewEvents,
-    /** The browser puts the program's name before the page's title. */
-    readonly isNamed: boolean
-  ) {
+  constructor(browser: Session, page: Session, target: string, events: ViewEvents) {
     this.#browser = browser
     this.#page = page
     this.#target = target

@@ -1,8 +1,5 @@
 // Making Vellumora the program that opens PDF files.
-import { mkdir, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { entryFolder, execArguments } from './desktop-entry'
+import { writeLauncher } from './desktop-entry'
 import { runTool, startTool, type ToolError } from './tools'
 
 const LAUNCHER = 'vellumora-pdf.desktop'
@@ -16,23 +13,8 @@ export function becomeDefault(): Promise<boolean> {
 }
 
 async function setXdgDefault(): Promise<boolean> {
-  const folder = entryFolder('applications')
-  const program = resolve(process.argv[1])
-  await mkdir(folder, { recursive: true })
-  await writeFile(
-    join(folder, LAUNCHER),
-    [
-      '[Desktop Entry]',
-      'Type=Application',
-      'Name=Vellumora',
-      `Exec=${execArguments([process.execPath, program])} %F`,
-      `Icon=${fileURLToPath(new URL('../bundle/img/icon.svg', import.meta.url))}`,
-      `MimeType=${PDF_TYPE};`,
-      // The menu has a launcher already.
-      'NoDisplay=true',
-      ''
-    ].join('\n')
-  )
+  // The menu has a launcher already.
+  await writeLauncher(LAUNCHER, [`MimeType=${PDF_TYPE};`, 'NoDisplay=true'])
   return runTool('xdg-mime', ['default', LAUNCHER, PDF_TYPE], { timeoutMs: 10_000 }).then(
     () => true,
     (failure: ToolError) => {

@@ -338,7 +338,7 @@ test('the tab of the active document is in view, and the focus goes on when it c
   await page.evaluate(async paths => {
     for (const path of paths) await window.__vellumora.openPath(path)
   }, copies)
-  await shows('copy 11.pdf', '.window-title')
+  await shows('copy 11.pdf', '.doc-tab.on')
   await page.waitForFunction(() => {
     const { right } = document.querySelector('.doc-tab.on')!.getBoundingClientRect()
     return right <= document.querySelector('.doc-tabs-row')!.getBoundingClientRect().right + 1

@@ -1,21 +1,19 @@
-// The title bar: the quick access toolbar, the window's title and the Tell me box.
+// The bar below the system's title bar, which shows the document's name: the quick access toolbar and
+// the Tell me box.
 import { app } from '../../core/app'
 import { CMDS, can, cmd, run } from '../../core/commands'
 import { IconButton, type MenuItem, openMenuBelow } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { ribbonMenu } from '../ribbon/ribbon'
 import { TellMe } from './tell-me'
-import { WhileUnsaved } from './while-unsaved'
 import './title-bar.css'
 
 export function TitleBar() {
   return (
     <header class="title-bar">
-      <img class="title-icon" src="/bundle/img/icon.svg" alt="" draggable={false} />
       <div class="quick-access" role="toolbar" aria-label="Quick access">
         {app.settings.quickAccess.filter(id => CMDS.has(id)).map(quickButton)}
       </div>
-      <WindowTitle />
       <TellMe />
     </header>
   )
@@ -49,20 +47,6 @@ function quickButton(id: string) {
         onClick={event => undoHistoryMenu(event, id)}
       />
     </>
-  )
-}
-
-function WindowTitle() {
-  const { doc } = app
-  if (!doc) return <div class="window-title">Vellumora</div>
-  return (
-    <div class="window-title" translate={false} title={doc.path ?? doc.name}>
-      <span class="window-title-name">{doc.name}</span>
-      <WhileUnsaved doc={doc}>
-        <i> •</i>
-      </WhileUnsaved>
-      <span class="window-title-program"> - Vellumora</span>
-    </div>
   )
 }
 
