@@ -163,6 +163,20 @@ for (const [rule, expected] of SPLITS)
     assert.deepEqual(written, expected)
   })
 
+const UNSPLIT: [SplitRule, reason: RegExp][] = [
+  [{ by: 'count', pages: 5 }, /has only 2 pages/],
+  [{ by: 'ranges', text: '1-2' }, /whole document/],
+  [{ by: 'bookmarks' }, /no bookmarks/],
+  [{ by: 'size', megabytes: 5 }, /fits into 5 MB/]
+]
+for (const [rule, reason] of UNSPLIT)
+  test(`nothing to split by ${rule.by} is said, and writes no file`, async () => {
+    const doc = await open('AB')
+    choose('/out')
+    await assert.rejects(splitDocument(doc, rule), reason)
+    assert.deepEqual([...host.files.keys()], [])
+  })
+
 test('splitting by size fills each part without measuring after every page', async () => {
   const sizes = [...Array(700).fill(1), 999, 1, 1]
   let measured = 0

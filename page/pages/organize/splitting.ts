@@ -30,7 +30,9 @@ const span = (from: number, to: number) => Array.from({ length: to - from }, (_,
 /** Asks for a folder and writes the parts into it. False when nothing was written. */
 export async function splitDocument(doc: Doc, rule: SplitRule): Promise<boolean> {
   const parts = await runJob('Finding where to split', job => partsOf(doc, rule, job))
-  if (!parts.length) throw new Refusal('Nothing to split.')
+  // One range may well be all that is wanted, unless it is the whole document.
+  if (parts.length < 2 && (parts[0]?.pages.length ?? doc.count) >= doc.count)
+    throw new Refusal(`Nothing to split: ${await reasonForOnePart(doc, rule)}`)
   const title = 'Choose a folder for the new files'
   const [folder] = await velm.openDialog({ title, folder: true })
   if (!folder) return false
@@ -43,6 +45,21 @@ export async function splitDocument(doc: Doc, rule: SplitRule): Promise<boolean>
   const files = plural(parts.length, 'file')
   app.toast(`Split into ${files}.${unprotectedNote(doc, parts.length)}`, 'ok', showFolder(folder))
   return true
+}
+
+async function reasonForOnePart(doc: Doc, rule: SplitRule): Promise<string> {
+  switch (rule.by) {
+    case 'count':
+      return `the document has only ${plural(doc.count, 'page')}.`
+    case 'ranges':
+      return 'these pages are the whole document.'
+    case 'bookmarks':
+      return (await doc.engine.call('bookmarks', doc.id)).length
+        ? 'no top-level bookmark leads to a later page.'
+        : 'the document has no bookmarks.'
+    case 'size':
+      return `the whole document fits into ${rule.megabytes} MB.`
+  }
 }
 
 export function showFolder(folder: string): ToastAction {

@@ -56,23 +56,19 @@ function partsOf(
   return parts.filter(part => part.length)
 }
 
-/** Answers how many files were written; 0 when there is nothing to split. */
+/** Writes the parts into the folder, with numbers of one length. */
 export async function splitByContent(
   doc: Doc,
-  mode: SplitMode,
-  words: string,
+  parts: number[][],
   folder: string,
   job: Job
-): Promise<number> {
-  const { parts } = await splitPoints(doc, mode, words, job)
-  if (parts.length < 2) return 0
+): Promise<void> {
   const digits = String(parts.length).length
   const named = parts.map((pages, i) => ({
     pages,
     name: `${stripExt(doc.name)} part ${String(i + 1).padStart(digits, '0')}.pdf`
   }))
   await writeParts(doc, named, folder, job)
-  return parts.length
 }
 
 export async function askToSplit(doc: Doc): Promise<void> {
@@ -86,13 +82,15 @@ export async function askToSplit(doc: Doc): Promise<void> {
   const label = 'Start a new file at each page containing:'
   const words = choice ? (await app.prompt(title, label, 'Invoice'))?.trim() : ''
   if (choice && !words) return
+  const { parts } = await runJob('Finding where to split', job =>
+    splitPoints(doc, choice ? 'text' : 'blank', words, job)
+  )
+  const count = parts.length
+  if (count < 2)
+    return app.toast(words ? `No other page contains “${words}”.` : 'No blank pages to split at.')
   const [folder] = await velm.openDialog({ title: 'Save the parts in', folder: true })
   if (!folder) return
-  const count = await runJob('Splitting', job =>
-    splitByContent(doc, choice ? 'text' : 'blank', words!, folder, job)
-  )
-  if (!count)
-    return app.toast(words ? `No other page contains “${words}”.` : 'No blank pages to split at.')
+  await runJob('Splitting', job => splitByContent(doc, parts, folder, job))
   const note = unprotectedNote(doc, count)
   app.toast(`Saved ${count} files in ${basename(folder)}.${note}`, 'ok', showFolder(folder))
 }
