@@ -151,15 +151,27 @@ export interface PrinterInfo {
   isStopped?: boolean
 }
 
+export interface PrinterPaper {
+  name: string
+  /** Inches, as the paper is fed. */
+  w: number
+  h: number
+}
+
+export interface PrinterPapers {
+  /** The usual one first; none when the printer doesn't tell. */
+  papers: PrinterPaper[]
+  /** It can be asked for any other size. */
+  takesOthers: boolean
+}
+
 export type DuplexMode = 'simplex' | 'longEdge' | 'shortEdge'
 
 interface SheetPicture {
   /** A PNG in the temporary folder. */
   file: string
-  /** The sheet must not shrink where the printer has no paper of its size. */
+  /** The sheet must not shrink on paper of another size, which the system's print window may choose. */
   exact?: boolean
-  /** A poster's tile, which is of no use cut off. */
-  isTile?: boolean
 }
 
 export interface PrintJob {
@@ -178,6 +190,8 @@ export interface PrintJob {
     /** Without the system's print window. */
     silent: boolean
   }
+  /** The job's name in the print queue. */
+  title?: string
 }
 
 export interface TrayPrintJob {
@@ -422,6 +436,8 @@ export interface HostRequests {
   officeToPdf(path: string): OfficeConversion | null
   printers(): PrinterInfo[]
   printerTrays(printer: string): string[]
+  /** Fails when no printer is named and none is the default. */
+  printerPapers(printer: string): PrinterPapers
   /** Opens the printer's own settings window; false where the system has none. */
   printerProps(printer: string): boolean
   /**

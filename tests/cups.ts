@@ -22,18 +22,21 @@ export interface ArrivedJob {
   pdf: Buffer
 }
 
-const PAPERS = { Letter: '612 792', Legal: '612 1008', A4: '595 842' }
+type Papers = Record<string, [w: number, h: number]>
+
+const PAPERS: Papers = { Letter: [612, 792], Legal: [612, 1008], A4: [595, 842] }
 
 function ppdOption(keyword: string, choices: string[]): string {
   const lines = choices.map(choice => `*${keyword} ${choice}: ""`).join('\n')
   return `*OpenUI *${keyword}: PickOne\n*Default${keyword}: ${choices[0]}\n${lines}\n*CloseUI: *${keyword}`
 }
 
-const PPD = `*PPD-Adobe: "4.3"
+/** The first paper is the usual one. */
+const ppd = (papers: Papers) => `*PPD-Adobe: "4.3"
 *cupsFilter: "application/pdf 0 -"
-${ppdOption('PageSize', Object.keys(PAPERS))}
-${Object.entries(PAPERS)
-  .map(([name, size]) => `*PaperDimension ${name}: "${size}"`)
+${ppdOption('PageSize', Object.keys(papers))}
+${Object.entries(papers)
+  .map(([name, size]) => `*PaperDimension ${name}: "${size.join(' ')}"`)
   .join('\n')}
 ${ppdOption('InputSlot', ['Auto', 'Upper', 'Lower'])}
 ${ppdOption('Duplex', ['None', 'DuplexNoTumble', 'DuplexTumble'])}
@@ -52,7 +55,6 @@ function configure(folder: string): void {
     mkdirSync(join(folder, name), { recursive: true })
   symlinkSync('/usr/lib/cups/daemon', join(folder, 'bin/daemon'))
   put('bin/backend/keep', backend(join(folder, 'jobs')), 0o700)
-  put('printer.ppd', PPD)
   put('mime.types', 'application/pdf pdf string(0,%PDF)\n')
   put(
     'cupsd.conf',
@@ -94,9 +96,12 @@ export async function startCups() {
   // A server without a port gives printers no address, so lpoptions has to read their PPD files itself.
   process.env.CUPS_SERVERROOT = folder
   const run = (command: string, ...args: string[]) => execFileSync(command, args, { stdio: 'pipe' })
-  const addPrinter = (name: string, ...args: string[]) =>
-    run('lpadmin', '-p', name, '-E', '-v', 'keep:/', '-P', join(folder, 'printer.ppd'), ...args)
-  addPrinter('Office', '-D', 'Büro, first floor')
+  const addPrinter = (name: string, papers = PAPERS, ...args: string[]) => {
+    const file = join(folder, `${name}.ppd`)
+    writeFileSync(file, ppd(papers))
+    run('lpadmin', '-p', name, '-E', '-v', 'keep:/', '-P', file, ...args)
+  }
+  addPrinter('Office', PAPERS, '-D', 'Büro, first floor')
   run('lpadmin', '-d', 'Office')
 
   let taken = 0

@@ -1,8 +1,8 @@
 // Printing through CUPS, with its commands lpstat, lpoptions and lp.
 import { join } from 'node:path'
-import type { PrinterInfo } from '../contract'
+import type { PrinterInfo, PrinterPaper, PrinterPapers } from '../contract'
 import { runTool, type ToolError } from '../system/tools'
-import { type Media, mediaFor } from './media'
+import { mediaFor, papersOf } from './media'
 import { writeSheetsPdf } from './sheets-pdf'
 import {
   LIST_LIMIT_MS,
@@ -91,17 +91,23 @@ export async function listTrays(printer: string): Promise<string[]> {
   return (await choicesOf(printer))('InputSlot').offered
 }
 
+const papersIn = ({ offered, usual }: Choices) => papersOf(offered, usual)
+
+export async function listPapers(printer: string): Promise<PrinterPapers> {
+  return papersIn((await choicesOf(printer || (await defaultPrinter())))('PageSize'))
+}
+
 /** Sheets in a row that come from one tray on one paper. CUPS takes both for a whole job only. */
 interface Run {
-  media: Media
+  media: PrinterPaper
   tray: string
   sheets: SpoolSheet[]
 }
 
-function runsOf(sheets: SpoolSheet[], { offered, usual }: Choices): Run[] {
+function runsOf(sheets: SpoolSheet[], papers: PrinterPapers): Run[] {
   const runs: Run[] = []
   for (const sheet of sheets) {
-    const media = mediaFor(sheet, offered, usual)
+    const media = mediaFor(sheet, papers)
     const last = runs.at(-1)
     if (last?.media.name === media.name && last.tray === sheet.tray) last.sheets.push(sheet)
     else runs.push({ media, tray: sheet.tray, sheets: [sheet] })
@@ -112,13 +118,16 @@ function runsOf(sheets: SpoolSheet[], { offered, usual }: Choices): Run[] {
 async function defaultPrinter(): Promise<string> {
   const printers = await listPrinters()
   if (!printers.length) throw new Error(NO_PRINTER)
-  return (printers.find(({ isDefault }) => isDefault) ?? printers[0]).name
+  const usual = printers.find(({ isDefault }) => isDefault)
+  if (usual) return usual.name
+  const names = printers.map(({ name }) => name).join(', ')
+  throw new Error(`No printer is set as the default one. Choose one of these: ${names}.`)
 }
 
 export async function spool(job: SpoolJob, folder: string): Promise<boolean> {
   const printer = job.printer || (await defaultPrinter())
   const choices = await choicesOf(printer)
-  const runs = runsOf(job.sheets, choices('PageSize'))
+  const runs = runsOf(job.sheets, papersIn(choices('PageSize')))
   const fileOf = (run: number) => join(folder, `${run}.pdf`)
   for (const [i, run] of runs.entries()) await writeSheetsPdf(fileOf(i), run.sheets, run.media)
   // Collated copies of several runs come out in order only when all runs are sent for each copy.

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import type { PrintJob, TrayPrintJob } from '../contract'
 import { ON_POSIX, standIn, testFolder } from '../testing'
 import { userFolder } from '../this-run'
-import { mediaFor } from './media'
+import { mediaFor, papersOf } from './media'
 import { printHandlers } from './printing'
 
 const folder = testFolder()
@@ -86,18 +86,25 @@ test("Windows' printers and trays are read from its lines", ON_POSIX, async t =>
 })
 
 const OFFERED = ['Letter', 'A4', '4x6.Borderless', 'w72h154', '100x150mm', 'Custom.WIDTHxHEIGHT']
-const MEDIA: [w: number, h: number, exact: boolean, name: string][] = [
-  [11, 8.55, false, 'Letter'],
-  [6, 4, false, '4x6.Borderless'],
-  [1, 2.14, false, 'w72h154'],
-  [3.9, 5.9, false, '100x150mm'],
-  [13.33, 7.5, false, 'A4'],
-  [5, 5, true, 'A4'],
-  [20, 10, true, 'Custom.720x1440']
+const MEDIA: [w: number, h: number, name: string][] = [
+  [11, 8.55, 'Letter'],
+  [6, 4, '4x6.Borderless'],
+  [1, 2.14, 'w72h154'],
+  [3.9, 5.9, '100x150mm'],
+  [20, 10, 'Custom.720x1440']
 ]
-for (const [w, h, exact, name] of MEDIA)
-  test(`a sheet of ${w} × ${h} in is printed on ${name}`, () =>
-    assert.equal(mediaFor({ file: '', tray: '', w, h, exact }, OFFERED, 'A4').name, name))
+for (const [w, h, name] of MEDIA)
+  test(`a sheet of ${w} × ${h} in is printed on ${name}`, () => {
+    const sheet = { file: '', tray: '', w, h, exact: false }
+    assert.equal(mediaFor(sheet, papersOf(OFFERED, 'A4')).name, name)
+  })
+
+test("a printer's usual paper comes first, and those without a size are left out", () => {
+  const { papers, takesOthers } = papersOf([...OFFERED, 'Unheard'], 'A4')
+  const names = papers.map(({ name }) => name)
+  assert.deepEqual(names, ['A4', 'Letter', '4x6.Borderless', 'w72h154', '100x150mm'])
+  assert.equal(takesOthers, true)
+})
 
 test('in automation mode, jobs can be captured into a folder', async t => {
   const captured = join(folder, 'captured')

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { copyFile, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isTemp } from '../addresses'
-import type { Printed, PrintJob, TrayPrintJob } from '../contract'
+import type { Printed, PrinterPapers, PrintJob, TrayPrintJob } from '../contract'
 import { fileHandlers } from '../files/files'
 import type { Handlers } from '../handlers'
 import { startTool } from '../system/tools'
@@ -13,6 +13,14 @@ import type { PrintRoute, SpoolJob } from './spool-job'
 import * as windows from './windows-printing'
 
 const TITLE = 'Vellumora'
+/** IPP allows 255 bytes, and no character has more than four. */
+const LONGEST_TITLE = 60
+
+/** A document's name may hold anything. */
+function jobName(title = ''): string {
+  const characters = [...title.replace(/\p{Cc}+/gu, ' ').trim()]
+  return characters.slice(0, LONGEST_TITLE).join('') || TITLE
+}
 
 const route = (): PrintRoute => (process.platform === 'win32' ? windows : cups)
 const isSheetFile = (file: unknown) => typeof file === 'string' && isTemp(file)
@@ -41,28 +49,30 @@ async function send(asked: SpoolJob): Promise<Printed> {
   }
 }
 
+const captureFolder = () => thisRun().test && process.env.VELLUMORA_PRINT_TO
+
 async function print(job: PrintJob): Promise<Printed> {
-  const captureFolder = thisRun().test && process.env.VELLUMORA_PRINT_TO
-  if (captureFolder) return capture(job, captureFolder)
+  const folder = captureFolder()
+  if (folder) return capture(job, folder)
   const { deviceName, duplexMode, silent, ...options } = job.options
-  const sheets = job.pages.map(({ file, cssW, cssH, exact = false, isTile }) => {
+  const sheets = job.pages.map(({ file, cssW, cssH, exact = false }) => {
     const [w, h] = [cssW, cssH].map(Number.parseFloat)
-    return { file, w, h, exact, isTile, tray: '' }
+    return { file, w, h, exact, tray: '' }
   })
   const printer = deviceName ?? ''
   return send({
     ...options,
     sheets,
     printer,
-    title: TITLE,
+    title: jobName(job.title),
     duplex: duplexMode,
     dialog: !silent
   }).catch((failure: Error) => ({ ok: false, reason: failure.message }))
 }
 
-function printTray({ pages, title = TITLE, ...options }: TrayPrintJob): Promise<Printed> {
+function printTray({ pages, title, ...options }: TrayPrintJob): Promise<Printed> {
   const sheets = pages.map(sheet => ({ ...sheet, exact: sheet.exact ?? false }))
-  return send({ ...options, sheets, title, dialog: false })
+  return send({ ...options, sheets, title: jobName(title), dialog: false })
 }
 
 /** Automation mode: the job goes into a folder, not on paper. */
@@ -88,6 +98,12 @@ async function printerTrays(printer: string): Promise<string[]> {
   return [...new Set(await trays.catch(() => []))]
 }
 
+/** In automation mode nothing is fed, so every sheet has the size that was asked for. */
+async function printerPapers(printer: string): Promise<PrinterPapers> {
+  if (captureFolder()) return { papers: [], takesOthers: true }
+  return route().listPapers(printer)
+}
+
 async function printerProps(printer: string): Promise<boolean> {
   // printui.dll reads its command line by itself, and knows no way to escape a quotation mark.
   if (process.platform !== 'win32' || !printer || printer.includes('"')) return false
@@ -97,6 +113,7 @@ async function printerProps(printer: string): Promise<boolean> {
 export const printHandlers = {
   printers,
   printerTrays,
+  printerPapers,
   printerProps,
   keepSheet: png => fileHandlers.tempFile('print.png', Buffer.from(png, 'base64')),
   print,

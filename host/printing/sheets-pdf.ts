@@ -4,30 +4,32 @@ import { createWriteStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 import { readPng } from '../../common/png'
-import { isSizeOf, type Media } from './media'
+import type { PrinterPaper } from '../contract'
 import type { SpoolSheet } from './spool-job'
 
 type Piece = string | Uint8Array
 
-export function writeSheetsPdf(path: string, sheets: SpoolSheet[], media: Media): Promise<void> {
+export function writeSheetsPdf(
+  path: string,
+  sheets: SpoolSheet[],
+  media: PrinterPaper
+): Promise<void> {
   return pipeline(fileOf(objectsOf(sheets, media)), createWriteStream(path))
 }
 
 const numbers = (values: number[]) => values.map(value => +value.toFixed(3)).join(' ')
 
 /** Centres the picture, turned counter-clockwise where its direction isn't the paper's. */
-function imageMatrix(sheet: SpoolSheet, media: Media): number[] {
+function imageMatrix(sheet: SpoolSheet, media: PrinterPaper): number[] {
   const isTurned = sheet.w > sheet.h !== media.w > media.h
   const [across, down] = isTurned ? [sheet.h, sheet.w] : [sheet.w, sheet.h]
-  const keepsSize = sheet.exact || isSizeOf(media, sheet)
-  const scale = 72 * (keepsSize ? 1 : Math.min(1, media.w / across, media.h / down))
-  const [w, h] = [across * scale, down * scale]
+  const [w, h] = [72 * across, 72 * down]
   const [x, y] = [(72 * media.w - w) / 2, (72 * media.h - h) / 2]
   return isTurned ? [0, h, -w, 0, x + w, y] : [w, 0, 0, h, x, y]
 }
 
 /** Object 1 is the catalog and 2 the page tree; the pages follow, then an image and content for each picture. */
-async function* objectsOf(sheets: SpoolSheet[], media: Media): AsyncGenerator<Piece[]> {
+async function* objectsOf(sheets: SpoolSheet[], media: PrinterPaper): AsyncGenerator<Piece[]> {
   // Uncollated copies repeat their sheets.
   const pictures = new Map(sheets.map(sheet => [sheet.file, sheet]))
   const images = new Map([...pictures.keys()].map((file, i) => [file, 3 + sheets.length + 2 * i]))

@@ -1,5 +1,5 @@
 // A print job as both systems' routes take it, and the sentences that they share.
-import type { DuplexMode, PrinterInfo } from '../contract'
+import type { DuplexMode, PrinterInfo, PrinterPapers } from '../contract'
 
 export const NO_SUCH_PRINTER = 'That printer could not be found.'
 export const NO_PRINTER = "No printer is set up on this computer. Add one in the system's settings."
@@ -16,10 +16,8 @@ export interface SpoolSheet {
   h: number
   /** "" leaves the choice to the printer. */
   tray: string
-  /** It must not shrink where the printer has no paper of its size. */
+  /** It must not shrink on paper of another size. */
   exact: boolean
-  /** A poster's tile, which is of no use cut off. */
-  isTile?: boolean
 }
 
 export interface SpoolJob {
@@ -39,6 +37,7 @@ export interface SpoolJob {
 export interface PrintRoute {
   listPrinters(): Promise<PrinterInfo[]>
   listTrays(printer: string): Promise<string[]>
+  listPapers(printer: string): Promise<PrinterPapers>
   /** False when the user cancelled the system's print window. `folder` takes its files meanwhile. */
   spool(job: SpoolJob, folder: string): Promise<boolean>
 }

@@ -1,7 +1,7 @@
 // Printing on Windows, through the classes of System.Drawing.Printing. They measure in hundredths of an inch.
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { PrinterInfo } from '../contract'
+import type { PrinterInfo, PrinterPapers } from '../contract'
 import { ps, psq } from '../system/tools'
 import {
   LIST_LIMIT_MS,
@@ -37,6 +37,22 @@ $settings = New-Object Drawing.Printing.PrinterSettings
 $settings.PrinterName = ${psq(printer)}
 if ($settings.IsValid) { $settings.PaperSources | ForEach-Object { $_.SourceName } }`
   return linesOf(await ps(script, LIST_LIMIT_MS))
+}
+
+export async function listPapers(printer: string): Promise<PrinterPapers> {
+  const script = `${START}
+$settings = New-Object Drawing.Printing.PrinterSettings
+${printer && `$settings.PrinterName = ${psq(printer)}`}
+if ($settings.IsValid) {
+  @($settings.DefaultPageSettings.PaperSize) + @($settings.PaperSizes) |
+    ForEach-Object { [string]$_.Width + [char]9 + $_.Height + [char]9 + $_.PaperName }
+}`
+  const papers = linesOf(await ps(script, LIST_LIMIT_MS)).map(line => {
+    const [w, h, name] = line.split('\t')
+    return { name, w: Number(w) / 100, h: Number(h) / 100 }
+  })
+  // "Custom" sizes that nobody has set up yet measure nothing.
+  return { papers: papers.filter(({ w, h }) => w > 0 && h > 0), takesOthers: false }
 }
 
 /** The form is never shown; it keeps the print window in front of the program's. */

@@ -18,7 +18,7 @@ import { velm } from '../core/velm'
 import { buildsOwnPages } from '../forms/xfa/xfa-state'
 import { combineToBytes } from '../pages/combine/combine'
 import { PRINT_DEFAULTS } from '../print/paper/options'
-import { printFiles } from '../print/paper/printing'
+import { printFiles, sentTo } from '../print/paper/printing'
 
 const EXPORT_BY_EXTENSION: Record<string, ExportKind | undefined> = {
   docx: 'word',
@@ -172,5 +172,5 @@ async function print({ inputs, printer = '' }: CliJob): Promise<string> {
     if (sent) app.toast(`Sent ${plural(sent, 'file')} to ${to}.`)
     throw new Refusal(`${basename(path)}: ${failed[0]!.reason}`)
   }
-  return `Sent ${plural(inputs.length, 'file')} to ${to}.`
+  return sentTo(plural(inputs.length, 'file'), printer, to)
 }

@@ -23,7 +23,7 @@ import { cleanPictures, crookedPages, level } from '../../pages/scans/clean-up'
 import { setInitialView } from '../../pages/structure/opening-view'
 import { blankOf, pageStats } from '../../pages/tools/page-sets'
 import { lastPrinter, printerDefaults } from '../../print/paper/options'
-import { printDoc } from '../../print/paper/printing'
+import { isStopped, printDoc } from '../../print/paper/printing'
 import { becomeOwner, setPassword, takeOffPassword } from '../../protect/passwords/security'
 import { applyChosen, redactionMarks } from '../../protect/redaction/applying'
 import { countOf, findForRedaction } from '../../protect/redaction/finding'
@@ -297,12 +297,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const options = { ...printerDefaults(lastPrinter()), dialog: false }
     const sheets = await printDoc(doc, options, job)
     context.printed = true
-    const printers = await velm.printers()
-    const used = printers.find(({ name, isDefault }) =>
-      options.printer ? name === options.printer : isDefault
-    )
     const sent = plural(sheets, 'sheet')
-    return used?.isStopped ? `${sent} waiting, because the printer is stopped` : `${sent} printed`
+    return (await isStopped(options.printer))
+      ? `${sent} waiting, because the printer is stopped`
+      : `${sent} printed`
   }
 }
 

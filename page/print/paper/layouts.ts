@@ -2,9 +2,11 @@
 // Lengths are in inches from the sheet's top left corner, unless they are a page's.
 import type { PrintContent, PrintPlace, Sheet } from '../../../engine/printing/sheet-types'
 import type { PageInfo, Rect } from '../../../engine/types'
+import type { PrinterPapers } from '../../../host/contract'
 import type { Engine } from '../../core/document/engine-client'
 import { clamp, fmtDate, PAPER } from '../../core/util'
 import type { PrintLayout } from './options'
+import { ANY_PAPER, type FedSheet, fedSheet, type Size, turned } from './papers'
 
 /** A document that may be printed. */
 export interface PrintSource {
@@ -20,15 +22,20 @@ export interface PrintSource {
   what?: PrintContent
 }
 
-export interface PrintSheet extends Sheet {
+export interface PrintSheet extends Sheet, FedSheet {
   src: PrintSource
-  /** Its scale was asked for, so it must not shrink to the paper that the printer has. */
+  /** Its scale was asked for, so it must not shrink on other paper. */
   exact?: boolean
-  isTile?: boolean
+  /** How large its page is printed, where there is one only. */
+  scale?: number
 }
 
-type Size = { w: number; h: number }
-type Layout = (src: PrintSource, pages: number[], layout: PrintLayout) => PrintSheet[]
+type Layout = (
+  src: PrintSource,
+  pages: number[],
+  layout: PrintLayout,
+  printer: PrinterPapers
+) => PrintSheet[]
 
 const MARGIN = 0.25
 const MARKS_MARGIN = 0.75
@@ -46,11 +53,6 @@ const unitOf = ({ units }: PrintSource, page: number) => units?.get(page) ?? 1
 function sizeOf(src: PrintSource, page: number, part: Size = src.pages[page]): Size {
   const unit = unitOf(src, page)
   return { w: part.w * unit, h: part.h * unit }
-}
-
-function turned({ w, h }: Size, landscape: boolean): Size {
-  const [short, long] = [Math.min(w, h), Math.max(w, h)]
-  return landscape ? { w: long, h: short } : { w: short, h: long }
 }
 
 const followsPages = ({ paper }: PrintLayout) => !Object.hasOwn(PAPER, paper)
@@ -82,38 +84,44 @@ function fitted(src: PrintSource, page: number, box: Rect, isTurned: boolean): P
   return { page, x, y, w, h, rot: isTurned ? 90 : 0 }
 }
 
-const normal: Layout = (src, pages, layout) => {
+const normal: Layout = (src, pages, layout, printer) => {
   const now = fmtDate(new Date())
   const { view, marks, fit } = layout
   const margin = marks ? MARKS_MARGIN : MARGIN
+  const exact = fit === 'actual' || fit === 'custom'
   return pages.map(page => {
     const clip = view?.page === page ? view.rect : undefined
     const size = sizeOf(src, page, clip)
     const content = inches(size)
-    const sheet =
+    const wanted =
       marks && followsPages(layout)
         ? { w: content.w + 2 * margin, h: content.h + 2 * margin }
         : sheetSize(layout, size)
-    const fits = Math.min((sheet.w - 2 * margin) / content.w, (sheet.h - 2 * margin) / content.h)
+    const sheet = fedSheet(wanted, printer, exact)
+    const room = Math.min((sheet.w - 2 * margin) / content.w, (sheet.h - 2 * margin) / content.h)
+    // "Same as each page" doesn't ask for a label that fills a whole sheet.
+    const fits = sheet.wanted && followsPages(layout) ? Math.min(1, room) : room
     const scales = { fit: fits, shrink: Math.min(1, fits), custom: layout.scale / 100, actual: 1 }
     const [w, h] = [content.w * scales[fit], content.h * scales[fit]]
     return {
       ...sheet,
       src,
-      exact: fit === 'actual' || fit === 'custom',
+      exact,
+      scale: scales[fit],
       places: [{ page, x: (sheet.w - w) / 2, y: (sheet.h - h) / 2, w, h, rot: 0, clip }],
       marks: marks ? { crop: true, reg: true, info: infoLine(src, page, now) } : undefined
     }
   })
 }
 
-const multi: Layout = (src, pages, layout) => {
+const multi: Layout = (src, pages, layout, printer) => {
   const { perSheet, order, border } = layout
   const first = sizeOf(src, pages[0])
   const [more, fewer] = GRIDS[perSheet]
   // A square grid keeps the page's direction; the others turn it.
   const suits = (more === fewer) === first.w > first.h
-  const sheet = turned(sheetSize(layout, first), isLandscape(layout, suits))
+  const wanted = turned(sheetSize(layout, first), isLandscape(layout, suits))
+  const sheet = fedSheet(wanted, printer, false)
   const [columns, rows] = sheet.w < sheet.h ? [fewer, more] : [more, fewer]
   const w = (sheet.w - 2 * MARGIN - CELL_GAP * (columns - 1)) / columns
   const h = (sheet.h - 2 * MARGIN - CELL_GAP * (rows - 1)) / rows
@@ -133,8 +141,9 @@ const multi: Layout = (src, pages, layout) => {
 }
 
 /** Saddle-stitched: the sheets lie inside each other, so the outermost has the first and last pages. */
-const booklet: Layout = (src, pages, layout) => {
-  const sheet = turned(sheetSize(layout, sizeOf(src, pages[0])), true)
+const booklet: Layout = (src, pages, layout, printer) => {
+  const wanted = turned(sheetSize(layout, sizeOf(src, pages[0])), true)
+  const sheet = fedSheet(wanted, printer, false)
   const half = { x: 0, y: MARGIN, w: sheet.w / 2 - MARGIN - GUTTER, h: sheet.h - 2 * MARGIN }
   const place = (position: number, isRight: number): PrintPlace[] => {
     const page = pages[position]
@@ -155,12 +164,19 @@ const booklet: Layout = (src, pages, layout) => {
   }))
 }
 
-const poster: Layout = (src, pages, layout) => pages.flatMap(page => tiles(src, page, layout))
+const poster: Layout = (src, pages, layout, printer) =>
+  pages.flatMap(page => tiles(src, page, layout, printer))
 
-function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[] {
+function tiles(
+  src: PrintSource,
+  page: number,
+  layout: PrintLayout,
+  printer: PrinterPapers
+): PrintSheet[] {
   const { cutMarks, labels } = layout
   const info = src.pages[page]
-  const sheet = sheetSize(followsPages(layout) ? { ...layout, paper: 'Letter' } : layout, info)
+  const wanted = sheetSize(followsPages(layout) ? { ...layout, paper: 'Letter' } : layout, info)
+  const sheet = fedSheet(wanted, printer, false)
   const margin = cutMarks || labels ? 2 * MARGIN : MARGIN
   const room = { w: sheet.w - 2 * margin, h: sheet.h - 2 * margin }
   const inchesPerUnit = ((layout.posterScale / 100) * unitOf(src, page)) / 72
@@ -184,7 +200,6 @@ function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[
         ...sheet,
         src,
         exact: true,
-        isTile: true,
         places: [{ page, x: margin, y: margin, w, h, rot: 0, clip }],
         marks: { crop: cutMarks, reg: false, info: labels ? infoLine(src, page, where) : '' }
       }
@@ -195,12 +210,23 @@ function tiles(src: PrintSource, page: number, layout: PrintLayout): PrintSheet[
 const LAYOUTS = { normal, multi, booklet, poster }
 
 /** The sheets for these pages, which stand in the order of printing. */
-export const layoutSheets: Layout = (src, pages, layout) =>
-  pages.length ? LAYOUTS[layout.layout](src, pages, layout) : []
+export function layoutSheets(
+  src: PrintSource,
+  pages: number[],
+  layout: PrintLayout,
+  printer = ANY_PAPER
+): PrintSheet[] {
+  return pages.length ? LAYOUTS[layout.layout](src, pages, layout, printer) : []
+}
 
 /** How many sheets one page takes as a poster. */
-export function posterSheets(src: PrintSource, page: number, layout: PrintLayout): number {
-  return tiles(src, page, layout).length
+export function posterSheets(
+  src: PrintSource,
+  page: number,
+  layout: PrintLayout,
+  printer = ANY_PAPER
+): number {
+  return tiles(src, page, layout, printer).length
 }
 
 const PAPER_NAMES: [name: string, short: number, long: number][] = [

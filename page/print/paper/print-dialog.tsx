@@ -8,11 +8,12 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt, runJob } from '../../core/job'
 import { parseRanges, plural } from '../../core/util'
+import { velm } from '../../core/velm'
 import { binder, LayoutRows, OutputRows } from './layout-rows'
 import { layoutSheets, type PrintSource, posterSheets } from './layouts'
 import { lastPrinter, type PrintOptions, printerDefaults, remember, rememberedFor } from './options'
-import { PrinterRow, sentTo, TrayRows } from './printer-rows'
-import { printDoc } from './printing'
+import { PrinterRow, TrayRows, usePrinter } from './printer-rows'
+import { printDoc, sentTo } from './printing'
 import { SheetPreview } from './sheet-preview'
 import { docSrc, visibleRegion } from './sources'
 import './print-dialog.css'
@@ -82,6 +83,7 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
     doc.engine.call('userUnits', doc.id).then(setUnits, () => {})
   }, [doc, doc.engine, doc.pages])
 
+  const papers = usePrinter(chosen.printer, velm.printerPapers)
   const isView = choice.kind === 'view'
   const { src, pages, options, sheets } = useMemo(() => {
     const src = docSrc(doc, units)
@@ -89,8 +91,8 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
     const options: PrintOptions = isView
       ? { ...chosen, layout: 'normal', view: choice.view }
       : chosen
-    return { src, pages, options, sheets: layoutSheets(src, pages, options) }
-  }, [doc, doc.engine, doc.pages, units, selected, choice, chosen])
+    return { src, pages, options, sheets: layoutSheets(src, pages, options, papers) }
+  }, [doc, doc.engine, doc.pages, units, selected, choice, chosen, papers])
   const { printer, copies, layout, what, color } = options
   const bind = binder({ options, set })
 
@@ -99,9 +101,9 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
     await attempt(() => remember(chosen))
     await attempt(async () => {
       const count = await runJob('Preparing pages for the printer', job =>
-        printDoc(doc, { ...options, pages, summary }, job)
+        printDoc(doc, { ...options, pages, summary, papers }, job)
       )
-      app.toast(sentTo(plural(count, 'sheet'), printer), 'ok')
+      app.toast(await sentTo(plural(count, 'sheet'), printer), 'ok')
       close(true)
     }, 'Printing did not work.')
     setBusy(false)
@@ -154,7 +156,7 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
             set={set}
             isFixed={isView}
             tileCount={
-              layout === 'poster' && pages.length ? posterSheets(src, pages[0], options) : 0
+              layout === 'poster' && pages.length ? posterSheets(src, pages[0], options, papers) : 0
             }
           />
           <OutputRows options={options} set={set} mostDpi={src.mostDpi} />

@@ -9,8 +9,8 @@ import { attempt, runJob } from '../../core/job'
 import { basename, plural } from '../../core/util'
 import { velm } from '../../core/velm'
 import { lastPrinter, printerDefaults } from './options'
-import { PrinterRow, sentTo } from './printer-rows'
-import { printFiles } from './printing'
+import { PrinterRow } from './printer-rows'
+import { printFiles, sentTo } from './printing'
 import './print-dialog.css'
 
 /** More would no longer be read in a notice. */
@@ -25,7 +25,7 @@ async function printAndTell(paths: string[], printer: string): Promise<void> {
     const names = failed.map(({ path }) => basename(path)).join(', ')
     const reasons = [...new Set(failed.map(({ reason }) => reason))].slice(0, MOST_REASONS)
     app.toast(`Printed ${files}. These did not print: ${names}.\n${reasons.join(' ')}`, 'error')
-  } else if (done.length) app.toast(sentTo(files, printer), 'ok')
+  } else if (done.length) app.toast(await sentTo(files, printer), 'ok')
 }
 
 export function PrintFilesDialog({ close }: DialogProps) {

@@ -18,8 +18,10 @@ export interface RowsProps {
 
 export const onWindows = () => app.info?.platform === 'win32'
 
-export const sentTo = (what: string, printer: string) =>
-  `Sent ${what} to ${printer || 'the printer'}.`
+function stateOf({ isDefault, isStopped }: PrinterInfo): string {
+  const states = [isDefault && 'default', isStopped && 'stopped'].filter(Boolean).join(', ')
+  return states && ` (${states})`
+}
 
 interface PrinterRowProps {
   printer: string
@@ -43,8 +45,7 @@ export function PrinterRow(props: PrinterRowProps) {
     })
   }, [])
   const listed = printers?.map(
-    ({ name, displayName, isDefault }) =>
-      [name, `${displayName || name}${isDefault ? ' (default)' : ''}`] as const
+    one => [one.name, (one.displayName || one.name) + stateOf(one)] as const
   )
   const openProperties = async () => {
     if (!(await velm.printerProps(printer)))
@@ -56,8 +57,8 @@ export function PrinterRow(props: PrinterRowProps) {
         label="Printer"
         value={printer}
         options={listed?.length ? listed : [[printer, printer || 'Default printer']]}
-        // The default one's label has a word of the program behind the name.
-        isName={name => !!name && !printers?.some(one => one.name === name && one.isDefault)}
+        // Some labels have a word of the program behind the name.
+        isName={name => !!name && !printers?.some(one => one.name === name && stateOf(one))}
         onChange={onChange}
       />
       {withProperties && printer && onWindows() && (
@@ -70,25 +71,30 @@ export function PrinterRow(props: PrinterRowProps) {
   )
 }
 
-function useTrays(printer: string): string[] {
-  const [found, setFound] = useState({ printer, trays: [] as string[] })
+/** What the host tells of the printer; undefined until it has answered. */
+export function usePrinter<Answer>(
+  printer: string,
+  ask: (printer: string) => Promise<Answer>
+): Answer | undefined {
+  const [found, setFound] = useState<{ printer: string; answer?: Answer }>({ printer })
   useEffect(() => {
     let isCurrent = true
-    void velm
-      .printerTrays(printer)
-      .catch(() => [])
-      .then(trays => isCurrent && setFound({ printer, trays }))
+    // Printing tells why a printer doesn't answer.
+    ask(printer).then(
+      answer => isCurrent && setFound({ printer, answer }),
+      () => {}
+    )
     return () => {
       isCurrent = false
     }
   }, [printer])
-  return found.printer === printer ? found.trays : []
+  return found.printer === printer ? found.answer : undefined
 }
 
 export function TrayRows({ options, set, sheets }: RowsProps & { sheets: PrintSheet[] }) {
   const { printer, tray = '', trays = {} } = options
-  const names = useTrays(printer)
-  if (!names.length) return null
+  const names = usePrinter(printer, velm.printerTrays)
+  if (!names?.length) return null
   const sheetCounts = new Map<string, number>()
   for (const paper of sheets.map(({ w, h }) => paperName(w, h)))
     sheetCounts.set(paper, (sheetCounts.get(paper) ?? 0) + 1)

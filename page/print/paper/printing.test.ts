@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises'
 import { after, before, describe, test } from 'node:test'
 import { grayscale } from '@cantoo/pdf-lib'
 import { PERM } from '../../../common/permissions'
+import type { PagePixels } from '../../../engine/types'
 import { printHandlers } from '../../../host/printing/printing'
 import { testFolder } from '../../../host/testing'
 import { userFolder } from '../../../host/this-run'
@@ -12,10 +13,13 @@ import { type Cups, startCups } from '../../../tests/cups'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
+import { unlike } from '../../../tests/pictures'
 import { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
+import { layoutSheets } from './layouts'
 import { BY_SIZE, printerDefaults } from './options'
-import { type DocPrintOptions, printDoc, printFiles } from './printing'
+import { type DocPrintOptions, drawSheet, printDoc, printFiles, sentTo } from './printing'
+import { docSrc } from './sources'
 
 testFolder()
 const temp = userFolder('temp')
@@ -32,6 +36,7 @@ const A4 = [595.28, 841.89]
 async function barred(...sizes: number[][]): Promise<Doc> {
   const pages = sizes.map(([w, h]) => ({ size: [w, h] as [number, number] }))
   const doc = new Doc()
+  doc.name = 'Report.pdf'
   await doc.open(
     await makePdf(pages, pdf => {
       for (const one of pdf.getPages()) {
@@ -58,6 +63,23 @@ function inkSize(pdf: Uint8Array, number = 1): number[] {
     rows.add(Math.floor(at / Number(w)))
   })
   return [columns.size / 5, rows.size / 5]
+}
+
+/** A page that the printer got, turned to how the sheet is read. */
+function printedPage(pdf: Uint8Array, number: number, isLandscape: boolean): PagePixels {
+  const only = ['-f', String(number), '-l', String(number)]
+  const ppm = judgeBytes('pdftoppm', '-r', '50', ...only, pdf)
+  const [header, across, down] = /^P6\s(\d+) (\d+)\s255\s/.exec(ppm.toString('latin1', 0, 30))!
+  const [columns, rows] = [Number(across), Number(down)]
+  const isTurned = isLandscape !== columns > rows
+  const [w, h] = isTurned ? [rows, columns] : [columns, rows]
+  const data = new Uint8Array(4 * w * h)
+  for (let y = 0; y < h; y++)
+    for (let x = 0; x < w; x++) {
+      const from = header.length + 3 * (isTurned ? (rows - 1 - x) * columns + y : y * columns + x)
+      data.set(ppm.subarray(from, from + 3), 4 * (y * w + x))
+    }
+  return { w, h, data }
 }
 
 function assertNear(actual: number[], expected: number[]): void {
@@ -87,17 +109,37 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     const { pdf, options, title } = await cups.nextJob()
     judge('qpdf', '--check', pdf)
     assertNear([...inkSize(pdf, 1), ...inkSize(pdf, 2)], [100, 20, 20, 100])
-    assert.deepEqual([title, options.includes('media=A4')], ['Vellumora', true])
+    assert.deepEqual([title, options.includes('media=A4')], ['Report.pdf', true])
     assert.deepEqual(readdirSync(temp), [])
   })
 
-  test('a size that the printer lacks shrinks to its paper, unless the scale was asked for', async () => {
-    const doc = await barred([1224, 1584])
-    await print(doc)
-    assertNear(inkSize((await cups.nextJob()).pdf), [48.5, 9.7])
-    await print(doc, { fit: 'actual' })
-    assertNear(inkSize((await cups.nextJob()).pdf), [100, 20])
-  })
+  const A3 = [841.89, 1190.55]
+  const PREVIEWED: [name: string, sizes: number[][], Partial<DocPrintOptions>][] = [
+    ['larger and smaller than any paper', [[1224, 1584], [200, 100], A3], {}],
+    ['a receipt at its own size', [[226, 2880]], { fit: 'actual' }],
+    ['slides on both sides', [[960, 540], LETTER], { duplex: 'longEdge' }],
+    ['a chosen paper that the printer lacks', [A3.toReversed()], { paper: 'A3' }],
+    ['several of them on a sheet', [A3, A3, A3], { layout: 'multi' }],
+    ['a booklet', [A3, A3], { layout: 'booklet' }]
+  ]
+  for (const [name, sizes, options] of PREVIEWED)
+    test(`the sheets look like their previews: ${name}`, async () => {
+      const doc = await barred(...sizes)
+      await print(doc, options)
+      const papers = await printHandlers.printerPapers('Office')
+      const layout = { ...printerDefaults(''), ...options }
+      const sheets = layoutSheets(docSrc(doc), [...sizes.keys()], layout, papers)
+      // Each paper has a job of its own.
+      for (let next = 0; next < sheets.length; ) {
+        const { pdf } = await cups.nextJob()
+        for (let number = 1; number <= pageCount(pdf); number++) {
+          const sheet = sheets[next++]
+          const preview = await drawSheet(sheet, { dpi: 50, what: 'all', color: true })
+          const difference = unlike(preview, printedPage(pdf, number, sheet.w > sheet.h))
+          assert.ok(difference < 0.2, `Sheet ${next}: ${difference}`)
+        }
+      }
+    })
 
   const JOBS: [Partial<DocPrintOptions>, pages: number, copies: number, options: string[]][] = [
     [{ copies: 3 }, 2, 3, ['collate', 'sides=one-sided', 'print-color-mode=color']],
@@ -151,11 +193,6 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     assertNear([inkSize(pdf, 1)[1] + inkSize(pdf, 2)[1]], [300])
   })
 
-  test('a poster whose tiles the printer would cut off is refused', async () => {
-    const options = { layout: 'poster', paper: 'A3', labels: false } as const
-    await assert.rejects(print(await barred(LETTER), options), /no paper as large/)
-  })
-
   test("the comment summary isn't enlarged off its paper with the pages", async () => {
     const doc = await barred(LETTER)
     const rect = { origin: { x: 9, y: 9 }, size: { width: 20, height: 20 } }
@@ -183,6 +220,12 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     await assert.rejects(print(banned), /do not allow printing/)
   })
 
+  test('the notice of a stopped printer says that the job waits', async () => {
+    assert.equal(await sentTo('1 sheet', 'Office'), 'Sent 1 sheet to Office.')
+    cups.run('cupsdisable', 'Office')
+    assert.match(await sentTo('1 sheet', ''), /^Sent 1 sheet to the printer\..* waits/)
+  })
+
   test('Cancel, a printer that refuses and none at all leave no sheet behind', async () => {
     const doc = await barred(LETTER, LETTER)
     const step = (done: number) => assert.ok(done < 2, 'Called off')
@@ -195,6 +238,8 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     await assert.rejects(print(doc, { tray: 'Upper' }), /not accepting jobs at the moment/)
     cups.run('lpadmin', '-x', 'Office')
     await assert.rejects(print(doc), /No printer is set up/)
+    for (const name of ['Lab', 'Hall']) cups.addPrinter(name)
+    await assert.rejects(print(doc), /No printer is set as the default one.*: Hall, Lab\./)
     assert.deepEqual(readdirSync(temp), [])
   })
 })

@@ -2,7 +2,7 @@
 import { toBase64 } from '../../../common/crypto/bytes'
 import type { SheetLook } from '../../../engine/printing/sheet-types'
 import type { PagePixels } from '../../../engine/types'
-import type { Printed } from '../../../host/contract'
+import type { Printed, PrinterPapers } from '../../../host/contract'
 import type { Doc } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { cancelled, errorText, plainError, Refusal } from '../../core/errors'
@@ -60,17 +60,18 @@ async function sendSheets(sheets: PrintSheet[], output: PrintOutput, job?: Job):
   if (!printed.ok) throw new Refusal(`Printing did not work: ${printed.reason}`)
 }
 
+const titleOf = ([first]: PrintSheet[]) => first.src.name
+
 function sendToTrays(sheets: PrintSheet[], files: string[], output: PrintOutput): Promise<Printed> {
   const { printer, copies, collate, duplex, color, tray = '', trays = {} } = output
-  const pages = sheets.map(({ w, h, exact, isTile }, i) => ({
+  const pages = sheets.map(({ w, h, exact }, i) => ({
     file: files[i],
     w,
     h,
     exact,
-    isTile,
     tray: tray === BY_SIZE ? (trays[paperName(w, h)] ?? '') : tray
   }))
-  return velm.printTray({ pages, printer, copies, collate, duplex, color })
+  return velm.printTray({ pages, printer, copies, collate, duplex, color, title: titleOf(sheets) })
 }
 
 function sendPlainly(sheets: PrintSheet[], files: string[], output: PrintOutput): Promise<Printed> {
@@ -78,12 +79,13 @@ function sendPlainly(sheets: PrintSheet[], files: string[], output: PrintOutput)
   const [first] = sheets
   // Repeated in a two-sided job, a sheet would be printed on its own back.
   const repeats = collate || duplex !== 'simplex' ? 1 : copies
-  const pages = sheets.flatMap(({ w, h, exact, isTile }, i) => {
+  const pages = sheets.flatMap(({ w, h, exact }, i) => {
     const rotate = w > h === first.w > first.h ? 0 : 90
-    const page = { file: files[i], cssW: `${w}in`, cssH: `${h}in`, rotate, exact, isTile }
+    const page = { file: files[i], cssW: `${w}in`, cssH: `${h}in`, rotate, exact }
     return Array.from({ length: repeats }, () => page)
   })
   return velm.print({
+    title: titleOf(sheets),
     pages,
     paper: { w: first.w, h: first.h },
     options: {
@@ -101,12 +103,18 @@ function sendPlainly(sheets: PrintSheet[], files: string[], output: PrintOutput)
 const allPages = (src: PrintSource) => src.pages.map((_, page) => page)
 
 /** The summary follows on the document's paper, so that the printer needn't wait for another size. */
-function summarySheets(src: PrintSource, before: PrintSheet, layout: PrintLayout): PrintSheet[] {
+function summarySheets(
+  src: PrintSource,
+  before: PrintSheet,
+  layout: PrintLayout,
+  papers: PrinterPapers
+): PrintSheet[] {
   const name = paperName(before.w, before.h)
   const paper = Object.hasOwn(PAPER, name) ? (name as PaperName) : layout.paper
   // The scale that was chosen for the document's pages would cut its lines off.
   const fit = layout.fit === 'fit' ? 'fit' : 'shrink'
-  return layoutSheets(src, allPages(src), { ...layout, layout: 'normal', view: null, paper, fit })
+  const plain = { ...layout, layout: 'normal', view: null, paper, fit } as const
+  return layoutSheets(src, allPages(src), plain, papers)
 }
 
 export interface DocPrintOptions extends PrintOptions {
@@ -114,12 +122,15 @@ export interface DocPrintOptions extends PrintOptions {
   pages?: number[]
   /** The summary of its comments follows. */
   summary?: boolean
+  /** The printer's, when the caller has asked for them already. */
+  papers?: PrinterPapers
 }
 
 /** Prints an open document and answers the number of sheets in one copy. */
 export async function printDoc(doc: Doc, options: DocPrintOptions, job?: Job): Promise<number> {
   const src = docSrc(doc, await doc.engine.call('userUnits', doc.id))
-  const sheets = layoutSheets(src, options.pages ?? allPages(src), options)
+  const papers = options.papers ?? (await velm.printerPapers(options.printer))
+  const sheets = layoutSheets(src, options.pages ?? allPages(src), options, papers)
   const send = async (all: PrintSheet[]) => {
     await sendSheets(all, { ...options, duplex: duplexOf(options) }, job)
     return all.length
@@ -127,8 +138,27 @@ export async function printDoc(doc: Doc, options: DocPrintOptions, job?: Job): P
   if (!options.summary || !sheets.length) return send(sheets)
   return withEngine(async engine => {
     const summary = await summarySrc(doc, engine, job)
-    return send(summary ? [...sheets, ...summarySheets(summary, sheets[0], options)] : sheets)
+    return send(
+      summary ? [...sheets, ...summarySheets(summary, sheets[0], options, papers)] : sheets
+    )
   })
+}
+
+/** The notice of a job that the printer has taken. */
+export async function sentTo(
+  what: string,
+  printer: string,
+  to = printer || 'the printer'
+): Promise<string> {
+  const sent = `Sent ${what} to ${to}.`
+  if (!(await isStopped(printer))) return sent
+  return `${sent} The printer is stopped, so the job waits until somebody starts it again.`
+}
+
+/** It takes jobs, but prints none at the moment. */
+export async function isStopped(printer: string): Promise<boolean> {
+  const used = (await velm.printers()).find(one => (printer ? one.name === printer : one.isDefault))
+  return !!used?.isStopped
 }
 
 export interface PrintedFiles {
@@ -151,7 +181,8 @@ export async function printFiles(
       // An engine for each, so that a file that ends its engine doesn't take the others with it.
       await withEngine(async engine => {
         const src = await fileSrc(engine, path)
-        const sheets = layoutSheets(src, allPages(src), { ...options, view: null })
+        const papers = await velm.printerPapers(options.printer)
+        const sheets = layoutSheets(src, allPages(src), { ...options, view: null }, papers)
         await sendSheets(sheets, output, ofFile)
       })
       result.done.push(path)

@@ -1,9 +1,11 @@
 // The print dialog's picture of one sheet, with the buttons that leaf through them.
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import type { PrintContent } from '../../../engine/printing/sheet-types'
 import { IconButton } from '../../core/controls'
+import { Hint } from '../../core/controls/form'
 import type { PrintSheet } from './layouts'
 import { drawSheet } from './printing'
+import { remarkOn } from './sheet-remarks'
 
 const BOX_PX = 300
 const REDRAW_AFTER_MS = 120
@@ -43,6 +45,7 @@ export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
     }
   }, [sheet, what, color])
 
+  const remark = useMemo(() => remarkOn(sheets, index), [sheets, index])
   return (
     <div class="print-preview">
       <div class="print-desk">
@@ -66,6 +69,7 @@ export function SheetPreview({ sheets, what, color }: SheetPreviewProps) {
       <span class="print-remark">
         {sheet && `${sheet.w.toFixed(2)} × ${sheet.h.toFixed(2)} in`}
       </span>
+      {remark && <Hint>{remark}</Hint>}
     </div>
   )
 }

@@ -1,0 +1,39 @@
+// Which paper a sheet lands on, and what the preview says of it.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { layoutSheets, type PrintSource } from './layouts'
+import { PRINT_DEFAULTS, type PrintLayout } from './options'
+import { remarkOn } from './sheet-remarks'
+
+const paper = (name: string, w: number, h: number) => ({ name, w, h })
+const LETTER = paper('Letter', 8.5, 11)
+const A4 = paper('A4', 8.27, 11.69)
+const OFFICE = [A4, LETTER, paper('Legal', 8.5, 14), paper('A3', 11.69, 16.54)]
+const LABELS = [paper('w162h90', 2.25, 1.25), paper('w288h432', 4, 6)]
+
+/** The page's width and height in inches, and the sheet's as it is fed. */
+const FED: [size: number[], papers: typeof OFFICE, Partial<PrintLayout>, fed: number[], RegExp][] =
+  [
+    [[11.69, 8.27], OFFICE, {}, [11.69, 8.27], /^$/],
+    [[2, 1], OFFICE, {}, [11.69, 8.27], /no 1 × 2 in paper\. This prints on A4\.$/],
+    // A slide needn't wait for somebody to bring Legal paper.
+    [[13.33, 7.5], OFFICE, {}, [11.69, 8.27], /on A4, at 84% of its size/],
+    [[11, 17], OFFICE, {}, [11.69, 16.54], /no Tabloid paper.* A3, at 94%/],
+    [[11, 17], [LETTER], {}, [8.5, 11], /on Letter, at 62%/],
+    [[8.5, 11], [A4], { fit: 'actual' }, [8.27, 11.69], /on A4\. What lies beyond .* cut off/],
+    [[8.5, 14], [A4, OFFICE[3]!], { fit: 'actual' }, [11.69, 16.54], /on A3\.$/],
+    [[4, 6], LABELS, {}, [4, 6], /^$/],
+    [[3, 40], LABELS, { fit: 'actual' }, [3, 40], /will ask for paper of this size/],
+    [[8.5, 11], OFFICE, { fit: 'custom', scale: 200 }, [8.5, 11], /^What lies beyond/],
+    [[8.5, 11], [A4], { layout: 'poster' }, [8.27, 11.69], /This prints on A4\.$/],
+    [[5.83, 8.27], OFFICE, { layout: 'booklet' }, [11.69, 8.27], /no A5 paper/]
+  ]
+for (const [[w, h], papers, layout, fed, remark] of FED)
+  test(`${w} × ${h} in on ${papers[0]!.name} ${JSON.stringify(layout)}`, () => {
+    const pages = [{ w: w! * 72, h: h! * 72, rot: 0, label: '' }]
+    const src = { name: 'a.pdf', pages } as PrintSource
+    const printer = { papers, takesOthers: papers === LABELS }
+    const sheets = layoutSheets(src, [0], { ...PRINT_DEFAULTS, ...layout }, printer)
+    assert.deepEqual([sheets[0]!.w, sheets[0]!.h], fed)
+    assert.match(remarkOn(sheets, 0), remark)
+  })

@@ -1,0 +1,58 @@
+// Which of the printer's papers a sheet is printed on. Lengths are in inches.
+import type { PrinterPapers } from '../../../host/contract'
+
+export interface Size {
+  w: number
+  h: number
+}
+
+/** A sheet as the printer feeds it. */
+export interface FedSheet extends Size {
+  /** The size that it should have had, where the printer has no such paper. */
+  wanted?: Size
+  /** The printer takes it, but nobody keeps such paper in a tray. */
+  isOddSize?: boolean
+}
+
+/** Nothing is known of the printer's papers, so it is asked for whatever a sheet needs. */
+export const ANY_PAPER: PrinterPapers = { papers: [], takesOthers: true }
+
+/** By how much a sheet's sides may differ from those of a paper that is its own. */
+const TOLERANCE = 0.08
+/** An A4 page on Letter paper loses no more than blank margins. */
+const NEARLY_WHOLE = 0.93
+/** A sheet may shrink so far before another paper is asked for, for which a printer may have to wait. */
+const LEGIBLE = 0.8
+
+export function turned({ w, h }: Size, landscape: boolean): Size {
+  const [short, long] = [Math.min(w, h), Math.max(w, h)]
+  return landscape ? { w: long, h: short } : { w: short, h: long }
+}
+
+/**
+ * The paper of the wanted size, or else the nearest that takes the whole sheet. `keepsScale` says that
+ * the pages on it must not shrink.
+ */
+export function fedSheet(wanted: Size, printer: PrinterPapers, keepsScale: boolean): FedSheet {
+  const { papers, takesOthers } = printer
+  const [usual] = papers
+  if (!usual) return wanted
+  const upright = turned(wanted, false)
+  const onPaper = (size: Size) => turned(size, wanted.w > wanted.h)
+  const fits = (size: Size) => {
+    const { w, h } = turned(size, false)
+    return Math.min(w / upright.w, h / upright.h)
+  }
+  const isOwn = (size: Size) => {
+    const { w, h } = turned(size, false)
+    return Math.max(Math.abs(w - upright.w), Math.abs(h - upright.h)) <= TOLERANCE
+  }
+  const own = papers.find(isOwn)
+  if (own) return onPaper(own)
+  if (fits(usual) >= (keepsScale ? NEARLY_WHOLE : LEGIBLE)) return { ...onPaper(usual), wanted }
+  const bySize = papers.toSorted((a, b) => a.w * a.h - b.w * b.h)
+  const nearest = bySize.find(paper => fits(paper) >= NEARLY_WHOLE)
+  if (!nearest && keepsScale && takesOthers) return { ...wanted, isOddSize: true }
+  const largest = () => bySize.reduce((best, one) => (fits(one) > fits(best) ? one : best))
+  return { ...onPaper(nearest ?? largest()), wanted }
+}
