@@ -412,6 +412,8 @@ export interface HostRequests {
   renameFile(from: string, to: string): true
   settings(): StoredSettings
   setSettings(patch: StoredSettings): StoredSettings
+  /** Settings, lists and the like that nobody could read, each told once: where they are kept. */
+  unreadableStores(): string[]
   recent(): RecentEntry[]
   addRecent(path: string, extra?: RecentExtra): true
   updateRecent(path: string, extra: RecentExtra): true
@@ -458,7 +460,8 @@ export interface HostRequests {
   speechVoices(): SpeechVoice[]
   /** A text as WAV bytes, at a multiple of the usual speed. */
   speak(text: string, voice: string, rate: number): Uint8Array
-  email(request: EmailRequest): { via: 'outlook' | 'mailto' }
+  /** With a link the user attaches the file; `isShown` tells whether its folder has opened for that. */
+  email(request: EmailRequest): { via: 'outlook' | 'mailto'; isShown?: boolean }
   /** Into the user-data folder, from a few known hosts. With `sha256` (hexadecimal), only that file is kept. */
   download(url: string, rel: string, sha256?: string): { path: string; size: number }
   fetchUrl(url: string): FetchedFile

@@ -1,6 +1,6 @@
 // Folders among the system's temporary ones that belong to one run and go with it. Their names hold the
 // number of its process, by which a later run finds those of one that was killed.
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,10 +8,22 @@ import { isRunning } from './system/tools'
 
 const NAME = /^vellumora-(?:cli|job|print)-(\d+)-/
 
-/** Makes a folder for this run, which removes it itself. */
+/** Makes a folder for this run. Whoever needs it until the end calls `removeAtExit`. */
 export function runFolder(kind: 'cli' | 'job' | 'print', parent = tmpdir()): string {
   void removeLeftFolders(parent)
   return mkdtempSync(join(parent, `vellumora-${kind}-${process.pid}-`))
+}
+
+/** Removes it when this run ends, as far as that goes: a later run finds what is left. */
+export function removeAtExit(path: string): void {
+  process.on('exit', () => {
+    try {
+      rmSync(path, { recursive: true, force: true, maxRetries: 3 })
+    } catch {
+      // Thrown here, an error would keep the process alive, and deaf to signals. Another program may
+      // still be writing into the folder.
+    }
+  })
 }
 
 export async function removeLeftFolders(parent = tmpdir()): Promise<void> {

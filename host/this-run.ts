@@ -1,8 +1,8 @@
 // What this run of the program is: automated or not, and where the user's data lives. Read once.
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import { runFolder } from './run-folders'
+import { removeAtExit, runFolder } from './run-folders'
 
 export interface ThisRun {
   /** Automation mode: several copies side by side, and no dialog that waits for somebody. */
@@ -59,7 +59,7 @@ export const tempFolder = (): string => ownTemp || userFolder('temp')
 /** Until this run ends, its temporary files lie apart: every start with a window empties the common folder. */
 export function keepTempApart(): void {
   ownTemp = runFolder('job')
-  process.on('exit', () => rmSync(ownTemp, { recursive: true, force: true, maxRetries: 3 }))
+  removeAtExit(ownTemp)
 }
 
 export function isFolder(path: string): boolean {

@@ -22,11 +22,27 @@ test('settings of several windows add up; a nested record is replaced whole', ()
   assert.deepEqual(storeHandlers.settings(), merged)
 })
 
-test('unreadable settings count as empty', () => {
-  for (const text of ['{"theme": "da', 'null', '[]', '7']) {
+test('unreadable settings count as empty, and are kept', () => {
+  const texts = ['{"theme": "da', 'null', '[]', '7']
+  for (const text of texts) {
     writeFileSync(userPath('settings.json'), text)
     assert.deepEqual(storeHandlers.settings(), {})
+    changeSettings({ theme: 'light' })
   }
+  const kept = storeHandlers.unreadableStores()
+  assert.deepEqual(
+    kept.map(path => readFileSync(path, 'utf8')),
+    texts
+  )
+  assert.deepEqual(storeHandlers.unreadableStores(), [])
+})
+
+test('an odd entry leaves the others in the recent list', async () => {
+  const odd = [null, 7, {}, { path: 5 }, { path: files[0], name: {}, opened: 'x' }]
+  writeFileSync(userPath('recent.json'), JSON.stringify(odd))
+  const [entry, ...others] = await storeHandlers.recent()
+  assert.deepEqual([entry.name, entry.opened, others], ['0.pdf', 0, []])
+  rmSync(userPath('recent.json'))
 })
 
 test('recent files: newest first, facts kept, at most 60, gone ones hidden, pinned ones stay', async () => {

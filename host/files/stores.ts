@@ -10,7 +10,7 @@ import {
   writeFileSync
 } from 'node:fs'
 import { access } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, parse, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { DigitalIdEntry, IdMeta, RecentEntry, RecentExtra, StoredSettings } from '../contract'
 import type { Handlers } from '../handlers'
@@ -20,14 +20,35 @@ import { userFolder, userPath } from '../this-run'
 import { askDisk } from './places'
 import { saveFile } from './save-file'
 
-/** A store's value. One that is missing, or that nobody can read, counts as empty. */
+/** A store's value. One that is missing counts as empty, and so does one that nobody can read. */
 export function readJSON<Value>(path: string, empty: Value): Value {
   try {
     const value = JSON.parse(readFileSync(path, 'utf8'))
     const record = typeof value === 'object' && value !== null
-    return record && Array.isArray(value) === Array.isArray(empty) ? value : empty
-  } catch {
-    return empty
+    if (record && Array.isArray(value) === Array.isArray(empty)) return value
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return empty
+  }
+  setAside(path)
+  return empty
+}
+
+/** What couldn't be read, under its new name, until a page has told it. */
+const unreadable: string[] = []
+
+/** The next change of the store would replace what somebody may still be able to save. */
+function setAside(path: string): void {
+  const { dir, name, ext } = parse(path)
+  for (let n = 1; ; n++) {
+    const kept = join(dir, `${name} (unreadable${n > 1 ? ` ${n}` : ''})${ext}`)
+    if (existsSync(kept)) continue
+    try {
+      renameSync(path, kept)
+      unreadable.push(kept)
+    } catch {
+      // Where nothing can be renamed, nothing will replace it either.
+    }
+    return
   }
 }
 
@@ -55,7 +76,16 @@ export function changeSettings(patch: StoredSettings): StoredSettings {
 
 const MOST_RECENT = 60
 
-const readRecent = () => readJSON<RecentEntry[]>(userPath('recent.json'), [])
+/** Other programs and people may have written into it. */
+function readRecent(): RecentEntry[] {
+  const entries = readJSON<Partial<RecentEntry | null>[]>(userPath('recent.json'), [])
+  return entries.flatMap(entry => {
+    const { path, opened } = entry ?? {}
+    if (typeof path !== 'string' || !path) return []
+    const names = { path, name: basename(path), folder: dirname(path) }
+    return [{ ...entry, ...names, opened: Number.isFinite(opened) ? opened! : 0 }]
+  })
+}
 const writeRecent = (entries: RecentEntry[]): true => {
   writeJSON(userPath('recent.json'), entries)
   return true
@@ -161,6 +191,7 @@ function freeIdPath(name: string): string {
 
 export const storeHandlers = {
   settings: readSettings,
+  unreadableStores: () => unreadable.splice(0),
   recent,
   addRecent,
   updateRecent,

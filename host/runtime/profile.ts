@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
-import { runFolder } from '../run-folders'
+import { removeAtExit, runFolder } from '../run-folders'
 import { isRunning } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
@@ -31,12 +31,12 @@ export function takeProfile(wanted?: string, parent?: string): string {
   const owner = wanted && join(wanted, 'host.pid')
   if (!owner || isRunning(readNumber(owner))) {
     const own = runFolder('cli', parent)
-    process.on('exit', () => rmSync(own, { recursive: true, force: true, maxRetries: 3 }))
+    removeAtExit(own)
     return own
   }
   mkdirSync(wanted, { recursive: true, mode: 0o700 })
   writeFileSync(owner, String(process.pid))
-  process.on('exit', () => rmSync(owner, { force: true }))
+  removeAtExit(owner)
   endLeftBrowser(wanted)
   const preferences = join(wanted, 'Default', 'Preferences')
   if (!existsSync(preferences)) {

@@ -48,6 +48,6 @@ test('Windows hands the message to Outlook, and without Outlook to the link', on
   assert.ok(script.endsWith('$mail.Display()'), 'the message is shown, not sent')
 
   standIn('echo Class not registered >&2; exit 1')
-  assert.deepEqual(await mailHandlers.email(request), { via: 'mailto' })
+  assert.deepEqual(await mailHandlers.email(request), { via: 'mailto', isShown: true })
   assert.deepEqual(opened, [mailLink(request), request.file])
 })

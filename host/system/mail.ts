@@ -2,7 +2,7 @@
 import type { EmailRequest } from '../contract'
 import type { Handlers } from '../handlers'
 import { systemHandlers } from './system'
-import { ps, psq } from './tools'
+import { ps, psq, runTool } from './tools'
 
 const OUTLOOK_LIMIT_MS = 60_000
 
@@ -27,7 +27,17 @@ export function outlookScript({ to = '', subject = '', body = '', file = '' }: E
   ].join('\n')
 }
 
-async function email(request: EmailRequest): Promise<{ via: 'outlook' | 'mailto' }> {
+/** Without a mail program, the link would open an empty page in a browser. */
+async function hasMailProgram(): Promise<boolean> {
+  if (process.platform !== 'linux') return true
+  const query = ['query', 'default', 'x-scheme-handler/mailto']
+  const found = runTool('xdg-mime', query, { timeoutMs: 3000 })
+  return found.then(name => String(name).trim() !== '').catch(() => true)
+}
+
+async function email(
+  request: EmailRequest
+): Promise<{ via: 'outlook' | 'mailto'; isShown?: boolean }> {
   const { file } = request
   if (file && process.platform === 'win32') {
     try {
@@ -37,11 +47,16 @@ async function email(request: EmailRequest): Promise<{ via: 'outlook' | 'mailto'
       // Without Outlook, the link finds the default mail program.
     }
   }
-  if (!(await systemHandlers.openExternal(mailLink(request))))
+  if (!(await hasMailProgram()) || !(await systemHandlers.openExternal(mailLink(request))))
     throw new Error('No mail program is set up on this computer.')
+  if (!file) return { via: 'mailto' }
   // A link can't carry the file: the user drags it into the message.
-  if (file) await systemHandlers.showInFolder(file)
-  return { via: 'mailto' }
+  const shown = systemHandlers.showInFolder(file)
+  const isShown = await shown.then(
+    () => true,
+    () => false
+  )
+  return { via: 'mailto', isShown }
 }
 
 export const mailHandlers = { email } satisfies Partial<Handlers>

@@ -21,7 +21,12 @@ test(
       sources,
       names.map(name => resolve(name))
     )
-    assert.match(lastRun()[0], /^-env:UserInstallation=file:.*userData/)
+    const profile = lastRun()[0].replace('-env:UserInstallation=', '')
+    assert.match(profile, /^file:.*userData/)
+    // What a document links to would tell its sender that it was opened.
+    const settings = readFileSync(new URL(`${profile}/user/registrymodifications.xcu`), 'utf8')
+    assert.match(settings, /BlockUntrustedRefererLinks.*true/)
+    assert.match(settings, /ooInetHTTPProxyName.*127\.0\.0\.1/)
   }
 )
 

@@ -1,6 +1,6 @@
 // Office documents turned into PDFs by the office programs that are installed.
 import { existsSync } from 'node:fs'
-import { mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { delimiter, extname, isAbsolute, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { OfficeConversion } from '../contract'
@@ -81,6 +81,41 @@ try {
   }
 }
 
+/**
+ * A document's links would tell its sender that it was opened. LibreOffice can be told not to follow
+ * them, but does so all the same for the pictures of tables and slides; so nothing listens where it
+ * looks for its proxy.
+ */
+const OFFLINE = [
+  ['Office.Common/Security/Scripting', 'BlockUntrustedRefererLinks', 'true'],
+  ['Inet/Settings', 'ooInetProxyType', '2'],
+  ['Inet/Settings', 'ooInetNoProxy', ''],
+  ...['HTTP', 'HTTPS'].flatMap(scheme => [
+    ['Inet/Settings', `ooInet${scheme}ProxyName`, '127.0.0.1'],
+    ['Inet/Settings', `ooInet${scheme}ProxyPort`, '9']
+  ])
+].map(
+  ([path, name, value]) =>
+    `<item oor:path="/org.openoffice.${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`
+)
+const SETTINGS = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+${OFFLINE.join('\n')}
+</oor:items>`
+
+/** LibreOffice's settings and state, for this process alone. */
+async function officeProfile(): Promise<string> {
+  const profile = join(tempFolder(), `office-profile-${process.pid}`)
+  const user = join(profile, 'user')
+  const isNew = await mkdir(user, { recursive: true, mode: 0o700 })
+  if (isNew) await writeFile(join(user, 'registrymodifications.xcu'), SETTINGS)
+  return profile
+}
+
+/** This process ends: a conversion would go on, and write into folders that go with it. */
+const ended = new AbortController()
+process.prependListener('exit', () => ended.abort())
+
 let lastRun: Promise<unknown> = Promise.resolve()
 
 /**
@@ -88,11 +123,12 @@ let lastRun: Promise<unknown> = Promise.resolve()
  * process's own, and runs take turns with it: making one takes longer than most conversions.
  */
 function runSoffice(soffice: string, source: string, folder: string, signal: AbortSignal) {
-  const profile = pathToFileURL(join(tempFolder(), `office-profile-${process.pid}`))
-  const args = [`-env:UserInstallation=${profile}`, '--headless', '--convert-to', 'pdf']
-  const run = lastRun.then(() =>
-    runTool(soffice, [...args, '--outdir', folder, source], { timeoutMs: SOFFICE_LIMIT_MS, signal })
-  )
+  const run = lastRun.then(async () => {
+    const profile = `-env:UserInstallation=${pathToFileURL(await officeProfile())}`
+    const args = [profile, '--headless', '--convert-to', 'pdf', '--outdir', folder, source]
+    const options = { timeoutMs: SOFFICE_LIMIT_MS, signal: AbortSignal.any([signal, ended.signal]) }
+    return runTool(soffice, args, options)
+  })
   lastRun = run.catch(() => {})
   return run.catch((failure: ToolError & { killed?: boolean }) => {
     signal.throwIfAborted()

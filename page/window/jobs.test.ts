@@ -1,10 +1,13 @@
 // Command-line jobs as a terminal runs them: the built program without a screen, beside an open window.
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { describe, test } from 'node:test'
-import { testFolder } from '../../host/testing'
+import { setTimeout } from 'node:timers/promises'
+import { ON_POSIX, standIn, testFolder } from '../../host/testing'
 import { judge, needs } from '../../tests/judges'
 import { makePdf } from '../../tests/pdf'
 import { openProgram } from '../../tests/window'
@@ -21,15 +24,16 @@ interface Ended {
 }
 
 /** Runs the program in the folder of the files. */
-function run(...args: string[]): Promise<Ended> {
+function start(...args: string[]) {
   const env = { ...process.env, DISPLAY: '', VELLUMORA_PRINT_TO: printed }
-  return new Promise(resolve => {
-    const program = [join(process.cwd(), 'dist/host/main.js'), ...args]
-    const child = execFile(process.execPath, program, { cwd: folder, env }, (_, out, err) =>
-      resolve({ code: child.exitCode ?? -1, out, err })
-    )
-  })
+  const program = [join(process.cwd(), 'dist/host/main.js'), ...args]
+  const child = spawn(process.execPath, program, { cwd: folder, env })
+  const ended = Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')]).then(
+    ([out, err, [code]]): Ended => ({ code, out, err })
+  )
+  return { child, ended }
 }
+const run = (...args: string[]) => start(...args).ended
 
 const three = await makePdf(['One', 'Two', 'Three'].map(text => ({ text: [text] })))
 writeFileSync(at('three.pdf'), three)
@@ -89,6 +93,29 @@ test('the pictures of pages replace no others', async () => {
   const pictures = readdirSync(folder).filter(name => name.startsWith('p-'))
   assert.deepEqual(pictures.toSorted(), ['p-1.png', 'p-2 (2).png', 'p-2.png', 'p-3.png'])
   assert.equal(readFileSync(at('p-2.png'), 'utf8'), 'mine')
+})
+
+test('a PDF that has the name of a result stays under another', needs('pdftotext'), async () => {
+  const words = (name: string) => judge('pdftotext', at(name), '-').trim()
+  for (const name of ['a.pdf', 'b.pdf']) writeFileSync(at(name), await makePdf([{ text: [name] }]))
+  // As "*.pdf" gives the names.
+  const { out } = await run('--merge', 'a.pdf', 'b.pdf', 'note.txt')
+  assert.match(out, /another a\.pdf\. It is now a \(2\)\.pdf\.\nCombined 2 files/)
+  assert.match(words('a.pdf'), /^b\.pdf\s+Milk and bread$/)
+  assert.equal(words('a (2).pdf'), 'a.pdf')
+  assert.equal((await run('--convert', 'a (2).pdf', 'b.pdf')).code, 0)
+  assert.deepEqual([words('b.pdf'), words('b (2).pdf')], ['a.pdf', 'b.pdf'])
+})
+
+test('a job that is ended while an office document is converted ends', ON_POSIX, async t => {
+  writeFileSync(at('old.odt'), 'PK')
+  // It writes on for a while, whatever it is told.
+  const busy = `trap "" TERM; touch begun; for i in $(seq 300); do mkdir -p "$6/$i"; sleep 0.02; done`
+  standIn(t, 'soffice', busy)
+  const { ended, child } = start('--convert', 'old.odt', 'old.pdf')
+  while (!existsSync(at('begun'))) await setTimeout(20)
+  child.kill('SIGTERM')
+  assert.equal((await ended).code, 1)
 })
 
 const FAILURES: [line: string, says: RegExp][] = [

@@ -11,7 +11,7 @@ import { currentBytes } from '../core/document/scratch'
 import { cancelled, Refusal } from '../core/errors'
 import { CONVERTIBLE_EXTENSIONS } from '../core/files/filters'
 import { sealed } from '../core/files/hooks'
-import { unprotectedNote, writeNew } from '../core/files/results'
+import { freePath, unprotectedNote, writeNew } from '../core/files/results'
 import { runJob } from '../core/job'
 import { basename, dirname, plural, stripExt } from '../core/util'
 import { velm } from '../core/velm'
@@ -68,7 +68,8 @@ async function convert({ inputs: [input], output }: CliJob): Promise<string> {
   await mustTakeFile(output!)
   const doc = await open(input!)
   if (kind) return exportTo(output!, await withBuiltPages(doc), kind, extension)
-  await save(output!, await sealed(doc, await currentBytes(doc)))
+  const bytes = await sealed(doc, await currentBytes(doc))
+  await (extensionOf(input!) === 'pdf' ? saveBesideOthers : save)(output!, bytes)
   return `Saved ${output}`
 }
 
@@ -81,6 +82,23 @@ async function mustTakeFile(output: string): Promise<void> {
 
 const save = (output: string, bytes: Uint8Array) =>
   named(basename(output), velm.writeFile(output, bytes))
+
+/**
+ * "*.pdf" puts a file of the user's where the result's name should stand: a PDF that has the name already
+ * gives it up, but stays.
+ */
+async function saveBesideOthers(output: string, bytes: Uint8Array): Promise<void> {
+  if (!(await velm.exists(output))) return void (await save(output, bytes))
+  const kept = await freePath(dirname(output), basename(output))
+  await named(basename(output), velm.renameFile(output, kept))
+  try {
+    await save(output, bytes)
+  } catch (failure) {
+    await velm.renameFile(kept, output)
+    throw failure
+  }
+  app.toast(`There was another ${basename(output)}. It is now ${basename(kept)}.`)
+}
 
 /** A failure to write says which file it was. */
 function named<Result>(file: string, writing: Promise<Result>): Promise<Result> {
@@ -146,7 +164,7 @@ async function merge({ inputs, output }: CliJob): Promise<string> {
   const { bytes, leftOut, unprotected } = await runJob('Combining files', job =>
     combineToBytes(entries, { bookmarks: true, sameSize: false }, job)
   )
-  await save(output!, bytes)
+  await saveBesideOthers(output!, bytes)
   if (unprotected.length)
     app.toast(`${basename(output!)} is not protected like ${unprotected.join(', ')}.`)
   const done = `Combined ${plural(inputs.length - leftOut.length, 'file')} into ${output}`

@@ -68,6 +68,7 @@ export async function startApp(): Promise<void> {
     // Unsaved work comes first.
     offerRecovery().then(welcome, welcome)
   }
+  void tellUnreadableStores()
   await automated
   Object.assign(window, { __vellumoraStarted: true })
 }
@@ -98,6 +99,16 @@ async function openItems(items: WindowItem[]): Promise<void> {
         `Vellumora could not open ${typeof item === 'string' ? basename(item) : item.name}.`
       )
     }
+  }
+}
+
+/** Saved signatures, recipes and more would else seem to have gone. */
+async function tellUnreadableStores(): Promise<void> {
+  for (const path of await velm.unreadableStores()) {
+    const name = basename(path).replace(/ \(unreadable.*\)/, '')
+    const show = { label: 'Show the file', run: () => velm.showInFolder(path) }
+    const text = `Vellumora could not read its file ${name} and starts it anew. The old one is kept as ${basename(path)}.`
+    app.toast(text, 'error', show, 15_000)
   }
 }
 

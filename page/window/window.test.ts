@@ -100,6 +100,25 @@ test('Enter presses the main button of a question whose text was clicked', async
   assert.equal(await page.evaluate(() => window.answer), true)
 })
 
+test('a key that is still held from before answers no question', async () => {
+  await page.focus('.viewer')
+  await page.keyboard.down('Enter')
+  await page.evaluate(() => {
+    window.answer = undefined
+    window.__vellumora.confirm('Delete?', '').then(answer => {
+      window.answer = answer
+    })
+  })
+  await shows('Delete?', '.modal')
+  // Held keys come again and again.
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  assert.equal(await page.evaluate(() => window.answer), undefined)
+  await page.keyboard.press('Enter')
+  await answered()
+  assert.equal(await page.evaluate(() => window.answer), true)
+})
+
 test('"Don\'t ask me again" counts only with a yes', async () => {
   const confirm = () =>
     page.evaluate(() => {

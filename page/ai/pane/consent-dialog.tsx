@@ -23,8 +23,9 @@ export function ConsentDialog({ what, service, close }: ConsentProps) {
           <span class="dialog-remember">
             <CheckBox label="Don't ask me again" value={again} onChange={setAgain} />
           </span>
-          <Button label="Cancel" onClick={() => close()} />
-          <Button label="Send" kind="main" focus onClick={() => close({ ok: true, again })} />
+          {/* A key that was meant for the question before must not send anything. */}
+          <Button label="Cancel" focus onClick={() => close()} />
+          <Button label="Send" kind="main" onClick={() => close({ ok: true, again })} />
         </>
       }
     >

@@ -154,7 +154,6 @@ export function AiSetup({ changed, done }: AiSetupProps) {
               spellcheck={false}
               placeholder={saved?.saved ? 'A key is saved (type to replace it)' : 'Paste your key'}
               value={key}
-              disabled={lacksAddress}
               onInput={event => setKey(event.currentTarget.value)}
               onKeyDown={event => {
                 if (event.key !== 'Enter' || !key.trim() || isBusy) return

@@ -48,6 +48,7 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
         aria-labelledby={titleId}
         tabIndex={-1}
         ref={box}
+        onKeyDownCapture={ignoreHeldEnter}
         onKeyDown={event => {
           keepFocusInside(event)
           pressMainButton(event)
@@ -63,6 +64,13 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
       </div>
     </div>
   )
+}
+
+/** Whoever still holds Enter from before hasn't read the dialog yet. */
+function ignoreHeldEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || !event.repeat || event.target instanceof HTMLTextAreaElement) return
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 /** A click on a dialog's text gives the dialog itself the focus; Enter still means its main button. */

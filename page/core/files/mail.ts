@@ -2,7 +2,8 @@
 import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { endTyping } from '../document/typing'
-import { joinPath } from '../util'
+import { errorText, plainError, Refusal } from '../errors'
+import { basename, dirname, joinPath } from '../util'
 import { velm } from '../velm'
 import { writeCopy } from './files'
 import { pdfFileName } from './results'
@@ -19,14 +20,16 @@ export async function emailDoc(doc: Doc, message: Message = {}): Promise<{ via: 
   // Until its field is left, a typed answer doesn't count as a change.
   await endTyping()
   const file = doc.path && !doc.dirty ? doc.path : await copyForMail(doc)
-  const answer = await velm.email({ to, subject, body, file })
-  if (answer.via === 'mailto')
-    app.toast(
-      'Your mail program is opening. Attach the PDF from the folder that just opened (drag it into the message).',
-      'info',
-      undefined,
-      9000
-    )
+  const place = `${basename(file)} is in the folder ${dirname(file)}`
+  const answer = await velm.email({ to, subject, body, file }).catch(failure => {
+    const show = { label: 'Show the file', run: () => velm.showInFolder(file) }
+    throw new Refusal(`${plainError(errorText(failure))} ${place}.`, show)
+  })
+  if (answer.via === 'mailto') {
+    const folder = answer.isShown ? `${place}, which just opened` : place
+    const text = `Your mail program is opening. Drag the PDF into the message: ${folder}.`
+    app.toast(text, 'info', undefined, 15_000)
+  }
   return answer
 }
 
