@@ -115,7 +115,7 @@ export function phraseOf(
   return { x: box.x, y: box.y, w: box.w, h: box.h, words, size, base, angle, vertical }
 }
 
-function turnedBox({ x, y, w, h }: Rect, angle: number): Rect {
+export function turnedBox({ x, y, w, h }: Rect, angle: number): Rect {
   const corners = [x, x + w].flatMap(along =>
     [y, y + h].map(across => turned(along, across, angle))
   )

@@ -90,6 +90,68 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text ']
   ],
   [
+    'words beside small boxes, under the heading of a cell far above',
+    ({ text, box }) => {
+      box(300, 60, 240, 30)
+      text('For official use only', 360, 80)
+      for (const [i, status] of ['Single', 'Married'].entries()) {
+        box(310 + 80 * i, 120, 10, 10)
+        text(status, 324 + 80 * i, 129)
+      }
+    },
+    ['check Single', 'check Married']
+  ],
+  [
+    'captions before their boxes',
+    ({ text, box }) => {
+      for (const [i, answer] of ['oui', 'non'].entries()) {
+        text(answer, 72 + 45 * i, 109)
+        box(95 + 45 * i, 100, 10, 10)
+      }
+    },
+    ['check oui', 'check non']
+  ],
+  [
+    'the same answers to two questions',
+    ({ text, box }) => {
+      for (const [i, question] of ['Do you smoke?', 'Do you drive?'].entries()) {
+        text(question, 72, 109 + 20 * i)
+        for (const [k, answer] of ['Yes', 'No'].entries()) {
+          box(200 + 50 * k, 100 + 20 * i, 10, 10)
+          text(answer, 214 + 50 * k, 109 + 20 * i)
+        }
+      }
+    },
+    [
+      'check Do you smoke? Yes',
+      'check Do you smoke? No',
+      'check Do you drive? Yes',
+      'check Do you drive? No'
+    ]
+  ],
+  [
+    'captions under lines close together',
+    ({ text, line }) => {
+      for (const [i, caption] of ['Street', 'Town', 'Country'].entries()) {
+        line(72, 100 + 26 * i, 200)
+        text(caption, 72, 110 + 26 * i)
+      }
+    },
+    ['text Street', 'text Town', 'text Country']
+  ],
+  [
+    'amounts in a column behind the text of their rows',
+    ({ text, box }) => {
+      for (const [i, row] of ['Wages', 'Interest', 'Total'].entries()) {
+        text(`${i + 1} ${row}`, 72, 114 + 20 * i)
+        box(380, 100 + 20 * i, 24, 20)
+        text(`${i + 1}`, 388, 114 + 20 * i)
+        box(404, 100 + 20 * i, 100, 20)
+      }
+    },
+    ['text 1 Wages', 'text 2 Interest', 'text 3 Total']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)
@@ -98,6 +160,18 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     []
   ]
 ]
+
+test('an area with a tint in a cell leaves the cell whole', async () => {
+  const draw = ({ box }: Pen) => {
+    box(172, 100, 60, 20, [0.8, 0.8, 0.8])
+    box(72, 100, 300, 20)
+  }
+  await host.open('tint', await printedForm(draw))
+  assert.deepEqual(
+    OPS.findBlanks(host, 'tint', 0).map(({ rect }) => Math.round(rect.w)),
+    [298]
+  )
+})
 
 for (const [what, draw, found] of PAGES)
   test(`blanks: ${what}`, async () => {

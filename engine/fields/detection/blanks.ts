@@ -4,37 +4,45 @@ import type { EngineHost } from '../../host'
 import type { Rect } from '../../types'
 import { widgetRect } from '../form-logic'
 import { openForm } from '../open-form'
-import { cellBlanks } from './cell-blanks'
+import { Captions, phrasesBetween } from './captions'
+import { cellSpots } from './cell-blanks'
 import { readDrawing } from './drawing'
 import type { Blank } from './labels'
-import { combBlanks, lineBlanks, underscoreBlanks } from './line-blanks'
+import { combSpots, lineSpots, underscoreSpots } from './line-blanks'
+import { nameSpots } from './naming'
 import { cellsOf, ruleLines } from './rules'
-import { circleBlanks, inRows, squareBlanks } from './tick-marks'
+import type { Spot } from './spots'
+import { readCells } from './table-headers'
+import { circleSpots, circlesOf, inRows, squareSpots } from './tick-marks'
 
 /** The places that have no field yet, row after row, which is the order to tab through them. */
 export function findBlanks(host: EngineHost, id: string, page: number): Blank[] {
   const drawing = readDrawing(host, id, page)
   const rules = ruleLines(drawing)
-  const cells = cellsOf(drawing, rules)
+  const frames = cellsOf(drawing, rules)
+  const circles = circlesOf(drawing)
+  const phrases = phrasesBetween(drawing.glyphs, rules, circles)
+  const cells = readCells(frames, drawing.chars, phrases)
   // Where two overlap, the surer kind comes first and stays.
   const found = [
-    ...circleBlanks(drawing),
-    ...squareBlanks(drawing),
-    ...cellBlanks(drawing, cells),
-    ...combBlanks(drawing, rules),
-    ...underscoreBlanks(drawing),
-    ...lineBlanks(drawing, rules, cells)
+    ...circleSpots(drawing, circles),
+    ...squareSpots(drawing),
+    ...cellSpots(cells, drawing.w),
+    ...combSpots(drawing, rules),
+    ...underscoreSpots(drawing),
+    ...lineSpots(drawing, rules, cells)
   ]
   if (!found.length) return []
   const taken = widgetRects(host, id, page)
-  const kept: Blank[] = []
-  for (const blank of found) {
-    const { rect } = blank
+  const kept: Spot[] = []
+  for (const spot of found) {
+    const { rect } = spot
     if (Math.min(rect.w, rect.h) < 4 || taken.some(other => collides(other, rect))) continue
     taken.push(rect)
-    kept.push(blank)
+    kept.push(spot)
   }
-  return inRows(kept, blank => blank.rect)
+  const blanks = nameSpots(kept, new Captions(phrases, rules, kept, drawing.w), cells)
+  return inRows(blanks, blank => blank.rect)
 }
 
 /** Places on lines that follow each other closely graze each other, and both are wanted. */

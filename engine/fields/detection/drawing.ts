@@ -1,6 +1,6 @@
 // What field detection looks at: a page's characters and the outlines of its paths, in page points.
 import { apply, IDENTITY, type Matrix, multiply } from '../../../common/matrix'
-import { holdsCentre, overlaps, unionRects } from '../../../common/rects'
+import { bottomOf, holdsCentre, overlaps, rightOf, unionRects } from '../../../common/rects'
 import { OBJECT } from '../../content/content-types'
 import { objectsOf, objectsOfForm } from '../../content/loaded-page'
 import {
@@ -15,8 +15,9 @@ import { BEZIER, LINE, MOVE, type PathPoint, readPoints } from '../../content/ob
 import { withPage } from '../../content/page-edit'
 import { pdfToPage } from '../../geometry'
 import type { EngineHost } from '../../host'
-import { pageText } from '../../reading/text-reading'
-import type { PageText, Point, Rect } from '../../types'
+import { type Glyph, readGlyphs } from '../../layout/glyphs'
+import { turnedBox } from '../../layout/phrases'
+import type { PageGeometry, Point, Rect } from '../../types'
 
 export interface Char extends Rect {
   ch: string
@@ -40,6 +41,7 @@ export interface Drawing {
   h: number
   /** In reading order, without white space. */
   chars: Char[]
+  glyphs: Glyph[]
   shapes: Shape[]
 }
 
@@ -48,28 +50,29 @@ const MOST_SEGMENTS = 4000
 const MOST_SHAPES = 20_000
 
 export function readDrawing(host: EngineHost, id: string, page: number): Drawing {
-  const { w, h } = host.geo(id, page)
-  const sheet = { x: 0, y: 0, w, h }
-  const chars = charsOf(pageText(host, id, page)).filter(char => holdsCentre(sheet, char))
-  const shapes = readShapes(host, id, page).filter(({ box }) => holdsCentre(sheet, box))
-  return { w, h, chars, shapes: shapes.length > MOST_SHAPES ? [] : shapes }
+  const geo = host.geo(id, page)
+  const { w, h } = geo
+  return withPage(host, id, page, ctx => {
+    if (!ctx.pagePtr) return { w, h, glyphs: [], chars: [], shapes: [] }
+    const glyphs = readGlyphs(host, ctx.getTextPage(), geo)
+    const shapes = readShapes(host, objectsOf(host, ctx), geo)
+    return { w, h, glyphs, chars: glyphs.map(charOf), shapes }
+  })
 }
 
-function charsOf({ chars, boxes, sizes }: PageText): Char[] {
-  return chars.flatMap((ch, i) => {
-    const [x, y, w, h] = boxes.subarray(4 * i, 4 * i + 4)
-    if (w <= 0 || h <= 0 || !ch.trim()) return []
-    // Many programs select a font at size 1 and scale it with the text matrix.
-    const size = sizes[i] > h / 2 && sizes[i] < 2 * h ? sizes[i] : h / 1.15
-    return { ch, x, y, w, h, cx: x + w / 2, cy: y + h / 2, size }
-  })
+/** From the ascent to the descent of a usual font: many fonts state others than their letters have. */
+function charOf({ text, x, w, base, angle, look: { size } }: Glyph): Char {
+  const level = { x, y: base - 0.9 * size, w, h: 1.1 * size }
+  const box = angle ? turnedBox(level, angle) : level
+  const [cx, cy] = [box.x + box.w / 2, box.y + box.h / 2]
+  // Spelt out: objects that are made by spreading are several times slower to read.
+  return { x: box.x, y: box.y, w: box.w, h: box.h, ch: text, cx, cy, size }
 }
 
 const isInk = (color: Rgba | null) => !!color?.[3] && Math.min(...color.slice(0, 3)) < 253
 
-function readShapes(host: EngineHost, id: string, page: number): Shape[] {
+function readShapes(host: EngineHost, objects: Iterable<number>, geo: PageGeometry): Shape[] {
   const { m } = host
-  const geo = host.geo(id, page)
   const shapes: Shape[] = []
   const tints: Rect[] = []
   const addPath = (path: number, matrix: Matrix) => {
@@ -98,10 +101,9 @@ function readShapes(host: EngineHost, id: string, page: number): Shape[] {
     if (type === OBJECT.path) addPath(object, matrix)
     else for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
   }
-  withPage(host, id, page, ctx => {
-    if (ctx.pagePtr) for (const object of objectsOf(host, ctx)) visit(object, IDENTITY)
-  })
-  return shapes
+  for (const object of objects) visit(object, IDENTITY)
+  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
+  return shapes.length > MOST_SHAPES ? [] : shapes.filter(({ box }) => holdsCentre(sheet, box))
 }
 
 function subpathsOf(points: PathPoint[]): PathPoint[][] {
@@ -125,3 +127,12 @@ function shapeOf(points: PathPoint[], stroked: boolean): Shape {
   const box = unionRects(points.map(({ x, y }) => ({ x, y, w: 0, h: 0 })))
   return { box, stroked, segments, curves: points.filter(({ type }) => type === BEZIER).length / 3 }
 }
+
+export function charsInside(chars: Char[], box: Rect, margin = 1): Char[] {
+  const [left, right] = [box.x + margin, rightOf(box) - margin]
+  const [top, bottom] = [box.y + margin, bottomOf(box) - margin]
+  return chars.filter(({ cx, cy }) => cx > left && cx < right && cy > top && cy < bottom)
+}
+
+export const isLevelWith = (box: Rect, char: { y: number; h: number }): boolean =>
+  Math.abs(char.y + char.h / 2 - box.y - box.h / 2) <= Math.max(box.h, char.h) / 2 + 2

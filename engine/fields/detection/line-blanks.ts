@@ -1,22 +1,14 @@
 // Lines to write on: typed as underscores, or drawn.
 import { bottomOf, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
-import type { Char, Drawing } from './drawing'
-import {
-  type Blank,
-  charsInside,
-  kindFor,
-  labelAbove,
-  labelBelow,
-  labelLeftOf,
-  textBlank
-} from './labels'
+import { type Char, charsInside, type Drawing } from './drawing'
 import { type Rule, type Rules, SLACK } from './rules'
+import type { Spot } from './spots'
 
 /** How far above a line text is looked for. */
 const HEADROOM = 26
 
-export function underscoreBlanks({ chars }: Drawing): Blank[] {
+export function underscoreSpots({ chars }: Drawing): Spot[] {
   const runs: Char[][] = []
   for (const [i, char] of chars.entries()) {
     if (char.ch !== '_') continue
@@ -34,7 +26,7 @@ export function underscoreBlanks({ chars }: Drawing): Blank[] {
     const w = rightOf(run.at(-1)!) - first.x
     if (run.length < 3 || w <= 18) return []
     const rect = { x: first.x, y: bottomOf(first) - 1.25 * size, w, h: 1.3 * size }
-    return textBlank(rect, labelLeftOf(chars, rect))
+    return { kind: 'text', rect }
   })
 }
 
@@ -51,9 +43,9 @@ function isPartOfBox({ at, from, to }: Rule, down: Rule[], cells: Rect[]): boole
 }
 
 /** Letter boxes that are open at the top: evenly spaced ticks on a line, from end to end. */
-export function combBlanks({ chars }: Drawing, { across, down }: Rules): Blank[] {
+export function combSpots({ chars }: Drawing, { across, down }: Rules): Spot[] {
   const short = down.filter(({ from, to }) => to - from <= 24)
-  return across.flatMap(({ at, from, to }): Blank[] => {
+  return across.flatMap(({ at, from, to }): Spot[] => {
     const ticks = short.filter(
       tick => Math.abs(tick.to - at) <= SLACK && tick.at >= from - SLACK && tick.at <= to + SLACK
     )
@@ -71,9 +63,7 @@ export function combBlanks({ chars }: Drawing, { across, down }: Rules): Blank[]
     const h = Math.max(14, ...ticks.map(tick => tick.to - tick.from))
     const rect = { x: from, y: at - h, w: to - from, h }
     if (charsInside(chars, rect).length) return []
-    return [
-      { kind: 'text', rect, maxLen, name: labelLeftOf(chars, rect) || labelAbove(chars, rect) }
-    ]
+    return [{ kind: 'text', rect, maxLen }]
   })
 }
 
@@ -90,36 +80,13 @@ function roomAbove(chars: Char[], { at, from, to }: Rule): number {
   return written > 0.3 * (to - from) ? 0 : room
 }
 
-export function lineBlanks({ chars, w }: Drawing, { across, down }: Rules, cells: Rect[]): Blank[] {
-  const blanks: Blank[] = []
-  const taken: (Rule & { label: string; number: number })[] = []
-  for (const rule of across) {
+export function lineSpots({ chars, w }: Drawing, { across, down }: Rules, cells: Rect[]): Spot[] {
+  return across.flatMap((rule): Spot[] => {
     const { at, from, to } = rule
-    if (to - from < 36 || to - from > 0.92 * w || isPartOfBox(rule, down, cells)) continue
+    if (to - from < 36 || to - from > 0.92 * w || isPartOfBox(rule, down, cells)) return []
     const room = roomAbove(chars, rule)
-    if (room < 10) continue
-    const standing = (h: number) => ({ x: from, y: at - h, w: to - from, h })
-    const place = (highest: number) => standing(Math.max(12, Math.min(highest, room - 2)))
-    // Under a line right across the page stands the next heading, not a caption.
-    const caption = to - from > 0.8 * w ? '' : labelBelow(chars, standing(14))
-    const label = labelLeftOf(chars, standing(14)) || caption
-    if (label) {
-      taken.push({ ...rule, label, number: 1 })
-      blanks.push(textBlank(place(kindFor(label) === 'sig' ? 30 : 18), label))
-      continue
-    }
-    // The nearest line: with narrow spacing the one before it is within reach too.
-    const above = taken.findLast(
-      line =>
-        at - line.at > 8 &&
-        at - line.at <= 32 &&
-        Math.abs(line.to - to) <= 3 &&
-        line.from - from <= 203
-    )
-    if (!above) continue
-    const number = above.number + 1
-    taken.push({ ...rule, label: above.label, number })
-    blanks.push({ kind: 'text', rect: place(18), name: `${above.label} ${number}` })
-  }
-  return blanks
+    if (room < 10) return []
+    const h = Math.max(12, Math.min(18, room - 2))
+    return [{ kind: 'text', rect: { x: from, y: at - h, w: to - from, h }, room }]
+  })
 }

@@ -1,7 +1,7 @@
 // The horizontal and vertical lines of a page, and the cells that they close.
-import { overlaps } from '../../../common/rects'
+import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
-import type { Drawing } from './drawing'
+import { charsInside, type Drawing, type Shape } from './drawing'
 
 /** A horizontal rule lies at a y and runs along x; a vertical one the other way round. */
 export interface Rule {
@@ -23,19 +23,24 @@ const HIGHEST_CELL = 90
 /** More are graph paper or a drawing. */
 const MOST_CELLS = 400
 
-export function ruleLines({ shapes, w, h }: Drawing): Rules {
+/** Filled shapes up to this thickness are lines; others are areas, whose edges divide no table. */
+const THICKEST_RULE = 3.5
+
+const isArea = ({ stroked, box }: Shape) => !stroked && Math.min(box.w, box.h) > THICKEST_RULE
+
+export const ruleLines = ({ shapes }: Drawing): Rules => rulesOf(shapes.filter(s => !isArea(s)))
+
+function rulesOf(shapes: Shape[]): Rules {
   const [across, down]: Rule[][] = [[], []]
   const rule = (at: number, a: number, b: number) => {
     return { at, from: Math.min(a, b), to: Math.max(a, b) }
   }
-  for (const { box, stroked, segments } of shapes) {
-    const isBackground = !stroked && box.w > 0.8 * w && box.h > 0.5 * h
-    for (const [a, b] of isBackground ? [] : segments) {
+  for (const { segments } of shapes)
+    for (const [a, b] of segments) {
       const [dx, dy] = [Math.abs(a.x - b.x), Math.abs(a.y - b.y)]
       if (dy < 0.8 && dx >= 3) across.push(rule((a.y + b.y) / 2, a.x, b.x))
       else if (dx < 0.8 && dy >= 3) down.push(rule((a.x + b.x) / 2, a.y, b.y))
     }
-  }
   return { across: mergeRules(across), down: mergeRules(down) }
 }
 
@@ -94,20 +99,50 @@ function tableCells({ across, down }: Rules): Rect[] {
   return cells
 }
 
-/** The cells of tables, and boxes with round corners. */
-export function cellsOf({ shapes, w }: Drawing, rules: Rules): Rect[] {
+/**
+ * The cells of tables, boxes with round corners, and where no lines make cells, the places that tinted
+ * areas leave or fill.
+ */
+export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
+  const { shapes, chars, w, h } = drawing
   const cells = tableCells(rules)
-  for (const { box, curves, segments } of shapes) {
-    // Letters that are drawn as outlines have curves and straight parts too, but not in a box's measure.
-    const isBox =
-      curves >= 1 &&
-      curves <= 8 &&
-      segments.length >= 2 &&
-      segments.every(([a, b]) => Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) < 0.8) &&
-      segments.length <= 5
-    const fits = box.h >= 6 && box.h <= HIGHEST_CELL && box.w >= 6 && box.w <= 0.95 * w
-    if (isBox && fits && !cells.some(cell => overlaps(cell, box))) cells.push(box)
-    if (cells.length > MOST_CELLS) return []
+  const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
+  const isBackground = ({ box }: Shape) => box.w > 0.8 * w && box.h > 0.5 * h
+  const areas = shapes.filter(shape => isArea(shape) && !isBackground(shape))
+  if (areas.length) {
+    const lines = shapes.filter(shape => !isArea(shape))
+    const tinted = tableCells(rulesOf([...lines, ...areas])).filter(isFree)
+    // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
+    const isEmpty = (box: Rect) => !charsInside(chars, box).length
+    const isPlace = (box: Rect) => {
+      const around = cells.filter(cell => holdsCentre(cell, box))
+      const fits = around.length && around.every(cell => holds(cell, box) && !isEmpty(cell))
+      return fits && isEmpty(box)
+    }
+    const places = areas.filter(shape => isBox(shape, w) && isPlace(shape.box))
+    cells.push(...tinted, ...places.map(({ box }) => box))
   }
-  return cells
+  for (const shape of shapes)
+    if (shape.curves && isBox(shape, w) && !cells.some(cell => overlaps(cell, shape.box)))
+      cells.push(shape.box)
+  return cells.length > MOST_CELLS ? [] : cells
+}
+
+/** Letters that are drawn as outlines have curves and straight parts too, but not in a box's measure. */
+function isBox({ box, curves, segments }: Shape, pageWidth: number): boolean {
+  const isUpright = segments.every(
+    ([a, b]) => Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) < 0.8
+  )
+  const fits = box.h >= 6 && box.h <= HIGHEST_CELL && box.w >= 6 && box.w <= 0.95 * pageWidth
+  return fits && curves <= 8 && segments.length >= 2 && segments.length <= 5 && isUpright
+}
+
+/** Whether a box lies in another that is larger. */
+export function holds(outer: Rect, inner: Rect): boolean {
+  const isInside =
+    inner.x >= outer.x - 0.5 &&
+    inner.y >= outer.y - 0.5 &&
+    rightOf(inner) <= rightOf(outer) + 0.5 &&
+    bottomOf(inner) <= bottomOf(outer) + 0.5
+  return isInside && (inner.w < outer.w - 1 || inner.h < outer.h - 1)
 }

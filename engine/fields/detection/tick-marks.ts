@@ -1,38 +1,22 @@
 // Circles and squares to tick. Circles that stand together are the choices of one question.
 import { overlaps, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
-import type { Char, Drawing, Shape } from './drawing'
-import {
-  type Blank,
-  CIRCLE_CHAR,
-  charsInside,
-  isLevelWith,
-  labelAbove,
-  labelLeftOf,
-  labelRightOf,
-  SQUARE_CHAR
-} from './labels'
+import { type Char, charsInside, type Drawing, isLevelWith, type Shape } from './drawing'
+import { CIRCLE_CHAR, SQUARE_CHAR } from './labels'
+import type { Spot } from './spots'
 
 /** More are the dots of a chart. */
 const MOST_CIRCLES = 2000
 
-export function checkBlank(chars: Char[], rect: Rect, name = ''): Blank {
-  return {
-    kind: 'check',
-    rect,
-    name: name || labelRightOf(chars, rect) || labelLeftOf(chars, rect)
-  }
-}
-
-/** Some fonts state a character box much taller than the square in it. */
 function squareAround({ cx, cy, w, h }: Char): Rect {
   const side = Math.max(Math.min(w, h), 8)
   return { x: cx - side / 2, y: cy - side / 2, w: side, h: side }
 }
 
-export function squareBlanks({ chars }: Drawing): Blank[] {
-  return chars.filter(({ ch }) => SQUARE_CHAR.test(ch)).map(c => checkBlank(chars, squareAround(c)))
-}
+export const squareSpots = ({ chars }: Drawing): Spot[] =>
+  chars
+    .filter(({ ch }) => SQUARE_CHAR.test(ch))
+    .map(char => ({ kind: 'check', rect: squareAround(char) }))
 
 function isCircle({ box: { w, h }, curves, segments }: Shape): boolean {
   const isRound = curves >= 2 && segments.length <= 1
@@ -40,7 +24,7 @@ function isCircle({ box: { w, h }, curves, segments }: Shape): boolean {
 }
 
 /** Row after row. */
-function circlesOf({ chars, shapes }: Drawing): Rect[] {
+export function circlesOf({ chars, shapes }: Drawing): Rect[] {
   const drawn = shapes.filter(isCircle).map(({ box }) => box)
   const typed = chars.filter(({ ch }) => CIRCLE_CHAR.test(ch)).map(squareAround)
   if (drawn.length + typed.length > MOST_CIRCLES) return []
@@ -71,25 +55,18 @@ function continues(chars: Char[], group: Rect[], mark: Rect): boolean {
   return across > 0 && across < 240 && !chars.some(startsQuestion)
 }
 
-export function circleBlanks(drawing: Drawing): Blank[] {
-  const { chars } = drawing
+/** One circle alone is a box to tick. */
+export function circleSpots({ chars }: Drawing, circles: Rect[]): Spot[] {
   const groups: Rect[][] = []
-  for (const mark of circlesOf(drawing)) {
+  for (const mark of circles) {
     const group = groups.find(marks => continues(chars, marks, mark))
     if (group) group.push(mark)
     else groups.push([mark])
   }
   let group = 0
-  return groups.flatMap((marks): Blank[] => {
-    const [first, second] = marks
-    if (!second) return [checkBlank(chars, first)]
+  return groups.flatMap((marks): Spot[] => {
+    if (marks.length < 2) return [{ kind: 'check', rect: marks[0] }]
     group++
-    const runsAcross = Math.abs(second.y - first.y) <= 4
-    const above = runsAcross ? '' : labelAbove(chars, { ...first, x: first.x - 4, w: 200 })
-    const name = labelLeftOf(chars, first) || above
-    return marks.map((rect, i) => {
-      const caption = labelRightOf(chars, rect, runsAcross ? marks[i + 1]?.x : undefined)
-      return { kind: 'radio', rect, name, group, option: caption || `Choice ${i + 1}` }
-    })
+    return marks.map(rect => ({ kind: 'radio', rect, group }))
   })
 }

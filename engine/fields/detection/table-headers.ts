@@ -1,0 +1,96 @@
+// The cells of a page's tables with their text, and the headers of the empty ones.
+import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
+import type { Phrase } from '../../layout/source-types'
+import type { Rect } from '../../types'
+import { type Char, charsInside } from './drawing'
+import { cleanLabel, isTelling, textOf } from './labels'
+import { SLACK } from './rules'
+
+export interface Cell extends Rect {
+  chars: Char[]
+  label: string
+  /** The length of all its text. */
+  length: number
+  /** How many texts stand side by side in it. */
+  columns: number
+}
+
+/** A header reaches over its own column only; a title stands over several. */
+const WIDEST_HEADER = 1.6
+const MOST_STEPS = 60
+
+const isBeside = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 2
+
+export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell[] {
+  const fromTop = chars.toSorted((a, b) => a.cy - b.cy)
+  let first = 0
+  return cells
+    .toSorted((a, b) => a.y - b.y)
+    .map(cell => {
+      while (fromTop[first]?.cy < cell.y) first++
+      let end = first
+      while (fromTop[end]?.cy < bottomOf(cell)) end++
+      const inside = charsInside(fromTop.slice(first, end), cell)
+      const text = inside.length ? phrases.filter(phrase => holdsCentre(cell, phrase)) : []
+      const said = text.map(textOf).join(' ')
+      const words = text.filter(phrase => isTelling(textOf(phrase)))
+      const columns = Math.max(
+        0,
+        ...words.map(one => words.filter(two => isBeside(one, two)).length)
+      )
+      return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns }
+    })
+}
+
+/** How much of `a` lies beside `b`, from 0 to 1. */
+const shared = (a: Rect, b: Rect, [from, size]: ['x', 'w'] | ['y', 'h']) =>
+  (Math.min(a[from] + a[size], b[from] + b[size]) - Math.max(a[from], b[from])) / a[size]
+
+export const isAbove = (cell: Rect, box: Rect) =>
+  Math.abs(bottomOf(cell) - box.y) <= 2 * SLACK && shared(box, cell, ['x', 'w']) >= 0.5
+const isBefore = (cell: Rect, box: Rect) =>
+  Math.abs(rightOf(cell) - box.x) <= 2 * SLACK && shared(box, cell, ['y', 'h']) >= 0.5
+
+/** Whether this cell's text heads an empty cell under it or behind it. */
+export const heads = (cell: Rect, box: Rect): boolean => isAbove(cell, box) || isBefore(cell, box)
+
+export interface Header {
+  text: string
+  /** A number or a letter, as lines of tax forms have, where no words were found. */
+  mark: string
+  /** The last empty cell before the header, or before the table's end. */
+  last: Rect
+}
+
+/** A column goes on after a heading between its rows. */
+const WIDEST_BREAK = 60
+
+const continues = (cell: Rect, box: Rect) => {
+  const gap = box.y - bottomOf(cell)
+  const isAligned = Math.abs(cell.x - box.x) <= 3 && Math.abs(cell.w - box.w) <= 3
+  return isAligned && gap > 0 && gap <= WIDEST_BREAK
+}
+
+/** Goes from cell to cell until one says something. */
+function walk(box: Rect, nextTo: (box: Rect) => Cell | undefined, widest: number): Header {
+  let [last, mark] = [box, '']
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const next = nextTo(last)
+    if (!next) break
+    if (isTelling(next.label)) return { last, mark, text: next.w <= widest ? next.label : '' }
+    if (/[\p{L}\p{N}]/u.test(next.label)) mark ||= next.label
+    last = next
+  }
+  return { last, mark, text: '' }
+}
+
+export const columnHeader = (cells: Cell[], box: Rect): Header =>
+  walk(
+    box,
+    last =>
+      cells.find(cell => isAbove(cell, last)) ?? cells.findLast(cell => continues(cell, last)),
+    WIDEST_HEADER * box.w
+  )
+
+export const rowHeader = (cells: Cell[], box: Rect): Header =>
+  walk(box, last => cells.find(cell => isBefore(cell, last)), Infinity)
