@@ -302,7 +302,8 @@ test('what cannot be converted is reported and stays, beside what can', async ()
       'A drawing could not be read to change its colors',
       'A picture could not be changed to print colors',
       'A color blend (shading) still uses screen colors (RGB)'
-    ]
+    ],
+    kept: []
   })
   assert.deepEqual([...file.changed.keys()], [9])
   const { problems } = await cmykToRgb(host, readableFile(host, 'doc'), conv)

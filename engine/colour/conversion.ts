@@ -1,13 +1,17 @@
 // Changes the colours of a whole file between RGB and CMYK, and says what was done.
+import { srgb } from '../../common/icc/srgb'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfValue } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
+import { pagesPhrase, where } from '../preflight/check'
+import { findBlends } from './blending'
 import { type ColorConv, type ColorOptions, colorConv } from './converter'
 import type { Pace } from './images'
-import { addOutputIntent, ownProfile } from './output-intents'
-import { Recoloring, type Tally, type Targets } from './recoloring'
+import { keepColors } from './kept-pages'
+import { addOutputIntent, hasOutputIntent, notedProfile, ownProfile } from './output-intents'
+import { Recoloring, type Tally } from './recoloring'
 import { cmykTargets, rgbTargets } from './targets'
 
 export interface ColorReport {
@@ -15,7 +19,15 @@ export interface ColorReport {
   changed: string[]
   /** Sentences on what stayed as it was, and why. */
   problems: string[]
+  /** The pages that keep their colours, with a profile, because their see-through parts need them. */
+  kept: number[]
 }
+
+/** The pace of the first or the second half of the work. */
+const half =
+  (pace: Pace, index: number): Pace =>
+  (done, total) =>
+    pace(Math.round(50 * (index + done / (total || 1))), 100)
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
@@ -36,9 +48,9 @@ export async function rgbToCmyk(
   host: EngineHost,
   file: EditedFile,
   conv: ColorConv | null,
-  pace?: Pace
+  pace: Pace = async () => {}
 ): Promise<ColorReport> {
-  const tally = await recolorFile(host, file, cmykTargets(conv), pace)
+  const { tally, kept } = await recolorFile(host, file, 'cmyk', conv, pace)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -54,7 +66,8 @@ export async function rgbToCmyk(
       [failed.picture, 'A picture could not be changed to print colors'],
       [failed.shading, 'A color blend (shading) still uses screen colors (RGB)'],
       [failed.spot, 'A spot color or palette still uses screen colors (RGB)']
-    )
+    ),
+    kept
   }
 }
 
@@ -62,9 +75,9 @@ export async function cmykToRgb(
   host: EngineHost,
   file: EditedFile,
   conv: ColorConv | null,
-  pace?: Pace
+  pace: Pace = async () => {}
 ): Promise<ColorReport> {
-  const tally = await recolorFile(host, file, rgbTargets(conv), pace)
+  const { tally, kept } = await recolorFile(host, file, 'rgb', conv, pace)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -83,18 +96,45 @@ export async function cmykToRgb(
         [failed.shading, `A color blend (shading) ${uses} that Vellumora cannot convert yet.`],
         [failed.spot, `A spot color or palette ${uses} in a way Vellumora cannot convert.`]
       )
-    ]
+    ],
+    kept
   }
 }
 
-function recolorFile(host: EngineHost, file: EditedFile, targets: Targets, pace?: Pace) {
+function pagesIn(file: EditedFile): PdfValue[] {
   // The loop also reaches the kids that it adds, each node once.
-  const nodes = new Set([file.dict(file.catalog.get('Pages'))])
-  const pages: PdfValue[] = []
-  for (const node of nodes)
-    if (!node.has('Kids')) pages.push(node)
-    else for (const kid of file.list(node.get('Kids'))) nodes.add(file.dict(kid))
-  return new Recoloring(host, file, targets, pace).run(pages, file.trailer.get('Root')!)
+  const nodes = new Map<PdfDict, PdfValue>()
+  const add = (node: PdfValue) => nodes.set(file.dict(node), nodes.get(file.dict(node)) ?? node)
+  add(file.catalog.get('Pages') ?? [])
+  for (const node of nodes.keys()) file.list(node.get('Kids')).forEach(add)
+  return [...nodes].flatMap(([node, value]) => (node.has('Kids') ? [] : [value]))
+}
+
+async function recolorFile(
+  host: EngineHost,
+  file: EditedFile,
+  to: 'cmyk' | 'rgb',
+  conv: ColorConv | null,
+  pace: Pace
+): Promise<{ tally: Tally; kept: number[] }> {
+  const pages = pagesIn(file)
+  const refs = pages.filter(page => page instanceof Ref)
+  const keeping = conv ? await findBlends(host, file, refs, to, conv, half(pace, 0)) : []
+  if (conv && keeping.length) keepColors(file, keeping, to === 'cmyk' ? srgb() : conv.profile)
+  const targets = to === 'cmyk' ? cmykTargets(conv) : rgbTargets(conv)
+  const staying = new Set(keeping.map(({ num }) => num))
+  const recoloring = new Recoloring(host, file, targets, half(pace, 1), staying)
+  const tally = await recoloring.run(pages, file.trailer.get('Root')!)
+  return { tally, kept: where(pages, page => page instanceof Ref && staying.has(page.num)) }
+}
+
+/** The sentence on the pages that keep their colours, if there are any. */
+export function keptPages(kept: number[], to: 'cmyk' | 'rgb'): string[] {
+  const [old, other] = to === 'cmyk' ? ['screen', 'print'] : ['print', 'screen']
+  return said([
+    kept.length,
+    `Kept ${old} colors on ${pagesPhrase(kept)}, where see-through parts would look different in ${other} colors`
+  ])
 }
 
 export interface ConvertColorsSpec extends ColorOptions {
@@ -117,7 +157,12 @@ export async function convertColors(
   const toCmyk = spec.to === 'cmyk'
   const conv = colorConv(spec, !toCmyk && spec.useOwn ? ownProfile(file) : null)
   const report = await (toCmyk ? rgbToCmyk : cmykToRgb)(host, file, conv, pace)
-  if (toCmyk && spec.outputIntent) addOutputIntent(file, conv.profile)
+  const { changed, problems, kept } = report
+  if (toCmyk && spec.outputIntent && !hasOutputIntent(file, conv.profile)) {
+    addOutputIntent(file, conv.profile)
+    changed.push(notedProfile(conv.profile))
+  }
+  problems.push(...keptPages(kept, spec.to))
   putChanges(host, id, file)
   return report
 }

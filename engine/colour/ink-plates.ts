@@ -2,15 +2,14 @@
 // as the profile would print them. Overprinting isn't simulated.
 import { hiddenByLayers } from '../document/layer-visibility'
 import { readableFile } from '../file/document-edit'
-import { dictionary, type EditedFile } from '../file/edited-file'
+import type { EditedFile } from '../file/edited-file'
 import { INHERITED } from '../file/page-tree'
 import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { openWithAppearances } from '../pages/missing-appearances'
-import { copied, paint, RGBA } from '../reading/rendering'
-import type { PagePixels, Rect } from '../types'
+import type { PagePixels } from '../types'
 import { type ColorOptions, colorConv } from './converter'
-import { Recoloring } from './recoloring'
+import { renderRecolored } from './recolored-page'
 import { plateTargets } from './targets'
 
 /** A byte for each pixel and ink: 255 is full coverage. */
@@ -22,9 +21,6 @@ export interface InkPlates {
   y: Uint8Array
   k: Uint8Array
 }
-
-/** PDFium's render flag. */
-const ANNOTATIONS = 1
 
 /** `scale` is in pixels per point. Without options RGB becomes ink by the plain formula. */
 export async function inkPlates(
@@ -39,20 +35,10 @@ export async function inkPlates(
   const maxSidePx = Math.ceil(Math.max(pageW, pageH) * scale)
   const { file, dict } = withAppearances(host, id, page)
   const bare = barePage(file, dict)
+  const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
   const samples = new Map()
-  // The file is recoloured for each rendering, and never put back into the document.
-  const render = async (inks: number[]) => {
-    const before = new Map(file.changed)
-    const ref = file.add(bare)
-    await new Recoloring(host, file, plateTargets(conv, inks, { maxSidePx, samples })).run(
-      [ref],
-      ref
-    )
-    const pixels = renderPage(host, file, file.dict(ref), { x: 0, y: 0, w: pageW, h: pageH }, scale)
-    file.changed.clear()
-    for (const [num, object] of before) file.changed.set(num, object)
-    return pixels
-  }
+  const render = (inks: number[]) =>
+    renderRecolored(host, file, bare, plateTargets(conv, inks, { maxSidePx, samples }), canvas)
   const colors = await render([0, 1, 2])
   const black = await render([3, 3, 3])
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
@@ -96,31 +82,4 @@ function barePage(file: EditedFile, page: PdfDict): PdfDict {
     // As stamps, because PDFium leaves widgets to a form-fill environment.
     .map(annot => picked(annot, ['Rect', 'F', 'AP', 'AS']).set('Subtype', '/Stamp'))
   return bare.set('Annots', annots)
-}
-
-function renderPage(
-  host: EngineHost,
-  file: EditedFile,
-  page: PdfDict,
-  area: Rect,
-  scale: number
-): PagePixels {
-  const { m } = host
-  const layers = file.catalog.get('OCProperties')
-  const root = layers ? dictionary({ OCProperties: layers }) : undefined
-  return file.asPdf(
-    () => ({ page, root }),
-    docPtr => {
-      const pagePtr = m.FPDF_LoadPage(docPtr, 0)
-      const draw = (bitmap: number) => {
-        const [w, h] = [m.FPDFBitmap_GetWidth(bitmap), m.FPDFBitmap_GetHeight(bitmap)]
-        m.FPDF_RenderPageBitmap(bitmap, pagePtr, 0, 0, w, h, 0, RGBA | ANNOTATIONS)
-      }
-      try {
-        return paint(host, { area, scale }, draw, copied)
-      } finally {
-        m.FPDF_ClosePage(pagePtr)
-      }
-    }
-  )
 }

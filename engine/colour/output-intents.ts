@@ -28,6 +28,17 @@ export function ownProfile(file: EditedFile): IccProfile | null {
   return null
 }
 
+/** Whether this is the file's only output intent already. */
+export function hasOutputIntent(file: EditedFile, { bytes }: IccProfile): boolean {
+  const intents = file.list(file.catalog.get('OutputIntents')).map(intent => file.dict(intent))
+  if (intents.length !== 1 || file.resolve(intents[0].get('S')) !== '/GTS_PDFX') return false
+  const known = embeddedProfile(file, intents[0].get('DestOutputProfile'))?.bytes
+  return known?.length === bytes.length && known.every((byte, i) => byte === bytes[i])
+}
+
+export const notedProfile = ({ name }: IccProfile): string =>
+  `Noted the print colour profile “${name}” as the output intent`
+
 /** Makes this the file's only output intent. */
 export function addOutputIntent(
   file: EditedFile,

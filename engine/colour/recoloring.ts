@@ -64,7 +64,9 @@ export class Recoloring {
     private readonly host: EngineHost,
     private readonly file: EditedFile,
     targets: Targets,
-    private readonly pace: Pace = async () => {}
+    private readonly pace: Pace = async () => {},
+    /** The numbers of the pages whose content stays as it is. No other object may lead to that. */
+    private readonly staying = new Set<number>()
   ) {
     const route = (target: Target) => ({
       spaces: new SpaceConverter(file, target),
@@ -87,7 +89,7 @@ export class Recoloring {
     const { changed, failed } = this.tally
     for (const [i, page] of pages.entries()) {
       await this.pace(Math.floor((i / pages.length) * PAGES_SHARE), ALL)
-      this.walker.page(page)
+      if (!this.stays(page)) this.walker.page(page)
     }
     const images = await this.convertDictionaries(root)
     for (const [i, num] of images.entries()) {
@@ -103,6 +105,10 @@ export class Recoloring {
       failed.spot += Number(spaces.hasFailed)
     }
     return this.tally
+  }
+
+  private stays(page: PdfValue): boolean {
+    return page instanceof Ref && this.staying.has(page.num)
   }
 
   private routeOf(content: Content): Route {
@@ -154,6 +160,10 @@ export class Recoloring {
       const object = file.object(num)
       if (!object) continue
       const dict = file.dict(object.value)
+      if (this.staying.has(num)) {
+        follow(dict.get('Annots') ?? [])
+        continue
+      }
       const isImage = dict.get('Subtype') === '/Image' && !!object.data
       const isXObject = isImage || dict.get('Subtype') === '/Form'
       // Pages may share their resources, and a plate shows one page.

@@ -58,28 +58,40 @@ export function rgbTargets(conv: ColorConv | null): Targets {
   return { main: { family: 'rgb', mapsFor }, mask: maskTarget(['cmyk']) }
 }
 
-/**
- * Red, green and blue stand for three of the inks (0 is cyan, 3 black), as the paper that each leaves
- * bare. Rendered so, inks blend as they do in a CMYK group (ISO 32000-1, 11.3.4).
- */
-export function plateTargets(
+/** The inks that a colour of this source prints with. */
+function inksOf(source: Source, conv: ColorConv | null): ColorMap {
+  if (source.family === 'cmyk') return cmyk => cmyk
+  if (source.family === 'gray') return ([gray]) => [0, 0, 0, 1 - gray]
+  const { tone } = rgbMaps(source, conv)
+  return source.family === 'lab' ? chain(labToXyz, fromXyz(srgb(), 1), tone) : tone
+}
+
+/** For a page that is only rendered: `show` makes a screen colour of each colour's inks. */
+function renderedTargets(
   conv: ColorConv | null,
-  inks: number[],
+  show: ColorMap,
   images: Omit<Plate, 'black'>
 ): Targets {
-  const onPlates: ColorMap = cmyk => inks.map(ink => 1 - cmyk[ink])
-  const inksOf = (source: Source): ColorMap => {
-    if (source.family === 'cmyk') return cmyk => cmyk
-    if (source.family === 'gray') return ([gray]) => [0, 0, 0, 1 - gray]
-    const { tone } = rgbMaps(source, conv)
-    return source.family === 'lab' ? chain(labToXyz, fromXyz(srgb(), 1), tone) : tone
-  }
   return {
     main: {
       family: 'rgb',
-      mapsFor: source => both(chain(inksOf(source), onPlates)),
-      plate: { black: onPlates([0, 0, 0, 1]), ...images }
+      mapsFor: source => both(chain(inksOf(source, conv), show)),
+      plate: { black: show([0, 0, 0, 1]), ...images }
     },
     mask: { ...maskTarget(['gray', 'rgb', 'cmyk', 'lab']), plate: { black: [0], ...images } }
   }
 }
+
+/**
+ * Red, green and blue stand for three of the inks (0 is cyan, 3 black), as the paper that each leaves
+ * bare. Rendered so, inks blend as they do in a CMYK group (ISO 32000-1, 11.3.4).
+ */
+export const plateTargets = (
+  conv: ColorConv | null,
+  inks: number[],
+  images: Omit<Plate, 'black'>
+): Targets => renderedTargets(conv, cmyk => inks.map(ink => 1 - cmyk[ink]), images)
+
+/** The same colours as they look in print, which then blend as they do in an RGB group. */
+export const printedTargets = (conv: ColorConv, images: Omit<Plate, 'black'>): Targets =>
+  renderedTargets(conv, conv.cmykToRgb, images)

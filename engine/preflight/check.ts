@@ -50,7 +50,8 @@ export function pagesPhrase(pages: number[]): string {
   return `${pages.length === 1 ? 'page' : 'pages'} ${numbers.join(', ')}${more}`
 }
 
-const where = <Item>(items: Item[], test: (item: Item) => unknown): number[] =>
+/** The indices of the items that pass the test. */
+export const where = <Item>(items: Item[], test: (item: Item) => unknown): number[] =>
   items.flatMap((item, page) => (test(item) ? page : []))
 
 /** The issue, unless it concerns no page. In the text, "<pages>" stands for their list. */

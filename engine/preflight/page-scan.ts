@@ -22,6 +22,8 @@ export interface PageScan {
   spots: Set<string>
   /** Transparency: a soft mask, an alpha below 1 or a blend mode. */
   effects: boolean
+  /** How many components the colour spaces have in which its transparency groups blend. */
+  blends: Set<number>
   /** Optional content. */
   layers: boolean
   /** How many stroked paths are thinner than `HAIRLINE`. */
@@ -66,6 +68,7 @@ function scanPage(file: EditedFile, page: PdfValue): PageScan {
   const scan: PageScan = {
     ...{ rgb: false, iccRgb: false, iccCmyk: false, lab: false, spots: new Set() },
     ...{ effects: false, layers: false, hairlines: 0, fontsMissing: new Set(), ps: false },
+    blends: new Set([blendOf(file, file.dict(page))]),
     resolutions: []
   }
   const fontTables = new Set<PdfDict>()
@@ -126,6 +129,22 @@ function isTransparent(file: EditedFile, state: PdfDict): boolean {
   )
 }
 
+const BLEND_COMPONENTS: Record<string, number> = {
+  DeviceGray: 1,
+  CalGray: 1,
+  DeviceRGB: 3,
+  CalRGB: 3,
+  DeviceCMYK: 4
+}
+
+/** 0 without a space of its own. */
+export function blendOf(file: EditedFile, owner: PdfDict): number {
+  const [family, profile] = file.items(file.dict(owner.get('Group')).get('CS'))
+  const name = nameOf(file, family)
+  if (name === 'ICCBased') return Number(file.resolve(file.dict(profile).get('N'))) || 0
+  return BLEND_COMPONENTS[name] ?? 0
+}
+
 function noteXObject(
   file: EditedFile,
   scan: PageScan,
@@ -136,7 +155,10 @@ function noteXObject(
   const entry = (key: string) => file.resolve(xobject.get(key))
   scan.layers ||= xobject.has('OC')
   scan.ps ||= entry('Subtype') === '/PS'
-  if (entry('Subtype') === '/Form') noteSpace(file, scan, file.dict(entry('Group')).get('CS'))
+  if (entry('Subtype') === '/Form') {
+    noteSpace(file, scan, file.dict(entry('Group')).get('CS'))
+    scan.blends.add(blendOf(file, xobject))
+  }
   if (entry('Subtype') !== '/Image') return
   if (entry('ImageMask') !== 'true') noteSpace(file, scan, entry('ColorSpace'))
   scan.effects ||= !!file.stream(xobject.get('SMask')) || Number(entry('SMaskInData')) > 0

@@ -1,7 +1,7 @@
 // An archival copy, made to the rules of PDF/A-2b (ISO 19005-2).
 
 import { srgb } from '../../common/icc/srgb'
-import { cmykToRgb } from '../colour/conversion'
+import { cmykToRgb, keptPages } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
 import { addOutputIntent, ownProfile } from '../colour/output-intents'
 import { wasDamaged } from '../file/saving'
@@ -53,8 +53,8 @@ export async function makeArchival(
   trimSymbolicCmaps(copy)
 
   const conv = options.colors && colorConv(options.colors, ownProfile(file))
-  const { changed, problems } = await cmykToRgb(host, file, conv, stage(pace, 2, 4))
-  report.changes.push(...changed)
+  const { changed, problems, kept } = await cmykToRgb(host, file, conv, stage(pace, 2, 4))
+  report.changes.push(...changed, ...keptPages(kept, 'rgb'))
   report.problems.push(...problems)
   addOutputIntent(file, srgb(), 'GTS_PDFA1', 'sRGB IEC61966-2.1')
   describeColorants(copy)

@@ -1,8 +1,8 @@
 // A print-shop copy, made to the rules of PDF/X-4, PDF/X-1a or PDF/X-3 (ISO 15930-7, -4 and -6).
 import { isOpaqueOnly, PDFX_NAMES, type PdfxStandard } from '../../common/print-standards'
-import { rgbToCmyk } from '../colour/conversion'
+import { keptPages, rgbToCmyk } from '../colour/conversion'
 import { type ColorOptions, colorConv } from '../colour/converter'
-import { addOutputIntent } from '../colour/output-intents'
+import { addOutputIntent, notedProfile } from '../colour/output-intents'
 import type { PdfValue } from '../file/pdf-syntax'
 import { wasDamaged } from '../file/saving'
 import type { EngineHost } from '../host'
@@ -58,8 +58,8 @@ export async function makePdfx(
   if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 6))
   await embedFonts(host, copy, options.installed, stage(pace, 2, 6))
 
-  const { changed, problems } = await rgbToCmyk(host, file, conv, stage(pace, 3, 6))
-  report.changes.push(...changed)
+  const { changed, problems, kept } = await rgbToCmyk(host, file, conv, stage(pace, 3, 6))
+  report.changes.push(...changed, ...keptPages(kept, 'cmyk'))
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
@@ -68,7 +68,7 @@ export async function makePdfx(
   findObstacles(copy, 'print-shop')
 
   addOutputIntent(file, conv.profile)
-  report.changes.push(`Noted the print colour profile “${conv.profile.name}” as the output intent`)
+  report.changes.push(notedProfile(conv.profile))
   const trimmed = pages.filter(page => nestBoxes(file, file.dict(page)))
   noteCount(copy, trimmed.length, 'Set the trim box (where the paper is cut) on # page(s)')
   const info = writeMetadata(file, options, PDFX_NAMES[std])

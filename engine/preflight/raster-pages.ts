@@ -7,7 +7,7 @@ import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { boxEntry } from '../pages/page-boxes'
 import { removeTags } from '../pages/page-tags'
-import { copied, PRINTING, paint, RGBA } from '../reading/rendering'
+import { PRINTING, paintOnPaper, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import { cropBoxOf } from './boxes'
 import { type Copy, noteCount, type Pace, stage } from './copy'
@@ -72,7 +72,7 @@ function renderUnrotated(host: EngineHost, file: EditedFile, page: PdfDict): Pag
         m.FPDF_RenderPageBitmap(bitmap, pagePtr, 0, 0, w, h, 0, RGBA | PRINTING)
       }
       try {
-        return paint(host, { area, scale }, draw, copied)
+        return paintOnPaper(host, { area, scale }, draw)
       } finally {
         m.FPDF_ClosePage(pagePtr)
       }

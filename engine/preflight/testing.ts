@@ -56,5 +56,5 @@ const NAMES = { title: 'Zoë & <Co>', producer: 'Vellumora 1.0', installed: {}, 
 export const archival = (file: Fixture, installed = {}) =>
   makeArchival(host, opened(file), { ...NAMES, installed })
 
-export const printShop = (file: Fixture, std: PdfxStandard) =>
+export const printShop = (file: Fixture | Uint8Array, std: PdfxStandard) =>
   makePdfx(host, opened(file), { ...NAMES, std })

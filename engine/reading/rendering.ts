@@ -148,7 +148,7 @@ function drawOnContent<T>(
  */
 type Draw = (bitmap: number, matrix: number, sx: number, sy: number) => void
 
-interface Canvas {
+export interface Canvas {
   /** The part of the page that is rendered. */
   area: Rect
   scale: number
@@ -181,6 +181,22 @@ export function paint<T>(
     if (bitmap) m.FPDFBitmap_Destroy(bitmap)
     heap.free(pixels)
   }
+}
+
+/**
+ * The same in a buffer of its own, with the page as the isolated group that it is (ISO 32000-1, 11.4.7):
+ * what blends with nothing keeps its colour, and paper comes in at the end.
+ */
+export function paintOnPaper(host: EngineHost, canvas: Canvas, draw: Draw): PagePixels {
+  const pixels = paint(host, { ...canvas, transparent: true }, draw, copied)
+  const { data } = pixels
+  for (let at = 0; at < data.length; at += 4) {
+    const alpha = data[at + 3]
+    if (alpha === 255) continue
+    for (let i = at; i < at + 3; i++) data[i] = 255 + ((data[i] - 255) * alpha) / 255
+    data[at + 3] = 255
+  }
+  return pixels
 }
 
 /** The pixels in a buffer of their own. */

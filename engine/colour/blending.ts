@@ -1,0 +1,97 @@
+// Transparency blends in a colour space (ISO 32000-1, 11.3.4). As inks, the same colours may blend to
+// others: in CMYK, "Difference" on white paper makes black of blue.
+import { xyzToLab } from '../../common/icc/lab'
+import { srgb } from '../../common/icc/srgb'
+import { toXyz } from '../../common/icc/transform'
+import type { EditedFile } from '../file/edited-file'
+import type { Ref } from '../file/pdf-syntax'
+import type { EngineHost } from '../host'
+import { boxEntry } from '../pages/page-boxes'
+import { cropBoxOf } from '../preflight/boxes'
+import { blendOf, scanPages } from '../preflight/page-scan'
+import type { PagePixels } from '../types'
+import type { Plate } from './color-spaces'
+import type { ColorConv } from './converter'
+import type { Pace } from './images'
+import { renderRecolored } from './recolored-page'
+import { plateTargets, printedTargets } from './targets'
+
+const MAX_SIDE_PX = 400
+/** Colours are compared as the means of squares with this many pixels a side. */
+const TILE_PX = 4
+/** A distance in L*a*b*. Less is hard to see even side by side. */
+const VISIBLE = 8
+/** PDFium's render flags that turn smoothing off: on smooth edges all colours blend a little. */
+const UNSMOOTHED = 0x1000 | 0x2000 | 0x4000
+
+/** The pages whose see-through parts would look different if they were blended in the space `to`. */
+export async function findBlends(
+  host: EngineHost,
+  file: EditedFile,
+  pages: Ref[],
+  to: 'cmyk' | 'rgb',
+  conv: ColorConv,
+  pace: Pace
+): Promise<Ref[]> {
+  const scans = await scanPages(file, pages, pace)
+  const samples: Plate['samples'] = new Map()
+  const found: Ref[] = []
+  for (const [i, ref] of pages.entries()) {
+    const { effects, blends, rgb, iccRgb, lab } = scans[i]
+    // Without a space of its own, a page blends in that of the screen or of the press.
+    const isFree = blendOf(file, file.dict(ref)) === 0
+    const blendsInOther =
+      to === 'rgb' ? blends.has(4) : blends.has(3) || (isFree && (rgb || iccRgb || lab))
+    if (!effects || !blendsInOther) continue
+    await pace(i, pages.length)
+    if (await looksDifferent(host, file, ref, conv, samples)) found.push(ref)
+  }
+  return found
+}
+
+async function looksDifferent(
+  host: EngineHost,
+  file: EditedFile,
+  ref: Ref,
+  conv: ColorConv,
+  samples: Plate['samples']
+): Promise<boolean> {
+  const page = file.dict(ref)
+  const box = cropBoxOf(file, page)
+  const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
+  const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
+  const bare = new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
+    .set('MediaBox', boxEntry(box))
+    .set('Resources', file.inherited(page, 'Resources') ?? new Map())
+  const images = { maxSidePx: MAX_SIDE_PX, samples }
+  const renderings: PagePixels[] = []
+  for (const targets of [
+    plateTargets(conv, [0, 1, 2], images),
+    plateTargets(conv, [3, 3, 3], images),
+    printedTargets(conv, images)
+  ])
+    renderings.push(await renderRecolored(host, file, bare, targets, { area, scale }, UNSMOOTHED))
+  const [colors, black, printed] = renderings
+  const { w, h } = printed
+  for (let y = 0; y + TILE_PX <= h; y += TILE_PX)
+    for (let x = 0; x + TILE_PX <= w; x += TILE_PX) {
+      const [cmy, k, rgb] = [colors, black, printed].map(pixels => meanOf(pixels, x, y))
+      const inks = [...cmy, k[0]].map(paper => 1 - paper)
+      if (distance(conv.cmykToRgb(inks), rgb) > VISIBLE) return true
+    }
+  return false
+}
+
+function meanOf({ w, data }: PagePixels, left: number, top: number): number[] {
+  const sums = [0, 0, 0]
+  for (let y = top; y < top + TILE_PX; y++)
+    for (let x = left; x < left + TILE_PX; x++)
+      for (let k = 0; k < 3; k++) sums[k] += data[(y * w + x) * 4 + k]
+  return sums.map(sum => sum / (255 * TILE_PX ** 2))
+}
+
+function distance(a: number[], b: number[]): number {
+  const labOf = (rgb: number[]) => xyzToLab(toXyz(srgb(), 1)(rgb))
+  const [one, other] = [labOf(a), labOf(b)]
+  return Math.hypot(...one.map((value, i) => value - other[i]))
+}
