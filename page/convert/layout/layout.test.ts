@@ -3,11 +3,11 @@ import { test } from 'node:test'
 import { type Decorate, drawRule, type Placed, sourcesOf, stacked } from '../../../tests/laid-out'
 import { makePng } from '../../../tests/picture-files'
 import { noteCompounds } from './compounds'
-import { bodySize, pageLines } from './lines'
+import { bodySize, pageLines, textOfRuns } from './lines'
 import type { PageBlock } from './model'
 import { pageModel } from './page-model'
 import { pageRows } from './page-rows'
-import { richModel } from './repeated-lines'
+import { richModel } from './running-lines'
 import { tableCell } from './table-cells'
 
 const FULL =
@@ -309,27 +309,27 @@ test('an indented entry of a right-to-left table stays at the right', async () =
   assert.equal(tableCell(source, source.phrases, cell).align, 'right')
 })
 
-const FOOTERS: [name: string, lines: string[], field: number | undefined][] = [
-  ['a page number', ['Page 3 of 10', 'Page 4 of 10', 'Page 5 of 10'], 0],
-  ['a year before the page number', ['2020: 1', '2020: 2', '2020: 3'], 1],
-  ['no number', ['Draft', 'Draft', 'Draft'], -1],
-  ['only two pages', ['Draft', 'Draft'], undefined],
-  ['numbers that would be lost', ['Invoice 17', 'Invoice 52', 'Invoice 30'], undefined]
+const FOOTERS: [name: string, lines: string[], footer: string[]][] = [
+  ['a page number', ['Page 3 of 10', 'Page 4 of 10', 'Page 5 of 10'], ['Page # of 10']],
+  ['a Roman page number', ['Mix, iii', 'Mix, iv', 'Mix, v'], ['Mix, #']],
+  ['a year before the page number', ['2020: 1', '2020: 2', '2020: 3'], ['2020: #']],
+  ["the chapter's number before the page's", ['A-1', 'A-2', 'A-3'], ['A-#']],
+  ['two lines', ['Draft\n7', 'Draft\n8', 'Draft\n9'], ['Draft', '#']],
+  ['numbers that belong to the text', ['Invoice 17', 'Invoice 52', 'Invoice 30'], []]
 ]
 
-for (const [name, lines, field] of FOOTERS)
+for (const [name, pages, expected] of FOOTERS)
   test(`a footer with ${name}`, async () => {
-    const { footer, pages } = richModel(
-      await sourcesOf(
-        lines.map(text => [
-          ['Body', 72, 200],
-          [text, 280, 760]
-        ])
-      )
+    const lines = pages.map(text => text.split('\n'))
+    const { pages: found } = richModel(
+      await sourcesOf(lines.map(footer => [['Body', 72, 200], ...stacked(footer, 280, 750)]))
     )
-    assert.equal(footer?.field, field)
-    assert.deepEqual(
-      pages[1].blocks.map(summary),
-      footer ? ['p Body'] : ['p Body', `p ${lines[1]}`]
-    )
+    const [, page] = found
+    const texts = page.footer.map(({ block, number }) => {
+      const text = textOfRuns(block.runs)
+      return number ? `${text.slice(0, number.from)}#${text.slice(number.to)}` : text
+    })
+    assert.deepEqual(texts, expected)
+    const own = expected.length ? [] : lines[1].map(text => `p ${text}`)
+    assert.deepEqual(page.blocks.map(summary), ['p Body', ...own])
   })

@@ -130,19 +130,28 @@ export interface DocModel {
   pages: PageModel[]
 }
 
-/** A header or footer that most pages have. */
-export interface RepeatedLine {
-  /** As the first of these pages has it. */
+/** A page's number as it shows. */
+export interface PageNumber {
+  style: 'decimal' | 'lowerRoman' | 'upperRoman'
+  value: number
+}
+
+/** A line of a running header or footer. */
+export interface RunningLine {
   block: TextBlock
-  /** Which of its numbers counts the pages; -1 for none. */
-  field: number
-  /** How far it is from the page's lower edge. */
-  below: number
+  /** Where its runs' text has the page's number. */
+  number?: { from: number; to: number }
+}
+
+/** A page apart from its running lines, from top to bottom. */
+export interface RichPage extends PageModel {
+  header: RunningLine[]
+  footer: RunningLine[]
+  number?: PageNumber
 }
 
 export interface RichModel extends DocModel {
-  header?: RepeatedLine
-  footer?: RepeatedLine
+  pages: RichPage[]
 }
 
 export const isText = (block: PageBlock): block is TextBlock => 'runs' in block

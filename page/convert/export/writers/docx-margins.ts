@@ -1,8 +1,10 @@
 // The margins of a Word document's pages, from where the PDF's pages have their content.
+import { groupBy } from '../../../../common/group-by'
 import { bottomOf, rightOf, unionRects } from '../../../../common/rects'
 import type { Rect } from '../../../../engine/types'
-import { isText, type PageBlock, type PageModel, type RichModel } from '../../layout/model'
+import { isText, type PageBlock, type PageModel, type RichPage } from '../../layout/model'
 import type { Frame } from './docx-blocks'
+import { extentOf, type HeaderPlan } from './docx-headers'
 
 export interface Sheet {
   w: number
@@ -35,28 +37,27 @@ function frameOf(boxes: Rect[]): Frame {
   }
 }
 
-/** Pages of one size share a sheet. A page's frame is what the sheet's margins stand for on it. */
-export function sheetsOf({
-  pages,
-  header,
-  footer
-}: RichModel): Map<PageModel, { sheet: Sheet; frame: Frame }> {
-  const sizes = new Map<string, PageModel[]>()
-  for (const page of pages) {
-    const key = `${Math.round(page.w)} ${Math.round(page.h)}`
-    if (!sizes.get(key)?.push(page)) sizes.set(key, [page])
-  }
+/**
+ * Pages of one size share their side margins, and those that also share a header have one sheet.
+ * A page's frame is what the sheet's margins stand for on it.
+ */
+export function sheetsOf(
+  pages: RichPage[],
+  { runs }: HeaderPlan
+): Map<PageModel, { sheet: Sheet; frame: Frame }> {
   const found = new Map<PageModel, { sheet: Sheet; frame: Frame }>()
-  for (const alike of sizes.values()) {
+  const sizeOf = ({ w, h }: PageModel) => `${Math.round(w)} ${Math.round(h)}`
+  for (const alike of groupBy(pages, sizeOf).values()) {
     const { w, h } = alike[0]
+    const margin = Math.min(USUAL_MARGIN, w / 8, h / 8)
+    const blank = { x: margin, y: margin, w: w - 2 * margin, h: h - 2 * margin }
     const contentOf = (some: PageModel[]) =>
       some.flatMap(({ blocks }) => {
         const boxes = blocks.filter(isInFlow).map(({ bb }) => bb)
         return boxes.length ? unionRects(boxes) : []
       })
     const boxes = contentOf(alike)
-    const margin = Math.min(USUAL_MARGIN, w / 8, h / 8)
-    if (!boxes.length) boxes.push({ x: margin, y: margin, w: w - 2 * margin, h: h - 2 * margin })
+    if (!boxes.length) boxes.push(blank)
     // The left and right pages of a book have their text at different places.
     const sides = [0, 1].map(side => contentOf(alike.filter(({ i }) => i % 2 === side)))
     const isBook = sides.every(side => side.length > 2)
@@ -65,32 +66,29 @@ export function sheetsOf({
     const left = Math.max(0, Math.min(first.left, w / 3))
     const isFull = first.right - first.left > w / 2
     const right = Math.max(0, isFull ? w - first.right : Math.min(w - first.right, left))
-    const all = unionRects(boxes)
-    const headerTop = Math.max(0, header ? header.block.bb.y - 1 : 0)
-    const footerHeight = footer ? 1.2 * footer.block.size : 0
-    const footerBottom = footer ? Math.max(0, footer.below - 1) : 0
-    const sheet: Sheet = {
-      w,
-      h,
-      left,
-      right,
-      top: Math.max(
-        0,
-        Math.min(WIDEST_MARGIN, all.y - 2),
-        header ? bottomOf(header.block.bb) + 2 : 0
-      ),
-      bottom: Math.max(
-        footerBottom + footerHeight,
-        Math.min(WIDEST_MARGIN, h - bottomOf(all) - SLACK)
-      ),
-      header: headerTop,
-      footer: footerBottom
-    }
-    for (const page of alike) {
-      const own = frames[page.i % 2]
-      const isShifted = Math.abs(own.right - own.left - (first.right - first.left)) < 12
-      const start = left + (isShifted ? own.left - first.left : 0)
-      found.set(page, { sheet, frame: { left: start, right: start + w - left - right } })
+    for (const run of groupBy(alike, page => runs.get(page)).values()) {
+      const own = contentOf(run)
+      const all = own.length ? unionRects(own) : blank
+      const headers = run.flatMap(({ header }) => extentOf(header) ?? [])
+      const footers = run.flatMap(({ footer }) => extentOf(footer) ?? [])
+      const header = headers.reduce((most, { bottom }) => Math.max(most, bottom), 0)
+      const footer = footers.reduce((most, { top }) => Math.max(most, h - top), 0)
+      const sheet: Sheet = {
+        w,
+        h,
+        left,
+        right,
+        top: Math.max(0, Math.min(WIDEST_MARGIN, all.y - 2), header),
+        bottom: Math.max(0, Math.min(WIDEST_MARGIN, h - bottomOf(all) - SLACK), footer),
+        header: Math.max(0, Math.min(...headers.map(({ top }) => top), header)),
+        footer: Math.max(0, Math.min(...footers.map(({ bottom }) => h - bottom), footer))
+      }
+      for (const page of run) {
+        const own = frames[page.i % 2]
+        const isShifted = Math.abs(own.right - own.left - (first.right - first.left)) < 12
+        const start = left + (isShifted ? own.left - first.left : 0)
+        found.set(page, { sheet, frame: { left: start, right: start + w - left - right } })
+      }
     }
   }
   return found

@@ -3,15 +3,8 @@ import { overlaps } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import type { Rect } from '../../../../engine/types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
-import {
-  type ColumnInfo,
-  isText,
-  type PageBlock,
-  type PageModel,
-  type RepeatedLine,
-  type RichModel
-} from '../../layout/model'
-import { richModel } from '../../layout/repeated-lines'
+import { type ColumnInfo, isText, type PageBlock, type PageModel } from '../../layout/model'
+import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import {
   type Frame,
@@ -22,6 +15,7 @@ import {
   tableXml,
   textLayout
 } from './docx-blocks'
+import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
 import {
   listOf,
@@ -38,13 +32,15 @@ import {
 import { facesOf } from './fonts'
 
 const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing"`
-/** Without it Word opens the file in its mode for old documents. */
-const SETTINGS = `<w:settings ${WORD_NAMESPACE}><w:compat><w:compatSetting w:name="compatibilityMode" w:uri="http://schemas.microsoft.com/office/word" w:val="15"/></w:compat></w:settings>`
+/** Without the compatibility mode Word opens the file in its mode for old documents. */
+const settingsXml = (isTwoSided: boolean) =>
+  `<w:settings ${WORD_NAMESPACE}>${isTwoSided ? '<w:evenAndOddHeaders/>' : ''}<w:compat><w:compatSetting w:name="compatibilityMode" w:uri="http://schemas.microsoft.com/office/word" w:val="15"/></w:compat></w:settings>`
 /** Where pages run on, a gap keeps no more height than this. */
 const WIDEST_FLOWING_GAP = 24
 
 interface Section {
   sheet: Sheet
+  headers: HeaderRun
   /** The edges of its columns, in reading order; none for one column. */
   columns: ColumnInfo[]
   frame: Frame
@@ -82,32 +78,16 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     y: 0,
     breakPending: false
   }
-  const sheets = sheetsOf(model)
-  const parts: PackagePart[] = []
-  let references = ''
-  const skipsFirst = [model.header, model.footer].some(
-    line => line && line.block.page !== sources[0].i
-  )
-  for (const name of ['header', 'footer'] as const) {
-    const line = model[name]
-    if (!line) continue
-    const { frame } = sheets.get(model.pages.find(({ i }) => i === line.block.page)!)!
-    parts.push(repeatedPart(name, line, frame, type))
-    const id = type.relationships.push([name, `${name}.xml`])
-    const isOnFirst = skipsFirst && line.block.page === sources[0].i
-    for (const pages of isOnFirst ? ['default', 'first'] : ['default'])
-      references += `<w:${name}Reference w:type="${pages}" r:id="rId${id}"/>`
-  }
+  const plan = planHeaders(model.pages, pageBreaks)
+  const sheets = sheetsOf(model.pages, plan)
+  const headerParts = new HeaderParts(plan, page => sheets.get(page)!.frame, type, NAMESPACES)
 
   let section: Section | undefined
-  let isFirst = true
+  let headers: HeaderRun | undefined
   const endSection = () => {
-    const xml = sectionXml(
-      section!,
-      isFirst ? { references, skipsFirst, number: firstPageNumber(model) } : undefined
-    )
-    isFirst = false
-    return xml
+    const isNew = section!.headers !== headers
+    headers = section!.headers
+    return sectionXml(section!, isNew ? headerParts.referencesOf(headers) : null)
   }
   const startSection = (next: Section) => {
     if (section) lastParagraph(flow).section = endSection()
@@ -115,6 +95,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
   }
   for (const page of model.pages) {
     const { sheet, frame } = sheets.get(page)!
+    const headers = plan.runs.get(page)!
     let lowest = 0
     let cols: ColumnInfo | undefined
     let bandTop = 0
@@ -124,7 +105,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     )?.cols
     const startsPage = pageBreaks || sheet !== section?.sheet
     if (sheet !== section?.sheet || section.columns.length || opening)
-      startSection({ sheet, frame, columns: columnsOf(opening), startsPage })
+      startSection({ sheet, headers, frame, columns: columnsOf(opening), startsPage })
     else flow.breakPending = pageBreaks
     cols = opening
     flow.y = bandTop = startsPage ? sheet.top : (page.blocks[0]?.bb.y ?? 0) - model.body
@@ -139,7 +120,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
           add(flow, { line: 1, content: '' })
           lowest = flow.y
         }
-        startSection({ sheet, frame, columns: columnsOf(block.cols), startsPage: false })
+        startSection({ sheet, headers, frame, columns: columnsOf(block.cols), startsPage: false })
         flow.y = bandTop = lowest
       } else if (block.cols && block.cols.col !== cols?.col) {
         flow.items.push({ line: 1, content: '<w:r><w:br w:type="column"/></w:r>' })
@@ -152,8 +133,9 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     if (flow.items.length === count && startsPage) add(flow, { content: '' })
   }
   lastParagraph(flow)
+  const ending = endSection()
   const body = flow.items.map(item => (typeof item === 'string' ? item : paragraphXml(item)))
-  const data = `<w:document ${NAMESPACES}><w:body>${body.join('')}${endSection()}</w:body></w:document>`
+  const data = `<w:document ${NAMESPACES}><w:body>${body.join('')}${ending}</w:body></w:document>`
   return zipPackage(
     [
       {
@@ -164,8 +146,8 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
       },
       wordPart('styles', stylesXml(type, model.body, options.lang)),
       wordPart('numbering', numberingXml(flow.numbering)),
-      wordPart('settings', SETTINGS),
-      ...parts,
+      wordPart('settings', settingsXml(plan.isTwoSided)),
+      ...headerParts.parts,
       ...flow.pictures.map((data, i) => ({ path: `word/media/picture${i + 1}.png`, data }))
     ],
     {
@@ -271,10 +253,10 @@ function addBlock(
   }
 }
 
-/** The first section names the header and the footer, and the later ones take them over. */
+/** `references`: to the headers and footers that begin here; null where those before go on. */
 function sectionXml(
-  { sheet, columns, frame, startsPage }: Section,
-  first?: { references: string; skipsFirst: boolean; number?: number }
+  { sheet, columns, frame, startsPage, headers }: Section,
+  references: string | null
 ): string {
   const [w, h] = [sheet.w, sheet.h].map(side => twips(Math.min(LARGEST_SIDE, side)))
   const fromLeft = columns.toSorted((a, b) => a.left - b.left)
@@ -296,57 +278,22 @@ function sectionXml(
     const gap = next ? Math.max(next.left - right, left - next.right) : 0
     return `<w:col w:w="${twips(right - left)}" w:space="${twips(gap)}"/>`
   })
+  const { start, style } = headers
+  const numbers = [
+    style && style !== 'decimal' && ` w:fmt="${style}"`,
+    references !== null && start !== undefined && ` w:start="${start}"`
+  ]
+    .filter(Boolean)
+    .join('')
   const content = [
-    first?.references,
+    references,
     `<w:type w:val="${startsPage ? 'nextPage' : 'continuous'}"/>`,
     `<w:pgSz w:w="${w}" w:h="${h}"${w > h ? ' w:orient="landscape"' : ''}/>`,
     `<w:pgMar${margins.map(([side, length]) => ` w:${side}="${twips(length)}"`).join('')}/>`,
-    first?.number !== undefined && `<w:pgNumType w:start="${first.number}"/>`,
+    numbers && `<w:pgNumType${numbers}/>`,
     columns.length &&
       `<w:cols w:num="${columns.length}" w:equalWidth="0">${widths.join('')}</w:cols>`,
-    first?.skipsFirst && '<w:titlePg/>',
     columns[0] !== fromLeft[0] && '<w:bidi/>'
   ]
   return `<w:sectPr>${content.filter(Boolean).join('')}</w:sectPr>`
-}
-
-/** The number with which the pages must begin for the page-number field to show the PDF's numbers. */
-function firstPageNumber({ header, footer, pages }: RichModel): number | undefined {
-  const line = [header, footer].find(line => line && line.field >= 0)
-  if (!line) return undefined
-  const shown = Number(line.block.text.match(/\d+/g)![line.field])
-  return Math.max(0, shown - pages.findIndex(({ i }) => i === line.block.page))
-}
-
-function repeatedPart(
-  name: 'header' | 'footer',
-  { block, field }: RepeatedLine,
-  frame: Frame,
-  type: Typography
-): PackagePart {
-  const own: Typography = { ...type, relationships: [] }
-  let numbers = 0
-  const marker = block.marker ? [{ ...block.runs[0], text: `${block.marker} ` }] : []
-  const pieces = [...marker, ...block.runs].flatMap(run =>
-    run.text.split(/(\d+)/).map((text, i) => {
-      const xml = text && runsXml([{ ...run, text }], 'Normal', !block.shade, own)
-      if (i % 2 === 0 || numbers++ !== field) return xml
-      // Every run of the field has the number's look, whichever one a program takes it from.
-      const properties = /<w:rPr>.*?<\/w:rPr>/.exec(xml)?.[0] ?? ''
-      const fieldRun = (content: string) => `<w:r>${properties}${content}</w:r>`
-      const mark = (kind: string) => fieldRun(`<w:fldChar w:fldCharType="${kind}"/>`)
-      return `${mark('begin')}${fieldRun('<w:instrText>PAGE</w:instrText>')}${mark('separate')}${xml}${mark('end')}`
-    })
-  )
-  const plain = { ...block, marker: undefined, left: block.x }
-  const paragraph = paragraphXml({
-    ...textLayout(plain, frame),
-    line: 1.15 * block.size,
-    content: pieces.join('')
-  })
-  const tag = name === 'header' ? 'hdr' : 'ftr'
-  return {
-    ...wordPart(name, `<w:${tag} ${NAMESPACES}>${paragraph}</w:${tag}>`),
-    relationships: own.relationships
-  }
 }

@@ -1,7 +1,7 @@
 // The headings of a document, for an outline.
 import type { PageSource } from '../../../../engine/layout/source-types'
 import { isText } from '../../layout/model'
-import { richModel } from '../../layout/repeated-lines'
+import { richModel } from '../../layout/running-lines'
 
 export interface Heading {
   title: string

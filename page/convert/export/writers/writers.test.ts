@@ -121,6 +121,21 @@ test('the footer counts pages from the number of the first, and page breaks are 
   )
 })
 
+test('pages with another header are a section of their own, and those of a book have two', async () => {
+  const pagesOf = (headers: string[]) =>
+    sourcesOf(headers.map(text => [...stacked(text.split('\n'), 72, 40), ['Body', 72, 200]]))
+  const sectionsOf = async (headers: string[]) =>
+    all(
+      partOf(toDocx(await pagesOf(headers), OPTIONS), 'word/document.xml'),
+      /<w:sectPr>(.*?)<w:type/g
+    ).map(references => all(references, /w:type="(\w+)" r:id="rId(\d+)/g).length)
+  assert.deepEqual(await sectionsOf(['Cover', 'One\n2', 'One\n3', 'Two\n4', 'Two\n5']), [0, 1, 1])
+  assert.deepEqual(
+    await sectionsOf(['Book 1', '2 Left', 'Book 3', '4 Left', 'Book 5', '6 Left']),
+    [2]
+  )
+})
+
 test('grey text keeps its colour in Word, unless it is nearly black or would vanish', async () => {
   const page = [0.2, 0.4, 1].map((gray, i): Placed => ['text', 72, 100 + 30 * i, { gray }])
   const xml = partOf(toDocx(await sourcesOf([page]), OPTIONS), 'word/document.xml')

@@ -1,0 +1,192 @@
+// Running headers and footers: lines that a page has in common with the pages around it.
+import { groupBy } from '../../../common/group-by'
+import { bottomOf, rightOf } from '../../../common/rects'
+import type { PageSource } from '../../../engine/layout/source-types'
+import { noteCompounds } from './compounds'
+import { bodySize, linesOf, textOfRuns } from './lines'
+import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
+import { pageModel } from './page-model'
+import { type Setting, settingOf, textBlock } from './paragraphs'
+
+/** The shares of a page's height in which they begin, and to which further lines of them reach. */
+const BAND = 0.1
+const WIDEST_BAND = 0.17
+/** In ems: a line further from the one before it begins the page's own text. */
+const LINE_GAP = 2.6
+/** One more page that has a line is enough if it is as near as this, as chapters have headers of their own. */
+const NEAR = 4
+/** Otherwise it must be on so many pages. */
+const LEAST_PAGES = 3
+/** On this share of all pages even a large line is no title that goes on, as slides have it. */
+const MOST_PAGES = 0.6
+/** Lines at the same place are no further apart than this. */
+const TOLERANCE = 3
+
+const SIDES = ['header', 'footer'] as const
+type Side = (typeof SIDES)[number]
+
+const NUMERAL = /\d+|(?<![\p{L}\d])(?:[ivxlc]+|[IVXLC]+)(?![\p{L}\d])/gu
+const ROMAN = /^(xc|xl|l?x{0,3})(ix|iv|v?i{0,3})$/i
+const ROMAN_VALUES: Record<string, number> = { i: 1, v: 5, x: 10, l: 50, c: 100 }
+
+interface Numeral extends PageNumber {
+  from: number
+  to: number
+}
+
+/** The numbers of a text, in digits or in Roman numerals. */
+function numeralsOf(text: string): Numeral[] {
+  return [...text.matchAll(NUMERAL)].flatMap(({ 0: numeral, index: from }) => {
+    const place = { from, to: from + numeral.length }
+    if (/\d/.test(numeral)) return { ...place, style: 'decimal', value: Number(numeral) }
+    if (!ROMAN.test(numeral)) return []
+    const digits = [...numeral.toLowerCase()].map(digit => ROMAN_VALUES[digit])
+    const value = digits.reduce((sum, n, i) => (n < (digits[i + 1] ?? 0) ? sum - n : sum + n), 0)
+    return { ...place, style: numeral < 'a' ? 'upperRoman' : 'lowerRoman', value }
+  })
+}
+
+/** A line that may be part of a header or footer. */
+interface Candidate {
+  source: PageSource
+  side: Side
+  line: TextLine
+  /** How far its baseline is from the edge of the page. */
+  place: number
+  /** Its text without the numbers. */
+  form: string
+  numerals: Numeral[]
+  isLarge: boolean
+}
+
+/** The pages without their headers and footers, which each of them has beside its blocks. */
+export function richModel(sources: PageSource[]): RichModel {
+  const body = bodySize(sources)
+  noteCompounds(sources)
+  const candidates = sources.map(source => candidatesOf(source, body))
+  const byForm = groupBy(candidates.flat(), ({ form }) => form)
+  const pages = sources.map((source, i): RichPage => {
+    const running = SIDES.flatMap(side =>
+      runningOf(
+        candidates[i].filter(one => one.side === side),
+        byForm,
+        sources.length
+      )
+    )
+    const taken = new Set(running.flatMap(({ line }) => line.phrases))
+    const phrases = source.phrases.filter(phrase => !taken.has(phrase))
+    return { ...pageModel({ ...source, phrases }, body), ...marginsOf(source, running) }
+  })
+  return { body, pages }
+}
+
+interface Running extends Candidate {
+  /** Which of its numbers counts the pages. */
+  counter?: Numeral
+}
+
+/** The lines that other pages have, too, from the edge of the page inwards. */
+function runningOf(
+  lines: Candidate[],
+  byForm: Map<string, Candidate[]>,
+  pageCount: number
+): Running[] {
+  const found: Running[] = []
+  for (const one of lines.sort((a, b) => a.place - b.place)) {
+    const last = found.at(-1)
+    if (!isInBand(one, BAND) && !(last && one.place - last.place < LINE_GAP * one.line.size)) break
+    const alike = byForm.get(one.form)!.filter(other => isAlike(one, other))
+    const isNear = ({ source }: Candidate) =>
+      source !== one.source && Math.abs(source.i - one.source.i) <= NEAR
+    const isShared = one.isLarge
+      ? alike.length >= Math.max(LEAST_PAGES, MOST_PAGES * pageCount)
+      : alike.length >= LEAST_PAGES || alike.some(isNear)
+    if (!isShared) continue
+    const counts = (numeral: Numeral, k: number) =>
+      alike.some(
+        ({ source, numerals }) =>
+          source !== one.source && stepOf(numeral, numerals[k]) === source.i - one.source.i
+      )
+    found.push({ ...one, counter: one.numerals.find(counts) })
+  }
+  return found
+}
+
+const isInBand = ({ side, line, source: { h } }: Candidate, band: number) =>
+  side === 'header' ? bottomOf(line) < band * h : line.y > (1 - band) * h
+
+function candidatesOf(source: PageSource, body: number): Candidate[] {
+  const { phrases, rules, h } = source
+  const outer = phrases.filter(
+    ({ angle, y }) => !angle && Math.abs(y / h - 0.5) > 0.48 - WIDEST_BAND
+  )
+  return linesOf(outer).flatMap(line => {
+    const side = line.base < h / 2 ? 'header' : 'footer'
+    const numerals = numeralsOf(line.text)
+    const candidate: Candidate = {
+      source,
+      side,
+      line,
+      place: side === 'header' ? line.base : h - line.base,
+      form: line.text.replace(NUMERAL, '#').replace(/\s+/g, ' ').toLowerCase(),
+      numerals,
+      isLarge: line.size > 1.3 * body
+    }
+    // The rows of a table that goes on are no header.
+    const isInTable = rules.some(
+      ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
+    )
+    return isInBand(candidate, WIDEST_BAND) && !isInTable ? candidate : []
+  })
+}
+
+/** How many pages one line is after another by their numbers; null when these say nothing. */
+const stepOf = (a: Numeral, b?: Numeral) => (a.style === b?.style ? b.value - a.value : null)
+
+/**
+ * Whether two lines are one header's. Numbers that neither stay nor count the pages, such as an
+ * invoice's, belong to the text.
+ */
+function isAlike(a: Candidate, b: Candidate): boolean {
+  if (a.side !== b.side || a.form !== b.form || Math.abs(a.place - b.place) > TOLERANCE)
+    return false
+  const pages = b.source.i - a.source.i
+  return a.numerals.every((numeral, k) => [0, pages].includes(stepOf(numeral, b.numerals[k])!))
+}
+
+/** The lines as text blocks, and the page's number in them. */
+function marginsOf(
+  source: PageSource,
+  running: Running[]
+): Pick<RichPage, 'header' | 'footer' | 'number'> {
+  if (!running.length) return { header: [], footer: [] }
+  const number = running.find(({ counter }) => counter)?.counter
+  const level = linesOf(source.phrases.filter(({ angle }) => !angle))
+  const setting = { ...settingOf(source, level, 1), body: Number.POSITIVE_INFINITY }
+  const linesAt = (wanted: Side) =>
+    running
+      .filter(({ side }) => side === wanted)
+      .sort((a, b) => a.line.base - b.line.base)
+      .map(one => runningLine(one, setting, number))
+  return {
+    header: linesAt('header'),
+    footer: linesAt('footer'),
+    number: number && { style: number.style, value: number.value }
+  }
+}
+
+function runningLine(
+  { line, numerals, counter }: Running,
+  setting: Setting,
+  number?: PageNumber
+): RunningLine {
+  const block = textBlock([line], setting)
+  // A number at the start is no list's.
+  if (block.marker) block.runs.unshift({ ...block.runs[0], text: `${block.marker} ` })
+  const plain = { ...block, marker: undefined, kind: 'p' as const, left: block.x }
+  if (counter?.value !== number?.value || counter?.style !== number?.style) return { block: plain }
+  return {
+    block: plain,
+    number: counter && numeralsOf(textOfRuns(block.runs))[numerals.indexOf(counter)]
+  }
+}
