@@ -33,6 +33,7 @@ import { addPdfPage } from './images/placed-pages'
 import { addRect } from './images/rectangles'
 import { overlayPdf } from './marks/overlay'
 import { addPageMarks } from './marks/page-marks'
+import { takenAreas } from './marks/taken-areas'
 import { stopWork } from './pacing'
 import type { OpTable } from './table'
 import { charactersWithoutFont } from './text/appearance-fonts'
@@ -75,6 +76,7 @@ export const engineContentOps = {
   stopWork,
   artifactSpec,
   artifactKinds,
+  takenAreas,
   addImage,
   addRect,
   addPdfPage,

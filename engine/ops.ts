@@ -111,6 +111,7 @@ const READING: (keyof typeof ALL)[] = [
   'stopWork',
   'artifactSpec',
   'artifactKinds',
+  'takenAreas',
   'imagePixels',
   'imageLie',
   'imageFile',

@@ -14,7 +14,8 @@ import { basename, fmtBytes, parseRanges, plural, rangesText, stripExt } from '.
 import { velm } from '../../core/velm'
 import { mustBeOrdinary } from '../../forms/xfa/xfa-state'
 import { batesNumber } from '../../pages/marks/fill-ins'
-import { EVERY_PAGE, SLOTS, type StampSpec } from '../../pages/marks/mark-specs'
+import { freeSlots } from '../../pages/marks/free-places'
+import { EVERY_PAGE, NO_SLOTS, SLOTS, type StampSpec } from '../../pages/marks/mark-specs'
 import { applyMark, applyTextStamp } from '../../pages/marks/page-marks'
 import { removePages, rotate } from '../../pages/organize/page-ops'
 import { partsOfPages, writeParts } from '../../pages/organize/splitting'
@@ -159,8 +160,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
 
   async bates({ doc, choices: { prefix, digits }, context, job }) {
     const bates = { prefix, suffix: '', start: context.nextBates, digits }
-    const slots = { ...NO_SLOTS, br: '{bates}' }
-    const spec: StampSpec = { ...STAMP, slots, bates, sub: 'BatesN', kind: 'bates' }
+    const usual = { ...NO_SLOTS, br: '{bates}' }
+    const spec: StampSpec = { ...STAMP, slots: usual, bates, sub: 'BatesN', kind: 'bates' }
+    // The step doesn't ask for a place, and a number on top of a footer can't be read.
+    spec.slots = await freeSlots(doc, spec, [])
     const count = await applyTextStamp(doc, spec, 'Add Bates numbers', [], job)
     context.nextBates += count
     return `${batesNumber(bates)} to ${batesNumber(bates, count - 1)}`
@@ -314,8 +317,6 @@ async function scannedPages(doc: Doc, job: Job): Promise<number[]> {
   }
   return scans
 }
-
-const NO_SLOTS = { tl: '', tc: '', tr: '', bl: '', bc: '', br: '' }
 
 const STAMP = {
   font: 'Helvetica',

@@ -26,6 +26,7 @@ export function pagesOf(doc: Doc, { range, subset }: PageSubset): number[] | nul
 /** Top or bottom, then left, centre or right. */
 export const SLOTS = ['tl', 'tc', 'tr', 'bl', 'bc', 'br'] as const
 export type Slot = (typeof SLOTS)[number]
+export const NO_SLOTS: Record<Slot, string> = { tl: '', tc: '', tr: '', bl: '', bc: '', br: '' }
 
 export type StampKind = 'header' | 'numbers' | 'bates'
 

@@ -50,7 +50,7 @@ export async function applyTextStamp(
   return pages.length
 }
 
-function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<number, MarkItem[]> {
+export function stampItems(doc: Doc, pages: number[], spec: StampSpec): Map<number, MarkItem[]> {
   const now = new Date()
   const json = JSON.stringify(spec)
   // The lowest, so that a range such as "5, 1" numbers no page below the start.

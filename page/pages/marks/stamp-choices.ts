@@ -7,6 +7,7 @@ import type { Bates } from './fill-ins'
 import { takeOver } from './mark-fields'
 import {
   EVERY_PAGE,
+  NO_SLOTS,
   type PageSubset,
   SLOTS,
   type Slot,
@@ -38,7 +39,6 @@ export interface StampForm {
   pages: PageSubset
 }
 
-const NO_SLOTS = { tl: '', tc: '', tr: '', bl: '', bc: '', br: '' }
 const PAGE_OF_PAGES = 'Page {page} of {pages}'
 
 export function firstForm(kind: StampKind): StampForm {
@@ -70,6 +70,13 @@ export function specOf(kind: StampKind, { choices, start, pages }: StampForm): S
     kind === 'header' ? choices.slots : { ...NO_SLOTS, [pos]: kind === 'bates' ? '{bates}' : fmt }
   const bates = kind === 'bates' && { bates: batesOf(choices), sub: 'BatesN' }
   return { slots, font, size, color, margins, start, pages, mirror, ...bates, kind }
+}
+
+/** The form with its marks in other slots. */
+export function inSlots(kind: StampKind, form: StampForm, slots: StampSpec['slots']): StampForm {
+  const pos = SLOTS.find(slot => slots[slot].trim()) ?? form.choices.pos
+  const place = kind === 'header' ? { slots } : { pos }
+  return { ...form, choices: { ...form.choices, ...place } }
 }
 
 /** The form that made the marks with this stored request; null when they are of another kind. */

@@ -1,5 +1,5 @@
 // The dialog for headers and footers, page numbers and Bates numbers.
-import { useEffect, useState } from 'preact/hooks'
+import { useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { CheckBox, ColorButton, NumberField } from '../../core/controls'
 import { FormDialog, Hint, LengthField, Row, Select, TextField } from '../../core/controls/form'
@@ -10,7 +10,8 @@ import { batesNumber, fillTokens } from './fill-ins'
 import { PageSubsetField, SavedSettings, takeOver, useWork } from './mark-fields'
 import { pagesOf, SLOTS, STAMP_FONTS, type StampKind } from './mark-specs'
 import { applyTextStamp } from './page-marks'
-import { batesOf, firstForm, formOfStored, type StampChoices, specOf } from './stamp-choices'
+import { batesOf, firstForm, type StampChoices, type StampForm, specOf } from './stamp-choices'
+import { POSITIONS, usePlaces } from './stamp-places'
 
 const RUNNING_TEXT = {
   subtypes: ['Header', 'Footer'],
@@ -30,51 +31,48 @@ const KINDS = {
   }
 }
 
-const POSITIONS = [
-  ['tl', 'Top left'],
-  ['tc', 'Top center'],
-  ['tr', 'Top right'],
-  ['bl', 'Bottom left'],
-  ['bc', 'Bottom center'],
-  ['br', 'Bottom right']
-] as const
-
 type Props = DialogProps<true> & { doc: Doc; kind: StampKind }
+
+interface State {
+  form: StampForm
+  /** Null while the pages have no such marks. */
+  replace: boolean | null
+}
 
 export function StampTextDialog({ doc, kind, close }: Props) {
   const { subtypes, found, removal, name, icon } = KINDS[kind]
-  const [form, setForm] = useState(() => firstForm(kind))
-  /** Null while the pages have no such marks. */
-  const [replace, setReplace] = useState<boolean | null>(null)
+  const [state, setState] = useState<State>(() => ({ form: firstForm(kind), replace: null }))
+  /** Also what is newer than the last redraw. */
+  const latest = useRef(state)
   const [busy, run] = useWork('Vellumora could not add that.')
+  const { form, replace } = state
   const { choices, start, pages } = form
+  const change = (changed: Partial<State>) => {
+    latest.current = { ...latest.current, ...changed }
+    setState(latest.current)
+  }
+  const setForm = (changed: Partial<StampForm>) =>
+    change({ form: { ...latest.current.form, ...changed } })
   const set = (changed: Partial<StampChoices>) =>
-    setForm(old => ({ ...old, choices: { ...old.choices, ...changed } }))
+    setForm({ choices: { ...latest.current.form.choices, ...changed } })
 
-  useEffect(() => {
-    const readBack = async () => {
-      const json = await doc.engine.call('artifactSpec', doc.id, subtypes)
-      const stored = json && formOfStored(kind, json, form)
-      if (!stored) return
-      setForm(stored)
-      setReplace(true)
-    }
-    // Marks whose settings can't be read are left alone; new ones can still be added.
-    readBack().catch(() => {})
-  }, [])
+  const places = usePlaces({ doc, kind, subtypes, state, latest, change })
 
-  const verb = replace ? 'Change' : 'Add'
-  const title = `${verb} ${name}`
+  const titleOf = (replaces: boolean | null) => `${replaces ? 'Change' : 'Add'} ${name}`
+  const title = titleOf(replace)
   const add = async () => {
+    await places.proposed
+    const { form, replace } = latest.current
+    const { choices } = form
     const spec = specOf(kind, form)
-    const count = await applyTextStamp(doc, spec, title, replace ? subtypes : [])
+    const count = await applyTextStamp(doc, spec, titleOf(replace), replace ? subtypes : [])
     const { bates } = spec
     const span = bates && `${batesNumber(bates)} to ${batesNumber(bates, count - 1)}`
     const done = plural(count, 'page')
     app.toast(bates ? `Numbered ${done} (${span}).` : `Added to ${done}.`, 'ok')
     close(true)
     const bstart = choices.bstart + (bates ? count : 0)
-    await app.setToolProps(`stamp-${kind}`, { ...choices, bstart })
+    await app.setToolProps(`stamp-${kind}`, { ...places.usual(choices), bstart })
   }
 
   const hasText = kind !== 'header' || SLOTS.some(slot => choices.slots[slot].trim())
@@ -83,15 +81,23 @@ export function StampTextDialog({ doc, kind, close }: Props) {
       title={title}
       icon={icon}
       size="wide"
-      ok={busy ? 'Working…' : verb}
+      ok={busy ? 'Working…' : replace ? 'Change' : 'Add'}
       disabled={busy || !pagesOf(doc, pages) || !(hasText || replace)}
-      extra={`Remove these later with ${removal}.`}
+      extra={
+        places.remark ? (
+          <span class="form-wrong" role="alert">
+            {places.remark}
+          </span>
+        ) : (
+          `Remove these later with ${removal}.`
+        )
+      }
       onOk={() => run(add)}
       onClose={close}
     >
       {replace !== null && (
         <div class="mark-found">
-          <CheckBox label={found} value={replace} onChange={setReplace} />
+          <CheckBox label={found} value={replace} onChange={replace => change({ replace })} />
         </div>
       )}
       <SavedSettings
@@ -113,7 +119,7 @@ export function StampTextDialog({ doc, kind, close }: Props) {
         </Row>
       )}
       <LookRows choices={choices} set={set} />
-      <PageSubsetField doc={doc} value={pages} onChange={pages => setForm({ ...form, pages })} />
+      <PageSubsetField doc={doc} value={pages} onChange={pages => setForm({ pages })} />
       {kind !== 'bates' && (
         <Row label="Start numbering at">
           <NumberField
@@ -123,7 +129,7 @@ export function StampTextDialog({ doc, kind, close }: Props) {
             max={100_000}
             width={76}
             whole
-            onChange={start => setForm({ ...form, start })}
+            onChange={start => setForm({ start })}
           />
         </Row>
       )}

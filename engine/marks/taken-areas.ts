@@ -1,0 +1,69 @@
+// Whether new text at a page's edge would land on something: text, lines, pictures, fields or comments.
+import { objectsOf } from '../content/loaded-page'
+import { MarkNames } from '../content/mark-names'
+import { artifactsOf } from '../content/marks'
+import { parseHexColor } from '../geometry'
+import type { EngineHost } from '../host'
+import { render } from '../reading/rendering'
+import type { PagePixels, Rect } from '../types'
+
+const SCALE = 2
+/** Of 255. Pale watermarks, tints and the noise of scans stay below it. */
+const CLEAR_CONTRAST = 64
+/** Specks of dust don't hide text. */
+const FEWEST_PIXELS = 8
+/** They lie under or over whole pages, so they take no place. */
+const PAGE_WIDE = ['Watermark', 'Background']
+
+/**
+ * Tells for each area whether text of that colour could not be read there. Pagination artifacts of the
+ * subtypes `leaving` count as gone.
+ */
+export function takenAreas(
+  host: EngineHost,
+  id: string,
+  page: number,
+  areas: Rect[],
+  { color, leaving }: { color: string; leaving: string[] }
+): boolean[] {
+  const { m } = host
+  const ctx = host.ctx(id).acquirePage(page)
+  const names = new MarkNames(host, id)
+  const hidden = objectsOf(host, ctx).filter((object, k) =>
+    artifactsOf(host, object, (mark, key) => names.find(page, k, mark, key)).some(
+      ({ sub }) => sub !== undefined && (PAGE_WIDE.includes(sub) || leaving.includes(sub))
+    )
+  )
+  const show = (isShown: boolean) => {
+    for (const object of hidden) m.FPDFPageObj_SetIsActive(object, isShown)
+  }
+  show(false)
+  try {
+    return areas.map(rect => {
+      // On transparent ground, since the pictures that are kept of a page have all of its objects.
+      const look = { rect, scale: SCALE, annots: true, transparent: true }
+      return isTaken(render(host, id, page, look), grayOf(parseHexColor(color)))
+    })
+  } finally {
+    show(true)
+    ctx.release()
+    // PDFium takes these objects for changed ones and would regenerate the content stream.
+    if (hidden.length && !ctx.getRefCount()) ctx.disposeImmediate()
+  }
+}
+
+const grayOf = ([r, g, b]: number[]) => (299 * r + 587 * g + 114 * b) / 1000
+
+function isTaken({ data }: PagePixels, textGray: number): boolean {
+  const counts = new Uint32Array(256)
+  for (let at = 0; at < data.length; at += 4) {
+    const gray = grayOf([data[at], data[at + 1], data[at + 2]])
+    counts[Math.round(255 + ((gray - 255) * data[at + 3]) / 255)]++
+  }
+  const ground = counts.indexOf(Math.max(...counts))
+  const inked = counts.reduce(
+    (sum, count, gray) => (Math.abs(gray - ground) >= CLEAR_CONTRAST ? sum + count : sum),
+    0
+  )
+  return inked >= FEWEST_PIXELS || Math.abs(textGray - ground) < CLEAR_CONTRAST
+}

@@ -1,0 +1,115 @@
+// Places at the edges of pages where a mark can be read, because nothing stands there yet.
+import type { MarkItem, MarkLine } from '../../../engine/marks/mark-types'
+import type { Rect } from '../../../engine/types'
+import type { Doc } from '../../core/document/doc'
+import { unitOf } from '../../core/util'
+import { NO_SLOTS, pagesOf, SLOTS, type Slot, type StampSpec } from './mark-specs'
+import { stampItems } from './page-marks'
+
+/** Dialogs wait for these, so a long document is looked at here and there. */
+const MOST_PAGES = 40
+const MOST_TIME_MS = 2000
+
+/** Points between the mark and its neighbours. */
+const [GAP_X, GAP_Y] = [6, 2]
+/** In ems, from the baseline. */
+const [ASCENT, DESCENT] = [0.8, 0.25]
+
+/** Where else a mark may go, nearest in looks first. */
+const OTHERS: Record<Slot, Slot[]> = {
+  tl: ['tr', 'tc', 'bl', 'br', 'bc'],
+  tc: ['tr', 'tl', 'bc', 'br', 'bl'],
+  tr: ['tl', 'tc', 'br', 'bl', 'bc'],
+  bl: ['br', 'bc', 'tl', 'tr', 'tc'],
+  bc: ['br', 'bl', 'tc', 'tr', 'tl'],
+  br: ['bl', 'bc', 'tr', 'tl', 'tc']
+}
+
+const filledSlots = ({ slots }: StampSpec) => SLOTS.filter(slot => slots[slot].trim())
+
+/**
+ * The spec's slots, of which those that would land on something have moved to free ones. Marks with
+ * the subtypes `leaving` count as gone.
+ */
+export async function freeSlots(
+  doc: Doc,
+  spec: StampSpec,
+  leaving: string[]
+): Promise<StampSpec['slots']> {
+  const slots = { ...spec.slots }
+  for (const slot of filledSlots(spec)) {
+    const text = slots[slot]
+    if ((await takenPage(doc, spec, slot, text, leaving)) === null) continue
+    for (const other of OTHERS[slot]) {
+      if (slots[other].trim()) continue
+      if ((await takenPage(doc, spec, other, text, leaving)) !== null) continue
+      Object.assign(slots, { [slot]: '', [other]: text })
+      break
+    }
+  }
+  return slots
+}
+
+/** The first slot of the spec that would land on something, and where. */
+export async function findClash(
+  doc: Doc,
+  spec: StampSpec,
+  leaving: string[]
+): Promise<{ slot: Slot; page: number } | null> {
+  for (const slot of filledSlots(spec)) {
+    const page = await takenPage(doc, spec, slot, spec.slots[slot], leaving)
+    if (page !== null) return { slot, page }
+  }
+  return null
+}
+
+/** The first page on which something stands where the text would go; null when there is none. */
+async function takenPage(
+  doc: Doc,
+  spec: StampSpec,
+  slot: Slot,
+  text: string,
+  leaving: string[]
+): Promise<number | null> {
+  const alone = { ...spec, slots: { ...NO_SLOTS, [slot]: text } }
+  const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), alone)]
+  const ems = await longestEms(doc, spec.font, items)
+  const until = performance.now() + MOST_TIME_MS
+  for (const [page, marks] of items) {
+    if (doc.closed || performance.now() > until) return null
+    const unit = unitOf(doc.pages[page]!)
+    const areas = marks.flatMap(mark =>
+      'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []
+    )
+    const taken = await doc.engine.call('takenAreas', doc.id, page, areas, {
+      color: spec.color,
+      leaving
+    })
+    if (taken.includes(true)) return page
+  }
+  return null
+}
+
+function spread(pages: number[]): number[] {
+  if (pages.length <= MOST_PAGES) return pages
+  const step = (pages.length - 1) / (MOST_PAGES - 1)
+  return Array.from({ length: MOST_PAGES }, (_, i) => pages[Math.round(i * step)]!)
+}
+
+/** The numbers of the last page are the longest. */
+async function longestEms(doc: Doc, font: string, items: [number, MarkItem[]][]): Promise<number> {
+  const lines = items.at(-1)?.[1].flatMap(mark => ('lines' in mark ? mark.lines : [])) ?? []
+  const widths = lines.map(({ text }) => doc.engine.call('measureText', doc.id, font, 1, text))
+  return Math.max(0, ...(await Promise.all(widths)))
+}
+
+function areaOf({ x, y, align }: MarkLine, size: number, ems: number, unit: number): Rect {
+  const w = ems * size
+  const [gapX, gapY] = [GAP_X / unit, GAP_Y / unit]
+  return {
+    x: x - align * w - gapX,
+    y: y - ASCENT * size - gapY,
+    w: w + 2 * gapX,
+    h: (ASCENT + DESCENT) * size + 2 * gapY
+  }
+}

@@ -1,0 +1,102 @@
+// What the dialog for text marks proposes when it opens, and its word on places that are taken.
+import { useEffect, useRef, useState } from 'preact/hooks'
+import type { Doc } from '../../core/document/doc'
+import { findClash, freeSlots } from './free-places'
+import type { Slot, StampKind } from './mark-specs'
+import { formOfStored, inSlots, type StampChoices, type StampForm, specOf } from './stamp-choices'
+
+export const POSITIONS: [slot: Slot, label: string][] = [
+  ['tl', 'Top left'],
+  ['tc', 'Top center'],
+  ['tr', 'Top right'],
+  ['bl', 'Bottom left'],
+  ['bc', 'Bottom center'],
+  ['br', 'Bottom right']
+]
+
+/** While somebody is still typing, nobody looks at the warning. */
+const LOOK_AFTER_MS = 200
+
+interface State {
+  form: StampForm
+  replace: boolean | null
+}
+
+interface PlacesProps {
+  doc: Doc
+  kind: StampKind
+  subtypes: string[]
+  state: State
+  latest: { current: State }
+  change: (changed: Partial<State>) => void
+}
+
+export function usePlaces({ doc, kind, subtypes, state, latest, change }: PlacesProps) {
+  const [remark, setRemark] = useState('')
+  /** The choices with the usual places, and with the free ones that were proposed instead. */
+  const moved = useRef<{ from: StampChoices; to: StampChoices } | null>(null)
+  const proposed = useRef<Promise<void> | undefined>(undefined)
+
+  const propose = async () => {
+    const { form } = latest.current
+    const json = await doc.engine.call('artifactSpec', doc.id, subtypes)
+    // Marks whose settings can't be read are left alone; new ones can still be added.
+    const stored = json && readable(() => formOfStored(kind, json, form))
+    if (stored) return change({ form: stored, replace: true })
+    const spec = specOf(kind, form)
+    const slots = await freeSlots(doc, spec, [])
+    const now = latest.current.form
+    // Whoever has chosen a place meanwhile keeps it.
+    if (!isSame(specOf(kind, now).slots, spec.slots) || isSame(slots, spec.slots)) return
+    const free = inSlots(kind, now, slots)
+    moved.current = { from: now.choices, to: free.choices }
+    change({ form: free })
+  }
+  useEffect(() => {
+    // Without an answer the usual places stay.
+    proposed.current = propose().catch(() => {})
+  }, [])
+
+  useEffect(() => {
+    let isCurrent = true
+    const look = async () => {
+      await proposed.current
+      const { form, replace } = state
+      const clash = await findClash(doc, specOf(kind, form), replace ? subtypes : [])
+      if (!isCurrent) return
+      const where = POSITIONS.find(([slot]) => slot === clash?.slot)?.[1].toLowerCase()
+      if (clash) setRemark(`Page ${clash.page + 1} already has something at the ${where}.`)
+      else setRemark('')
+    }
+    const timer = setTimeout(() => look().catch(() => {}), LOOK_AFTER_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [state])
+
+  return {
+    remark,
+    /** Ends when the dialog has made its proposal. */
+    get proposed() {
+      return proposed.current
+    },
+    /** The choices to remember: a place that one document had taken is free in the next. */
+    usual(choices: StampChoices): StampChoices {
+      if (!moved.current) return choices
+      const { from, to } = moved.current
+      const isAsProposed = choices.pos === to.pos && isSame(choices.slots, to.slots)
+      return isAsProposed ? { ...choices, pos: from.pos, slots: from.slots } : choices
+    }
+  }
+}
+
+const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)
+
+function readable<Value>(read: () => Value): Value | null {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}
