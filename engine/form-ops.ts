@@ -16,7 +16,7 @@ import { fields, pageFields } from './fields/fields'
 import { clearForm, fieldAnswers, fillFields, hideFields, restoreFields } from './fields/filling'
 import { formLogic } from './fields/form-logic'
 import type { OpTable } from './table'
-import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers } from './xfa/xfa-answers'
+import { copyAnswersToXfa, setXfaAnswers, unboundXfaAnswers, xfaChoices } from './xfa/xfa-answers'
 import { removeXfa } from './xfa/xfa-packets'
 
 export const engineFormOps = {
@@ -41,5 +41,6 @@ export const engineFormOps = {
   setTabOrder,
   setWidgetRects,
   setXfaAnswers,
-  unboundXfaAnswers
+  unboundXfaAnswers,
+  xfaChoices
 } satisfies OpTable

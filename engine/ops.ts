@@ -124,6 +124,7 @@ const READING: (keyof typeof ALL)[] = [
   'findBlanks',
   'fdfValues',
   'unboundXfaAnswers',
+  'xfaChoices',
   'extras',
   'bookmarks',
   'layers',

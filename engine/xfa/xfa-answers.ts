@@ -67,6 +67,19 @@ class XfaData {
     return template && datasets && new XfaData(file, datasets, templateRoot(template))
   }
 
+  /** The answer in the data, or else the template's own; several choices stand on lines of their own. */
+  answerTo({ node, steps }: Binding): string {
+    const global = node.match === 'global' && firstValueNamed(this.record, node.name)
+    const element = steps?.reduce<XmlElement | undefined>(
+      (above, { name, index }) => above && childrenNamed(above, name)[index],
+      this.record
+    )
+    const stored = global || element || childrenNamed(node.element, 'value')[0]
+    if (!stored) return ''
+    const values = childrenOf(stored)
+    return values.length ? values.map(textIn).join('\n') : textIn(stored)
+  }
+
   put({ node, steps }: Binding, value: FieldValue, replaces: boolean): void {
     if (!steps) return
     let element = node.match === 'global' && firstValueNamed(this.record, node.name)
@@ -139,6 +152,17 @@ export function unboundXfaAnswers(host: EngineHost, id: string): Map<string, str
   if (!datasets || !readTemplate(file)) throw new Error(UNREADABLE)
   const answers = childrenNamed(childrenNamed(datasets, UNBOUND)[0], 'answer')
   return new Map(answers.map(answer => [answer.attributes.get('path') ?? '', textIn(answer)]))
+}
+
+/** The answers to these lists, which the renderer doesn't tell when there are several choices. */
+export function xfaChoices(host: EngineHost, id: string, paths: string[]): Map<string, string> {
+  const data = XfaData.of(readableFile(host, id))
+  return new Map(
+    paths.flatMap(path => {
+      const binding = data && bindingOf(data.root, path, true)
+      return binding?.steps ? [[path, data!.answerTo(binding)]] : []
+    })
+  )
 }
 
 /** The template has its own words for on and off. */

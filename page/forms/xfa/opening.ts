@@ -4,16 +4,20 @@ import { run } from '../../core/commands'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { addMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { buildForm } from './renderer'
+import { fieldsOn } from './xfa-fields'
 import { XfaForm } from './xfa-form'
 import { buildsOwnPages } from './xfa-state'
 
 /** Null for a form that can't be built. */
 export async function openXfa(doc: Doc): Promise<XfaState | null> {
-  const unbound = await doc.engine.call('unboundXfaAnswers', doc.id)
+  const stored = await doc.engine.call('unboundXfaAnswers', doc.id)
   const built = await buildForm(await doc.inTurn(() => doc.saveBytes()), doc.password)
+  const fields = fieldsOn(built?.pages ?? [])
+  const lists = Array.from(fields.values(), ({ isMultiple, path }) => (isMultiple ? path : []))
+  const choices = await doc.engine.call('xfaChoices', doc.id, lists.flat())
   // The document may have been closed meanwhile, or its form built by a second request.
   if (doc.closed || doc.xfa) built?.close()
-  else if (built) doc.xfa = new XfaForm(doc, built, unbound)
+  else if (built) doc.xfa = new XfaForm(doc, built, fields, new Map([...choices, ...stored]))
   doc.touch()
   return doc.xfa ?? null
 }

@@ -9,6 +9,9 @@ import { openXfa } from './opening'
 import { builtForm, controlsIn, type XfaForm } from './xfa-form'
 import './xfa.css'
 
+/** In pixels. */
+const SMALLEST_TEXT = 4
+
 /** Runs the work while all pages are drawn outside the window, at this many pixels to the point. */
 export async function withPaper<Result>(
   form: XfaForm,
@@ -37,6 +40,19 @@ export async function withPaper<Result>(
   }
 }
 
+/** On paper nobody can scroll a list, so its choices stand there alone, in a size at which all have room. */
+function listChoices(list: HTMLSelectElement): void {
+  const chosen = Array.from(list.selectedOptions, option => option.value && option.text)
+  const text = document.createElement('div')
+  text.className = `${list.className} xfa-choices`
+  text.style.cssText = list.style.cssText
+  text.textContent = chosen.filter(Boolean).join(', ')
+  let size = Number.parseFloat(getComputedStyle(list.options[0] ?? list).fontSize)
+  list.replaceWith(text)
+  do text.style.fontSize = `${size--}px`
+  while (size > SMALLEST_TEXT && text.scrollHeight > text.clientHeight)
+}
+
 /** With `blank`, the fields show nothing. */
 export function staticPdf(form: XfaForm, blank: boolean): Promise<Uint8Array> {
   return withPaper(form, PX, (paper, boxes) => {
@@ -49,6 +65,8 @@ export function staticPdf(form: XfaForm, blank: boolean): Promise<Uint8Array> {
     paper.toggleAttribute('data-blank', blank)
     // Text that was only made invisible would still be in the PDF.
     if (blank) for (const control of controlsIn(paper)) control.value = ''
+    for (const list of paper.querySelectorAll<HTMLSelectElement>('select[multiple]'))
+      listChoices(list)
     const [{ w, h }] = form.pages
     return velm.printSelf({ pageSize: { width: w / 72, height: h / 72 } })
   })

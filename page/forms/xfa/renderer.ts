@@ -23,6 +23,7 @@ export interface XfaNode {
     xfaOff?: string
     checked?: boolean
     selected?: boolean
+    multiple?: boolean
     hidden?: boolean
   }
   children?: (XfaNode | null)[]

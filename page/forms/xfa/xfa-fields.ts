@@ -11,6 +11,8 @@ export interface XfaField {
   /** What a check box or radio button stores. */
   on?: string
   off?: string
+  /** A list that takes several choices. */
+  isMultiple?: boolean
 }
 
 /** A named container, with the ids of those in it by name. One that runs over pages keeps its id. */
@@ -52,7 +54,8 @@ export function fieldsOn(pages: XfaNode[]): Map<string, XfaField> {
       fieldId,
       dataId,
       xfaOn,
-      xfaOff
+      xfaOff,
+      multiple: isMultiple
     } = node.attributes ?? {}
     const isContainer = id && !inGroup && CONTAINERS.some(name => classes.includes(name))
     // A field without a name is bound to nothing, but needs a path all the same.
@@ -60,7 +63,13 @@ export function fieldsOn(pages: XfaNode[]): Map<string, XfaField> {
     const scope = name ? enter(above, name, id) : above
     if (fieldId && dataId) {
       const toggle = xfaOn !== undefined && { on: xfaOn, off: offValue(xfaOff) }
-      fields.set(fieldId, { path: scope.path, dataId, initial: initialValue(node), ...toggle })
+      fields.set(fieldId, {
+        path: scope.path,
+        dataId,
+        initial: initialValue(node),
+        isMultiple,
+        ...toggle
+      })
     }
     const isGroup = inGroup || (!!name && classes.includes('xfaExclgroup'))
     for (const child of node.children ?? []) if (child) visit(child, scope, isGroup)

@@ -3,7 +3,7 @@ import type { XfaAnswer } from '../../../common/forms/form-types'
 import type { Doc, XfaState } from '../../core/document/doc'
 import { uid } from '../../core/util'
 import type { BuiltForm } from './renderer'
-import { fieldsOn, type XfaField } from './xfa-fields'
+import type { XfaField } from './xfa-fields'
 import { xfaOf } from './xfa-state'
 
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
@@ -27,7 +27,6 @@ export class XfaForm implements XfaState {
   page = 0
   goPage?: (page: number) => void
   readonly pages: { w: number; h: number }[]
-  readonly #fields: Map<string, XfaField>
   /** By data id: the answers as the form opened, and those typed since. */
   readonly #opened = new Map<string, string>()
   readonly #typed = new Map<string, string>()
@@ -37,16 +36,18 @@ export class XfaForm implements XfaState {
   constructor(
     private readonly doc: Doc,
     private readonly built: BuiltForm,
-    unbound: Map<string, string>
+    /** By field id. */
+    private readonly fields: Map<string, XfaField>,
+    /** The answers that the renderer doesn't tell, by path. */
+    stored: Map<string, string>
   ) {
     this.pages = built.pages.map(({ attributes }) => ({
       w: Number.parseFloat(attributes?.style?.width ?? '') || LETTER.w,
       h: Number.parseFloat(attributes?.style?.height ?? '') || LETTER.h
     }))
-    this.#fields = fieldsOn(built.pages)
     // Of a radio group's buttons, only the chosen one knows the answer.
-    for (const { path, dataId, initial } of this.#fields.values())
-      this.#opened.set(dataId, this.#opened.get(dataId) || (unbound.get(path) ?? initial))
+    for (const { path, dataId, initial } of this.fields.values())
+      this.#opened.set(dataId, this.#opened.get(dataId) || (stored.get(path) ?? initial))
   }
 
   /** It stays so after a save: Undo can bring back a copy of the document from before the answers. */
@@ -55,7 +56,7 @@ export class XfaForm implements XfaState {
   }
 
   fieldOf(control: Element): XfaField | undefined {
-    return this.#fields.get(control.getAttribute('fieldid') ?? '')
+    return this.fields.get(control.getAttribute('fieldid') ?? '')
   }
 
   answerTo({ dataId }: XfaField): string {
@@ -87,7 +88,7 @@ export class XfaForm implements XfaState {
       if (isToggle(control)) control.checked = answer === field.on
       else if (control instanceof HTMLSelectElement && control.multiple)
         for (const option of control.options)
-          option.selected = answer.split('\n').includes(option.value)
+          option.selected = !!option.value && answer.split('\n').includes(option.value)
       // Setting the same text would move the cursor.
       else if (control.value !== answer) control.value = answer
     }
@@ -100,7 +101,10 @@ export class XfaForm implements XfaState {
     let answer = control.value
     if (isToggle(control)) answer = (control.checked ? field.on : field.off) ?? ''
     else if (control instanceof HTMLSelectElement)
-      answer = Array.from(control.selectedOptions, ({ value }) => value).join('\n')
+      // The renderer adds an empty option to a list without a choice.
+      answer = Array.from(control.selectedOptions, ({ value }) => value)
+        .filter(Boolean)
+        .join('\n')
     this.#typed.set(field.dataId, answer)
     const wasDirty = this.doc.dirty
     this.doc.dirty = true
@@ -109,7 +113,7 @@ export class XfaForm implements XfaState {
 
   async sync(): Promise<void> {
     if (!xfaOf(this.doc)) return
-    const answers = Array.from(this.#fields.values(), (field): XfaAnswer => {
+    const answers = Array.from(this.fields.values(), (field): XfaAnswer => {
       return {
         path: field.path,
         value: this.answerTo(field),

@@ -174,3 +174,46 @@ test(
     assert.deepEqual(info.match(/\d+ x \d+/g), ['612 x 792', '792 x 612'])
   }
 )
+
+test(
+  'several choices of a list are there after reopening, in print and in a normal copy',
+  needs('pdftotext'),
+  async () => {
+    const list = '<ui><choiceList open="multiSelect"/></ui>'
+    const tags = xfaField('Tags', items('red', 'green', 'blue'), list)
+    const file = join(folder, 'list.pdf')
+    writeFileSync(file, xfaPdf(tags.replace('h="22pt"', 'h="60pt"'), { data: '' }))
+    const open = async () => {
+      await page.evaluate(`__vellumora.openPath(${JSON.stringify(file)}).then(() => {})`)
+      await until(`doc.path === ${JSON.stringify(file)} && doc.xfa`)
+      return (await page.waitForSelector('.doc-column:not([hidden]):last-child .xfa-view select'))!
+    }
+    const options = await (await open()).$$('option:not([hidden])')
+    await options[0].click()
+    await page.keyboard.down('Control')
+    await options[2].click()
+    await page.keyboard.press('s')
+    await page.keyboard.up('Control')
+    await until('!doc.dirty')
+    await page.evaluate('__vellumora.closeDoc(__vellumora.doc, false)')
+    const select = await open()
+    const chosen = await select.evaluate(one =>
+      Array.from((one as HTMLSelectElement).selectedOptions, ({ value }) => value)
+    )
+    assert.deepEqual(chosen, ['red', 'blue'])
+    await page.evaluate('void __vellumoraCmds.run("print")')
+    await until('__vellumora.dialogs.some(({ name }) => name === "print")')
+    const printed = await page.evaluate(
+      '__vellumora.dialogs.at(-1).props.doc.saveBytes().then(bytes => [...bytes])'
+    )
+    assert.match(judge('pdftotext', new Uint8Array(printed as number[]), '-'), /red, blue/)
+    await page.keyboard.press('Escape')
+    await until('!__vellumora.dialogs.length')
+    await page.evaluate('__vellumoraCmds.run("xfa-normal-copy")')
+    await until('doc.name === "list (normal copy).pdf"')
+    const [{ value }] = (await page.evaluate(
+      '__vellumora.doc.engine.call("fieldAnswers", __vellumora.doc.id)'
+    )) as { value: string[] }[]
+    assert.deepEqual(value, ['red', 'blue'])
+  }
+)
