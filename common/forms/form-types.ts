@@ -74,7 +74,7 @@ export interface FieldLook {
   check: string
   caption: string
   opts?: ChoiceOption[]
-  /** The value after clearing. */
+  /** The value after the form is reset by one of its buttons. */
   dv: string
 }
 

@@ -3,6 +3,7 @@
 
 import { FIELD, LINK, POPUP, WIDGET } from '../../common/annot-subtypes'
 import { type FormSession, withForm } from '../fields/form-session'
+import { noteParentless, withTreeFields } from '../fields/unlisted-widgets'
 import type { EngineHost } from '../host'
 import type { Annot, FieldWidget } from '../types'
 import { openAnnot } from './annot-ids'
@@ -41,7 +42,7 @@ export function eachAnnot(
 export function annots(host: EngineHost, id: string, page: number): Annot[] {
   host.page(id, page)
   const { hasWidgets, read } = pageReader(host, id, page, () => true)
-  return hasWidgets ? withForm(host, id, read) : read()
+  return hasWidgets ? withTreeFields(host, id, withForm(host, id, read)) : read()
 }
 
 /** The form fields of these pages, page by page. */
@@ -50,9 +51,8 @@ export function readFields(host: EngineHost, id: string, pages: number[]): Field
     .map(page => pageReader(host, id, page, subtype => subtype === WIDGET))
     .filter(({ hasWidgets }) => hasWidgets)
   if (!readers.length) return []
-  return withForm(host, id, session =>
-    readers.flatMap(({ read }) => read(session))
-  ) as FieldWidget[]
+  const read = (session: FormSession) => readers.flatMap(reader => reader.read(session))
+  return withTreeFields(host, id, withForm(host, id, read)) as FieldWidget[]
 }
 
 /** Reads a page's annotations; only fields need a form session and, when odd, the loaded page. */
@@ -78,6 +78,7 @@ function pageReader(
       if (!annot) return
       if (hidden.includes(index)) annot.isOnHiddenLayer = true
       list.push(subtype === WIDGET ? cleanWidget(host, annot, ptr) : annot)
+      if (subtype === WIDGET) noteParentless(host, list[list.length - 1], ptr)
     })
     return list
   }

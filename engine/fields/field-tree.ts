@@ -46,6 +46,7 @@ export function walkFields(
 ): FieldTree {
   const tree: FieldTree = { fields: new Map(), names: new Map() }
   const pageOf = widgetPages(file, pages)
+  const listed = formRoots(file)
   const visit = (node: PdfValue, above: string, holder: number, level: number) => {
     if (!(node instanceof Ref) || tree.names.has(node.num) || level > MOST_LEVELS) return
     const dict = file.dict(node)
@@ -54,7 +55,12 @@ export function walkFields(
     const num = own ? node.num : holder
     tree.names.set(node.num, name)
     const kids = file.list(dict.get('Kids'))
-    for (const kid of kids) visit(kid, name, num, level + 1)
+    for (const kid of kids) {
+      // A named field that the form lists itself is no part of another.
+      if (isParentless(file, kid) && listed.has(kid.num) && file.dict(kid).has('T')) continue
+      adopt(file, node, kid)
+      visit(kid, name, num, level + 1)
+    }
     if (kids.length || !name || !dict.size) return
     const field = tree.fields.get(name) ?? { name, type: typeOf(file, dict), nums: [], widgets: [] }
     tree.fields.set(name, field)
@@ -70,6 +76,25 @@ export function walkFields(
     visit(new Ref(num), above.join('.'), named[0]?.num ?? num, 0)
   }
   return tree
+}
+
+/** The object numbers of the fields that the form itself lists. */
+export const formRoots = (file: EditedFile): Set<number> =>
+  new Set(
+    file.list(acroForm(file).get('Fields')).flatMap(root => (root instanceof Ref ? root.num : []))
+  )
+
+export const isParentless = (file: EditedFile, node: PdfValue): node is Ref =>
+  node instanceof Ref && file.dict(node).size > 0 && !file.dict(node).has('Parent')
+
+/**
+ * Some programs leave out the /Parent of a field's kids, without which readers take them for fields of their
+ * own. The buttons of a radio group have no names but the group's.
+ */
+function adopt(file: EditedFile, parent: Ref, kid: PdfValue): void {
+  if (!isParentless(file, kid)) return
+  const isButton = file.dict(kid).has('Rect') && typeOf(file, file.dict(parent)) === FIELD.RADIO
+  setEntries(file, kid.num, { Parent: parent, ...(isButton && { T: undefined }) })
 }
 
 /** The page of each widget. One that is a direct object becomes an indirect one, to have a number. */

@@ -8,7 +8,7 @@ import { calculate } from '../../common/forms/formulas'
 import { textString } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { completeAppearances, showValue } from './field-appearance'
-import { calculationOrder } from './field-scripts'
+import { calculationOrder, isCalculated } from './field-scripts'
 import {
   dictAt,
   type Field,
@@ -151,23 +151,24 @@ export interface Clearing {
   fields?: string[]
   /** All but `fields`. */
   exclude?: boolean
-  recalculate?: boolean
+  /** Text fields get their default values, and totals are worked out, as when a form is reset. */
+  resets?: boolean
 }
 
-/** Empties fields; a text field gets its default value. */
+/** Empties fields. */
 export function clearForm(host: EngineHost, id: string, clearing: Clearing = {}): FillResult {
-  const { fields: listed, exclude = false, recalculate } = clearing
-  return fill(host, id, (filling, { file, fields, scripts }) => {
+  const { fields: listed, exclude = false, resets } = clearing
+  return fill(host, id, (filling, { file, fields }) => {
     for (const field of fields.values()) {
       if (listed && isAmong(field.name, listed) === exclude) continue
       // Nobody could type a read-only text again: it is the author's, such as a rate to calculate with.
-      if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !scripts.get(field.name)?.calc) continue
+      if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !isCalculated(file, field)) continue
       if (isToggle(field)) filling.set(field, OFF)
       else if (field.type === FIELD.TEXT)
-        filling.set(field, textOf(file, fieldEntry(file, field, 'DV')))
+        filling.set(field, resets ? textOf(file, fieldEntry(file, field, 'DV')) : '')
       else if (isTyped(field)) filling.set(field, '')
     }
-    if (recalculate) filling.recalculate()
+    if (resets) filling.recalculate()
   })
 }
 

@@ -76,8 +76,10 @@ test('clearing keeps what a reset button excludes, and what nobody could type ag
   OPS.clearForm(host, 'doc', { fields: ['qty'], exclude: true })
   assert.deepEqual(values(), ['', '', '10', '0.1', ''])
   change('qty', { look: { dv: '1' } })
-  OPS.clearForm(host, 'doc', { fields: ['qty'], recalculate: true })
+  OPS.clearForm(host, 'doc', { fields: ['qty'], resets: true })
   assert.deepEqual(values(), ['0.3', '0.1', '1', '0.1', ''])
+  OPS.clearForm(host, 'doc')
+  assert.deepEqual(values(), ['', '', '', '0.1', ''])
 })
 
 test('calculations and buttons follow a renamed field', () => {

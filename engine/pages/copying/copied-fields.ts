@@ -1,7 +1,14 @@
 // The form fields of copied pages, merged into the AcroForm of the target document.
-import { endTotals } from '../../fields/ended-totals'
+import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
-import { dictAt, setEntries, textOf, walkFields } from '../../fields/field-tree'
+import {
+  dictAt,
+  formRoots,
+  isParentless,
+  setEntries,
+  textOf,
+  walkFields
+} from '../../fields/field-tree'
 import { renameReferences } from '../../fields/renamed-references'
 import { changeCatalog } from '../../file/document-edit'
 import type { EditedFile } from '../../file/edited-file'
@@ -32,6 +39,10 @@ export class CopiedFields {
   add(annots: PdfValue[]): void {
     const { copier, form } = this
     const { from } = copier
+    const listed = formRoots(from)
+    // Reading the whole form gives such widgets their /Parent.
+    if (annots.some(annot => isParentless(from, annot) && !listed.has(annot.num)))
+      sourceFields(from)
     const ancestors: Ref[] = []
     const roots: Ref[] = []
     for (const annot of annots) {

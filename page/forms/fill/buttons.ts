@@ -67,7 +67,7 @@ async function reset(doc: Doc, { fields, exclude }: ButtonAction & { kind: 'rese
   const which = !count ? 'every field' : exclude ? `all but ${listed}` : listed
   if (!(await app.confirm('Clear the form?', `Empty ${which} of this form?`, 'Clear'))) return
   await doc.fillIn(count ? 'Clear fields' : 'Clear form', () =>
-    doc.engine.call('clearForm', doc.id, { fields, exclude, recalculate: true })
+    doc.engine.call('clearForm', doc.id, { fields, exclude, resets: true })
   )
 }
 

@@ -41,7 +41,12 @@ defs([
       if (!(await hasFields(doc))) return
       const question = 'Empty every field in this PDF? You can Undo this.'
       if (!(await app.confirm('Clear the form?', question, 'Clear'))) return
-      await (await import('../logic/values')).clearForm(doc)
+      const kept = await (await import('../logic/values')).clearForm(doc)
+      const others = kept.length > 3 ? ` and ${kept.length - 3} more` : ''
+      if (kept.length)
+        app.toast(
+          `The form is cleared. Read-only fields keep their text: ${kept.slice(0, 3).join(', ')}${others}.`
+        )
     }
   },
   {

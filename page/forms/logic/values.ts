@@ -22,8 +22,11 @@ export async function fillFields(
   return result
 }
 
-export function clearForm(doc: Doc): Promise<FillResult> {
-  return doc.fillIn('Clear form', () => doc.engine.call('clearForm', doc.id))
+/** Answers the labels of the fields that still say something, since they are read-only. */
+export async function clearForm(doc: Doc): Promise<string[]> {
+  await doc.fillIn('Clear form', () => doc.engine.call('clearForm', doc.id))
+  const left = await doc.engine.call('fieldAnswers', doc.id)
+  return left.filter(({ text }) => text).map(({ tooltip, name }) => tooltip.trim() || name)
 }
 
 export async function flattenForm(doc: Doc): Promise<void> {
