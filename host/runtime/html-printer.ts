@@ -75,7 +75,7 @@ export async function printToPdf(
       await wait(LATE_MS[kind])
       const scale = kind === 'markup' ? await scaleToFit(page, paper) : 1
       const { data } = await page.send('Page.printToPDF', { ...paper, scale })
-      return new Uint8Array(Buffer.from(data, 'base64'))
+      return new Uint8Array(withOwnName(Buffer.from(data, 'base64')))
     })
   } catch (failure) {
     throw isLate ? new Error('The page took too long to turn into a PDF.') : failure
@@ -83,6 +83,19 @@ export async function printToPdf(
     clearTimeout(limit)
     if (!--printer.jobs) printer.idle = setTimeout(retire, IDLE_MS, kind, printer).unref()
   }
+}
+
+/**
+ * The browser names itself in the document's information, which is the file's first object. Blanks fill
+ * the room, so that every other object stays in its place.
+ */
+function withOwnName(pdf: Buffer): Buffer {
+  const info = pdf.subarray(0, pdf.indexOf('endobj')).toString('latin1')
+  const named = info.replace(/\/(Creator|Producer) \((?:\\.|[^\\)])*\)/gs, (entry, key) =>
+    `/${key} (Vellumora)`.padEnd(entry.length)
+  )
+  if (named.length === info.length) pdf.write(named, 'latin1')
+  return pdf
 }
 
 /** What is wider than the paper would be cut off at the margin. */

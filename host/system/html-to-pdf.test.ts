@@ -39,7 +39,12 @@ test('markup reaches neither the network nor local files, and runs no scripts', 
     <h1>Hello</h1><p>text</p><script>document.write('SCRIPT')</script>
     <img srcset="${url}/srcset 1x"><iframe src="${url}/frame"></iframe>
     <iframe src="${LOCAL_FILE}"></iframe><object data="${LOCAL_FILE}"></object>`
-  const { info, text, outline } = await read(await htmlToPdf({ html }))
+  const pdf = await htmlToPdf({ html })
+  const { info, text, outline } = await read(pdf)
+  assert.match(
+    Buffer.from(pdf).toString('latin1'),
+    /\/Creator \(Vellumora\) +\n\/Producer \(Vellumora\)/
+  )
   assert.deepEqual([text, seen.connections], ['Hello text', 0])
   assert.deepEqual([info.pages[0]!.w, info.pages[0]!.h, info.tagged], [612, 792, true])
   assert.match(JSON.stringify(outline), /Hello/)

@@ -141,6 +141,9 @@ const SEARCHES: [typed: string, first: string[]][] = [
   ['merge pdf join', ['Combine files']],
   // Few texts say "sign the document" in full.
   ['sign the document', ['Sign']],
+  ['rotate clockwise', ['Rotate right']],
+  ['combine pdf', ['Combine files']],
+  ['remove password', ['Remove security']],
   ['no such command', []]
 ]
 for (const [typed, first] of SEARCHES)

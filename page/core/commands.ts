@@ -215,15 +215,20 @@ app.settingsHooks.add(({ keys }) => {
   if (keys) bindKeys()
 })
 
+const searched = ({ label, tip, kw, tab }: CommandDef) =>
+  [label, tip, kw, tab].join(' ').toLowerCase()
+
 function rowsWith(words: string[]): CommandDef[] {
-  return [...CMDS.values()].filter(({ label, tip, kw, tab }) => {
-    const haystack = [label, tip, kw, tab].join(' ').toLowerCase()
-    return words.every(word => haystack.includes(word))
-  })
+  return [...CMDS.values()].filter(row => words.every(word => searched(row).includes(word)))
 }
 
-/** The commands that fit what the user typed, best first, at most twelve. */
-export function searchCommands(text: string): CommandDef[] {
+const wordsOf = (text: string) => text.split(/[^\p{L}\p{M}\p{N}]+/u)
+
+/** Whether one of the text's words begins so. */
+const hasWord = (text: string, word: string) => wordsOf(text).some(own => own.startsWith(word))
+
+/** The commands that fit what the user typed, best first. */
+export function searchCommands(text: string, most = 12): CommandDef[] {
   let wanted = text.trim().toLowerCase()
   if (!wanted) return []
   const words = wanted.split(/\s+/)
@@ -233,14 +238,16 @@ export function searchCommands(text: string): CommandDef[] {
     rows = rowsWith(telling)
     wanted = telling.join(' ')
   }
-  const found: { row: CommandDef; score: number }[] = []
-  for (const row of rows) {
+  const found = rows.map(row => {
     const label = row.label.toLowerCase()
-    const place = label.startsWith(wanted) ? 0 : label.includes(wanted) ? 1 : 2
-    found.push({ row, score: place + (can(row.id) ? 0 : 3) })
-  }
+    const isNamed = wordsOf(wanted).some(word => hasWord(label, word))
+    const place = label.startsWith(wanted) ? 0 : label.includes(wanted) ? 1 : isNamed ? 2 : 3
+    // "clockwise" also stands in "counterclockwise".
+    const isInside = !wordsOf(wanted).every(word => hasWord(searched(row), word))
+    return { row, score: place + (isInside ? 4 : 0) + (can(row.id) ? 0 : 8) }
+  })
   found.sort((a, b) => a.score - b.score || a.row.label.length - b.row.label.length)
-  return found.slice(0, 12).map(({ row }) => row)
+  return found.slice(0, most).map(({ row }) => row)
 }
 
 /** Adds the shared tips and search words to the rows; once, before the first `bindKeys`. */

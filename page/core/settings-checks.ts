@@ -41,7 +41,6 @@ const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
   trusted: isListOf(isText),
   trustedCertificates: isListOf(isText),
   dontAsk: isRecordOf(value => typeof value === 'boolean'),
-  simple: value => typeof value === 'boolean',
   uiScale: isBetween(0.5, 3),
   leftWidth: isBetween(160, 560),
   readRate: isBetween(0.5, 2),
@@ -56,11 +55,7 @@ const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
     [value.maxChars ?? 0, value.lang ?? '', value.ask ?? true].map(it => typeof it).join() ===
       'number,string,boolean',
   uiLang: isText,
-  calm: value => typeof value === 'boolean',
   touch: isOneOf('auto', 'on', 'off'),
-  snap: value => typeof value === 'boolean',
-  penDraws: value => typeof value === 'boolean',
-  rememberAnswers: value => typeof value === 'boolean',
   answers: isRecordOf(isListOf(isText)),
   session: isListOf(isText),
   views: isRecordOf(

@@ -111,19 +111,19 @@ export interface Settings {
   editByLine: boolean
   embedFonts: boolean
   /** Fewer commands in the ribbon. */
-  simple?: boolean
-  uiScale?: number
+  simple: boolean
+  uiScale: number
   /** Absent or "en" for English. */
   uiLang?: string
   /** Less motion. */
-  calm?: boolean
+  calm: boolean
   /** Bigger buttons. */
-  touch?: 'auto' | 'on' | 'off'
+  touch: 'auto' | 'on' | 'off'
   /** Things being moved line up with the page and each other. */
-  snap?: boolean
+  snap: boolean
   /** A pen draws without choosing the pencil first. */
-  penDraws?: boolean
-  rememberAnswers?: boolean
+  penDraws: boolean
+  rememberAnswers: boolean
   /** The latest answers by kind of form field. */
   answers?: Record<string, string[]>
   /** Shortcuts by command id. */
@@ -186,5 +186,12 @@ export const defaultSettings: Settings = {
   spelling: true,
   miniBar: true,
   editByLine: false,
-  embedFonts: true
+  embedFonts: true,
+  simple: false,
+  uiScale: 1,
+  calm: false,
+  touch: 'auto',
+  snap: true,
+  penDraws: true,
+  rememberAnswers: false
 }

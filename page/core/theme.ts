@@ -20,11 +20,11 @@ function schemeOf({ theme }: Settings): Scheme {
 
 export function applyTheme(settings: Settings): void {
   const scheme = schemeOf(settings)
-  const { touch = 'auto', uiScale = 1, pageColors } = settings
+  const { touch, uiScale, pageColors } = settings
   const root = document.documentElement
   root.dataset.scheme = scheme
   root.dataset.pageTheme = settings.pageTheme
-  root.toggleAttribute('data-calm', settings.calm === true)
+  root.toggleAttribute('data-calm', settings.calm)
   root.toggleAttribute(
     'data-touch',
     touch === 'on' || (touch === 'auto' && matchMedia('(pointer: coarse)').matches)

@@ -104,7 +104,7 @@ export function listenToPointer(
     }
     if (e.button !== 0) return
     // A pen draws at once; its eraser end selects.
-    const draws = e.pointerType === 'pen' && selecting && app.settings.penDraws !== false
+    const draws = e.pointerType === 'pen' && selecting && app.settings.penDraws
     const used = (draws && getTool('pencil')) || tool
     if (!used) return
     const event = toolEvent(vc, e, used.loose)

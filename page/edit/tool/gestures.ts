@@ -67,7 +67,7 @@ export function drag({ doc, vc, i, x, y, e, ppp }: ToolEvent): void {
   drag.moved ||= Math.hypot(drag.dx, drag.dy) * ppp > CLICK_PX
   if (!drag.moved) return
   drag.guides = []
-  if (drag.kind === 'move' && !e.altKey && app.settings.snap !== false) snap(doc, drag, ppp)
+  if (drag.kind === 'move' && !e.altKey && app.settings.snap) snap(doc, drag, ppp)
   else if (drag.kind === 'resize' && sel)
     drag.nb = resizedBox(sel.box, drag.k!, { x, y }, sel.kind === 'image' ? !e.altKey : e.shiftKey)
   else if (drag.kind === 'width' && sel)

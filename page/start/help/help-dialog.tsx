@@ -1,7 +1,7 @@
 // Help: topics, the commands of each tab, and a search over all of them.
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
-import { CMDS, type CommandDef, cmd, run } from '../../core/commands'
+import { CMDS, type CommandDef, cmd, run, searchCommands } from '../../core/commands'
 import { Button, Icon, Modal } from '../../core/controls'
 import { TabList } from '../../core/controls/tab-list'
 import type { DialogProps } from '../../core/dialogs'
@@ -41,7 +41,7 @@ export function HelpDialog({ cmd: asked, tab, close }: HelpDialogProps) {
   const wanted = (asked && cmd(asked)?.tab) || tab
   const [shown, setShown] = useState(HELP_TABS.find(([name]) => name === wanted)?.[0] ?? OVERVIEW)
   const [text, setText] = useState('')
-  const search = text.trim().toLowerCase()
+  const search = text.trim()
   const go = (id: string) => {
     close()
     void run(id)
@@ -74,7 +74,9 @@ export function HelpDialog({ cmd: asked, tab, close }: HelpDialogProps) {
           onInput={event => setText(event.currentTarget.value)}
         />
         {search ? (
-          <Found text={search} onChoose={go} />
+          <div class="help-page">
+            <Found text={search} onChoose={go} />
+          </div>
         ) : (
           <>
             <TabList tabs={TAB_NAMES} tab={shown} onChoose={setShown} />
@@ -149,11 +151,7 @@ function commandsOf(tab: string): CommandDef[] {
 }
 
 function Found({ text, onChoose }: { text: string; onChoose: (id: string) => void }) {
-  const found = [...CMDS.values()]
-    .filter(({ label, tip, kw }) =>
-      [label, tip, kw].filter(Boolean).join(' ').toLowerCase().includes(text)
-    )
-    .slice(0, MOST_FOUND)
+  const found = searchCommands(text, MOST_FOUND)
   if (!found.length) return <p>Nothing matches. Try another word.</p>
   return (
     <div class="help-commands">

@@ -1,5 +1,5 @@
 // The problem log, for whoever helps the user.
-import { useEffect, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { copyDetails } from '../../core/app'
 import { Button, Modal } from '../../core/controls'
 import type { DialogProps } from '../../core/dialogs'
@@ -17,6 +17,11 @@ export function ProblemDialog({ close }: DialogProps) {
     const read = (log: string) => setLines(log.split(/\r?\n/).filter(line => line.trim()))
     velm.logRead().then(read, () => setLines([]))
   }, [])
+  const shown = useRef<HTMLPreElement>(null)
+  // What has just gone wrong stands at the end.
+  useLayoutEffect(() => {
+    shown.current!.scrollTop = shown.current!.scrollHeight
+  }, [lines])
   const clear = async () => {
     await velm.logClear()
     setLines([])
@@ -43,7 +48,7 @@ export function ProblemDialog({ close }: DialogProps) {
         Vellumora notes problems here, on this computer only. Nothing is ever sent. If someone is
         helping you, click Copy details and paste it into an email to them.
       </p>
-      <pre class="problem-log" translate={false}>
+      <pre class="problem-log" translate={false} ref={shown}>
         {lines ? lines.slice(-LINES_SHOWN).join('\n') || NOTHING : 'Reading…'}
       </pre>
     </Modal>

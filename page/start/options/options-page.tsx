@@ -16,14 +16,17 @@ import './options.css'
 
 export function OptionsPage() {
   const list = useRef<HTMLDivElement>(null)
+  const nothing = useRef<HTMLParagraphElement>(null)
   const [wanted, setWanted] = useState('')
   // What the sections show decides, so that a translated page is searched in its own words.
   useLayoutEffect(() => {
     const words = wanted.toLowerCase().split(/\s+/)
-    for (const section of list.current!.children as HTMLCollectionOf<HTMLElement>) {
+    const sections = [...list.current!.querySelectorAll('section')]
+    for (const section of sections) {
       const text = `${section.textContent} ${section.dataset.words ?? ''}`.toLowerCase()
       section.hidden = !words.every(word => text.includes(word))
     }
+    nothing.current!.hidden = sections.some(section => !section.hidden)
   })
   return (
     <div class="options">
@@ -36,6 +39,9 @@ export function OptionsPage() {
         value={wanted}
         onInput={event => setWanted(event.currentTarget.value)}
       />
+      <p ref={nothing} role="status">
+        No option matches. Try another word.
+      </p>
       <div class="options-list" ref={list}>
         <General />
         <Opening />
@@ -108,7 +114,6 @@ function General() {
       <Choice
         label="Text size"
         of="uiScale"
-        usual={1}
         options={[
           [1, 'Normal'],
           [1.15, 'Large'],
@@ -233,20 +238,18 @@ function Saving() {
       </div>
       <Tick
         of="snap"
-        usual
         label="Things being moved line up with the page and with each other (hold Alt to move freely)"
       />
       <Choice
         label="Touch"
         of="touch"
-        usual="auto"
         options={[
           ['auto', 'Bigger buttons when the screen is touched'],
           ['on', 'Always bigger buttons'],
           ['off', 'Normal buttons']
         ]}
       />
-      <Tick of="penDraws" usual label="A pen draws on the page without choosing the pencil first" />
+      <Tick of="penDraws" label="A pen draws on the page without choosing the pencil first" />
       <Row label="Keyboard">
         <Button
           label="Change keyboard shortcuts…"

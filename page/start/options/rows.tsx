@@ -9,39 +9,33 @@ export const save = (patch: Partial<Settings>) => attempt(() => app.saveSettings
 
 /** The settings that hold such a value. */
 type KeyOf<Value> = {
-  [Key in keyof Settings]-?: NonNullable<Settings[Key]> extends Value ? Key : never
+  [Key in keyof Settings]-?: Settings[Key] extends Value ? Key : never
 }[keyof Settings]
 
 interface TickProps {
   of: KeyOf<boolean>
   label: string
-  /** On unless it was switched off. */
-  usual?: boolean
 }
 
-export function Tick({ of, label, usual = false }: TickProps) {
-  return (
-    <CheckBox label={label} value={app.settings[of] ?? usual} onChange={on => save({ [of]: on })} />
-  )
+export function Tick({ of, label }: TickProps) {
+  return <CheckBox label={label} value={app.settings[of]} onChange={on => save({ [of]: on })} />
 }
 
 interface ChoiceProps<Key extends KeyOf<string | number>> {
   of: Key
   label: string
   options: readonly (readonly [value: NonNullable<Settings[Key]>, label: string])[]
-  /** The value of a setting that was never changed. */
-  usual?: Settings[Key]
   /** What stands behind the list. */
   children?: ComponentChildren
 }
 
 export function Choice<Key extends KeyOf<string | number>>(props: ChoiceProps<Key>) {
-  const { of, label, options, usual, children } = props
+  const { of, label, options, children } = props
   return (
     <Row label={label}>
       <Select
         label={label}
-        value={(app.settings[of] ?? usual) as NonNullable<Settings[Key]> & (string | number)}
+        value={app.settings[of] as NonNullable<Settings[Key]> & (string | number)}
         options={options as readonly (readonly [string | number, string])[]}
         onChange={value => save({ [of]: value })}
       />

@@ -84,29 +84,26 @@ export function warnings(imported: Partial<Settings>): string[] {
   return found
 }
 
+/** What the Options page offers, and how the window was arranged. */
 const RESET = [
+  ...(['theme', 'simple', 'uiScale', 'calm', 'units', 'gridStep', 'spelling', 'miniBar'] as const),
+  ...(['defaultZoom', 'defaultMode', 'restoreView', 'highlightFields', 'reopen'] as const),
+  ...(['messageBar', 'pdfaReadOnly', 'pageTheme', 'backupOnSave', 'embedFonts'] as const),
   ...([
-    'tools',
-    'theme',
-    'pageTheme',
-    'defaultZoom',
-    'defaultMode',
-    'units',
-    'quickAccess'
-  ] as const),
-  ...([
-    'ribbonCollapsed',
-    'views',
+    'rememberAnswers',
+    'snap',
+    'touch',
+    'penDraws',
     'dontAsk',
-    'messageBar',
-    'pdfaReadOnly',
-    'backupOnSave'
-  ] as const)
+    'readVoice',
+    'readRate'
+  ] as const),
+  ...(['quickAccess', 'tools', 'ribbonCollapsed', 'views'] as const)
 ]
 
 export async function resetOptions(): Promise<void> {
   const text =
-    'Put every option back the way it was when Vellumora was installed? Recent files, saved signatures and digital IDs are kept.'
+    'Put every option back the way it was when Vellumora was installed? Recent files, saved signatures and digital IDs are kept, and so are your name, the language, downloads, keyboard shortcuts and the AI helper.'
   if (!(await app.confirm('Reset options?', text, 'Reset'))) return
   // Copies: settings are changed in place.
   const usual = structuredClone(defaultSettings)

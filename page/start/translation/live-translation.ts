@@ -1,4 +1,5 @@
 // Translates what the window shows, at the moment it is shown, and puts the English back.
+import { options } from 'preact'
 import type { Translate } from './word-table'
 
 /** Attributes that hold text for people. */
@@ -46,6 +47,17 @@ export function translateWindow(next: Translate | null): void {
     attributes: true,
     attributeFilter: TRANSLATED_ATTRS
   })
+}
+
+/**
+ * A component's layout effects may measure what was drawn, which the browser tells of only later. So the
+ * translation comes before them: Preact runs them in this step.
+ */
+const steps = options as { __c?: (...drawn: unknown[]) => void }
+const runLayoutEffects = steps.__c
+steps.__c = (...drawn) => {
+  if (translate && watcher) follow(watcher.takeRecords())
+  runLayoutEffects?.(...drawn)
 }
 
 function follow(changes: MutationRecord[]): void {

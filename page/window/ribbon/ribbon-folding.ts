@@ -17,8 +17,8 @@ export function foldGroups(groups: MeasuredGroup[], room: number): Set<number> {
   const folded = new Set<number>()
   let total = groups.reduce((sum, { width }) => sum + width, 0)
   const saved = groups.map(({ label, width }) => width - foldedWidth(label))
-  // From the right; the first group always stays open.
-  for (let at = groups.length - 1; at > 0 && total > room; at--) {
+  // From the right: the first group, which is the main one, folds only if nothing else helps.
+  for (let at = groups.length - 1; at >= 0 && total > room; at--) {
     folded.add(at)
     total -= saved[at]!
   }
@@ -77,8 +77,8 @@ export function useFolding(measureFor: string) {
         Number.parseFloat(style.paddingRight)
       fold(foldGroups(widths, inner - 8))
     } else if (el.scrollWidth > el.clientWidth + 1) {
-      const last = groups.findLastIndex((_, at) => at > 0 && !folded.has(at))
-      if (last > 0) fold(new Set(folded).add(last))
+      const last = groups.findLastIndex((_, at) => !folded.has(at))
+      if (last >= 0) fold(new Set(folded).add(last))
     }
   }, [measureFor, folded])
   return { body, folded: folded ?? NONE }

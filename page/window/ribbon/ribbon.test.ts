@@ -29,7 +29,8 @@ const FOLDS: [why: string, widths: number[], room: number, folded: number[]][] =
   ['everything fits', [200, 300, 200], 700, []],
   ['the last group is enough', [200, 300, 200], 620, [2]],
   ['one more, and the last fits again', [200, 300, 200], 600, [1]],
-  ['the first group stays open', [900, 300, 200], 100, [1, 2]]
+  ['the first group stays open as long as it can', [900, 300, 200], 1079, [1, 2]],
+  ['the first one folds last, and makes room for others', [900, 300, 200], 500, [0, 2]]
 ]
 for (const [why, widths, room, folded] of FOLDS)
   test(`groups fold: ${why}`, () => {

@@ -234,8 +234,10 @@ function CollapseButton({ onToggle }: { onToggle: () => void }) {
 }
 
 function Body({ tab, width }: { tab: TabId | 'format'; width: number }) {
-  const { simple = false, uiScale = 1, uiLang = 'en' } = app.settings
-  const drawnFor = [width, tab, formatTabLabel(), simple, uiScale, uiLang].join('|')
+  const { simple, uiScale } = app.settings
+  // Set once the words of another language are there.
+  const { lang } = document.documentElement
+  const drawnFor = [width, tab, formatTabLabel(), simple, uiScale, lang].join('|')
   const { body, folded } = useFolding(drawnFor)
   // Closing it for one command must not leave the keyboard nowhere.
   useFocusReturn()
