@@ -18,6 +18,7 @@ function office() {
   const inbox = new Inbox({
     frontWindow: () => desk.front,
     bringToFront: async () => {},
+    isEnding: () => false,
     send: (_window, message, value) => sent.push([message, value])
   })
   const open = (files: string[] = []) => {

@@ -3,7 +3,7 @@ import { pdfArgs, uiAction } from './command-line'
 import type { UiAction, WindowItem } from './contract'
 import { cur, type Handlers } from './handlers'
 import type { Start } from './single-instance'
-import { bringToFront, frontWindow, type HostWindow, send } from './windows'
+import { bringToFront, frontWindow, type HostWindow, isEnding, send } from './windows'
 
 /** Later starts within this time are one: the file manager starts the program once a chosen file. */
 const GATHER_MS = 900
@@ -14,6 +14,7 @@ export interface Windows {
   frontWindow: typeof frontWindow
   send: typeof send
   bringToFront: typeof bringToFront
+  isEnding: typeof isEnding
 }
 
 export class Inbox {
@@ -33,13 +34,16 @@ export class Inbox {
     else this.files.push(...pdfArgs(args, cwd))
   }
 
-  onSecondInstance({ args, cwd }: Start): void {
+  /** False when the program is about to end and takes nothing more. */
+  onSecondInstance({ args, cwd }: Start): boolean {
+    if (this.windows.isEnding()) return false
     const front = this.windows.frontWindow()
     if (front) void this.windows.bringToFront(front)
     const action = uiAction(args, cwd)
     if (action?.action === 'combine') this.combine(action.files ?? [])
     else if (action) this.sendUi(action)
     else this.sendFiles(pdfArgs(args, cwd))
+    return true
   }
 
   private combine(files: string[]): void {
@@ -83,7 +87,7 @@ export class Inbox {
   }
 }
 
-export const inbox = new Inbox({ frontWindow, send, bringToFront })
+export const inbox = new Inbox({ frontWindow, send, bringToFront, isEnding })
 
 export const inboxHandlers = {
   ready() {

@@ -35,7 +35,4 @@ async function main(): Promise<void> {
   process.exit(0)
 }
 
-main().catch((error: Error) => {
-  console.error(error.message)
-  process.exit(1)
-})
+main().catch(async error => (await import('./failed-start')).endFailedStart(error))

@@ -13,9 +13,10 @@ import { userFolder } from './this-run'
 
 /** Started by the tests below as a copy of the program: it says what it is and what it is given. */
 async function copy(name: string) {
-  const first = await isFirstInstance({ args: [name], cwd: '/here' }, (later: Start) =>
+  const first = await isFirstInstance({ args: [name], cwd: '/here' }, async (later: Start) => {
     console.log(`${later.args} from ${later.cwd}`)
-  )
+    return name !== 'ending'
+  })
   console.log(first ? 'first' : 'later')
   if (!first) process.exit()
 }
@@ -52,6 +53,15 @@ function tests() {
     const starts = ['c', 'd', 'e', 'f'].map(start)
     const said = await Promise.all(starts.map(each => each.next()))
     assert.deepEqual(said.sort(), ['first', 'later', 'later', 'later'])
+  })
+
+  test('a start that comes while the program ends waits for that, and is the next one', async () => {
+    const ending = start('ending')
+    assert.equal(await ending.next(), 'first')
+    const later = start('b.pdf')
+    assert.equal(await ending.next(), 'b.pdf from /here')
+    ending.child.kill()
+    assert.equal(await later.next(), 'first')
   })
 
   const skip = process.platform === 'win32'

@@ -15,18 +15,19 @@ export interface Start {
 
 /**
  * Whether this copy is the first one. If another runs, that one has got this start's command line by
- * then; if this is the first, the later starts arrive at `onSecondInstance`.
+ * then; if this is the first, the later starts arrive at `onSecondInstance`. One that it doesn't take,
+ * because the program is about to end, waits for that and goes on by itself.
  */
 export async function isFirstInstance(
   start: Start,
-  onSecondInstance: (start: Start) => void
+  onSecondInstance: (start: Start) => Promise<boolean>
 ): Promise<boolean> {
   const address = instanceAddress(userFolder())
   const server = createServer({ allowHalfOpen: true }, async socket => {
     const said = await hear(socket).catch(() => '')
-    socket.end('taken')
     // A start that only wants to know whether somebody is here says nothing.
-    if (said) onSecondInstance(JSON.parse(said))
+    const isTaken = !said || (await onSecondInstance(JSON.parse(said)))
+    socket.end(isTaken ? 'taken' : 'ending')
   })
   for (;;) {
     if (await handOver(address, start)) return false

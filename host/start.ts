@@ -5,11 +5,11 @@ import { mendSaves } from './files/save-file'
 import { inbox } from './inbox'
 import { beginJob, jobHandlers } from './job'
 import { logLine } from './log'
-import { removeLeftFolders } from './run-folders'
+import { findTempFolder, hasRoom, removeLeftFolders } from './run-folders'
 import { type Answer, startRuntime } from './runtime'
 import type { Start } from './single-instance'
 import { writeMenuEntry } from './system/desktop-entry'
-import { keepTempApart, thisRun, userFolder, userPath } from './this-run'
+import { keepTempApart, thisRun, userPath } from './this-run'
 import { createJobWindow, createWindow, firstWindow } from './windows'
 
 /** When the window has shown its first page. */
@@ -20,10 +20,12 @@ const answer: Answer = async (...request) => (await operations()).answer(...requ
 
 export async function startWindows(start: Start): Promise<void> {
   const { show, test } = thisRun()
+  findTempFolder()
+  if (!hasRoom(userPath('temp'))) keepTempApart()
   const profile = userPath('browser')
   await startRuntime({ profile, hidden: !show, test, answer, first: firstWindow() })
   void operations()
-  const left = await readdir(userFolder('temp'))
+  const left = await readdir(userPath('temp')).catch(() => [])
   await mendSaves()
   inbox.onFirstStart(start)
   await createWindow(inbox.takeFiles())
@@ -60,6 +62,6 @@ export async function startJob(job: CliJob): Promise<void> {
   await createJobWindow()
 }
 
-export const onSecondInstance = (later: Start): void => inbox.onSecondInstance(later)
+export const onSecondInstance = (later: Start): boolean => inbox.onSecondInstance(later)
 
 export { warnOfEnd } from './windows'

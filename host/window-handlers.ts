@@ -20,6 +20,9 @@ type Commands = {
   ) => void | Promise<void>
 }
 
+const NOT_KEPT =
+  'This lasts only until you close Vellumora: the disk with its settings is full or read-only.'
+
 /** What pages opened later take over. */
 const shared = { spell: true, zoom: 1 }
 
@@ -77,9 +80,12 @@ export const windowHandlers = {
   },
   windowCount: () => windows.length,
   setSettings(patch) {
-    const changed = changeSettings(patch)
     for (const other of windows) if (other !== cur()) send(other, 'onSettings', patch)
-    return changed
+    try {
+      return changeSettings(patch)
+    } catch (cause) {
+      throw new Error(NOT_KEPT, { cause })
+    }
   },
   async closeNow(): Promise<true> {
     const window = cur()

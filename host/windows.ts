@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HostMessages, WindowItem } from './contract'
 import { changeSettings, readSettings } from './files/stores'
+import { logLine } from './log'
 import { newPlace } from './place'
 import { openView, quit, type RuntimeOptions, tell } from './runtime'
 import type { Place, View } from './runtime/view'
@@ -30,6 +31,9 @@ export const viewOf = (window: HostWindow) => views.get(window) as Promise<View>
 
 /** The window last focused or made. Requests from no document window act on it. */
 export const frontWindow = (): HostWindow | undefined => front
+
+/** Whether the last window is closing, or has closed. */
+export const isEnding = (): boolean => lastId > 0 && windows.every(window => window.closeAllowed)
 
 export const isOpen = (window: HostWindow): boolean => windows.includes(window)
 
@@ -102,12 +106,20 @@ function mayClose(window: HostWindow): boolean {
 async function rememberPlace(window: HostWindow): Promise<void> {
   const view = await viewOf(window)
   const maximized = (await view.state()) === 'maximized'
-  changeSettings({ windowBounds: { ...(await view.place()), maximized } })
+  const windowBounds = { ...(await view.place()), maximized }
+  try {
+    changeSettings({ windowBounds })
+  } catch (error) {
+    // On a full disk the window closes all the same.
+    logLine('main', error)
+  }
 }
 
 /** Closes a window whose page has nothing left to ask. */
 export async function closeWindow(window: HostWindow): Promise<void> {
   window.closeAllowed = true
+  // Files that come in from now on open elsewhere.
+  if (front === window) front = windows.findLast(other => !other.closeAllowed) ?? window
   await rememberPlace(window)
   await (await viewOf(window)).close()
 }

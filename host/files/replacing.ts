@@ -2,11 +2,10 @@
 import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FileStat } from '../contract'
 import { isRunning } from '../system/tools'
-import { userFolder } from '../this-run'
+import { userFolder, userPath } from '../this-run'
 
 export async function facts(path: string): Promise<Stats | null> {
   try {
@@ -67,9 +66,10 @@ const locks = new Set<string>()
 /** Keeps other saves of this program from replacing the file between a look at it and the move. */
 async function lock(target: string): Promise<() => Promise<void>> {
   const name = createHash('sha1').update(target).digest('hex')
-  const path = join(userFolder('locks'), name)
+  const path = userPath('locks', name)
   for (const begun = Date.now(); ; await wait(5)) {
     try {
+      userFolder('locks')
       await writeFile(path, String(process.pid), { flag: 'wx' })
       locks.add(path)
       return () => {
@@ -77,7 +77,7 @@ async function lock(target: string): Promise<() => Promise<void>> {
         return rm(path, { force: true })
       }
     } catch (error) {
-      // The disk of the user-data folder may be full, and that of the file not.
+      // The disk of the user-data folder may be full or read-only, and that of the file not.
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return async () => {}
       if (locks.has(path) || Date.now() - begun < LOCKED_MS) continue
       // A killed process has left it.

@@ -107,16 +107,17 @@ export function startBrowser(options: BrowserOptions): Browser {
   if (!options.hidden && !hasScreen()) throw new Error(NO_SCREEN)
   // A snap may look neither into hidden folders nor into that for temporary files.
   const home = join(homedir(), 'snap', 'chromium', 'common')
-  const profile = isSnap(executable)
-    ? takeProfile(options.profile && join(home, 'vellumora'), home)
-    : takeProfile(options.profile)
+  const [wanted, parent] = isSnap(executable)
+    ? [options.profile && join(home, 'vellumora'), home]
+    : [options.profile]
+  const profile = takeProfile(wanted, parent)
   const child = spawn(executable, flags(options, profile), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal ends the host, and the host ends the browser.
     detached: process.platform !== 'win32'
   })
-  // In a test or a job, nothing is worth waiting for, and the profile goes next.
-  const signal = options.test || !options.profile ? 'SIGKILL' : 'SIGTERM'
+  // In a test nothing is worth waiting for, nor when the profile goes next.
+  const signal = options.test || profile !== wanted ? 'SIGKILL' : 'SIGTERM'
   process.prependListener('exit', () => {
     kill(child, signal)
     if (signal === 'SIGKILL') removeSocket(profile)

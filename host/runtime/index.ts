@@ -46,10 +46,7 @@ const LONGEST_START_MS = 30_000
 export async function startRuntime(options: RuntimeOptions): Promise<void> {
   const server = new PageServer(options.answer)
   starting = start(options, server, await server.listen())
-  starting.catch(error => {
-    console.error(error.message)
-    process.exit(1)
-  })
+  starting.catch(async error => (await import('../failed-start')).endFailedStart(error))
   server.prepare()
 }
 

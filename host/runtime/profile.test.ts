@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { testFolder } from '../testing'
@@ -18,6 +18,12 @@ test('a run takes the folder of one that was killed, but not of one that runs', 
   other.kill('SIGKILL')
   await once(other, 'exit')
   assert.equal(takeProfile(profile, folder), profile)
+})
+
+test('a run whose folder takes no files gets another one', () => {
+  writeFileSync(join(folder, 'file'), '')
+  const profile = takeProfile(join(folder, 'file', 'browser'), folder)
+  assert.ok(existsSync(join(profile, 'Default', 'Preferences')))
 })
 
 test('only a browser that was left in the folder is ended', {

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { addressedFile } from '../addresses'
-import { removeAtExit, runFolder } from '../run-folders'
+import { hasRoom, removeAtExit, runFolder } from '../run-folders'
 import { isRunning } from '../system/tools'
 
 /** What people type belongs to their documents: the browser neither offers to keep it nor looks it up. */
@@ -24,26 +24,37 @@ const PREFERENCES = {
 }
 
 /**
- * Gives this run the folder. When it wants none, or another run has it, it gets a new one in `parent`
- * that goes with it.
+ * Gives this run the folder. When it wants none, another run has it, or nothing can be written there, it
+ * gets a new one in `parent` that goes with it.
  */
 export function takeProfile(wanted?: string, parent?: string): string {
-  const owner = wanted && join(wanted, 'host.pid')
-  if (!owner || isRunning(readNumber(owner))) {
-    const own = runFolder('cli', parent)
-    removeAtExit(own)
-    return own
+  const isFree = wanted && !isRunning(readNumber(join(wanted, OWNER)))
+  if (isFree && hasRoom(wanted)) {
+    claim(wanted)
+    return wanted
   }
-  mkdirSync(wanted, { recursive: true, mode: 0o700 })
+  const own = runFolder('cli', parent)
+  removeAtExit(own)
+  prepare(own)
+  return own
+}
+
+/** The file that tells which run has the folder. */
+const OWNER = 'host.pid'
+
+function claim(profile: string): void {
+  const owner = join(profile, OWNER)
   writeFileSync(owner, String(process.pid))
   removeAtExit(owner)
-  endLeftBrowser(wanted)
-  const preferences = join(wanted, 'Default', 'Preferences')
-  if (!existsSync(preferences)) {
-    mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 })
-    writeFileSync(preferences, JSON.stringify(PREFERENCES))
-  }
-  return wanted
+  endLeftBrowser(profile)
+  prepare(profile)
+}
+
+function prepare(profile: string): void {
+  const preferences = join(profile, 'Default', 'Preferences')
+  if (existsSync(preferences)) return
+  mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 })
+  writeFileSync(preferences, JSON.stringify(PREFERENCES))
 }
 
 function readNumber(file: string): number {

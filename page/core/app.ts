@@ -234,8 +234,9 @@ export class AppStore {
   /** Changes and stores whole top-level keys. */
   async saveSettings(patch: Partial<Settings>): Promise<void> {
     Object.assign(this.settings, patch)
-    await velm.setSettings(patch)
+    // It holds for this window even if it can't be stored.
     this.#showSettings(patch)
+    await velm.setSettings(patch)
   }
 
   /** Takes over what another window has changed. */

@@ -39,6 +39,10 @@ const PANE_OF_MODE: Record<number, string> = { 1: 'bookmarks', 2: 'thumbs', 5: '
 class Running<Key, Result> {
   readonly #jobs = new Map<Key, Promise<Result>>()
 
+  get keys(): Key[] {
+    return [...this.#jobs.keys()]
+  }
+
   run(key: Key, job: () => Promise<Result>): Promise<Result> {
     const running = this.#jobs.get(key)
     if (running) return running
@@ -494,8 +498,11 @@ export function openPaths(): string[] {
 export function closeWindow(): Promise<boolean> {
   return closing.run('window', async () => {
     const session = openPaths()
+    const before = new Set(opening.keys)
     for (const doc of [...app.docs]) if (!(await app.closeDoc(doc))) return false
     await app.saveSettings({ session }).catch(() => {})
+    // Another start of the program may have handed a file over meanwhile.
+    if (app.docs.length || opening.keys.some(path => !before.has(path))) return false
     await velm.closeNow()
     return true
   })
