@@ -7,8 +7,8 @@ import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { Ref, toText, writeValue } from '../file/pdf-syntax'
-import { type Jpeg, writeJpeg } from '../images/jpeg'
-import { newJpeg } from '../images/jpeg-dct'
+import { type Jpeg, readJpeg, writeJpeg } from '../images/jpeg'
+import { inverseDct, newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { cmykToRgb, rgbToCmyk } from './conversion'
@@ -283,6 +283,26 @@ for (const [name, [sample, inks]] of Object.entries(INK_WAYS))
     open(sample)
     assertNear(await inksInMiddle(), inks)
   })
+
+test('a CMYK JPEG becomes an RGB one that keeps the colour of every pixel', async () => {
+  // Columns of cyan and magenta in turn.
+  const planes = [0, 255, 255, 255].map((first, i) =>
+    Uint8Array.from({ length: 64 }, (_, at) => (i < 2 && at % 2 ? 255 - first : first))
+  )
+  const components = planes.map((plane, i) => ({ ...newJpeg(8, 8, 1, plane).components[0], id: i }))
+  const data = toText(writeJpeg({ width: 8, height: 8, components }))
+  const entries = '/Width 8/Height 8/ColorSpace/DeviceCMYK/Decode[1 0 1 0 1 0 1 0]'
+  open(image(data, `${entries}/Filter/DCTDecode`))
+  const file = readableFile(host, 'doc')
+  await cmykToRgb(host, file, conv)
+  const jpeg = readJpeg(file.object(4)!.data!)!
+  assert.deepEqual(
+    jpeg.components.map(({ h, v }) => [h, v]),
+    [1, 2, 3].map(() => [1, 1])
+  )
+  const [, , red] = jpeg.components.map(component => inverseDct(component, 0))
+  assert.ok(red[0] < -50 && red[1] > 50, `${red.slice(0, 4)}`)
+})
 
 test('what cannot be converted is reported and stays, beside what can', async () => {
   const broken = (space: string) =>

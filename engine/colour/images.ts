@@ -5,6 +5,8 @@ import { storedAs } from '../content/content-edits'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { writeJpeg } from '../images/jpeg'
+import { newJpeg } from '../images/jpeg-dct'
 import { type Conversion, type SpaceConverter, toByte, unitRanges } from './color-spaces'
 import type { ColorConv } from './converter'
 import {
@@ -31,7 +33,6 @@ interface Pixels {
 
 /** How many pixels are worked on between pauses. */
 const RUN = 65_536
-const JPEG_QUALITY = 0.92
 const JPX_SPACES = [undefined, '/DeviceGray', '/DeviceGray', '/DeviceRGB', '/DeviceCMYK']
 
 /** A JPEG 2000 image may leave its colour space to its data. */
@@ -58,9 +59,11 @@ export async function convertImage(
   const { value, pixels } = made
   if (target.plate) return { value: storedAs(value, pixels.data), data: pixels.data }
   const staysJpeg = pixels.channels === 3 && /DCT|JPX/.test(codecOf(file, image))
-  // A canvas refuses very large pictures.
-  const jpeg = staysJpeg && (await asJpeg(host, pixels).catch(() => null))
-  if (jpeg) return { value: storedAs(value, jpeg, '/DCTDecode'), data: jpeg }
+  if (staysJpeg) {
+    // The canvas would halve the resolution of the colours, which blurs thin coloured lines.
+    const jpeg = writeJpeg(newJpeg(pixels.w, pixels.h, 3, pixels.data))
+    return { value: storedAs(value, jpeg, '/DCTDecode'), data: jpeg }
+  }
   return paced(deflated(value, pixels), pause)
 }
 
@@ -263,10 +266,4 @@ function predicted(data: Uint8Array, rowBytes: number, top: number, bottom: numb
       rows[to++] = y ? data[at] - data[at - rowBytes] : data[at]
   }
   return rows
-}
-
-async function asJpeg(host: EngineHost, { w, h, data }: Pixels): Promise<Uint8Array> {
-  const rgba = new Uint8Array(w * h * 4).fill(255)
-  for (let i = 0; i < w * h; i++) for (let k = 0; k < 3; k++) rgba[i * 4 + k] = data[i * 3 + k]
-  return host.encodePicture({ w, h, data: rgba }, 'image/jpeg', JPEG_QUALITY)
 }

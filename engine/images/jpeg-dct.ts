@@ -2,43 +2,57 @@
 // image.
 import { type Jpeg, type JpegComponent, ZIGZAG } from './jpeg'
 
-/** The DCT basis functions, by frequency and sample. */
-const BASIS = Array.from({ length: 8 }, (_, frequency) =>
-  Array.from(
-    { length: 8 },
-    (_, x) => Math.cos(((2 * x + 1) * frequency * Math.PI) / 16) / (frequency ? 2 : Math.SQRT2 * 2)
-  )
-)
+const basis = (frequency: number, x: number) =>
+  Math.cos(((2 * x + 1) * frequency * Math.PI) / 16) / (frequency ? 2 : Math.SQRT2 * 2)
 
-/**
- * A one-dimensional DCT of all rows. The result is transposed, so two calls make the 2-D transform.
- */
-function transform(values: Float64Array, inverse: boolean): Float64Array {
-  const result = new Float64Array(64)
-  for (let row = 0; row < 8; row++)
-    for (let to = 0; to < 8; to++) {
-      let sum = 0
-      for (let from = 0; from < 8; from++)
-        sum += values[row * 8 + from] * (inverse ? BASIS[from][to] : BASIS[to][from])
-      result[to * 8 + row] = sum
-    }
-  return result
+/** The weights of the eight values of a row, for each of the eight results. */
+const FORWARD = Float64Array.from({ length: 64 }, (_, i) => basis(i >> 3, i & 7))
+const INVERSE = Float64Array.from({ length: 64 }, (_, i) => basis(i & 7, i >> 3))
+
+/** Between the two halves of a transform: allocating takes longer than the sums. */
+const between = new Float64Array(64)
+
+/** A one-dimensional DCT of all rows. The result is transposed, so two make the 2-D transform. */
+function transformRows(values: Float64Array, weights: Float64Array, result: Float64Array): void {
+  for (let row = 0; row < 8; row++) {
+    const at = row * 8
+    const [a, b, c, d] = [values[at], values[at + 1], values[at + 2], values[at + 3]]
+    const [e, f, g, h] = [values[at + 4], values[at + 5], values[at + 6], values[at + 7]]
+    // Written out: a loop takes three times as long.
+    for (let i = 0; i < 64; i += 8)
+      result[i + row] =
+        a * weights[i] +
+        b * weights[i + 1] +
+        c * weights[i + 2] +
+        d * weights[i + 3] +
+        e * weights[i + 4] +
+        f * weights[i + 5] +
+        g * weights[i + 6] +
+        h * weights[i + 7]
+  }
+}
+
+function transform(values: Float64Array, weights: Float64Array): void {
+  transformRows(values, weights, between)
+  transformRows(between, weights, values)
 }
 
 /** The level-shifted samples of a block, from -128 to 127. */
 export function inverseDct({ coefficients, quantTable }: JpegComponent, at: number): Float64Array {
   const values = new Float64Array(64)
   for (let k = 0; k < 64; k++) values[ZIGZAG[k]] = coefficients[at + k] * quantTable[k]
-  return transform(transform(values, true), true)
+  transform(values, INVERSE)
+  return values
 }
 
+/** The samples are used up. */
 export function forwardDct(
   { coefficients, quantTable }: JpegComponent,
   at: number,
   samples: Float64Array
 ): void {
-  const values = transform(transform(samples, false), false)
-  for (let k = 0; k < 64; k++) coefficients[at + k] = Math.round(values[ZIGZAG[k]] / quantTable[k])
+  transform(samples, FORWARD)
+  for (let k = 0; k < 64; k++) coefficients[at + k] = Math.round(samples[ZIGZAG[k]] / quantTable[k])
 }
 
 /** High frequencies are quantised more coarsely, as the eye sees less of them. */
