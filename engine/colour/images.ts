@@ -99,7 +99,10 @@ export async function cmykImage(
   return file.add(value, data)
 }
 
-async function paced<Result>(steps: Steps<Result>, pause: () => Promise<void>): Promise<Result> {
+export async function paced<Result>(
+  steps: Steps<Result>,
+  pause: () => Promise<void>
+): Promise<Result> {
   for (let step = steps.next(); ; step = steps.next()) {
     if (step.done) return step.value
     await pause()
@@ -237,7 +240,8 @@ function stencilFor(file: EditedFile, { w, h, data, step }: Samples, ranges: num
 /** The PNG filter type that stores the difference to the row above. */
 const UP = 2
 
-function* deflated(dict: PdfDict, { w, h, channels, data }: Pixels): Steps<Image> {
+/** Compressed without loss. */
+export function* deflated(dict: PdfDict, { w, h, channels, data }: Pixels): Steps<Image> {
   const chunks: Uint8Array[] = []
   const zlib = new Zlib({ level: 3 }, chunk => chunks.push(chunk))
   const rowBytes = w * channels

@@ -6,7 +6,7 @@ import { readableFile } from '../file/document-edit'
 import { Ref } from '../file/pdf-syntax'
 import { pagesPhrase, preflight } from './check'
 import { setTrimBoxes, thickenLines } from './fixes'
-import { colors, type Fixture, form, host, opened } from './testing'
+import { colors, type Fixture, form, host, opened, printShop } from './testing'
 
 /** Each issue as "severity: text", without those that every bare fixture has. */
 async function found(id: string, std: Standard, inkLimit?: number): Promise<string[]> {
@@ -113,6 +113,20 @@ for (const [name, file, std, ...expected] of CASES)
     assert.equal(issues.length, expected.length, issues.join('\n'))
     for (const [i, pattern] of expected.entries()) assert.match(issues[i], pattern)
   })
+
+test('a file of the 2001 edition says in its conformance that it is PDF/X-1a', async () => {
+  const { bytes } = await printShop({ content: '0 g' }, 'X-1a')
+  const faults = async (conformance: string) => {
+    const file = readableFile(host, opened(bytes))
+    const info = file.trailer.get('Info') as Ref
+    const claims = { GTS_PDFXVersion: '(PDF/X-1:2001)', GTS_PDFXConformance: conformance }
+    file.set(info.num, new Map([...file.dict(info), ...Object.entries(claims)]))
+    const issues = await preflight(host, opened(file.finish()), 'X-1a', { isCopy: true })
+    return issues.map(({ text }) => text)
+  }
+  assert.deepEqual(await faults('(PDF/X-1a:2001)'), [])
+  assert.match(String(await faults('(PDF/X-1:2001)')), /^The file says it is PDF\/X-1:2001/)
+})
 
 test('the ink limit goes by the CMYK values in the file', async () => {
   const id = opened({ content: '1 1 1 1 k 0 0 40 40 re f' })

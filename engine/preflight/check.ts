@@ -15,9 +15,9 @@ import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { openDocument } from '../pages/copying/page-copies'
 import { lacksTrimBox, mediaBoxOf } from './boxes'
-import { listed, nameOf, type Pace, stage, textOf } from './copy'
+import { listed, nameOf, textOf } from './copy'
 import { PRINT_MARKS } from './copy-annots'
-import { type PageScan, scanPages } from './page-scan'
+import { type PageScan, scanPage } from './page-scan'
 
 export type Fix = 'pdfx' | 'cmyk' | 'hairlines' | 'trim' | 'flatten' | 'password'
 
@@ -76,21 +76,32 @@ export async function preflight(
   progress?: number
 ): Promise<PreflightIssue[]> {
   const pace = pacer(host, id, progress)
+  const limit = inkLimit || DEFAULT_INK_LIMIT
   const { file, pages: refs } = openDocument(host, id)
   const pages = refs.map(ref => file.dict(ref))
-  const scans = await scanPages(file, refs, stage(pace, 0, isCopy ? 1 : 2))
+  const scans: PageScan[] = []
+  const wet: number[] = []
+  for (const [page, ref] of refs.entries()) {
+    await pace(page, refs.length)
+    scans.push(scanPage(file, ref))
+    const measuresInk = colors && !isCopy && page < MAX_INK_PAGES
+    if (measuresInk && (await isTooWet(host, id, page, colors, limit))) wet.push(page)
+  }
   const issues = [...contentIssues(scans, std), ...annotIssues(file, pages, std)]
   if (std !== 'basic' && !isCopy && javascript(host, id).length)
     issues.push(mendedByCopy('The file has scripts; print-shop files may not.'))
   issues.push(...boxIssues(file, pages, std))
   if (std !== 'basic') issues.push(...markingFaults(file, std).map(mendedByCopy))
   if (isCopy) return issues
-  issues.push(...sharpnessIssues(scans))
-  if (colors)
-    issues.push(
-      ...(await inkIssues(host, id, colors, inkLimit || DEFAULT_INK_LIMIT, stage(pace, 1, 2)))
+  return [
+    ...issues,
+    ...sharpnessIssues(scans),
+    ...onPages(
+      wet,
+      'warn',
+      `On <pages> the inks add up to more than ${limit}% in places, which can smear or dry slowly.`
     )
-  return issues
+  ]
 }
 
 const mendedByCopy = (text: string): PreflightIssue => ({
@@ -212,8 +223,10 @@ function markingFaults(file: EditedFile, std: PdfxStandard): string[] {
   const info = file.dict(file.trailer.get('Info'))
   const said = (key: string) => textOf(file, info.get(key)).trim() || nameOf(file, info.get(key))
   const [version, wanted] = [said('GTS_PDFXVersion'), PDFX_NAMES[std]]
+  // The editions of 2001 are "PDF/X-1", and name the part of it that they follow apart.
+  const claims = [version, said('GTS_PDFXConformance')]
   if (!version) faults.push(`The file does not say it is ${wanted}.`)
-  else if (!version.startsWith(wanted.split(':')[0]))
+  else if (!claims.some(claim => claim.startsWith(wanted.split(':')[0])))
     faults.push(`The file says it is ${version}, not ${wanted}.`)
   if (['', 'Unknown'].includes(said('Trapped')))
     faults.push('The file does not say whether it was trapped (Trapped must be True or False).')
@@ -236,31 +249,22 @@ function sharpnessIssues(scans: PageScan[]): PreflightIssue[] {
   ]
 }
 
-async function inkIssues(
+async function isTooWet(
   host: EngineHost,
   id: string,
+  page: number,
   colors: ColorOptions,
-  limit: number,
-  pace: Pace
-): Promise<PreflightIssue[]> {
-  const sizes = host.peek(id).geo.slice(0, MAX_INK_PAGES)
+  limit: number
+): Promise<boolean> {
   // Two points of leeway for rounding.
   const most = (255 * (limit + 2)) / 100
-  const wet: number[] = []
-  for (const [page, { w, h }] of sizes.entries()) {
-    await pace(page, sizes.length)
-    const scale = Math.min(0.5, INK_PICTURE_PX / Math.max(w, h))
-    // A page that can't be drawn has no ink to measure; the others still count.
-    const plates = await inkPlates(host, id, page, scale, colors).catch(() => null)
-    if (!plates) continue
-    const { c, m, y, k } = plates
-    let over = 0
-    for (let i = 0; i < k.length; i++) if (c[i] + m[i] + y[i] + k[i] > most) over++
-    if (over > INK_TOLERATED_AREA * k.length) wet.push(page)
-  }
-  return onPages(
-    wet,
-    'warn',
-    `On <pages> the inks add up to more than ${limit}% in places, which can smear or dry slowly.`
-  )
+  const { w, h } = host.peek(id).geo[page]
+  const scale = Math.min(0.5, INK_PICTURE_PX / Math.max(w, h))
+  // A page that can't be drawn has no ink to measure; the others still count.
+  const plates = await inkPlates(host, id, page, scale, colors).catch(() => null)
+  if (!plates) return false
+  const { c, m, y, k } = plates
+  let over = 0
+  for (let i = 0; i < k.length; i++) if (c[i] + m[i] + y[i] + k[i] > most) over++
+  return over > INK_TOLERATED_AREA * k.length
 }

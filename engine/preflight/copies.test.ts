@@ -5,6 +5,7 @@ import { stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
 import { toText } from '../file/pdf-syntax'
 import { render } from '../reading/rendering'
+import { encodeG4 } from '../scans/g4'
 import { findFont } from '../testing'
 import { registerFont } from '../text/fonts'
 import { readTables, words, writeTables } from '../text/opentype/sfnt'
@@ -108,6 +109,36 @@ test('LZW streams and inline images are compressed again', needs('qpdf'), async 
   assert.deepEqual(
     [12, 37, 62, 87].map(x => colorAt(bytes, x, 25)[0]),
     [0, 0, 0, 255]
+  )
+})
+
+test('a scan in JBIG2 becomes a PDF/X-1a copy', needs('pdfimages'), async () => {
+  // The left half is black.
+  const bits = Uint8Array.from({ length: 64 }, (_, i) => Number(i % 8 < 4))
+  const int = (value: number) => [0, 0, 0, value]
+  const segment = (number: number, type: number, data: number[]) =>
+    [int(number), type, 0, 1, int(data.length), data].flat()
+  const MMR = 1
+  const region = [int(8), int(8), int(0), int(0), 0, MMR, ...encodeG4(bits, 8, 8)].flat()
+  const page = [int(8), int(8), int(0), int(0), 0, 0, 0].flat()
+  const data = toText(Uint8Array.of(...segment(0, 48, page), ...segment(1, 38, region)))
+  const entries = '/Subtype/Image/Width 8/Height 8/BitsPerComponent 1/Filter/JBIG2Decode'
+  const { bytes, report } = await printShop(
+    {
+      content: '50 0 0 50 0 0 cm /A Do 1 0 0 1 1 0 cm /B Do',
+      resources: '/XObject<</A 5 0 R/B 6 0 R>>',
+      objects: [
+        stream(data, `${entries}/ColorSpace/DeviceGray/Decode[1 0]`),
+        stream(data, `${entries}/ImageMask true`)
+      ]
+    },
+    'X-1a'
+  )
+  assert.match(report.changes[0], /^Compressed 2 pictures again/)
+  assert.doesNotMatch(judge('pdfimages', '-list', bytes), /jbig2/)
+  assert.deepEqual(
+    [12, 37, 62, 87].map(x => isBlank(colorAt(bytes, x, 25))),
+    [true, false, false, true]
   )
 })
 

@@ -64,7 +64,7 @@ export async function scanPages(
   return scans
 }
 
-function scanPage(file: EditedFile, page: PdfValue): PageScan {
+export function scanPage(file: EditedFile, page: PdfValue): PageScan {
   const scan: PageScan = {
     ...{ rgb: false, iccRgb: false, iccCmyk: false, lab: false, spots: new Set() },
     ...{ effects: false, layers: false, hairlines: 0, fontsMissing: new Set(), ps: false },

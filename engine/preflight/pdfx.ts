@@ -24,6 +24,7 @@ import { completeAppearances, flattenForPrint, openCopy } from './copy-annots'
 import { type CopyNames, writeMetadata } from './copy-metadata'
 import { embedFonts, type InstalledFaces } from './font-embedding'
 import { replaceLzw } from './lzw'
+import { replaceNewerCodecs } from './newer-codecs'
 import { scanPages } from './page-scan'
 import { rasterizePages } from './raster-pages'
 import { repair } from './repairs'
@@ -50,21 +51,22 @@ export async function makePdfx(
   const isDamaged = wasDamaged(host, id)
   const copy = openCopy(host, id)
   const { file, pages, report } = copy
-  await repair(copy, !isDamaged, stage(pace, 0, 6))
+  await repair(copy, !isDamaged, stage(pace, 0, 7))
   completeAppearances(copy)
   drawChecks(copy)
   cleanUp(copy, 'Print')
   flattenForPrint(copy)
-  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 6))
-  await embedFonts(host, copy, options.installed, stage(pace, 2, 6))
+  if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 7))
+  await embedFonts(host, copy, options.installed, stage(pace, 2, 7))
 
-  const { changed, problems, kept } = await rgbToCmyk(host, file, conv, stage(pace, 3, 6))
+  const { changed, problems, kept } = await rgbToCmyk(host, file, conv, stage(pace, 3, 7))
   report.changes.push(...changed, ...keptPages(kept, 'cmyk'))
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
   if (isOpaqueOnly(std)) removeGroups(copy)
-  await replaceLzw(copy, stage(pace, 4, 6))
-  await findLeftovers(copy, std, stage(pace, 5, 6))
+  if (isOpaqueOnly(std)) await replaceNewerCodecs(host, copy, stage(pace, 4, 7))
+  await replaceLzw(copy, stage(pace, 5, 7))
+  await findLeftovers(copy, std, stage(pace, 6, 7))
   findObstacles(copy, 'print-shop')
 
   addOutputIntent(file, conv.profile)

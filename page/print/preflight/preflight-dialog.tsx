@@ -57,7 +57,7 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
   }))
   const [result, setResult] = useState<{ std: Standard; issues: PreflightIssue[] }>()
   const [isChecking, setChecking] = useState(true)
-  const [percent, setPercent] = useState(0)
+  const [{ page, pages }, setProgress] = useState({ page: 0, pages: 0 })
   const list = useRef<HTMLDivElement>(null)
   const running = useRef<AbortController | null>(null)
   const set = (change: Partial<typeof choices>) => setChoices(old => ({ ...old, ...change }))
@@ -68,12 +68,12 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
     running.current = new AbortController()
     const { signal } = running.current
     setChecking(true)
-    setPercent(0)
+    setProgress({ page: 0, pages: 0 })
     await attempt(async () => {
       await app.setToolProps('pdfx', { std, inkLimit })
       const job = {
         signal,
-        step: (done: number, total: number) => setPercent((100 * done) / total)
+        step: (page: number, pages: number) => setProgress({ page, pages })
       }
       setResult({ std, issues: await preflight(doc, std, { profilePath, inkLimit }, job) })
     }, 'Vellumora could not check the file.')
@@ -140,8 +140,11 @@ export function PreflightDialog({ doc, close }: { doc: Doc } & DialogProps) {
             onChange={inkLimit => set({ inkLimit })}
           />
           <span class="preflight-again">
-            {isChecking && percent > 0 && (
-              <progress max={100} value={percent} aria-label="Checking" />
+            {isChecking && page > 0 && (
+              <>
+                {`Page ${page + 1} of ${pages}`}
+                <progress max={pages} value={page} aria-label="Checking" />
+              </>
             )}
             <Button
               label={isChecking ? 'Checking…' : 'Check again'}
