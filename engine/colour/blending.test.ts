@@ -3,7 +3,17 @@ import { test } from 'node:test'
 import { judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import type { CopyResult } from '../preflight/copy'
-import { archival, type Fixture, fixture, form, printShop } from '../preflight/testing'
+import {
+  archival,
+  colors,
+  type Fixture,
+  fixture,
+  form,
+  host,
+  opened,
+  printShop
+} from '../preflight/testing'
+import { convertColors } from './conversion'
 
 /** The pixels as ghostscript shows them, one for each point and a byte for red, green and blue each. */
 function shown(pdf: Uint8Array, lastPage = 2): Buffer {
@@ -92,4 +102,17 @@ test('a form on two pages is kept on the one and converted on the other', needs(
   const blueOf = (pdf: Uint8Array) => [...shown(pdf, 1).subarray(3 * 4010, 3 * 4011)]
   assert.deepEqual(blueOf(file), [0, 0, 255])
   assert.notDeepEqual(blueOf(bytes), [0, 0, 255])
+})
+
+test('changing colours again finds nothing more to change', async () => {
+  const id = opened(RGB_BLENDS['a blend mode'])
+  const options = { ...colors, to: 'cmyk', outputIntent: true, useOwn: true } as const
+  const [first, second] = [
+    await convertColors(host, id, options),
+    await convertColors(host, id, options)
+  ]
+  assert.match(String(first.changed), /^Noted the print colour profile/)
+  assert.deepEqual([first.isChanged, second.isChanged], [true, false])
+  assert.deepEqual(second.changed, [])
+  assert.match(String(second.problems), /^Kept screen colors on page 1,/)
 })

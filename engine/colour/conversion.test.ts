@@ -323,7 +323,8 @@ test('what cannot be converted is reported and stays, beside what can', async ()
       'A picture could not be changed to print colors',
       'A color blend (shading) still uses screen colors (RGB)'
     ],
-    kept: []
+    kept: [],
+    isChanged: true
   })
   assert.deepEqual([...file.changed.keys()], [9])
   const { problems } = await cmykToRgb(host, readableFile(host, 'doc'), conv)

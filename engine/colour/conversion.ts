@@ -21,6 +21,8 @@ export interface ColorReport {
   problems: string[]
   /** The pages that keep their colours, with a profile, because their see-through parts need them. */
   kept: number[]
+  /** Whether the file differs from what it was. */
+  isChanged: boolean
 }
 
 /** The pace of the first or the second half of the work. */
@@ -50,7 +52,7 @@ export async function rgbToCmyk(
   conv: ColorConv | null,
   pace: Pace = async () => {}
 ): Promise<ColorReport> {
-  const { tally, kept } = await recolorFile(host, file, 'cmyk', conv, pace)
+  const { tally, kept, isChanged } = await recolorFile(host, file, 'cmyk', conv, pace)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -67,7 +69,8 @@ export async function rgbToCmyk(
       [failed.shading, 'A color blend (shading) still uses screen colors (RGB)'],
       [failed.spot, 'A spot color or palette still uses screen colors (RGB)']
     ),
-    kept
+    kept,
+    isChanged
   }
 }
 
@@ -77,7 +80,7 @@ export async function cmykToRgb(
   conv: ColorConv | null,
   pace: Pace = async () => {}
 ): Promise<ColorReport> {
-  const { tally, kept } = await recolorFile(host, file, 'rgb', conv, pace)
+  const { tally, kept, isChanged } = await recolorFile(host, file, 'rgb', conv, pace)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -97,7 +100,8 @@ export async function cmykToRgb(
         [failed.spot, `A spot color or palette ${uses} in a way Vellumora cannot convert.`]
       )
     ],
-    kept
+    kept,
+    isChanged
   }
 }
 
@@ -116,16 +120,21 @@ async function recolorFile(
   to: 'cmyk' | 'rgb',
   conv: ColorConv | null,
   pace: Pace
-): Promise<{ tally: Tally; kept: number[] }> {
+): Promise<Pick<ColorReport, 'kept' | 'isChanged'> & { tally: Tally }> {
   const pages = pagesIn(file)
   const refs = pages.filter(page => page instanceof Ref)
   const keeping = conv ? await findBlends(host, file, refs, to, conv, half(pace, 0)) : []
-  if (conv && keeping.length) keepColors(file, keeping, to === 'cmyk' ? srgb() : conv.profile)
+  const profile = to === 'cmyk' ? srgb() : conv?.profile
+  const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
   const targets = to === 'cmyk' ? cmykTargets(conv) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))
   const recoloring = new Recoloring(host, file, targets, half(pace, 1), staying)
   const tally = await recoloring.run(pages, file.trailer.get('Root')!)
-  return { tally, kept: where(pages, page => page instanceof Ref && staying.has(page.num)) }
+  return {
+    tally,
+    kept: where(pages, page => page instanceof Ref && staying.has(page.num)),
+    isChanged: lackedProfile || Object.values(tally.changed).some(count => count > 0)
+  }
 }
 
 /** The sentence on the pages that keep their colours, if there are any. */
@@ -161,6 +170,7 @@ export async function convertColors(
   if (toCmyk && spec.outputIntent && !hasOutputIntent(file, conv.profile)) {
     addOutputIntent(file, conv.profile)
     changed.push(notedProfile(conv.profile))
+    report.isChanged = true
   }
   problems.push(...keptPages(kept, spec.to))
   putChanges(host, id, file)

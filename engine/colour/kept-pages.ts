@@ -14,22 +14,27 @@ interface Replacement {
   device: string
   operator: string
   space: Ref
+  /** How often it took that place. */
+  uses: number
 }
 
 /** The entries with what a page paints; the others lead to comments and to other pages. */
 const PAINTED = ['Contents', 'Resources', 'Group']
 
-/** Afterwards no other page leads to the objects that these paint, except those without colours. */
-export function keepColors(file: EditedFile, pages: Ref[], profile: IccProfile): void {
+/**
+ * Afterwards no other page leads to the objects that these paint, except those without colours. Answers
+ * whether any colour lacked a profile.
+ */
+export function keepColors(file: EditedFile, pages: Ref[], profile: IccProfile): boolean {
   const [device, operator] = profile.channels === 4 ? ['/DeviceCMYK', 'k'] : ['/DeviceRGB', 'rg']
   const entries = dictionary({ N: String(profile.channels), Alternate: device })
   const space = file.add(['/ICCBased', file.addCompressed(entries, profile.bytes)])
-  const replacement = { device, operator, space }
+  const replacement = { device, operator, space, uses: 0 }
   const own = separated(file, pages, replacement)
   for (const { num } of pages) {
     const page = new Map(file.dict(new Ref(num)))
     const group = new Map(file.dict(page.get('Group'))).set('S', '/Transparency')
-    if (!group.has('CS')) group.set('CS', space)
+    if (!group.has('CS')) group.set('CS', device)
     const resources = file.inherited(page, 'Resources') ?? new Map()
     page.set('Group', own(group)).set('Resources', own(resources))
     page.set('Contents', own(page.get('Contents') ?? []))
@@ -44,7 +49,7 @@ export function keepColors(file: EditedFile, pages: Ref[], profile: IccProfile):
     done: content => edits.done(content)
   })
   for (const page of pages) walker.page(page)
-  edits.write()
+  return edits.write() + replacement.uses > 0
 }
 
 /**
@@ -54,8 +59,9 @@ export function keepColors(file: EditedFile, pages: Ref[], profile: IccProfile):
 function separated(
   file: EditedFile,
   pages: Ref[],
-  { device, space }: Replacement
+  replacement: Replacement
 ): (value: PdfValue) => PdfValue {
+  const { device, space } = replacement
   const kept = new Set(pages.map(({ num }) => num))
   const without = (value: PdfValue, keys: string[]) =>
     new Map([...file.dict(value)].filter(([key]) => !keys.includes(key)))
@@ -68,13 +74,16 @@ function separated(
   }, root)
   const places = new Map<number, Ref>()
   const own = (value: PdfValue): PdfValue => {
-    if (value === device) return space
+    if (value === device) {
+      replacement.uses++
+      return space
+    }
     if (value instanceof Ref) return place(value)
     if (Array.isArray(value)) return value[0] === '/ICCBased' ? value : value.map(own)
     if (!(value instanceof Map)) return value
     const dict = new Map(Array.from(value, ([key, item]) => [key, own(item)]))
     // Nonzero overprint mode isn't for ICCBased spaces (ISO 19005-2, 6.2.4.2).
-    return dict.has('OPM') ? dict.set('OPM', '0') : dict
+    return dict.has('OPM') && device === '/DeviceCMYK' ? dict.set('OPM', '0') : dict
   }
   const place = (ref: Ref): Ref => {
     const object = file.object(ref.num)

@@ -40,7 +40,7 @@ export async function convertColors(
   // In an engine of its own: decoding one huge picture takes seconds, and only ending a worker stops it.
   const convert = async ({ engine, id, report: progress }: Scratch) => {
     const report = await engine.withProgress('convertColors', progress, id, spec)
-    if (!report.changed.length) throw new Unchanged(report)
+    if (!report.isChanged) throw new Unchanged(report)
     return { report, ...(await engine.call('workingFile', id)) }
   }
   const work = async () => {
