@@ -1,7 +1,7 @@
 // A document's form, opened for reading or changing. Walking a large form takes longer than filling in
 // an answer, so what the walk found is kept for the file that filling in leads to.
 import type { FieldScripts } from '../../common/forms/form-types'
-import { readableFile } from '../file/document-edit'
+import { changeCatalog, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import type { FileVersion } from '../file/file-version'
 import { withDifferences } from '../file/object-diff'
@@ -9,7 +9,7 @@ import { openSaved } from '../file/saved-file'
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import { readScripts } from './field-scripts'
-import { type FieldTree, walkFields } from './field-tree'
+import { acroForm, type FieldTree, walkFields } from './field-tree'
 
 interface FormIndex extends FieldTree {
   /** Of the fields that have any. */
@@ -113,9 +113,16 @@ export function designForm<T>(host: EngineHost, id: string, change: (form: Form)
     redrawn: new Set<number>(),
     unshown: new Set<string>()
   }
+  const known = new Set(form.fields.keys())
   const result = change(form)
+  if ([...form.fields.keys()].some(name => !known.has(name))) forgetXfa(file)
   if (file.changed.size) host.reload(id, file.update(), true)
   return result
+}
+
+/** Programs that know XFA show its fields, and so not those that only the ordinary form has. */
+export function forgetXfa(file: EditedFile): void {
+  if (acroForm(file).has('XFA')) changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
 }
 
 export function fieldNamed({ fields }: Form, name: string) {

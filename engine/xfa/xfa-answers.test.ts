@@ -99,6 +99,18 @@ test('an ordinary form that carries XFA gets the template’s words for a check 
   assert.deepEqual(saved, ['<A>yes</A>', '<A>no</A>'])
 })
 
+test('new fields and new names end the XFA that comes with an ordinary form, for it has no such fields', () => {
+  const formType = (change: () => unknown) => {
+    host.open('doc', xfaPdf(A, { data: '', widget: '/FT/Tx/T(A)' }))
+    change()
+    return OPS.info(host, 'doc').formType
+  }
+  const rename = () => OPS.changeFields(host, 'doc', new Map([['A', { name: 'B' }]]))
+  const move = () => OPS.changeFields(host, 'doc', new Map([['A', { tooltip: 'B' }]]))
+  const copy = () => OPS.duplicatePages(host, 'doc', [0])
+  assert.deepEqual([rename, copy, move].map(formType), [1, 1, 3])
+})
+
 const LATER: [body: string, data: string, change: string][] = [
   [A, '<A>1</A><A>new</A><B/>', 'answers'],
   [A, '<A>2</A><A/>', 'signedAnswers'],

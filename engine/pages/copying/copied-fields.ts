@@ -104,6 +104,8 @@ export class CopiedFields {
     if (!fields.length) return
     changeCatalog(to, ['AcroForm'], present => {
       present.set('Fields', [...to.list(present.get('Fields')), ...fields])
+      // An XFA form that comes with the ordinary one has no such fields, and would hide them.
+      present.delete('XFA')
       if (calculated.length) present.set('CO', [...to.list(present.get('CO')), ...calculated])
       if (form.has('NeedAppearances') && !present.has('NeedAppearances'))
         present.set('NeedAppearances', form.get('NeedAppearances')!)

@@ -3,9 +3,14 @@ import type { FieldChanges } from '../../../common/forms/form-types'
 import type { Doc } from '../../core/document/doc'
 import type { OpArgs } from '../../core/document/engine-client'
 
+/** New names end the XFA form that comes with an ordinary one, and so change what is known of the document. */
+export const hasXfaToo = (doc: Doc): boolean => doc.info?.formType === 3
+
 /** Writes what differs; fields are drawn anew and calculated as needed. */
 export function changeFields(doc: Doc, label: string, changes: Map<string, FieldChanges>) {
-  return doc.change(label, () => doc.engine.call('changeFields', doc.id, changes), 'all')
+  const isRenamed = [...changes.values()].some(({ name }) => name !== undefined)
+  const write = () => doc.engine.call('changeFields', doc.id, changes)
+  return doc.change(label, write, isRenamed && hasXfaToo(doc) ? 'structure' : 'all')
 }
 
 export function applyFieldSettings(doc: Doc, name: string, changes: FieldChanges): Promise<void> {

@@ -7,6 +7,7 @@ import type { Doc } from '../../core/document/doc'
 import { freePlace, fromE } from '../../core/util'
 import { readLogic } from '../logic/form-logic'
 import { FIELD_KINDS, type FieldKind, kindOf, lastRadio } from './field-kinds'
+import { hasXfaToo } from './field-settings'
 
 const DATE_PATTERN = 'mm/dd/yyyy'
 export const USUAL_CHOICES = ['Choice 1', 'Choice 2', 'Choice 3']
@@ -98,7 +99,7 @@ export function addFields(doc: Doc, label: string, specs: NewField[]): Promise<s
   // The document's information counts its signature fields.
   const hasSignatures = specs.some(({ type }) => type === FIELD.SIGNATURE)
   const pages = [...new Set(specs.map(({ page }) => page))]
-  return doc.change(label, add, hasSignatures ? 'structure' : pages)
+  return doc.change(label, add, hasSignatures || hasXfaToo(doc) ? 'structure' : pages)
 }
 
 /** Answers the new widget's id; nothing when the dialog for a button was cancelled. */

@@ -40,6 +40,7 @@ export async function checkOpened(doc: Doc): Promise<void> {
 const IS_GONE: Record<string, (doc: Doc) => boolean> = {
   secured: doc => !forbiddenUses(doc),
   form: ({ info }) => info?.formType === 0,
+  xfa: ({ info }) => info?.formType === 0 || info?.formType === 1,
   attach: ({ info }) => info?.attachmentCount === 0
 }
 
