@@ -26,8 +26,10 @@ const SIZES = new Map(
     SuperB: [13, 19],
     B4: mm(257, 364),
     B5: mm(182, 257),
+    B6: mm(128, 182),
     ISOB4: mm(250, 353),
     ISOB5: mm(176, 250),
+    EnvISOB5: mm(176, 250),
     AnsiA: [8.5, 11],
     AnsiB: [11, 17],
     AnsiC: [17, 22],
@@ -51,7 +53,7 @@ const SIZES = new Map(
 function paperNamed(name: string): PrinterPaper | null {
   const base = name.replace(/\.[A-Za-z]+$/, '')
   const [, across, down, unit] =
-    /^([\d.]+)x([\d.]+)(mm)?$/.exec(base) ?? /^w([\d.]+)h([\d.]+)$/.exec(base) ?? []
+    /(?:^|_)([\d.]+)x([\d.]+)(mm)?(?:in)?$/.exec(base) ?? /^w([\d.]+)h([\d.]+)$/.exec(base) ?? []
   const perInch = base.startsWith('w') ? 72 : unit ? 25.4 : 1
   const [w, h] = SIZES.get(base) ?? [Number(across) / perInch, Number(down) / perInch]
   return w && h ? { name, w, h } : null

@@ -13,13 +13,14 @@ import type { PrintRoute, SpoolJob } from './spool-job'
 import * as windows from './windows-printing'
 
 const TITLE = 'Vellumora'
-/** IPP allows 255 bytes, and no character has more than four. */
-const LONGEST_TITLE = 60
+/** The longest name in IPP (RFC 8011, 5.1.3). */
+const MOST_TITLE_BYTES = 255
 
 /** A document's name may hold anything. */
 function jobName(title = ''): string {
-  const characters = [...title.replace(/\p{Cc}+/gu, ' ').trim()]
-  return characters.slice(0, LONGEST_TITLE).join('') || TITLE
+  const bytes = new TextEncoder().encode(title.replace(/\p{Cc}+/gu, ' ').trim())
+  // As a stream, so that a character that is cut in two is left out.
+  return new TextDecoder().decode(bytes.subarray(0, MOST_TITLE_BYTES), { stream: true }) || TITLE
 }
 
 const route = (): PrintRoute => (process.platform === 'win32' ? windows : cups)

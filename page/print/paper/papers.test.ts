@@ -19,7 +19,7 @@ const FED: [size: number[], papers: typeof OFFICE, Partial<PrintLayout>, fed: nu
     // A slide needn't wait for somebody to bring Legal paper.
     [[13.33, 7.5], OFFICE, {}, [11.69, 8.27], /on A4, at 84% of its size/],
     [[11, 17], OFFICE, {}, [11.69, 16.54], /no Tabloid paper.* A3, at 94%/],
-    [[11, 17], [LETTER], {}, [8.5, 11], /on Letter, at 62%/],
+    [[11, 17], [LETTER, OFFICE[2]!], {}, [8.5, 11], /on Letter, at 62%/],
     [[8.5, 11], [A4], { fit: 'actual' }, [8.27, 11.69], /on A4\. What lies beyond .* cut off/],
     [[8.5, 14], [A4, OFFICE[3]!], { fit: 'actual' }, [11.69, 16.54], /on A3\.$/],
     [[4, 6], LABELS, {}, [4, 6], /^$/],

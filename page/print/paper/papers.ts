@@ -21,8 +21,8 @@ export const ANY_PAPER: PrinterPapers = { papers: [], takesOthers: true }
 const TOLERANCE = 0.08
 /** An A4 page on Letter paper loses no more than blank margins. */
 const NEARLY_WHOLE = 0.93
-/** A sheet may shrink so far before another paper is asked for, for which a printer may have to wait. */
-const LEGIBLE = 0.8
+/** How much larger pages must come out on another paper than the usual: a printer may have to wait for it. */
+const WORTH_WAITING = 1.25
 
 export function turned({ w, h }: Size, landscape: boolean): Size {
   const [short, long] = [Math.min(w, h), Math.max(w, h)]
@@ -49,10 +49,11 @@ export function fedSheet(wanted: Size, printer: PrinterPapers, keepsScale: boole
   }
   const own = papers.find(isOwn)
   if (own) return onPaper(own)
-  if (fits(usual) >= (keepsScale ? NEARLY_WHOLE : LEGIBLE)) return { ...onPaper(usual), wanted }
   const bySize = papers.toSorted((a, b) => a.w * a.h - b.w * b.h)
-  const nearest = bySize.find(paper => fits(paper) >= NEARLY_WHOLE)
-  if (!nearest && keepsScale && takesOthers) return { ...wanted, isOddSize: true }
-  const largest = () => bySize.reduce((best, one) => (fits(one) > fits(best) ? one : best))
-  return { ...onPaper(nearest ?? largest()), wanted }
+  const whole = [usual, ...bySize].find(paper => fits(paper) >= NEARLY_WHOLE)
+  if (!whole && keepsScale && takesOthers) return { ...wanted, isOddSize: true }
+  const best = whole ?? bySize.reduce((best, one) => (fits(one) > fits(best) ? one : best))
+  const mayShrink = !whole || !keepsScale
+  const isWorthIt = Math.min(1, fits(best)) > WORTH_WAITING * fits(usual)
+  return { ...onPaper(mayShrink && !isWorthIt ? usual : best), wanted }
 }
