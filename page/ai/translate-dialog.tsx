@@ -58,6 +58,7 @@ export function TranslateDialog({ doc, close }: DialogProps & { doc: Doc }) {
         <TextField
           label="Into"
           value={language}
+          wrong={!language.trim() && 'Type a language.'}
           suggestions={LANGUAGES}
           focus
           onChange={setLanguage}

@@ -119,6 +119,23 @@ test('a key that is still held from before answers no question', async () => {
   assert.equal(await page.evaluate(() => window.answer), true)
 })
 
+test('a dialog says what is wrong with an entry, and Enter never goes on with another', async () => {
+  await page.evaluate(() => {
+    const { doc } = window.__vellumora
+    void window.__vellumora.dialog('insert-blank', { doc })
+  })
+  const count = '.modal [aria-label="How many"]'
+  await page.locator(count).click({ count: 3 })
+  await page.keyboard.type('9999')
+  await page.waitForSelector(`${count}[aria-invalid="true"]`)
+  await shows('1 to 500', '.modal')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(field => document.querySelector(field)?.value === '500', {}, count)
+  assert.ok(await page.$('.modal'))
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.modal', { hidden: true })
+})
+
 test('"Don\'t ask me again" counts only with a yes', async () => {
   const confirm = () =>
     page.evaluate(() => {

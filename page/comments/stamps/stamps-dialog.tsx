@@ -3,6 +3,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button, CheckBox, IconButton, Modal } from '../../core/controls'
 import { Hint, TextField } from '../../core/controls/form'
+import { rangeFault } from '../../core/controls/page-range'
 import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
@@ -101,7 +102,12 @@ export function StampsDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
         <div class="stamps-pages">
           <CheckBox label="Put the stamp on these pages at once:" value={many} onChange={setMany} />
           {many && (
-            <TextField label="Pages" value={range} wrong={!pages?.length} onChange={setRange} />
+            <TextField
+              label="Pages"
+              value={range}
+              wrong={rangeFault(range, doc.count)}
+              onChange={setRange}
+            />
           )}
         </div>
         {sections.map(([heading, choices]) => (

@@ -9,19 +9,27 @@ import { createFromWeb, openFromWeb } from './web'
 
 const SCHEME = 'https://'
 
-function useAddress() {
+function useAddress(isWhole: (address: string) => boolean) {
   const [text, setText] = useState(SCHEME)
   const change = (typed: string) => setText(typedAddress(typed))
+  const address = text.trim()
+  const isReady = isWhole(address)
+  const isUnfinished = !isReady && !SCHEME.startsWith(address)
   const row = (
     <Row label="Web address">
-      <TextField label="Web address" value={text} onChange={change} />
+      <TextField
+        label="Web address"
+        value={text}
+        wrong={isUnfinished && 'This is no whole address yet: https://www.example.com is one.'}
+        onChange={change}
+      />
     </Row>
   )
-  return { address: text.trim(), row }
+  return { address, isReady, row }
 }
 
 export function WebDialog({ close }: DialogProps<boolean>) {
-  const { address, row } = useAddress()
+  const { address, isReady, row } = useAddress(it => /^https?:\/\/[^\s.]+\.\S/i.test(it))
   const [fetching, setFetching] = useState(false)
   const make = async () => {
     setFetching(true)
@@ -38,7 +46,7 @@ export function WebDialog({ close }: DialogProps<boolean>) {
       icon="globe"
       size="mid"
       ok={fetching ? 'Working…' : 'Make PDF'}
-      disabled={fetching || !/^https?:\/\/[^\s.]+\.\S/i.test(address)}
+      disabled={fetching || !isReady}
       onOk={make}
       onClose={() => close()}
     >
@@ -49,7 +57,7 @@ export function WebDialog({ close }: DialogProps<boolean>) {
 }
 
 export function OpenUrlDialog({ close }: DialogProps) {
-  const { address, row } = useAddress()
+  const { address, isReady, row } = useAddress(it => /^(https?:\/\/)?[^\s/]+\.\S+$/i.test(it))
   const open = () => {
     close()
     return attempt(() => openFromWeb(address), 'Vellumora could not open that address.')
@@ -60,7 +68,7 @@ export function OpenUrlDialog({ close }: DialogProps) {
       icon="globe"
       size="mid"
       ok="Open"
-      disabled={!/^(https?:\/\/)?[^\s/]+\.\S+$/i.test(address)}
+      disabled={!isReady}
       onOk={open}
       onClose={() => close()}
     >

@@ -77,6 +77,12 @@ export function readNumber(text: string, min = -Infinity, max = Infinity): numbe
   return Number.isNaN(number) ? null : Math.min(max, Math.max(min, number))
 }
 
+/** What a field says about a number beyond its limits. */
+function limitsText(min?: number, max?: number): string {
+  if (min === undefined) return max === undefined ? 'A number' : `At most ${max}`
+  return max === undefined ? `At least ${min}` : `${min} to ${max}`
+}
+
 export function NumberField(props: NumberFieldProps) {
   const { value, onChange, min, max, step = 1, width = 60, suffix, label, title, disabled } = props
   const [text, setText] = useState(String(value))
@@ -84,9 +90,13 @@ export function NumberField(props: NumberFieldProps) {
   const entered = useRef<string | null>(null)
   useEffect(() => setText(String(value)), [value])
 
-  const finish = (typed: string) => {
+  const numberOf = (typed: string) => {
     const read = readNumber(typed, min, max)
-    const number = props.whole && read !== null ? Math.round(read) : read
+    return props.whole && read !== null ? Math.round(read) : read
+  }
+  const isWrong = text !== '' && numberOf(text) !== Number(text)
+  const finish = (typed: string) => {
+    const number = numberOf(typed)
     setText(String(number ?? value))
     if (number !== null) onChange(number)
   }
@@ -100,6 +110,7 @@ export function NumberField(props: NumberFieldProps) {
         step={step}
         style={{ width: `${width}px` }}
         aria-label={label}
+        aria-invalid={isWrong}
         title={title}
         disabled={disabled}
         onInput={event => {
@@ -112,11 +123,19 @@ export function NumberField(props: NumberFieldProps) {
         }}
         onKeyDown={event => {
           if (event.key !== 'Enter') return
-          finish(event.currentTarget.value)
+          const typed = event.currentTarget.value
+          // The dialog doesn't go on with a number that nobody typed.
+          if (numberOf(typed) !== Number(typed || Number.NaN)) event.preventDefault()
+          finish(typed)
           entered.current = event.currentTarget.value
         }}
       />
       {suffix && <span class="number-field-suffix">{suffix}</span>}
+      {isWrong && (
+        <span class="field-wrong" role="alert">
+          {limitsText(min, max)}
+        </span>
+      )}
     </span>
   )
 }

@@ -127,8 +127,8 @@ interface TextFieldProps extends FieldProps<string> {
   placeholder?: string
   /** The tooltip. */
   title?: string
-  /** The text can't be used as it stands. */
-  wrong?: boolean
+  /** Why the text can't be used as it stands; true when the dialog says so elsewhere. */
+  wrong?: boolean | string
   /** More than one makes it a text area. */
   rows?: number
   /** A password: it shows as dots. */
@@ -143,6 +143,7 @@ export function TextField(props: TextFieldProps) {
   const { value, onChange, label, disabled, placeholder, title, wrong, rows = 1 } = props
   const { secret, suggestions, focus } = props
   const listId = useId()
+  const reasonId = useId()
   const shared = {
     class: 'text-field',
     value,
@@ -150,21 +151,32 @@ export function TextField(props: TextFieldProps) {
     title,
     disabled,
     'aria-label': label,
-    'aria-invalid': wrong,
+    'aria-invalid': !!wrong,
+    'aria-describedby': typeof wrong === 'string' ? reasonId : undefined,
     'data-focus': focus || undefined,
     onInput: (event: { currentTarget: { value: string } }) => onChange(event.currentTarget.value)
   }
-  if (rows > 1) return <textarea rows={rows} {...shared} />
-  if (secret) return <input type="password" autocomplete="off" {...shared} />
-  if (!suggestions) return <input type="text" {...shared} />
   return (
     <>
-      <input type="text" list={listId} {...shared} />
-      <datalist id={listId}>
-        {suggestions.map(text => (
-          <option key={text} value={text} />
-        ))}
-      </datalist>
+      {rows > 1 ? (
+        <textarea rows={rows} {...shared} />
+      ) : secret ? (
+        <input type="password" autocomplete="off" {...shared} />
+      ) : (
+        <input type="text" list={suggestions && listId} {...shared} />
+      )}
+      {typeof wrong === 'string' && (
+        <span class="field-wrong" role="alert" id={reasonId}>
+          {wrong}
+        </span>
+      )}
+      {suggestions && (
+        <datalist id={listId}>
+          {suggestions.map(text => (
+            <option key={text} value={text} />
+          ))}
+        </datalist>
+      )}
     </>
   )
 }

@@ -15,10 +15,17 @@ interface PageRangeFieldProps {
   disabled?: boolean
 }
 
-/** A text box for page ranges; its border is red while `parseRanges` can't read the text. */
+/** What a field for page ranges says while `parseRanges` can't read its text. */
+export const rangeFault = (text: string, count: number): string | false =>
+  !parseRanges(text, count)?.length &&
+  (count === 1
+    ? 'The only page is 1.'
+    : `Type pages from 1 to ${count}, such as 1-2 or 1, ${count}.`)
+
+/** A text box for page ranges. */
 export function PageRangeField(props: PageRangeFieldProps) {
   const { count, label = 'Pages', placeholder = 'for example 1-3, 5, 8-10', ...field } = props
-  const wrong = !field.disabled && !parseRanges(field.value, count)?.length
+  const wrong = !field.disabled && rangeFault(field.value, count)
   return <TextField {...field} label={label} placeholder={placeholder} wrong={wrong} />
 }
 

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { Button } from '../../core/controls'
 import { Row, Select, TextField } from '../../core/controls/form'
+import { rangeFault } from '../../core/controls/page-range'
 import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { type PageSubset, pagesOf } from './mark-specs'
@@ -38,7 +39,10 @@ export function PageSubsetField({ doc, value, onChange }: PageSubsetProps) {
           label="Pages"
           placeholder="all"
           value={value.range}
-          wrong={!pagesOf(doc, value)}
+          wrong={
+            !pagesOf(doc, value) &&
+            (rangeFault(value.range, doc.count) || 'None of these pages fits.')
+          }
           onChange={range => onChange({ ...value, range })}
         />
       </span>

@@ -68,7 +68,12 @@ export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
         'ranges',
         'Page ranges',
         <>
-          <TextField label="Page ranges" wrong={wrong} value={text} onChange={setText} />
+          <TextField
+            label="Page ranges"
+            wrong={wrong && `Type ranges from 1 to ${doc.count}, such as 1-2, 3-5.`}
+            value={text}
+            onChange={setText}
+          />
           <Hint>Each range separated by commas becomes one file.</Hint>
         </>
       )}

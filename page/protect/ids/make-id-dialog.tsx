@@ -8,6 +8,7 @@ import { makeDigitalId } from './id-files'
 
 const YEARS = [1, 2, 3, 5, 10].map(years => [years, plural(years, 'year')] as const)
 const SHORTEST_PASSWORD = 6
+const LENGTH = 'At least 6 characters'
 
 export function MakeIdDialog({ close }: DialogProps<{ path: string; password: string }>) {
   const [typed, setTyped] = useState({
@@ -71,8 +72,15 @@ export function MakeIdDialog({ close }: DialogProps<{ path: string; password: st
       <Row label="Good for">
         <Select label="Good for" value={years} options={YEARS} onChange={setYears} />
       </Row>
-      {text('password', 'Password', { secret: true, placeholder: 'At least 6 characters' })}
-      {text('again', 'Again', { secret: true, wrong: !!again && again !== password })}
+      {text('password', 'Password', {
+        secret: true,
+        placeholder: LENGTH,
+        wrong: !!password && password.length < SHORTEST_PASSWORD && LENGTH
+      })}
+      {text('again', 'Again', {
+        secret: true,
+        wrong: !!again && again !== password && 'This is another password.'
+      })}
     </FormDialog>
   )
 }

@@ -99,7 +99,7 @@ export function FindRedactDialog({ doc, close }: DialogProps & { doc: Doc }) {
           label="Pattern"
           placeholder="A regular expression (optional), such as INV-\d{6}"
           value={list.custom}
-          wrong={!customExpression(list.custom)}
+          wrong={!customExpression(list.custom) && 'This is no valid regular expression.'}
           onChange={custom => change({ custom })}
         />
       </Row>

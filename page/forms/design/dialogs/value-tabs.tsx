@@ -178,7 +178,7 @@ function DateRow({ pattern, set }: { pattern: string; set: (pattern: string) => 
         <TextField
           label="Date pattern"
           title="d, dd, m, mm, mmm, mmmm, yy, yyyy"
-          wrong={!pattern.trim()}
+          wrong={!pattern.trim() && 'Type a pattern, such as dd/mm/yyyy.'}
           value={pattern}
           onChange={set}
         />
