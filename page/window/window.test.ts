@@ -130,7 +130,11 @@ test('a dialog says what is wrong with an entry, and Enter never goes on with an
   await page.waitForSelector(`${count}[aria-invalid="true"]`)
   await shows('1 to 500', '.modal')
   await page.keyboard.press('Enter')
-  await page.waitForFunction(field => document.querySelector(field)?.value === '500', {}, count)
+  await page.waitForFunction(
+    field => document.querySelector<HTMLInputElement>(field)?.value === '500',
+    {},
+    count
+  )
   assert.ok(await page.$('.modal'))
   await page.keyboard.press('Escape')
   await page.waitForSelector('.modal', { hidden: true })
