@@ -3,7 +3,6 @@ import { test } from 'node:test'
 import { deflateSync } from 'node:zlib'
 import { diff } from '../../../common/diff'
 import { judge, needs } from '../../../tests/judges'
-import { markDifferences, PALETTE } from './pixel-diff'
 import { drawReport } from './visual-report'
 import { compareWords } from './word-diff'
 
@@ -108,34 +107,19 @@ test('the changes always turn the older words into the newer', () => {
   }
 })
 
-const grey = (level: number) => ({ w: 1, h: 1, data: Uint8Array.of(level, level, level, 255) })
-
-const PIXELS: [older: number | null, newer: number, color: number[], changed: number][] = [
-  [0, 255, [215, 38, 38], 1],
-  [null, 199, [0, 92, 230], 1],
-  [10, 71, [150, 60, 180], 1],
-  [10, 70, [169, 169, 169], 0],
-  [200, 255, [236, 236, 236], 0]
-]
-
-for (const [older, newer, color, share] of PIXELS)
-  test(`brightness ${older} to ${newer}`, () => {
-    const { indices, changed } = markDifferences(older === null ? null : grey(older), grey(newer))
-    const at = 3 * indices[0]!
-    assert.deepEqual([[...PALETTE.subarray(at, at + 3)], changed], [color, share])
-  })
-
-test('the report passes over noise and lists 30 pages', needs('pdftotext'), async () => {
-  const picture = { w: 1, h: 1, scale: 1 / 300, deflated: deflateSync(Uint8Array.of(255)) }
-  const pages = Array.from({ length: 32 }, (_, i) => ({
-    ...picture,
-    i,
-    changed: i ? 0.003 : 0.001
-  }))
-  const text = judge('pdftotext', await drawReport(pages), '-')
-  assert.match(text, /31 of 32 pages look different:\s+Page 2: about 1% of the marks changed/)
-  assert.match(
-    text,
-    /Page 31: .*\s+…and 1 more\.\s+Page 1 · no change seen\s+Page 2 · about 1% changed/
-  )
-})
+test(
+  'the report tells the same on its summary and above the pictures',
+  needs('pdftotext'),
+  async () => {
+    const picture = { w: 1, h: 1, scale: 1 / 300, deflated: deflateSync(Uint8Array.of(255)) }
+    const pages = Array.from({ length: 33 }, (_, i) => ({ ...picture, i, changed: i ? 0.0001 : 0 }))
+    const resized = { ...pages[0]!, i: 33, isResized: true }
+    const text = judge('pdftotext', await drawReport([...pages, resized]), '-')
+    assert.match(text, /33 of 34 pages look different:\s+Page 2: about 1% of the marks changed/)
+    assert.match(
+      text,
+      /Page 31: .*\s+…and 3 more\.\s+Page 1 · no change seen\s+Page 2 · about 1% changed/
+    )
+    assert.match(text, /Page 34 · other page size/)
+  }
+)

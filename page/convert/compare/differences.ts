@@ -1,5 +1,5 @@
 // The differences between two documents, found with the comparison worker. Asks nothing and shows nothing.
-import type { PageInfo } from '../../../engine/types'
+import type { PageInfo, PagePixels, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
@@ -9,6 +9,7 @@ import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
+import { CLOSER } from './pixel-diff'
 import type { PageDifference } from './visual-report'
 import type { Tasks } from './worker'
 
@@ -83,12 +84,35 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
     engine.call('render', id, page, { scale: scaleOf(page), annots: true })
   const unnamed = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
     for await (const [i, [was, is]] of pagePairs(docs, job, render)) {
-      const moved = [was, is].flatMap(pixels => pixels?.data.buffer ?? [])
-      pages.push({ i, changed: await ask('addPicture', [i, scaleOf(i), was, is], moved) })
+      const scale = scaleOf(i)
+      const area = await ask('lookAt', [was, is], buffersOf(was, is))
+      if (area) {
+        const [before, after] = await Promise.all(docs.map(doc => renderArea(doc, i, area, scale)))
+        await ask('lookCloser', [area, before, after], buffersOf(before, after))
+      }
+      const missing = !was ? 'older' : !is ? 'newer' : undefined
+      const isResized = !missing && isOtherSize(older.pages[i]!, newer.pages[i]!)
+      pages.push({ i, changed: await ask('addPicture', [{ i, scale, missing, isResized }]) })
     }
     return ask('report', [])
   })
   return { pages, report: await withNames(unnamed, older.name, newer.name, job) }
+}
+
+const buffersOf = (...pictures: (PagePixels | null)[]) =>
+  pictures.flatMap(pixels => pixels?.data.buffer ?? [])
+
+/** Programs round the size of a page in their own ways. */
+const isOtherSize = (was: PageInfo, is: PageInfo) =>
+  Math.max(Math.abs(was.w - is.w), Math.abs(was.h - is.h)) > 1.5
+
+/** That part of a page's picture with more pixels; null where the page doesn't reach. */
+function renderArea({ engine, id, pages }: Doc, page: number, area: Rect, scale: number) {
+  const { w, h } = pages[page]!
+  const [x, y] = [area.x / scale, area.y / scale]
+  const rect = { x, y, w: Math.min(area.w / scale, w - x), h: Math.min(area.h / scale, h - y) }
+  if (rect.w <= 0 || rect.h <= 0) return null
+  return engine.call('render', id, page, { scale: scale * CLOSER, rect, annots: true })
 }
 
 function commonScale(sizes: PageInfo[], dpi: number): number {

@@ -1,19 +1,39 @@
 // Two renderings of a page laid over each other: which ink went, came or changed.
-import type { PagePixels } from '../../../engine/types'
+//
+// No two programs write a page in quite the same way, and a hundredth of a point can move a glyph or a thin
+// line to the next pixel. So the first look, at the report's resolution, only finds the tiles in which
+// something may have changed. The closer one tells a shift that nobody sees from a digit that is another.
+import type { PagePixels, Rect } from '../../../engine/types'
 
 export interface MarkedPicture {
   w: number
   h: number
   /** An index into `PALETTE` for each pixel. */
   indices: Uint8Array<ArrayBuffer>
-  /** The share of the inked pixels that changed; 0 without ink. */
+  /** The share of the inked pixels that changed: 0 only if none did, and 1 for a page that one version lacks. */
   changed: number
 }
 
+/** A component that differs by less is the same colour, rounded in another way. */
+const FAINT = 8
+/** An edge that has moved by less than this part of a pixel explains a difference. */
+const SHIFT = 0.45
 const INK_BELOW = 200
-const TOLERANCE = 60
 /** How much of its darkness an unchanged pixel keeps. */
 const FADE = 0.35
+
+/** The side of a tile, in pixels of the first look. A tile holds about a word. */
+const TILE = 16
+const [SAME, DOUBTFUL, CHANGED] = [0, 1, 2]
+/** The sum of a tile's differences from which no closer look is needed. */
+const PLAIN = 3000
+
+/** The closer look has so many times the pixels per point. */
+export const CLOSER = 3
+/** How far the content of a tile may lie elsewhere, in pixels of the closer look: half a point. */
+const MOST_MOVED = 2
+/** A comma that took the place of a point differs by more than this, even in 6 point type. */
+const LEAST_CLOSER = 450
 
 const [GONE, NEW, BOTH] = [0, 1, 2]
 const MARK_COLORS = [
@@ -27,38 +47,264 @@ export const PALETTE = Uint8Array.from(
   Array.from({ length: 256 }, (_, index) => MARK_COLORS[index] ?? [index, index, index]).flat()
 )
 
-/** Both lie at the top left; a page that is missing or smaller is white there. */
-export function markDifferences(older: PagePixels | null, newer: PagePixels | null): MarkedPicture {
-  const w = Math.max(older?.w ?? 1, newer?.w ?? 1)
-  const h = Math.max(older?.h ?? 1, newer?.h ?? 1)
-  const indices = new Uint8Array(w * h)
-  const [oldRow, newRow] = [new Int32Array(w), new Int32Array(w)]
-  // On a page that only one version has, even the faintest ink is a change.
-  const tolerance = older && newer ? TOLERANCE * 1000 : 0
-  let [inked, changed] = [0, 0]
-  for (let y = 0; y < h; y++) {
-    readBrightness(older, y, oldRow)
-    readBrightness(newer, y, newRow)
-    for (let x = 0; x < w; x++) {
-      const was = oldRow[x]!
-      const is = newRow[x]!
-      const darker = Math.min(was, is)
-      const hasInk = darker < INK_BELOW * 1000
-      if (hasInk) inked++
-      if (hasInk && Math.abs(was - is) > tolerance) {
-        changed++
-        indices[y * w + x] = is >= INK_BELOW * 1000 ? GONE : was >= INK_BELOW * 1000 ? NEW : BOTH
-      } else indices[y * w + x] = 255.5 - (255 - darker / 1000) * FADE
-    }
-  }
-  return { w, h, indices, changed: inked && changed / inked }
+/** Two versions of a page on canvases of one size. */
+export interface Look {
+  w: number
+  h: number
+  /** Packed RGBA. */
+  older: Uint32Array
+  newer: Uint32Array
+  /** Brightness, by the luma of Rec. 601. */
+  oldLuma: Uint8Array
+  newLuma: Uint8Array
+  tiles: Uint8Array
+  /** How many tiles stand side by side. */
+  columns: number
+  /** Whether one version lacks the page. */
+  isLone: boolean
 }
 
-/** One row's luma (Rec. 601), in thousandths so that the limits hold exactly. */
-function readBrightness(page: PagePixels | null, y: number, row: Int32Array): void {
-  row.fill(255_000)
-  if (!page || y >= page.h) return
-  const { w, data } = page
-  for (let x = 0, at = 4 * w * y; x < w; x++, at += 4)
-    row[x] = 299 * data[at]! + 587 * data[at + 1]! + 114 * data[at + 2]!
+/** Both lie at the top left; a page that is missing or smaller is white there. */
+export function lookAt(older: PagePixels | null, newer: PagePixels | null): Look {
+  const w = Math.max(older?.w ?? 1, newer?.w ?? 1)
+  const h = Math.max(older?.h ?? 1, newer?.h ?? 1)
+  const columns = Math.ceil(w / TILE)
+  const look: Look = {
+    w,
+    h,
+    older: onCanvas(older, w, h),
+    newer: onCanvas(newer, w, h),
+    oldLuma: new Uint8Array(w * h),
+    newLuma: new Uint8Array(w * h),
+    tiles: new Uint8Array(columns * Math.ceil(h / TILE)),
+    columns,
+    isLone: !older || !newer
+  }
+  const isSame = readLuma(look)
+  if (!isSame && !look.isLone) sortTiles(look)
+  return look
+}
+
+const WHITE = 0xffffffff
+
+function onCanvas(page: PagePixels | null, w: number, h: number): Uint32Array {
+  const own = page && new Uint32Array(page.data.buffer, page.data.byteOffset, page.w * page.h)
+  if (own && page.w === w && page.h === h) return own
+  const canvas = new Uint32Array(w * h).fill(WHITE)
+  for (let y = 0; own && y < page.h; y++)
+    canvas.set(own.subarray(y * page.w, (y + 1) * page.w), y * w)
+  return canvas
+}
+
+const lumaOf = (rgba: number) =>
+  (299 * (rgba & 255) + 587 * ((rgba >>> 8) & 255) + 114 * ((rgba >>> 16) & 255)) / 1000
+
+/** Answers whether all pixels are the same. */
+function readLuma({ older, newer, oldLuma, newLuma }: Look): boolean {
+  let isSame = true
+  for (let i = 0; i < older.length; i++) {
+    const [was, is] = [older[i]!, newer[i]!]
+    oldLuma[i] = was === WHITE ? 255 : lumaOf(was)
+    if (was === is) newLuma[i] = oldLuma[i]!
+    else {
+      newLuma[i] = lumaOf(is)
+      isSame = false
+    }
+  }
+  return isSame
+}
+
+/** The greatest difference of a component. */
+const distance = (a: number, b: number) =>
+  Math.max(
+    Math.abs((a & 255) - (b & 255)),
+    Math.abs(((a >>> 8) & 255) - ((b >>> 8) & 255)),
+    Math.abs(((a >>> 16) & 255) - ((b >>> 16) & 255))
+  )
+
+function sortTiles(look: Look): void {
+  const { w, h, older, newer, oldLuma, newLuma, tiles, columns } = look
+  const plain = new Float32Array(tiles.length)
+  for (let y = 0, i = 0; y < h; y++)
+    for (let x = 0; x < w; x++, i++) {
+      if (older[i] === newer[i] || !isMark(look, x, y)) continue
+      const tile = Math.floor(y / TILE) * columns + Math.floor(x / TILE)
+      tiles[tile] = DOUBTFUL
+      const was = oldLuma[i]!
+      const is = newLuma[i]!
+      const [oldLow, oldHigh] = around(oldLuma, w, h, x, y)
+      const [newLow, newHigh] = around(newLuma, w, h, x, y)
+      plain[tile]! += Math.max(0, newLow - was, was - newHigh, oldLow - is, is - oldHigh)
+    }
+  let [doubtful, changed] = [0, 0]
+  for (const [tile, sum] of plain.entries()) {
+    if (tiles[tile] === DOUBTFUL) doubtful++
+    if (sum <= PLAIN) continue
+    tiles[tile] = CHANGED
+    changed++
+  }
+  // On a page that is another, the rest has changed as well.
+  if (changed > doubtful / 2)
+    for (const [tile, state] of tiles.entries()) if (state === DOUBTFUL) tiles[tile] = CHANGED
+}
+
+/** Whether the pixel differs by more than an edge that has moved a little. */
+function isMark({ w, h, older, newer, oldLuma, newLuma }: Look, x: number, y: number): boolean {
+  const excess = distance(older[y * w + x]!, newer[y * w + x]!) - FAINT
+  if (excess <= 0) return false
+  const [oldLow, oldHigh] = around(oldLuma, w, h, x, y)
+  const [newLow, newHigh] = around(newLuma, w, h, x, y)
+  return excess > SHIFT * Math.min(oldHigh - oldLow, newHigh - newLow)
+}
+
+/** The least and the greatest value of a pixel and its neighbours. */
+function around(plane: Uint8Array, w: number, h: number, x: number, y: number): [number, number] {
+  let [low, high] = [255, 0]
+  for (let v = Math.max(0, y - 1); v <= Math.min(h - 1, y + 1); v++)
+    for (let u = Math.max(0, x - 1); u <= Math.min(w - 1, x + 1); u++) {
+      const value = plane[v * w + u]!
+      if (value < low) low = value
+      if (value > high) high = value
+    }
+  return [low, high]
+}
+
+/** The part of the picture that needs a closer look, in pixels, with what lies around it; null if none does. */
+export function doubtfulArea({ w, h, tiles, columns }: Look): Rect | null {
+  let [left, top, right, bottom] = [w, h, 0, 0]
+  for (const [tile, state] of tiles.entries()) {
+    if (state !== DOUBTFUL) continue
+    const [x, y] = [(tile % columns) * TILE, Math.floor(tile / columns) * TILE]
+    left = Math.min(left, Math.max(0, x - TILE))
+    top = Math.min(top, Math.max(0, y - TILE))
+    right = Math.max(right, Math.min(w, x + 2 * TILE))
+    bottom = Math.max(bottom, Math.min(h, y + 2 * TILE))
+  }
+  return right ? { x: left, y: top, w: right - left, h: bottom - top } : null
+}
+
+/** Decides about the doubtful tiles with larger renderings of that area. */
+export function lookCloser(
+  { tiles, columns }: Look,
+  area: Rect,
+  older: PagePixels | null,
+  newer: PagePixels | null
+): void {
+  const shifts = [...SHIFTS]
+  for (const [tile, state] of tiles.entries()) {
+    if (state !== DOUBTFUL) continue
+    const x = ((tile % columns) * TILE - area.x) * CLOSER
+    const y = (Math.floor(tile / columns) * TILE - area.y) * CLOSER
+    const [was, is] = [windowAt(older, x, y), windowAt(newer, x, y)]
+    const found = shifts.findIndex(shift => isMoved(was, is, shift))
+    tiles[tile] = found < 0 ? CHANGED : SAME
+    // What lies beside it has mostly moved as far.
+    if (found > 0) shifts.unshift(...shifts.splice(found, 1))
+  }
+}
+
+/** A tile of the closer look with a quarter of one around it, so that nothing is cut in two. */
+const WINDOW = 1.5 * TILE * CLOSER
+const BORDER = MOST_MOVED + 1
+
+interface Channel {
+  values: Uint8Array
+  /** The least and the greatest value of each pixel and its neighbours. */
+  low: Uint8Array
+  high: Uint8Array
+}
+
+/** The colour components there; a single one where all is grey. */
+function windowAt(page: PagePixels | null, tileX: number, tileY: number): Channel[] {
+  const [left, top] = [tileX - WINDOW / 6, tileY - WINDOW / 6]
+  const [red, green, blue] = [0, 1, 2].map(() => new Uint8Array(WINDOW * WINDOW).fill(255))
+  let isGray = true
+  for (let y = Math.max(0, -top); page && y < Math.min(WINDOW, page.h - top); y++)
+    for (let x = Math.max(0, -left); x < Math.min(WINDOW, page.w - left); x++) {
+      const from = 4 * ((y + top) * page.w + x + left)
+      const to = y * WINDOW + x
+      red![to] = page.data[from]!
+      green![to] = page.data[from + 1]!
+      blue![to] = page.data[from + 2]!
+      isGray &&= red![to] === green![to] && red![to] === blue![to]
+    }
+  return (isGray ? [green!] : [green!, red!, blue!]).map(values => ({
+    values,
+    ...extremes(values)
+  }))
+}
+
+/** First along the rows, then along the columns. The outermost pixels are never asked for. */
+function extremes(values: Uint8Array) {
+  let [low, high] = [values, values]
+  for (const step of [1, WINDOW]) {
+    const [fromLow, fromHigh] = [low, high]
+    low = new Uint8Array(values.length)
+    high = new Uint8Array(values.length)
+    for (let i = step; i < values.length - step; i++) {
+      low[i] = Math.min(fromLow[i - step]!, fromLow[i]!, fromLow[i + step]!)
+      high[i] = Math.max(fromHigh[i - step]!, fromHigh[i]!, fromHigh[i + step]!)
+    }
+  }
+  return { low, high }
+}
+
+/** From no shift to the farthest. */
+const SHIFTS = Array.from({ length: (2 * MOST_MOVED + 1) ** 2 }, (_, i) => {
+  const side = 2 * MOST_MOVED + 1
+  return [(i % side) - MOST_MOVED, Math.floor(i / side) - MOST_MOVED] as const
+}).sort((a, b) => Math.hypot(...a) - Math.hypot(...b))
+
+/** Whether the newer window shows the same, so much to the right and down. */
+function isMoved(older: Channel[], newer: Channel[], [dx, dy]: readonly [number, number]): boolean {
+  for (let component = 0; component < Math.max(older.length, newer.length); component++) {
+    const was = older[component] ?? older[0]!
+    const is = newer[component] ?? newer[0]!
+    let sum = 0
+    for (let y = BORDER; y < WINDOW - BORDER; y++) {
+      const ahead = dy * WINDOW + dx
+      for (let i = y * WINDOW + BORDER; i < (y + 1) * WINDOW - BORDER; i++) {
+        const a = was.values[i]!
+        const b = is.values[i + ahead]!
+        if (a === b) continue
+        const outside = Math.max(
+          is.low[i + ahead]! - a,
+          a - is.high[i + ahead]!,
+          was.low[i]! - b,
+          b - was.high[i]!
+        )
+        if (outside > FAINT) sum += outside - FAINT
+      }
+      if (sum > LEAST_CLOSER) return false
+    }
+  }
+  return true
+}
+
+/** The marks in the changed tiles, over a faded copy of the page. */
+export function markDifferences(look: Look): MarkedPicture {
+  const { w, h, older, newer, oldLuma, newLuma, tiles, columns, isLone } = look
+  const indices = new Uint8Array(w * h)
+  const faded = Uint8Array.from({ length: 256 }, (_, luma) => 255.5 - (255 - luma) * FADE)
+  let [inked, changed] = [0, 0]
+  for (let y = 0, i = 0; y < h; y++) {
+    const row = Math.floor(y / TILE) * columns
+    for (let x = 0; x < w; x++, i++) {
+      const was = oldLuma[i]!
+      const is = newLuma[i]!
+      const darker = Math.min(was, is)
+      const hasInk = darker < INK_BELOW
+      const isChanged = isLone
+        ? hasInk
+        : older[i] !== newer[i] &&
+          tiles[row + Math.floor(x / TILE)] === CHANGED &&
+          isMark(look, x, y)
+      if (hasInk || isChanged) inked++
+      if (isChanged) {
+        changed++
+        indices[i] = was < INK_BELOW && is < INK_BELOW ? BOTH : was < is ? GONE : NEW
+      } else indices[i] = faded[darker]!
+    }
+  }
+  return { w, h, indices, changed: isLone ? 1 : inked && changed / inked }
 }

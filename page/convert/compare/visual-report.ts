@@ -12,7 +12,7 @@ import { PALETTE } from './pixel-diff'
 
 export interface PageDifference {
   i: number
-  /** The share of the inked pixels that changed. */
+  /** The share of the inked pixels that changed; 0 when none did. */
   changed: number
 }
 
@@ -25,16 +25,16 @@ export interface ReportPage extends PageDifference {
   deflated: Uint8Array
   /** The version that lacks this page. */
   missing?: 'older' | 'newer'
+  /** The two versions of the page differ in size. */
+  isResized?: boolean
 }
 
-/** Up to this share it is noise. */
-const NOTICEABLE = 0.002
 const MOST_LISTED = 30
 const CAPTION_HEIGHT = 28
 const MISSING_NOTES = { older: ' (new page)', newer: ' (page removed)' }
 
-const differs = ({ changed }: PageDifference) => changed > NOTICEABLE
-const percent = ({ changed }: PageDifference) => Math.max(1, Math.round(changed * 100))
+const differs = ({ changed, isResized }: ReportPage) => changed > 0 || isResized
+const percent = ({ changed }: ReportPage) => Math.max(1, Math.round(changed * 100))
 
 /** Without the two names, which may need any font: the engine sets those. */
 export async function drawReport(pages: ReportPage[]): Promise<Uint8Array> {
@@ -60,9 +60,10 @@ export async function drawReport(pages: ReportPage[]): Promise<Uint8Array> {
     const name = page.node.newXObject('Image', context.register(image))
     const upright = { rotate: degrees(0), xSkew: degrees(0), ySkew: degrees(0) }
     page.pushOperators(...drawImage(name, { x: 0, y: 0, width, height, ...upright }))
-    const [verdict, color] = differs(marked)
-      ? [`about ${percent(marked)}% changed`, rgb(0.75, 0.1, 0.1)]
-      : ['no change seen', rgb(0.3, 0.3, 0.3)]
+    const parts = marked.changed ? [`about ${percent(marked)}% changed`] : []
+    if (marked.isResized) parts.push('other page size')
+    const verdict = parts.join(', ') || 'no change seen'
+    const color = differs(marked) ? rgb(0.75, 0.1, 0.1) : rgb(0.3, 0.3, 0.3)
     const look = { font: bold, size: 11, color }
     page.drawText(`Page ${marked.i + 1} · ${verdict}`, { x: 8, y: height + 9, ...look })
   }
@@ -86,8 +87,9 @@ function drawSummary(pdf: PDFDocument, pages: ReportPage[], regular: PDFFont, bo
     : `All ${all} look the same.`
   write(verdict, 54, 625, 12, bold)
   const lines = different.slice(0, MOST_LISTED).map(it => {
-    const note = it.missing ? MISSING_NOTES[it.missing] : ''
-    return `Page ${it.i + 1}: about ${percent(it)}% of the marks changed${note}`
+    const note = it.missing ? MISSING_NOTES[it.missing] : it.isResized ? ' (other page size)' : ''
+    const marks = it.changed ? `about ${percent(it)}% of the marks changed` : 'the same marks'
+    return `Page ${it.i + 1}: ${marks}${note}`
   })
   if (different.length > MOST_LISTED) lines.push(`…and ${different.length - MOST_LISTED} more.`)
   for (const [row, line] of lines.entries()) write(line, 70, 605 - 15 * row)

@@ -1,7 +1,7 @@
 // The comparison worker. It collects pages one by one, and answers for all of them at the end.
-import type { PackedPageText, PagePixels } from '../../../engine/types'
+import type { PackedPageText, PagePixels, Rect } from '../../../engine/types'
 import { serveTasks } from '../../core/task-server'
-import { markDifferences } from './pixel-diff'
+import { doubtfulArea, type Look, lookAt, lookCloser, markDifferences } from './pixel-diff'
 import { drawReport, type ReportPage } from './visual-report'
 import { compareWords, type DocWord, isBodyWord, pageWords } from './word-diff'
 
@@ -13,6 +13,7 @@ const plain = (words: DocWord[]) => words.map(({ w, page, rects }) => ({ w, page
 
 const words: [older: DocWord[], newer: DocWord[]] = [[], []]
 const pictures: ReportPage[] = []
+let look: Look | undefined
 
 const TASKS = {
   addWords(page: number, sides: [WrittenPage, WrittenPage], noHeaders: boolean): void {
@@ -31,12 +32,20 @@ const TASKS = {
     })),
     hasWords: words.some(side => side.length > 0)
   }),
-  async addPicture(i: number, scale: number, older: PagePixels | null, newer: PagePixels | null) {
-    const { indices, ...marked } = markDifferences(older, newer)
+  /** Answers the part of the picture, in pixels, that `lookCloser` needs in more detail, if any. */
+  lookAt(older: PagePixels | null, newer: PagePixels | null): Rect | null {
+    look = lookAt(older, newer)
+    return doubtfulArea(look)
+  },
+  lookCloser(area: Rect, older: PagePixels | null, newer: PagePixels | null): void {
+    lookCloser(look!, area, older, newer)
+  },
+  /** The page that was looked at last becomes one of the report. */
+  async addPicture(page: Pick<ReportPage, 'i' | 'scale' | 'missing' | 'isResized'>) {
+    const { indices, ...marked } = markDifferences(look!)
     const stream = new Response(indices).body!.pipeThrough(new CompressionStream('deflate'))
     const deflated = new Uint8Array(await new Response(stream).arrayBuffer())
-    const missing = !older ? 'older' : !newer ? 'newer' : undefined
-    pictures[i] = { ...marked, i, scale, deflated, missing }
+    pictures[page.i] = { ...page, ...marked, deflated }
     return marked.changed
   },
   report: () => drawReport(pictures)
