@@ -6,14 +6,13 @@ import { toXyz } from '../../common/icc/transform'
 import type { EditedFile } from '../file/edited-file'
 import type { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { boxEntry } from '../pages/page-boxes'
 import { cropBoxOf } from '../preflight/boxes'
 import { blendOf, scanPages } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
-import type { Plate } from './color-spaces'
+import { type Plate, toByte } from './color-spaces'
 import type { ColorConv } from './converter'
 import type { Pace } from './images'
-import { renderRecolored } from './recolored-page'
+import { contentOf, renderRecolored } from './recolored-page'
 import { plateTargets, printedTargets } from './targets'
 
 const MAX_SIDE_PX = 400
@@ -60,9 +59,7 @@ async function looksDifferent(
   const box = cropBoxOf(file, page)
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
-  const bare = new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
-    .set('MediaBox', boxEntry(box))
-    .set('Resources', file.inherited(page, 'Resources') ?? new Map())
+  const bare = contentOf(file, page)
   const images = { maxSidePx: MAX_SIDE_PX, samples }
   const renderings: PagePixels[] = []
   for (const targets of [
@@ -72,14 +69,29 @@ async function looksDifferent(
   ])
     renderings.push(await renderRecolored(host, file, bare, targets, { area, scale }, UNSMOOTHED))
   const [colors, black, printed] = renderings
-  const { w, h } = printed
-  for (let y = 0; y + TILE_PX <= h; y += TILE_PX)
-    for (let x = 0; x + TILE_PX <= w; x += TILE_PX) {
-      const [cmy, k, rgb] = [colors, black, printed].map(pixels => meanOf(pixels, x, y))
-      const inks = [...cmy, k[0]].map(paper => 1 - paper)
-      if (distance(conv.cmykToRgb(inks), rgb) > VISIBLE) return true
+  const inks = asPrinted(colors, black, conv)
+  for (let y = 0; y + TILE_PX <= printed.h; y += TILE_PX)
+    for (let x = 0; x + TILE_PX <= printed.w; x += TILE_PX) {
+      if (distance(meanOf(inks, x, y), meanOf(printed, x, y)) > VISIBLE) return true
     }
   return false
+}
+
+/** How the inks of the plates look together. */
+function asPrinted({ w, h, data: colors }: PagePixels, black: PagePixels, conv: ColorConv) {
+  const data = new Uint8Array(colors.length)
+  const known = new Map<number, number[]>()
+  for (let at = 0; at < data.length; at += 4) {
+    const paper = [colors[at], colors[at + 1], colors[at + 2], black.data[at]]
+    const key = paper.reduce((sum, value) => sum * 256 + value)
+    let rgb = known.get(key)
+    if (!rgb) {
+      rgb = conv.cmykToRgb(paper.map(value => 1 - value / 255)).map(toByte)
+      known.set(key, rgb)
+    }
+    data.set(rgb, at)
+  }
+  return { w, h, data }
 }
 
 function meanOf({ w, data }: PagePixels, left: number, top: number): number[] {

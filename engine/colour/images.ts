@@ -94,6 +94,15 @@ export async function cmykImage(
   const pause = async () => pace?.(0, 1)
   const samples = { ...rgba, step: 4, max: 255 }
   const pixels = await paced(mapped(samples, unitRanges(3), conv.rgbToCmykPx, 4), pause)
+  return inkImage(file, pixels, pause)
+}
+
+/** The same of pixels that are CMYK already. */
+export async function inkImage(
+  file: EditedFile,
+  pixels: Pixels,
+  pause: () => Promise<void>
+): Promise<Ref> {
   const entries = dictionary({ Type: '/XObject', Subtype: '/Image', ColorSpace: '/DeviceCMYK' })
   const { value, data } = await paced(deflated(described(entries, pixels), pixels), pause)
   return file.add(value, data)

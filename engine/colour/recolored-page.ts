@@ -2,6 +2,8 @@
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
+import { boxEntry } from '../pages/page-boxes'
+import { cropBoxOf } from '../preflight/boxes'
 import { ANNOTATIONS, type Canvas, paintOnPaper, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import { Recoloring, type Targets } from './recoloring'
@@ -26,7 +28,18 @@ export async function renderRecolored(
   }
 }
 
-function renderPage(
+/**
+ * A page's content alone, cut to its crop box, as it lies in the page's own space: /Rotate would turn
+ * whatever takes its place once more.
+ */
+export function contentOf(file: EditedFile, page: PdfDict): PdfDict {
+  return new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
+    .set('MediaBox', boxEntry(cropBoxOf(file, page)))
+    .set('Resources', file.inherited(page, 'Resources') ?? new Map())
+}
+
+/** The layers show as the document has them. */
+export function renderPage(
   host: EngineHost,
   file: EditedFile,
   page: PdfDict,
@@ -40,6 +53,7 @@ function renderPage(
     () => ({ page, root }),
     docPtr => {
       const pagePtr = m.FPDF_LoadPage(docPtr, 0)
+      if (!pagePtr) throw new Error('A page is damaged and cannot be drawn.')
       const draw = (bitmap: number) => {
         const [w, h] = [m.FPDFBitmap_GetWidth(bitmap), m.FPDFBitmap_GetHeight(bitmap)]
         m.FPDF_RenderPageBitmap(bitmap, pagePtr, 0, 0, w, h, 0, RGBA | ANNOTATIONS | flags)

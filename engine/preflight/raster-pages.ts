@@ -1,20 +1,23 @@
 // Pages that PDF/X-1a and PDF/X-3 can't describe become one CMYK image each.
 import { PDFX_NAMES, type PdfxStandard } from '../../common/print-standards'
 import type { ColorConv } from '../colour/converter'
-import { cmykImage } from '../colour/images'
+import { cmykImage, inkImage } from '../colour/images'
+import { contentOf, renderPage, renderRecolored } from '../colour/recolored-page'
+import { plateTargets } from '../colour/targets'
 import { dictionary, type EditedFile } from '../file/edited-file'
-import type { PdfDict } from '../file/pdf-syntax'
+import type { PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { boxEntry } from '../pages/page-boxes'
 import { removeTags } from '../pages/page-tags'
-import { PRINTING, paintOnPaper, RGBA } from '../reading/rendering'
-import type { PagePixels } from '../types'
+import { type Canvas, PRINTING } from '../reading/rendering'
 import { cropBoxOf } from './boxes'
 import { type Copy, noteCount, type Pace, stage } from './copy'
-import { scanPages } from './page-scan'
+import { blendOf, scanPages } from './page-scan'
 
 const PIXELS_PER_POINT = 300 / 72
 const MAX_PIXELS = 60_000_000
+
+/** The number of its components. */
+const CMYK = 4
 
 export async function rasterizePages(
   host: EngineHost,
@@ -30,12 +33,11 @@ export async function rasterizePages(
   removeTags(file, chosen)
   for (const [i, ref] of chosen.entries()) {
     const page = file.dict(ref)
-    const image = await cmykImage(
-      file,
-      renderUnrotated(host, file, page),
-      conv,
-      stage(pace, i, chosen.length)
-    )
+    const own = blendOf(file, page)
+    // What blends in another space than its page most likely does so for a reason.
+    const blend = [...scans[pages.indexOf(ref)].blends].find(one => one && one !== own) ?? own
+    const shown = blend === CMYK ? inksOf : colorsOf
+    const image = await shown(host, file, page, conv, stage(pace, i, chosen.length))
     const { left, bottom, right, top } = cropBoxOf(file, page)
     const [w, h, x, y] = [right - left, top - bottom, left, bottom].map(value => value.toFixed(3))
     page.set('Contents', file.addCompressed(new Map(), `q ${w} 0 0 ${h} ${x} ${y} cm /PFlat Do Q`))
@@ -50,32 +52,41 @@ export async function rasterizePages(
   noteCount(copy, chosen.length - transparent, `Turned # page(s) with layers ${reason}`)
 }
 
-/** The page's crop box as its content lies in it: /Rotate will turn the image as it did the content. */
-function renderUnrotated(host: EngineHost, file: EditedFile, page: PdfDict): PagePixels {
-  const { m } = host
+function canvasOf(file: EditedFile, page: PdfDict): Canvas {
   const box = cropBoxOf(file, page)
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const unit = Number(file.resolve(page.get('UserUnit'))) || 1
   const scale = Math.min(PIXELS_PER_POINT * unit, Math.sqrt(MAX_PIXELS / (area.w * area.h)))
-  const bare = new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
-  bare
-    .set('MediaBox', boxEntry(box))
-    .set('Resources', file.inherited(page, 'Resources') ?? new Map())
-  const root = new Map([...file.catalog].filter(([key]) => key === 'OCProperties'))
-  return file.asPdf(
-    () => ({ page: bare, root }),
-    docPtr => {
-      const pagePtr = m.FPDF_LoadPage(docPtr, 0)
-      if (!pagePtr) throw new Error('A page is damaged and cannot be drawn.')
-      const draw = (bitmap: number, _: number, sx: number, sy: number) => {
-        const [w, h] = [area.w * sx, area.h * sy].map(Math.round)
-        m.FPDF_RenderPageBitmap(bitmap, pagePtr, 0, 0, w, h, 0, RGBA | PRINTING)
-      }
-      try {
-        return paintOnPaper(host, { area, scale }, draw)
-      } finally {
-        m.FPDF_ClosePage(pagePtr)
-      }
-    }
-  )
+  return { area, scale }
+}
+
+/** The page as it looks on the screen. */
+function colorsOf(host: EngineHost, file: EditedFile, page: PdfDict, conv: ColorConv, pace: Pace) {
+  const pixels = renderPage(host, file, contentOf(file, page), canvasOf(file, page), PRINTING)
+  return cmykImage(file, pixels, conv, pace)
+}
+
+/** The page with its colours blended as inks. */
+async function inksOf(
+  host: EngineHost,
+  file: EditedFile,
+  page: PdfDict,
+  conv: ColorConv,
+  pace: Pace
+): Promise<Ref> {
+  const canvas = canvasOf(file, page)
+  const { area, scale } = canvas
+  const images = { maxSidePx: Math.ceil(Math.max(area.w, area.h) * scale), samples: new Map() }
+  const render = (inks: number[]) => {
+    const targets = plateTargets(conv, inks, images)
+    return renderRecolored(host, file, contentOf(file, page), targets, canvas, PRINTING)
+  }
+  const { w, h, data: colors } = await render([0, 1, 2])
+  const data = new Uint8Array(w * h * CMYK)
+  const put = (pixels: Uint8Array, from: number, ink: number) => {
+    for (let at = 0; at < data.length; at += CMYK) data[at + ink] = 255 - pixels[at + from]
+  }
+  for (const ink of [0, 1, 2]) put(colors, ink, ink)
+  put((await render([3, 3, 3])).data, 0, 3)
+  return inkImage(file, { w, h, channels: CMYK, data }, () => pace(0, 1))
 }
