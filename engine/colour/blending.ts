@@ -7,7 +7,7 @@ import type { EditedFile } from '../file/edited-file'
 import type { Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { cropBoxOf } from '../preflight/boxes'
-import { blendOf, scanPages } from '../preflight/page-scan'
+import { blendOf, type PageScan } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
 import { type Plate, toByte } from './color-spaces'
 import type { ColorConv } from './converter'
@@ -28,11 +28,11 @@ export async function findBlends(
   host: EngineHost,
   file: EditedFile,
   pages: Ref[],
+  scans: PageScan[],
   to: 'cmyk' | 'rgb',
   conv: ColorConv,
   pace: Pace
 ): Promise<Ref[]> {
-  const scans = await scanPages(file, pages, pace)
   const samples: Plate['samples'] = new Map()
   const found: Ref[] = []
   for (const [i, ref] of pages.entries()) {

@@ -93,6 +93,11 @@ const REWRITTEN: [string, Sample, string][] = [
     '/DeviceCMYK CS\n0 1 0 0 SC \n0 0 1 0 k n'
   ],
   [
+    'white that covers what it is printed over',
+    { content: '/O gs 1 1 1 rg 0 0 0 RG', resources: '/ExtGState<</O<</op true/OPM 1>>>>' },
+    '/O gs 0.002 0.002 0.002 0.002 k 0 0 0 1 K'
+  ],
+  [
     'strings, comments and patterns',
     { content: '(1 0 0 rg) Tj % 1 0 0 rg\n/Pattern cs /P scn' },
     '(1 0 0 rg) Tj % 1 0 0 rg\n/Pattern cs /P scn'

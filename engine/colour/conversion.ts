@@ -6,6 +6,8 @@ import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { pagesPhrase, where } from '../preflight/check'
+import { stage } from '../preflight/copy'
+import { scanPages } from '../preflight/page-scan'
 import { findBlends } from './blending'
 import { type ColorConv, type ColorOptions, colorConv } from './converter'
 import type { Pace } from './images'
@@ -25,11 +27,8 @@ export interface ColorReport {
   isChanged: boolean
 }
 
-/** The pace of the first or the second half of the work. */
-const half =
-  (pace: Pace, index: number): Pace =>
-  (done, total) =>
-    pace(Math.round(50 * (index + done / (total || 1))), 100)
+/** The pace of one of the three parts of the work: looking, comparing, changing. */
+const part = (pace: Pace, index: number) => stage(pace, index, 3)
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
@@ -123,12 +122,14 @@ async function recolorFile(
 ): Promise<Pick<ColorReport, 'kept' | 'isChanged'> & { tally: Tally }> {
   const pages = pagesIn(file)
   const refs = pages.filter(page => page instanceof Ref)
-  const keeping = conv ? await findBlends(host, file, refs, to, conv, half(pace, 0)) : []
+  const scans = await scanPages(file, refs, part(pace, 0))
+  const keeping = conv ? await findBlends(host, file, refs, scans, to, conv, part(pace, 1)) : []
   const profile = to === 'cmyk' ? srgb() : conv?.profile
   const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
-  const targets = to === 'cmyk' ? cmykTargets(conv) : rgbTargets(conv)
+  const overprints = scans.some(scan => scan.overprints)
+  const targets = to === 'cmyk' ? cmykTargets(conv, overprints) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))
-  const recoloring = new Recoloring(host, file, targets, half(pace, 1), staying)
+  const recoloring = new Recoloring(host, file, targets, part(pace, 2), staying)
   const tally = await recoloring.run(pages, file.trailer.get('Root')!)
   return {
     tally,

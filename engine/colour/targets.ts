@@ -43,8 +43,18 @@ function rgbMaps(source: Source, conv: ColorConv | null): Maps {
   return { solid, tone }
 }
 
-export function cmykTargets(conv: ColorConv | null): Targets {
-  const mapsFor = (source: Source) => (source.family === 'rgb' ? rgbMaps(source, conv) : null)
+/** The least ink that presses with 8 bits a colour know from none. No dot comes of it on paper. */
+const TRACE = 0.002
+
+/** Paints over what lies below it also in overprint mode 1, as an RGB colour does. Black needn't. */
+const covering: ColorMap = cmyk => (cmyk[3] > 0.99 ? cmyk : cmyk.map(ink => Math.max(ink, TRACE)))
+
+export function cmykTargets(conv: ColorConv | null, overprints = false): Targets {
+  const mapsFor = (source: Source) => {
+    if (source.family !== 'rgb') return null
+    const maps = rgbMaps(source, conv)
+    return overprints ? { ...maps, solid: chain(maps.solid, covering) } : maps
+  }
   return { main: { family: 'cmyk', mapsFor }, mask: maskTarget(['rgb']) }
 }
 

@@ -24,6 +24,8 @@ export interface PageScan {
   effects: boolean
   /** How many components the colour spaces have in which its transparency groups blend. */
   blends: Set<number>
+  /** Overprint mode 1: an ink of which a CMYK colour has none stays as it is below. */
+  overprints: boolean
   /** Optional content. */
   layers: boolean
   /** How many stroked paths are thinner than `HAIRLINE`. */
@@ -67,7 +69,14 @@ export async function scanPages(
 export function scanPage(file: EditedFile, page: PdfValue): PageScan {
   const scan: PageScan = {
     ...{ rgb: false, iccRgb: false, iccCmyk: false, lab: false, spots: new Set() },
-    ...{ effects: false, layers: false, hairlines: 0, fontsMissing: new Set(), ps: false },
+    ...{
+      effects: false,
+      overprints: false,
+      layers: false,
+      hairlines: 0,
+      fontsMissing: new Set(),
+      ps: false
+    },
     blends: new Set([blendOf(file, file.dict(page))]),
     resolutions: []
   }
@@ -96,6 +105,7 @@ export function scanPage(file: EditedFile, page: PdfValue): PageScan {
           break
         case 'gs':
           scan.effects ||= isTransparent(file, resource('ExtGState'))
+          scan.overprints ||= file.resolve(resource('ExtGState').get('OPM')) === '1'
           break
         case 'BDC':
           scan.layers ||= scanner.operand(1) === '/OC'
