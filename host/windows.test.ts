@@ -27,12 +27,22 @@ const PLACES: [string, Parameters<typeof newPlace>, ReturnType<typeof newPlace>]
   [
     'behind one that fills the second screen',
     [{ width: 1920, height: 1040 }, { ...AREA, x: 1920 }, undefined, { ...AREA, x: 1920 }],
-    { x: 1952, y: 32, width: 1888, height: 1008 }
+    { x: 1952, y: 40, width: 1888, height: 1000 }
+  ],
+  [
+    'behind one in the lower right corner',
+    [{ width: 1000, height: 700 }, AREA, undefined, { ...BEFORE, x: 1500, y: 800 }],
+    { x: 1160, y: 520, width: 760, height: 520 }
   ],
   [
     'for a dropped tab',
     [{ width: 1000, height: 700 }, AREA, { x: 500.4, y: 300 }, BEFORE],
     { x: 380, y: 280, width: 1000, height: 700 }
+  ],
+  [
+    'for a tab that was dropped in a corner of the second screen',
+    [{ width: 1000, height: 700 }, { ...AREA, x: 1920 }, { x: 3800, y: 5 }, BEFORE],
+    { x: 2840, y: 40, width: 1000, height: 700 }
   ]
 ]
 

@@ -71,11 +71,8 @@ export async function createWindow(
   const view = await viewOf(window)
   if (before) {
     const beforeView = await viewOf(before)
-    const area = await beforeView.run(() => {
-      const { availLeft, availTop } = screen as Screen & Record<'availLeft' | 'availTop', number>
-      return { x: availLeft, y: availTop, width: screen.availWidth, height: screen.availHeight }
-    })
     const beforePlace = await beforeView.place()
+    const area = await beforeView.screenAt(at ?? beforePlace)
     await view.setPlace(newPlace(storedBounds(), area, at, beforePlace))
   } else if (storedBounds().maximized) await view.setState('maximized')
   return window

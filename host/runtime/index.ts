@@ -88,9 +88,9 @@ async function giveKey(steer: Session, key: string): Promise<void> {
   const cookie = { name: 'key', value: key, url: ORIGIN, httpOnly: true }
   await Promise.all([
     steer.send('Storage.setCookies', { cookies: [{ ...cookie, sameSite: 'Strict' }] }),
-    // Pasting, and recording after a press on "Record", need no further permission of the user's. Where
-    // the browser sees that otherwise, it asks.
-    ...['clipboard-read', 'microphone'].map(name =>
+    // Pasting, recording after a press on "Record", and a look at where the screens are need no further
+    // permission of the user's. Where the browser sees that otherwise, it asks.
+    ...['clipboard-read', 'microphone', 'window-management'].map(name =>
       steer
         .send('Browser.setPermission', { origin: ORIGIN, permission: { name }, setting: 'granted' })
         .catch(() => {})

@@ -16,6 +16,19 @@ export interface ViewEvents {
   closed(): void
 }
 
+interface ScreenDetailed extends Screen {
+  readonly left: number
+  readonly top: number
+  readonly availLeft: number
+  readonly availTop: number
+}
+
+/** The page may ask this, because the host has given it the right. */
+declare function getScreenDetails(): Promise<{
+  screens: ScreenDetailed[]
+  currentScreen: ScreenDetailed
+}>
+
 export class View {
   #browser: Session
   #page: Session
@@ -84,6 +97,23 @@ export class View {
       windowId,
       bounds: { left: x, top: y, width, height }
     })
+  }
+
+  /** The part for windows of the screen that shows a point. */
+  screenAt({ x, y }: Pick<Place, 'x' | 'y'>): Promise<Place> {
+    return this.run(
+      async (x, y) => {
+        const { screens, currentScreen } = await getScreenDetails()
+        const shown = screens.find(
+          ({ left, top, width, height }) =>
+            x >= left && y >= top && x < left + width && y < top + height
+        )
+        const { availLeft, availTop, availWidth, availHeight } = shown ?? currentScreen
+        return { x: availLeft, y: availTop, width: availWidth, height: availHeight }
+      },
+      x,
+      y
+    )
   }
 
   /** Runs a function in the page. It sees nothing but the page and its arguments. */

@@ -1,5 +1,5 @@
 // One tab for each open document, with its menu.
-import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import { Icon, IconButton, type MenuItem, StripEnds, scrollAcross } from '../../core/controls'
@@ -19,6 +19,25 @@ export function DocTabs() {
   const [dragged, setDragged] = useState<number | null>(null)
   const row = useRef<HTMLDivElement>(null)
   const any = app.docs.length > 0
+  // Of a window that fills the screen, no tab can be dragged out: there, the page takes it.
+  useEffect(() => {
+    const doc = dragged === null ? undefined : app.docs[dragged]
+    if (!doc || !fillsScreen()) return
+    const isOff = ({ target }: Event) => !(target as Element).closest('.doc-tabs')
+    const over = (event: DragEvent) => isOff(event) && event.preventDefault()
+    const drop = (event: DragEvent) => {
+      if (!isOff(event)) return
+      event.preventDefault()
+      const at = { x: event.screenX, y: event.screenY }
+      void attempt(() => moveToNewWindow(doc, at))
+    }
+    document.addEventListener('dragover', over)
+    document.addEventListener('drop', drop)
+    return () => {
+      document.removeEventListener('dragover', over)
+      document.removeEventListener('drop', drop)
+    }
+  }, [dragged])
   // Only when another one comes forward or the room changes: the user may be looking through the tabs.
   useLayoutEffect(() => {
     if (!row.current) return
@@ -112,6 +131,10 @@ export function DocTabs() {
     </div>
   )
 }
+
+/** Whether the window leaves hardly any room beside it. */
+const fillsScreen = () =>
+  outerWidth > 0.9 * screen.availWidth && outerHeight > 0.9 * screen.availHeight
 
 /** Whether a screen point lies beside the window. Some systems report 0, 0 for a drag that was called off. */
 function isOutside({ x, y }: { x: number; y: number }): boolean {
