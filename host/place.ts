@@ -39,3 +39,15 @@ export function newPlace(
     height
   }
 }
+
+/** Where a window goes that is larger than its screen; null for one that fits. */
+export function fittingPlace({ width, height }: Place, area: Place): Place | null {
+  const room = { width: area.width, height: area.height - TITLE_BAR }
+  if (width <= room.width && height <= room.height) return null
+  return {
+    x: area.x,
+    y: area.y + TITLE_BAR,
+    width: Math.min(width, room.width),
+    height: Math.min(height, room.height)
+  }
+}

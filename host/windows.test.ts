@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { openProgram } from '../tests/window'
-import { newPlace } from './place'
+import { fittingPlace, newPlace } from './place'
 import { testFolder } from './testing'
 
 const AREA = { x: 0, y: 0, width: 1920, height: 1040 }
@@ -48,6 +48,13 @@ const PLACES: [string, Parameters<typeof newPlace>, ReturnType<typeof newPlace>]
 
 for (const [which, given, place] of PLACES)
   test(`the place of a window: ${which}`, () => assert.deepEqual(newPlace(...given), place))
+
+test('a window that is larger than its screen is made to fit', () => {
+  const screen = { x: 0, y: 28, width: 1366, height: 740 }
+  const fitting = { x: 0, y: 68, width: 1320, height: 700 }
+  assert.deepEqual(fittingPlace({ x: 10, y: 40, width: 1320, height: 880 }, screen), fitting)
+  assert.equal(fittingPlace(fitting, screen), null)
+})
 
 test('each window gets its own answers, is asked before it closes, and the last one ends the program', async () => {
   const userData = join(testFolder(), 'windows')

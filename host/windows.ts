@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { HostMessages, WindowItem } from './contract'
 import { changeSettings, readSettings } from './files/stores'
 import { logLine } from './log'
-import { newPlace } from './place'
+import { fittingPlace, newPlace } from './place'
 import { openView, quit, type RuntimeOptions, tell } from './runtime'
 import type { Place, View } from './runtime/view'
 
@@ -52,7 +52,7 @@ interface WindowBounds extends Partial<Place> {
 
 const storedBounds = () => (readSettings().windowBounds ?? {}) as WindowBounds
 
-/** Nobody knows the screen before the browser runs. The browser keeps its first window inside it. */
+/** Nobody knows the screen before the browser runs. */
 const ANY_SCREEN = { x: 0, y: 0, width: Infinity, height: Infinity }
 
 /** The window that `createWindow` makes first. It opens in its place, together with the browser. */
@@ -75,6 +75,10 @@ export async function createWindow(
     const area = await beforeView.screenAt(at ?? beforePlace)
     await view.setPlace(newPlace(storedBounds(), area, at, beforePlace))
   } else if (storedBounds().maximized) await view.setState('maximized')
+  else if ((await view.state()) === 'normal') {
+    const place = fittingPlace(await view.place(), await view.screen())
+    if (place) await view.setPlace(place)
+  }
   return window
 }
 

@@ -99,7 +99,15 @@ export class View {
     })
   }
 
-  /** The part for windows of the screen that shows a point. */
+  /** The part for windows of the screen on which this one is. */
+  screen(): Promise<Place> {
+    return this.run(() => {
+      const { availLeft, availTop, availWidth, availHeight } = screen as ScreenDetailed
+      return { x: availLeft, y: availTop, width: availWidth, height: availHeight }
+    })
+  }
+
+  /** The same of the screen that shows a point. */
   screenAt({ x, y }: Pick<Place, 'x' | 'y'>): Promise<Place> {
     return this.run(
       async (x, y) => {
