@@ -23,8 +23,8 @@ export function readScripts(file: EditedFile, { nums, widgets }: Field): FieldSc
 }
 
 /** By a script of any kind, also one that isn't known. */
-export const isCalculated = (file: EditedFile, { nums, widgets }: Field): boolean =>
-  [nums[0], widgets[0]?.num ?? nums[0]].some(num => triggersOf(file, num).has('C'))
+export const isCalculated = (file: EditedFile, num: number): boolean =>
+  triggersOf(file, num).has('C')
 
 /** Writes the scripts whose meaning changes; the others stay, known or not. */
 export function writeScripts(file: EditedFile, field: Field, wanted: FieldScripts): void {

@@ -159,10 +159,12 @@ export interface Clearing {
 export function clearForm(host: EngineHost, id: string, clearing: Clearing = {}): FillResult {
   const { fields: listed, exclude = false, resets } = clearing
   return fill(host, id, (filling, { file, fields }) => {
+    const isTotal = ({ nums, widgets }: Field) =>
+      [...nums, ...widgets.map(({ num }) => num)].some(num => isCalculated(file, num))
     for (const field of fields.values()) {
       if (listed && isAmong(field.name, listed) === exclude) continue
       // Nobody could type a read-only text again: it is the author's, such as a rate to calculate with.
-      if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !isCalculated(file, field)) continue
+      if (flagsOf(file, field) & FIELD_FLAGS.READONLY && !isTotal(field)) continue
       if (isToggle(field)) filling.set(field, OFF)
       else if (field.type === FIELD.TEXT)
         filling.set(field, resets ? textOf(file, fieldEntry(file, field, 'DV')) : '')

@@ -1,6 +1,7 @@
 // The form fields of copied pages, merged into the AcroForm of the target document.
 import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
+import { isCalculated } from '../../fields/field-scripts'
 import {
   dictAt,
   formRoots,
@@ -22,8 +23,9 @@ const INHERITED = ['DA', 'Q']
 export class CopiedFields {
   /** The root fields copied so far. */
   private readonly fields: Ref[] = []
-  /** The root fields of the current run of pages. */
+  /** The root fields of the current run of pages, and all fields that aren't widgets themselves. */
   private run: Ref[] = []
+  private ancestors: Ref[] = []
   private calculated: Ref[] = []
   private readonly form: PdfDict
 
@@ -40,13 +42,14 @@ export class CopiedFields {
     const { copier, form } = this
     const { from } = copier
     const listed = formRoots(from)
+    const widgets = annots.filter(annot => from.dict(annot).get('Subtype') === '/Widget')
     // Reading the whole form gives such widgets their /Parent.
-    if (annots.some(annot => isParentless(from, annot) && !listed.has(annot.num)))
+    if (widgets.some(annot => isParentless(from, annot) && !listed.has(annot.num)))
       sourceFields(from)
     const ancestors: Ref[] = []
     const roots: Ref[] = []
-    for (const annot of annots) {
-      if (!(annot instanceof Ref) || from.dict(annot).get('Subtype') !== '/Widget') continue
+    for (const annot of widgets) {
+      if (!(annot instanceof Ref)) continue
       let top = annot
       let parent = from.dict(top).get('Parent')
       while (parent instanceof Ref && !copier.copyOf(parent)) {
@@ -58,6 +61,7 @@ export class CopiedFields {
       if (!(parent instanceof Ref)) roots.push(top)
     }
     for (const field of ancestors) copier.write(field, this.copyField(from.dict(field)))
+    this.ancestors = ancestors.map(field => copier.reserve(field))
     this.run = roots.map(field => copier.reserve(field))
     this.calculated.push(...from.list(form.get('CO')).flatMap(field => copier.copyOf(field) ?? []))
   }
@@ -79,18 +83,19 @@ export class CopiedFields {
     for (const field of run) to.set(field.num, new Map([...defaults, ...to.dict(field)]))
     const roots = new Set(run.map(field => rootName(to, field)))
     const clashing = new Set([...roots].filter(root => taken.has(root)))
-    if (clashing.size || isPart) {
-      const { names, fields } = walkFields(to, [], run)
-      const ended = isPart && endTotals(copier.from, to, fields)
-      if (ended) this.calculated = this.calculated.filter(({ num }) => !ended.has(num))
-      if (clashing.size) {
-        const copied = [...fields.keys()]
-        const renaming = copyRenaming(copier, copied, clashing, taken)
-        renameReferences(to, new Set([...names.keys(), ...holders.map(({ num }) => num)]), renaming)
-        for (const { num } of run) {
-          const name = textOf(to, dictAt(to, num).get('T'))
-          if (clashing.has(rootOf(name))) setEntries(to, num, { T: textString(renaming.one(name)) })
-        }
+    const copies = () => walkFields(to, [], run).fields
+    const nodes = new Set([...this.ancestors, ...holders].map(({ num }) => num))
+    if (isPart && [...nodes].some(num => isCalculated(to, num))) {
+      const ended = endTotals(copier.from, to, copies())
+      this.calculated = this.calculated.filter(({ num }) => !ended.has(num))
+    }
+    if (clashing.size) {
+      const renaming = copyRenaming(copier, roots, clashing, taken, () => copies().keys())
+      renameReferences(to, nodes, renaming)
+      for (const { num } of run) {
+        const name = textOf(to, dictAt(to, num).get('T'))
+        if (clashing.has(rootOf(name)))
+          setEntries(to, num, { T: textString(renaming.renamed(name)) })
       }
     }
     for (const field of run) taken.add(rootName(to, field))

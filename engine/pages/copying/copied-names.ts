@@ -15,27 +15,39 @@ function freeSuffix(roots: Iterable<string>, taken: Set<string>): string {
     if (!all.some(root => taken.has(`${root}_${number}`))) return `_${number}`
 }
 
-/** New names for the copies of these fields whose first part is among the `clashing` ones. */
+/** New names for the copies of fields whose first part is among the `clashing` ones. */
 export function copyRenaming(
   { from, sameDocument }: ObjectCopier,
-  copied: string[],
+  roots: Set<string>,
   clashing: Set<string>,
-  taken: Set<string>
-): Renaming {
-  const suffix = freeSuffix(new Set(copied.map(rootOf)), taken)
-  const moved = new Map<string, string>()
-  // The names above a field count too.
-  for (const field of copied)
-    for (let end = field.length; end > 0; end = field.lastIndexOf('.', end - 1)) {
-      const name = field.slice(0, end)
-      if (moved.has(name)) break
-      moved.set(name, clashing.has(rootOf(name)) ? withSuffix(name, suffix) : name)
-    }
-  const left = sameDocument ? [...sourceFields(from).keys()].filter(name => !moved.has(name)) : []
+  taken: Set<string>,
+  /** Asked only when something refers to a field by name. */
+  copied: () => Iterable<string>
+): Renaming & { renamed(name: string): string } {
+  const suffix = freeSuffix(roots, taken)
+  const renamed = (name: string) => (clashing.has(rootOf(name)) ? withSuffix(name, suffix) : name)
   const otherwise = (name: string) => {
     // Another document's field of that name is a stranger.
     if (sameDocument || !taken.has(rootOf(name))) return name
     return withSuffix(name, freeSuffix([rootOf(name)], taken))
+  }
+  let known: Renaming | undefined
+  const read = () => {
+    const moved = new Map<string, string>()
+    // The names above a field count too.
+    for (const field of copied())
+      for (let end = field.length; end > 0; end = field.lastIndexOf('.', end - 1)) {
+        const name = field.slice(0, end)
+        if (moved.has(name)) break
+        moved.set(name, renamed(name))
+      }
+    const all = sameDocument ? [...sourceFields(from).keys()] : []
+    known = renamingOf(
+      moved,
+      all.filter(name => !moved.has(name)),
+      otherwise
+    )
+    return known
   }
   const start = (text: string) => {
     const isMeant = (root: string) => `${root}.`.startsWith(text) || text.startsWith(`${root}.`)
@@ -44,5 +56,10 @@ export function copyRenaming(
       ? { start: withSuffix(text, suffix), ending: '' }
       : { start: text, ending: suffix }
   }
-  return { ...renamingOf(moved, left, otherwise), start }
+  return {
+    one: name => (known ?? read()).one(name),
+    listed: name => (known ?? read()).listed(name),
+    start,
+    renamed
+  }
 }
