@@ -137,7 +137,8 @@ export class Captions {
     if (box.w > 0.8 * this.pageWidth) return []
     return this.all.flatMap(caption => {
       const gap = caption.y - bottomOf(box)
-      const isWithin = caption.x >= box.x - 6 && rightOf(caption) <= rightOf(box) + 6
+      const middle = caption.x + caption.w / 2
+      const isWithin = middle > box.x && middle < rightOf(box) && caption.w <= box.w + 12
       if (gap < -SLACK || gap > UNDER || !isWithin) return []
       return { caption, cost: 2 + gap / 2 + misfitOf(caption, box) / 10 }
     })

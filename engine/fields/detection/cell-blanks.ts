@@ -2,13 +2,14 @@
 import { bottomOf, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../types'
 import type { Char } from './drawing'
-import { holds, SAME_LEVEL, SLACK } from './rules'
+import { isTelling } from './labels'
+import { holds, SAME_LEVEL } from './rules'
 import type { Spot } from './spots'
-import { type Cell, columnHeader, heads, isAbove } from './table-headers'
+import { type Cell, columnHeader, isAbove, isBefore } from './table-headers'
 import { inRows } from './tick-marks'
 
 interface EmptyCell {
-  frame: Rect
+  frame: Cell
   /** The room in it. */
   box: Rect
 }
@@ -31,29 +32,25 @@ export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
       const left = sign ? rightOf(sign) : x
       return { box: { x: left, y, w: x + w - left, h }, frame: cell }
     })
+  // With marks to tick, and with figures, as in tables that are no forms.
+  const answered = labelled.filter(({ label }) => !isTelling(label))
+  const answers = [...empty.map(({ frame }) => frame), ...answered]
+  const headsColumn = (cell: Cell) => answers.some(answer => isAbove(cell, answer))
+  const headsRow = (cell: Cell) => answers.some(answer => isBefore(cell, answer))
+  /** The corner over the row headers and beside the column headers. */
+  const isCorner = (cell: Cell) =>
+    labelled.some(other => isAbove(cell, other) && headsRow(other)) &&
+    labelled.some(other => isBefore(cell, other) && headsColumn(other))
   const combs = letterBoxRows(cells, empty)
   const used = new Set(combs.flat())
-  const narrow = (cell: Rect) => cell.w <= 0.96 * pageWidth
+  const isPlace = (cell: Cell) => cell.w <= 0.96 * pageWidth && !isCorner(cell)
   return [
     ...combs.map(combSpot),
-    ...empty.flatMap(cell => (!used.has(cell) && narrow(cell.box) && emptySpot(cell)) || []),
+    ...empty.flatMap(cell => (!used.has(cell) && isPlace(cell.frame) && emptySpot(cell)) || []),
     ...labelled.flatMap(
-      cell => (narrow(cell) && !isHeader(cell, labelled, empty) && roomIn(cell)) || []
+      cell => (!headsColumn(cell) && !headsRow(cell) && isPlace(cell) && roomIn(cell)) || []
     )
   ]
-}
-
-/** Whether a cell's text is about other cells. */
-function isHeader(cell: Cell, labelled: Cell[], empty: EmptyCell[]): boolean {
-  if (empty.some(({ frame }) => heads(cell, frame))) return true
-  // The corner over the row headers: the other cells of its row head columns.
-  const isCorner = labelled.some(other => isAbove(cell, other))
-  const isBeside = (other: Cell) =>
-    other !== cell && Math.abs(bottomOf(other) - bottomOf(cell)) <= SLACK && other.x > cell.x
-  return (
-    isCorner &&
-    labelled.some(other => isBeside(other) && empty.some(({ frame }) => isAbove(other, frame)))
-  )
 }
 
 function letterBoxRows(cells: Cell[], empty: EmptyCell[]): EmptyCell[][] {
@@ -94,17 +91,17 @@ function emptySpot({ frame, box }: EmptyCell): Spot | null {
 }
 
 /** The room for an answer under a cell's label, or behind it. */
-function roomIn({ x, y, w, h, chars, label, length, columns }: Cell): Spot | null {
+function roomIn({ x, y, w, h, chars, label, length, columns, rtl }: Cell): Spot | null {
   if (w < 40 || !/\p{L}/u.test(label) || length > 60 || columns > 1) return null
   if (chars.some(({ ch }) => ch === '_')) return null
   const text = unionRects(chars)
-  const [below, behind] = [y + h - bottomOf(text), x + w - rightOf(text)]
+  const below = y + h - bottomOf(text)
+  const [before, behind] = [text.x - x, x + w - rightOf(text)]
   const spot = (rect: Rect): Spot => ({ kind: 'text', rect, frame: { x, y, w, h }, label })
   if (below >= 11 && below >= 0.4 * h)
     return spot({ x: x + 2, y: bottomOf(text) + 1, w: w - 4, h: below - 2 })
   // Words in the middle are a heading.
-  const isHeading = text.x - x > behind / 2
-  if (behind >= 50 && behind >= 0.4 * w && h <= 40 && !isHeading)
-    return spot({ x: rightOf(text) + 4, y: y + 1.5, w: behind - 6, h: h - 3 })
-  return null
+  const [room, indent] = rtl ? [before, behind] : [behind, before]
+  if (room < 50 || room < 0.4 * w || h > 40 || indent > room / 2) return null
+  return spot({ x: rtl ? x + 2 : rightOf(text) + 4, y: y + 1.5, w: room - 6, h: h - 3 })
 }

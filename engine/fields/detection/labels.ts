@@ -38,12 +38,12 @@ export const isTelling = (text: string): boolean => /\p{L}\p{M}*\p{L}|\p{Lo}/u.t
 
 /** Without its item number, its leader and all sentences but the last. "No. 5" is one sentence. */
 export function cleanLabel(text: string): string {
-  return cleanCaption(withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=\S)/u, ''))
+  return cleanCaption(withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=[^\s\p{Ll}])/u, ''))
 }
 
 /** What stands before a gap in running text: the nearest words tell most. */
 export function cleanLeadIn(text: string): string {
-  const sentence = withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=\S)/u, '')
+  const sentence = withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=[^\s\p{Ll}])/u, '')
   return shortened(sentence.split(' ').reverse()).reverse().join(' ')
 }
 

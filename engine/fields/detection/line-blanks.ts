@@ -1,5 +1,5 @@
 // Lines to write on: typed as underscores, or drawn.
-import { bottomOf, rightOf } from '../../../common/rects'
+import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../types'
 import { type Char, charsInside, type Drawing } from './drawing'
 import { type Rule, type Rules, SLACK } from './rules'
@@ -16,16 +16,17 @@ export function underscoreSpots({ chars }: Drawing): Spot[] {
     const touches =
       before?.ch === '_' &&
       Math.abs(char.cy - before.cy) < char.h / 2 &&
-      Math.abs(char.x - rightOf(before)) < 0.4 * char.w
+      // In right-to-left text they follow each other to the left.
+      Math.min(Math.abs(char.x - rightOf(before)), Math.abs(before.x - rightOf(char))) <
+        0.4 * char.w
     if (touches) runs.at(-1)!.push(char)
     else runs.push([char])
   }
   return runs.flatMap(run => {
-    const [first] = run
-    const size = Math.max(9, first.size)
-    const w = rightOf(run.at(-1)!) - first.x
+    const { x, w } = unionRects(run)
+    const size = Math.max(9, run[0].size)
     if (run.length < 3 || w <= 18) return []
-    const rect = { x: first.x, y: bottomOf(first) - 1.25 * size, w, h: 1.3 * size }
+    const rect = { x, y: bottomOf(run[0]) - 1.25 * size, w, h: 1.3 * size }
     return { kind: 'text', rect }
   })
 }

@@ -18,6 +18,9 @@ import { inRows } from './tick-marks'
 
 /** Farther behind a mark stands other text. */
 const BEHIND_MARK = 30
+/** "____ days": the word behind a gap in running text names it where nothing else does. */
+const BEHIND_GAP = 10
+const LAST_CHOICE = 12
 /** What a missing caption costs a row of marks, in points of distance. */
 const MISSING = 40
 /** Between the words of a row and the cells of its table there may be a leader. */
@@ -61,7 +64,7 @@ export function nameSpots(spots: Spot[], captions: Captions, cells: Cell[]): Bla
 }
 
 function blankOf(spot: Spot, spots: Spot[], names: Names, choices: Names): Blank | null {
-  const { kind, rect, maxLen, group, room } = spot
+  const { kind, rect, maxLen, group, room, isPart } = spot
   const name = names.get(spot) ?? ''
   if (kind === 'check') return { kind, rect, name }
   if (kind === 'radio') {
@@ -70,7 +73,7 @@ function blankOf(spot: Spot, spots: Spot[], names: Names, choices: Names): Blank
     return { kind, rect, name, group, option }
   }
   if (maxLen) return { kind, rect, name, maxLen }
-  if (!room) return { kind: kindFor(name), rect, name }
+  if (!room) return { kind: isPart ? kind : kindFor(name), rect, name }
   if (!name) return null
   const wanted = / \d+$/.test(name) ? kind : kindFor(name)
   return { kind: wanted, rect: wanted === 'sig' ? roomToSign(spot, room, spots) : rect, name }
@@ -142,7 +145,8 @@ const around = ({ rect }: Spot, cells: Cell[]): Cell[] =>
 function headersOf(frame: Rect, captions: Captions, cells: Cell[]): [row: string, column: string] {
   const [row, column] = [rowHeader(cells, frame), columnHeader(cells, frame)]
   const textOf = (caption?: Caption) => (caption ? cleanLabel(captions.whole(caption)) : '')
-  const before = () => captions.beside(row.last, 'left', BEFORE_TABLE)?.caption
+  const before = () =>
+    captions.beside(row.last, cells[0].rtl ? 'right' : 'left', BEFORE_TABLE)?.caption
   const rowText = row.text || textOf(before()) || row.mark
   const isAlone = !cells.some(cell => cell !== frame && isOnRow(cell, frame))
   const columnText = column.text || column.mark
@@ -181,6 +185,10 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
       const { caption, gap } = next
       own.push({ spot, caption, cost: /[:?]$/.test(caption.text) ? gap / 30 : gap / 8 })
     }
+    if (!spot.frame && !spot.room) {
+      const behind = captions.beside(box, 'right', { reach: BEHIND_GAP })
+      if (behind) own.push({ spot, caption: behind.caption, cost: LAST_CHOICE })
+    }
     // Words belong to the line over them and to the box under them.
     const [under, over] = captions.isClosed(box) ? [3, 0] : [0, 3]
     const below = captions.under(box)
@@ -206,6 +214,11 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
   }
 }
 
+function isBehind({ rect: first }: Spot, { rect: second }: Spot): boolean {
+  const gap = second.x - rightOf(first)
+  return Math.abs(bottomOf(first) - bottomOf(second)) <= SLACK && gap >= -SLACK && gap <= 20
+}
+
 /** Further places behind or under a named one take its name and the next number. */
 function continueNames(places: Spot[], names: Names): void {
   const numbers = new Map<Spot, { base: string; number: number }>()
@@ -216,14 +229,16 @@ function continueNames(places: Spot[], names: Names): void {
       numbers.set(spot, { base: name, number: 1 })
       continue
     }
-    const isFollowed = ({ rect: other }: Spot) => {
-      const [down, behind] = [bottomOf(rect) - bottomOf(other), rect.x - rightOf(other)]
-      const isUnder = down > 8 && down <= 32 && Math.abs(rightOf(other) - rightOf(rect)) <= 3
-      const isBehind = Math.abs(down) <= SLACK && behind >= -SLACK && behind <= 20
-      return (isUnder && other.x - rect.x <= 203) || (isBehind && !spot.room)
+    const isFollowed = (other: Spot) => {
+      const down = bottomOf(rect) - bottomOf(other.rect)
+      const isAligned = Math.abs(rightOf(other.rect) - rightOf(rect)) <= 3
+      const isUnder = down > 8 && down <= 32 && isAligned && other.rect.x - rect.x <= 203
+      return isUnder || (!spot.room && isBehind(other, spot))
     }
     const before = [...numbers.keys()].findLast(isFollowed)
     if (!before) continue
+    // "__ / __ / ____" is no place for a whole date.
+    if (isBehind(before, spot)) before.isPart = spot.isPart = true
     const { base, number } = numbers.get(before)!
     numbers.set(spot, { base, number: number + 1 })
     names.set(spot, `${base} ${number + 1}`)

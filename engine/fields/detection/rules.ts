@@ -99,18 +99,18 @@ function tableCells({ across, down }: Rules): Rect[] {
   return cells
 }
 
-/**
- * The cells of tables, boxes with round corners, and where no lines make cells, the places that tinted
- * areas leave or fill.
- */
+/** The cells of tables, boxes with round corners, and the places that tinted areas leave or fill. */
 export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
   const { shapes, chars, w, h } = drawing
   const cells = tableCells(rules)
-  const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
+  for (const shape of shapes)
+    if (shape.curves && isBox(shape, w) && !cells.some(cell => overlaps(cell, shape.box)))
+      cells.push(shape.box)
   const isBackground = ({ box }: Shape) => box.w > 0.8 * w && box.h > 0.5 * h
   const areas = shapes.filter(shape => isArea(shape) && !isBackground(shape))
   if (areas.length) {
     const lines = shapes.filter(shape => !isArea(shape))
+    const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
     const tinted = tableCells(rulesOf([...lines, ...areas])).filter(isFree)
     // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
     const isEmpty = (box: Rect) => !charsInside(chars, box).length
@@ -122,19 +122,17 @@ export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
     const places = areas.filter(shape => isBox(shape, w) && isPlace(shape.box))
     cells.push(...tinted, ...places.map(({ box }) => box))
   }
-  for (const shape of shapes)
-    if (shape.curves && isBox(shape, w) && !cells.some(cell => overlaps(cell, shape.box)))
-      cells.push(shape.box)
   return cells.length > MOST_CELLS ? [] : cells
 }
 
-/** Letters that are drawn as outlines have curves and straight parts too, but not in a box's measure. */
-function isBox({ box, curves, segments }: Shape, pageWidth: number): boolean {
+/** Letters that are drawn as outlines have curves and straight parts too, but fewer straight ones. */
+function isBox({ box, segments }: Shape, pageWidth: number): boolean {
   const isUpright = segments.every(
     ([a, b]) => Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) < 0.8
   )
+  const straight = segments.reduce((sum, [a, b]) => sum + Math.hypot(a.x - b.x, a.y - b.y), 0)
   const fits = box.h >= 6 && box.h <= HIGHEST_CELL && box.w >= 6 && box.w <= 0.95 * pageWidth
-  return fits && curves <= 8 && segments.length >= 2 && segments.length <= 5 && isUpright
+  return fits && isUpright && segments.length <= 5 && straight >= box.w + box.h
 }
 
 /** Whether a box lies in another that is larger. */

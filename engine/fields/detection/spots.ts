@@ -14,4 +14,6 @@ export interface Spot {
   group?: number
   /** A drawn line is a place only where something names it: how high an answer on it can be. */
   room?: number
+  /** One of several places for a single answer, such as the parts of a date. */
+  isPart?: boolean
 }

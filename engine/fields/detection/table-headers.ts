@@ -1,4 +1,5 @@
 // The cells of a page's tables with their text, and the headers of the empty ones.
+import { isMostlyRightToLeft } from '../../../common/bidi'
 import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
@@ -13,6 +14,8 @@ export interface Cell extends Rect {
   length: number
   /** How many texts stand side by side in it. */
   columns: number
+  /** Whether the page's tables read from the right. */
+  rtl: boolean
 }
 
 /** A header reaches over its own column only; a title stands over several. */
@@ -23,6 +26,7 @@ const isBeside = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 
 
 export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell[] {
   const fromTop = chars.toSorted((a, b) => a.cy - b.cy)
+  const rtl = phrases.length > 0 && isMostlyRightToLeft(phrases.map(textOf).join(' '))
   let first = 0
   return cells
     .toSorted((a, b) => a.y - b.y)
@@ -38,7 +42,7 @@ export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell
         0,
         ...words.map(one => words.filter(two => isBeside(one, two)).length)
       )
-      return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns }
+      return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns, rtl }
     })
 }
 
@@ -46,13 +50,11 @@ export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell
 const shared = (a: Rect, b: Rect, [from, size]: ['x', 'w'] | ['y', 'h']) =>
   (Math.min(a[from] + a[size], b[from] + b[size]) - Math.max(a[from], b[from])) / a[size]
 
-export const isAbove = (cell: Rect, box: Rect) =>
+export const isAbove = (cell: Rect, box: Rect): boolean =>
   Math.abs(bottomOf(cell) - box.y) <= 2 * SLACK && shared(box, cell, ['x', 'w']) >= 0.5
-const isBefore = (cell: Rect, box: Rect) =>
-  Math.abs(rightOf(cell) - box.x) <= 2 * SLACK && shared(box, cell, ['y', 'h']) >= 0.5
-
-/** Whether this cell's text heads an empty cell under it or behind it. */
-export const heads = (cell: Rect, box: Rect): boolean => isAbove(cell, box) || isBefore(cell, box)
+export const isBefore = (cell: Cell, box: Rect): boolean =>
+  Math.abs(cell.rtl ? cell.x - rightOf(box) : rightOf(cell) - box.x) <= 2 * SLACK &&
+  shared(box, cell, ['y', 'h']) >= 0.5
 
 export interface Header {
   text: string
