@@ -15,21 +15,39 @@ function isSamePlace(a: Rect, b: Rect): boolean {
   return !!shared && shared.w * shared.h >= Math.min(a.w * a.h, b.w * b.h) / 2
 }
 
+/** Whether a found name has a word of what the form's author wrote for screen readers. */
+function isNamedLike(name: string, description: string): boolean {
+  const words = (text: string): string[] => text.toLowerCase().match(/\p{L}{3,}/gu) ?? []
+  return words(name).some(word => words(description).includes(word))
+}
+
 async function score(host: EngineHost, id: string, path: string) {
   const { pages } = await OPS.open(host, id, new Uint8Array(readFileSync(path)))
   const { fields, widgets } = OPS.formLogic(host, id)
+  const descriptions = new Map(
+    OPS.fields(host, id).map(({ field }) => [field.name, field.alternateName || field.name])
+  )
   // Buttons and hidden fields are no places to fill in, and answers would cover the others.
   const real = OPS.fieldAnswers(host, id)
     .filter(({ name, type }) => type !== FIELD.BUTTON && fields.get(name)?.look.hidden !== 'hidden')
-    .flatMap(({ name }) => widgets.get(name) ?? [])
+    .flatMap(({ name }) =>
+      (widgets.get(name) ?? []).map(widget => ({ ...widget, said: descriptions.get(name) ?? '' }))
+    )
   OPS.fillFields(host, id, new Map([...fields.keys()].map(name => [name, ''])))
   OPS.flattenFields(host, id)
-  const counts = { real: real.length, found: 0, madeUp: 0 }
+  const counts = { real: real.length, found: 0, named: 0, madeUp: 0 }
   for (const page of pages.keys()) {
-    const own = real.filter(widget => widget.page === page).map(({ rect }) => rect)
-    const blanks = OPS.findBlanks(host, id, page).map(({ rect }) => rect)
-    counts.found += own.filter(rect => blanks.some(blank => isSamePlace(blank, rect))).length
-    counts.madeUp += blanks.filter(blank => !own.some(rect => isSamePlace(blank, rect))).length
+    const own = real.filter(widget => widget.page === page)
+    const blanks = OPS.findBlanks(host, id, page)
+    for (const { rect, said } of own) {
+      const blank = blanks.find(found => isSamePlace(found.rect, rect))
+      if (!blank) continue
+      counts.found++
+      if (isNamedLike(`${blank.name} ${blank.option ?? ''}`, said)) counts.named++
+    }
+    counts.madeUp += blanks.filter(
+      blank => !own.some(({ rect }) => isSamePlace(blank.rect, rect))
+    ).length
   }
   return counts
 }
@@ -39,8 +57,12 @@ export function fieldFinding(): Promise<Figure[]> {
     const host = await openHost()
     const figures: Figure[] = []
     for (const name of readdirSync(folder)) {
-      const { real, found, madeUp } = await score(host, name, join(folder, name))
-      figures.push({ name, value: `${found} of ${real}`, beside: `${madeUp} made up` })
+      const { real, found, named, madeUp } = await score(host, name, join(folder, name))
+      figures.push({
+        name,
+        value: `${found} of ${real}`,
+        beside: `${madeUp} made up, ${named} named alike`
+      })
     }
     host.closeAll()
     return figures

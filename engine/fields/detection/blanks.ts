@@ -21,17 +21,18 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   const rules = ruleLines(drawing)
   const frames = cellsOf(drawing, rules)
   const circles = circlesOf(drawing)
+  const marks = [...circleSpots(drawing, circles), ...squareSpots(drawing)]
+  const lines = [
+    ...combSpots(drawing, rules),
+    ...underscoreSpots(drawing),
+    ...lineSpots(drawing, rules, frames)
+  ]
+  // Most pages of most documents end here.
+  if (!frames.length && !marks.length && !lines.length) return []
   const phrases = phrasesBetween(drawing.glyphs, rules, circles)
   const cells = readCells(frames, drawing.chars, phrases)
   // Where two overlap, the surer kind comes first and stays.
-  const found = [
-    ...circleSpots(drawing, circles),
-    ...squareSpots(drawing),
-    ...cellSpots(cells, drawing.w),
-    ...combSpots(drawing, rules),
-    ...underscoreSpots(drawing),
-    ...lineSpots(drawing, rules, cells)
-  ]
+  const found = [...marks, ...cellSpots(cells, drawing.w), ...lines]
   if (!found.length) return []
   const taken = widgetRects(host, id, page)
   const kept: Spot[] = []
@@ -52,6 +53,7 @@ function collides(a: Rect, b: Rect): boolean {
 }
 
 function widgetRects(host: EngineHost, id: string, page: number): Rect[] {
+  if (!host.m.EPDFPage_GetAnnotCountRaw(host.docPtr(id), page)) return []
   const form = openForm(host, id)
   return [...form.fields.values()]
     .flatMap(({ widgets }) => widgets.filter(widget => widget.page === page))

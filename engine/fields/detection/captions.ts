@@ -31,9 +31,9 @@ const MOST_LINES = 4
 
 /** Phrases end at lines, at marks to tick and at leaders. */
 export function phrasesBetween(glyphs: Glyph[], { down }: Rules, circles: Rect[]): Phrase[] {
-  const isDot = (glyph?: Glyph) => glyph?.text === '.' || glyph?.text === '…'
+  const isDot = (i: number) => glyphs[i]?.text === '.' || glyphs[i]?.text === '…'
   const isLeader = (i: number) =>
-    [i - 2, i - 1, i].some(from => [0, 1, 2].every(step => isDot(glyphs[from + step])))
+    isDot(i) && (isDot(i - 1) ? isDot(i - 2) || isDot(i + 1) : isDot(i + 1) && isDot(i + 2))
   const words = glyphs.filter(
     ({ text }, i) =>
       text !== '_' && !SQUARE_CHAR.test(text) && !CIRCLE_CHAR.test(text) && !isLeader(i)
@@ -68,7 +68,7 @@ export class Captions {
       if (!!phrase.angle !== isSideways) return []
       const text = textOf(phrase)
       if (!/[\p{L}\p{N}]/u.test(text)) return []
-      return { ...phrase, text, telling: isTelling(text), rtl: hasRightToLeft(text) }
+      return Object.assign(phrase, { text, telling: isTelling(text), rtl: hasRightToLeft(text) })
     })
   }
 

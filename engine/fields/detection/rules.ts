@@ -113,11 +113,16 @@ export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
     const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
     const tinted = tableCells(rulesOf([...lines, ...areas])).filter(isFree)
     // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
-    const isEmpty = (box: Rect) => !charsInside(chars, box).length
+    const known = new Map<Rect, boolean>()
+    const isEmpty = (box: Rect) => {
+      const empty = known.get(box) ?? !charsInside(chars, box).length
+      known.set(box, empty)
+      return empty
+    }
     const isPlace = (box: Rect) => {
       const around = cells.filter(cell => holdsCentre(cell, box))
-      const fits = around.length && around.every(cell => holds(cell, box) && !isEmpty(cell))
-      return fits && isEmpty(box)
+      const fits = around.length > 0 && around.every(cell => holds(cell, box))
+      return fits && isEmpty(box) && !around.some(isEmpty)
     }
     const places = areas.filter(shape => isBox(shape, w) && isPlace(shape.box))
     cells.push(...tinted, ...places.map(({ box }) => box))

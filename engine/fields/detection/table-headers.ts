@@ -1,5 +1,5 @@
 // The cells of a page's tables with their text, and the headers of the empty ones.
-import { isMostlyRightToLeft } from '../../../common/bidi'
+import { hasRightToLeft, isMostlyRightToLeft } from '../../../common/bidi'
 import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
@@ -21,29 +21,42 @@ export interface Cell extends Rect {
 /** A header reaches over its own column only; a title stands over several. */
 const WIDEST_HEADER = 1.6
 const MOST_STEPS = 60
+/** In points. */
+const ROW = 20
 
-const isBeside = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 2
+const isLevel = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 2
 
 export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell[] {
-  const fromTop = chars.toSorted((a, b) => a.cy - b.cy)
-  const rtl = phrases.length > 0 && isMostlyRightToLeft(phrases.map(textOf).join(' '))
-  let first = 0
-  return cells
-    .toSorted((a, b) => a.y - b.y)
-    .map(cell => {
-      while (fromTop[first]?.cy < cell.y) first++
-      let end = first
-      while (fromTop[end]?.cy < bottomOf(cell)) end++
-      const inside = charsInside(fromTop.slice(first, end), cell)
-      const text = inside.length ? phrases.filter(phrase => holdsCentre(cell, phrase)) : []
-      const said = text.map(textOf).join(' ')
-      const words = text.filter(phrase => isTelling(textOf(phrase)))
-      const columns = Math.max(
-        0,
-        ...words.map(one => words.filter(two => isBeside(one, two)).length)
-      )
-      return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns, rtl }
-    })
+  if (!cells.length) return []
+  const text = phrases.map(textOf).join(' ')
+  const rtl = hasRightToLeft(text) && isMostlyRightToLeft(text)
+  const charsIn = byHeight(chars)
+  const phrasesIn = byHeight(phrases)
+  return cells.map(cell => {
+    const inside = charsInside(charsIn(cell), cell)
+    const texts = inside.length ? phrasesIn(cell).filter(phrase => holdsCentre(cell, phrase)) : []
+    const said = texts.map(textOf).join(' ')
+    const words = texts.filter(phrase => isTelling(textOf(phrase)))
+    const columns = Math.max(0, ...words.map(one => words.filter(two => isLevel(one, two)).length))
+    return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns, rtl }
+  })
+}
+
+/** Finds what may lie in a cell without looking at the whole page. */
+function byHeight<Item extends Rect>(items: Item[]): (cell: Rect) => Item[] {
+  const rows = new Map<number, Item[]>()
+  const rowOf = (y: number) => Math.floor(y / ROW)
+  for (const item of items) {
+    const row = rowOf(item.y + item.h / 2)
+    const others = rows.get(row)
+    if (others) others.push(item)
+    else rows.set(row, [item])
+  }
+  return ({ y, h }) => {
+    const found: Item[] = []
+    for (let row = rowOf(y); row <= rowOf(y + h); row++) found.push(...(rows.get(row) ?? []))
+    return found
+  }
 }
 
 /** How much of `a` lies beside `b`, from 0 to 1. */
@@ -86,13 +99,23 @@ function walk(box: Rect, nextTo: (box: Rect) => Cell | undefined, widest: number
   return { last, mark, text: '' }
 }
 
+/** The columns of a table pass by the same cells again and again. */
+function remembering(find: (cells: Cell[], box: Rect) => Cell | undefined) {
+  const known = new WeakMap<Rect, Cell | undefined>()
+  return (cells: Cell[]) => (box: Rect) => {
+    if (!known.has(box)) known.set(box, find(cells, box))
+    return known.get(box)
+  }
+}
+
+const cellAbove = remembering(
+  (cells, box) =>
+    cells.find(cell => isAbove(cell, box)) ?? cells.findLast(cell => continues(cell, box))
+)
+const cellBefore = remembering((cells, box) => cells.find(cell => isBefore(cell, box)))
+
 export const columnHeader = (cells: Cell[], box: Rect): Header =>
-  walk(
-    box,
-    last =>
-      cells.find(cell => isAbove(cell, last)) ?? cells.findLast(cell => continues(cell, last)),
-    WIDEST_HEADER * box.w
-  )
+  walk(box, cellAbove(cells), WIDEST_HEADER * box.w)
 
 export const rowHeader = (cells: Cell[], box: Rect): Header =>
-  walk(box, last => cells.find(cell => isBefore(cell, last)), Infinity)
+  walk(box, cellBefore(cells), Infinity)
