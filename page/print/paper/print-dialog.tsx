@@ -103,8 +103,8 @@ export function PrintDialog({ doc, pages: selected, close }: PrintDialogProps) {
       const count = await runJob('Preparing pages for the printer', job =>
         printDoc(doc, { ...options, pages, summary, papers }, job)
       )
-      app.toast(await sentTo(plural(count, 'sheet'), printer), 'ok')
       close(true)
+      app.toast(await sentTo(plural(count, 'sheet'), printer), 'ok')
     }, 'Printing did not work.')
     setBusy(false)
   }

@@ -1,0 +1,45 @@
+// The dialog for text marks in the real program: what it proposes, warns of and remembers.
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { testFolder } from '../../../host/testing'
+import { makePdf } from '../../../tests/pdf'
+import { openProgram } from '../../../tests/window'
+
+const file = join(testFolder(), 'Report.pdf')
+writeFileSync(file, await makePdf([{}, {}]))
+const { page } = await openProgram([file])
+await page.waitForSelector('.page:not([data-blank])')
+
+const POSITION = 'select[aria-label="Position"]'
+const add = async (command: string) => {
+  await page.evaluate(`__vellumora.toasts = []; void __vellumoraCmds.run('${command}')`)
+  await page.locator('.modal .button-main').click()
+  await page.waitForSelector('.modal', { hidden: true })
+}
+const bottomTexts = () =>
+  page.evaluate(`(async () => {
+    const { engine, id } = __vellumora.doc
+    const objects = await engine.call('objects', id, 0)
+    return objects.filter(({ box }) => box.y > 700).map(({ text, box }) => text + (box.x > 306 ? ' right' : ' left'))
+  })()`)
+
+test('Bates numbers go beside the footer, even when nobody waits for the proposal', async () => {
+  await add('hf-add')
+  await add('bates-add')
+  assert.deepEqual(await bottomTexts(), ['Page 1 of 2 right', 'ABC000001 left'])
+})
+
+test('a place that is taken is told, and the usual one is remembered', async () => {
+  await page.evaluate(`void __vellumoraCmds.run('bates-add')`)
+  await page.waitForSelector('.mark-found')
+  assert.equal(await page.$eval(POSITION, select => (select as HTMLSelectElement).value), 'bl')
+  await page.select(POSITION, 'br')
+  await page.waitForSelector('::-p-text(Page 1 already has something at the bottom right.)')
+  await page.keyboard.press('Escape')
+  const { pos } = (await page.evaluate(`__vellumora.settings.tools['stamp-bates']`)) as {
+    pos: string
+  }
+  assert.equal(pos, 'br')
+})
