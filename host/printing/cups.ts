@@ -94,6 +94,8 @@ export async function listTrays(printer: string): Promise<string[]> {
 const papersIn = ({ offered, usual }: Choices) => papersOf(offered, usual)
 
 export async function listPapers(printer: string): Promise<PrinterPapers> {
+  // Where there is no printer at all, sending the job tells why.
+  if (!printer && !(await listPrinters().catch(() => [])).length) return papersOf([])
   return papersIn((await choicesOf(printer || (await defaultPrinter())))('PageSize'))
 }
 

@@ -74,15 +74,17 @@ for (const [script, reason] of ANSWERS)
     assert.deepEqual([printed.ok, existsSync(file)], [false, false])
   })
 
-test("Windows' printers and trays are read from its lines", ON_POSIX, async t => {
+test("Windows' printers, trays and papers are read from its lines", ON_POSIX, async t => {
   standIn(
     t,
     'powershell.exe',
-    `case "$*" in *Installed*) printf 'A 1\\tFalse\\r\\nB\\tTrue\\r\\n';; *) printf 'Top \\r\\n\\r\\nSide\\r\\nTop\\r\\n';; esac`
+    `case "$*" in *Installed*) printf 'A 1\\tFalse\\r\\nB\\tTrue\\r\\n';; *PaperSizes*) printf '850\\t1100\\tLetter\\r\\n0\\t0\\tCustom\\r\\n';; *) printf 'Top \\r\\n\\r\\nSide\\r\\nTop\\r\\n';; esac`
   )
   const listed = (await printers()).map(({ name, isDefault }) => `${name} ${isDefault}`)
   assert.deepEqual(listed, ['A 1 false', 'B true'])
   assert.deepEqual(await printerTrays('B'), ['Top', 'Side'])
+  const { papers } = await printHandlers.printerPapers('B')
+  assert.deepEqual(papers, [{ name: 'Letter', w: 8.5, h: 11 }])
 })
 
 const OFFERED = ['Letter', 'A4', '4x6.Borderless', 'w72h154', '100x150mm', 'Custom.WIDTHxHEIGHT']
@@ -98,6 +100,15 @@ for (const [w, h, name] of MEDIA)
     const sheet = { file: '', tray: '', w, h, exact: false }
     assert.equal(mediaFor(sheet, papersOf(OFFERED, 'A4')).name, name)
   })
+
+test(
+  'without any printer its papers are unknown, and sending a job tells why',
+  ON_POSIX,
+  async t => {
+    standIn(t, 'lpstat', 'exit 1')
+    assert.deepEqual((await printHandlers.printerPapers('')).papers, [])
+  }
+)
 
 test("a printer's usual paper comes first, and those without a size are left out", () => {
   const { papers, takesOthers } = papersOf([...OFFERED, 'Unheard'], 'A4')
