@@ -309,6 +309,8 @@ export interface PageText {
    */
   angles?: Float32Array
   heights?: Float32Array
+  /** 1 for each character that a layer hides, where there are any. */
+  hidden?: Uint8Array
 }
 
 /** With NUL between its characters: one string passes between threads much faster than thousands. */

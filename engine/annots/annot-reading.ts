@@ -121,7 +121,7 @@ const READ: Record<number, Read> = {
     const link = m.FPDFAnnot_GetLink(annot.ptr)
     const action = m.FPDFLink_GetAction(link)
     const target =
-      otherFile(annot.host, action, m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
+      otherFile(annot.host, action, () => m.EPDFAnnot_GetObjectNumber(annot.ptr)) ??
       e.readPdfLinkAnnoTarget(
         docPtr,
         () => action,

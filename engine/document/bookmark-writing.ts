@@ -16,7 +16,7 @@ import type { EngineHost } from '../host'
 import { layerError } from '../layer'
 import { pageNumbers } from '../pages/page-order'
 import type { BookmarkNode, Destination, LinkTarget } from '../types'
-import { bookmarks } from './bookmarks'
+import { bookmarks, outlineItems, outlineOf } from './bookmarks'
 
 /** A bookmark that the document has, and its object. */
 interface Present {
@@ -42,27 +42,6 @@ export function setBookmarks(host: EngineHost, id: string, tree: BookmarkNode[])
 
 function inOrder(nodes: BookmarkNode[] = []): BookmarkNode[] {
   return nodes.flatMap(node => [node, ...inOrder(node.children)])
-}
-
-function outlineOf(file: EditedFile): PdfValue | undefined {
-  return file.catalog.get('Outlines')
-}
-
-/** The objects of the present bookmarks, in the same order as they are read. */
-export function outlineItems(file: EditedFile): Ref[] {
-  const items: Ref[] = []
-  const seen = new Set<number>()
-  const open = [file.dict(outlineOf(file)).get('First')]
-  while (open.length) {
-    const item = open.pop()
-    if (!(item instanceof Ref) || seen.has(item.num) || !file.dict(item).size) continue
-    seen.add(item.num)
-    items.push(item)
-    const dict = file.dict(item)
-    // The children come before the next sibling.
-    open.push(dict.get('Next'), dict.get('First'))
-  }
-  return items
 }
 
 /** Finds which of the present bookmarks is which: one that has changed has the same title or target. */

@@ -1,4 +1,8 @@
 // Reading the document outline, which users know as bookmarks.
+
+import { lookInto } from '../file/document-edit'
+import type { EditedFile } from '../file/edited-file'
+import { type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import type { BookmarkNode } from '../types'
 import { otherFile } from './other-files'
@@ -21,11 +25,12 @@ export function bookmarks(host: EngineHost, id: string): BookmarkNode[] {
       levels.pop()
       continue
     }
+    const at = seen.size
     seen.add(bookmark)
     const title = mem.readUtf16((ptr, size) => m.FPDFBookmark_GetTitle(bookmark, ptr, size))
     const action = m.FPDFBookmark_GetAction(bookmark)
     const target =
-      otherFile(host, action) ??
+      otherFile(host, action, () => lookInto(host, id, outlineItems)[at]?.num) ??
       host.e.readPdfBookmarkTarget(
         docPtr,
         () => action,
@@ -40,4 +45,25 @@ export function bookmarks(host: EngineHost, id: string): BookmarkNode[] {
     })
   }
   return top
+}
+
+export function outlineOf(file: EditedFile): PdfValue | undefined {
+  return file.catalog.get('Outlines')
+}
+
+/** The objects of the present bookmarks, in the same order as they are read. */
+export function outlineItems(file: EditedFile): Ref[] {
+  const items: Ref[] = []
+  const seen = new Set<number>()
+  const open = [file.dict(outlineOf(file)).get('First')]
+  while (open.length) {
+    const item = open.pop()
+    if (!(item instanceof Ref) || seen.has(item.num) || !file.dict(item).size) continue
+    seen.add(item.num)
+    items.push(item)
+    const dict = file.dict(item)
+    // The children come before the next sibling.
+    open.push(dict.get('Next'), dict.get('First'))
+  }
+  return items
 }

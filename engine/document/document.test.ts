@@ -347,10 +347,11 @@ test('links and bookmarks into other files name the file, and no page of this on
     '<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>',
     '<</Type/Pages/Count 1/Kids[3 0 R]>>',
     '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[6 0 R 7 0 R]>>',
-    '<</Type/Outlines/First 5 0 R/Last 5 0 R/Count 1>>',
-    `<</Title(x)/Parent 4 0 R${remote}>>`,
+    '<</Type/Outlines/First 5 0 R/Last 8 0 R/Count 2>>',
+    `<</Title(x)/Parent 4 0 R/Next 8 0 R${remote}>>`,
     `<<${link}${remote}>>`,
-    `<<${link}${embedded}>>`
+    `<<${link}${embedded}>>`,
+    `<</Title(y)/Parent 4 0 R${embedded}>>`
   ])
   host.open('a', file)
   const targets = [...OPS.bookmarks(host, 'a'), ...OPS.annots(host, 'a', 0)]
@@ -358,6 +359,7 @@ test('links and bookmarks into other files name the file, and no page of this on
     targets.map(({ target }) => target?.type === 'action' && target.action),
     [
       { type: 2, path: 'b.pdf' },
+      { type: 5, path: 'c.pdf' },
       { type: 2, path: 'b.pdf' },
       { type: 5, path: 'c.pdf' }
     ]

@@ -16,7 +16,7 @@ import {
 import type { EngineHost } from '../host'
 import { pageNumbers } from '../pages/page-order'
 import type { NamedDest } from '../types'
-import { outlineItems } from './bookmark-writing'
+import { outlineItems } from './bookmarks'
 
 const TREE = ['Names', 'Dests']
 

@@ -9,21 +9,25 @@ import type { LinkTarget } from '../types'
 const REMOTE = 2
 const EMBEDDED = 5
 
-/** `annot` is the link's object number; bookmarks have none. */
-export function otherFile(host: EngineHost, action: number, annot = 0): LinkTarget | undefined {
+/** `owner` gives the object number of the link or bookmark that has the action. */
+export function otherFile(
+  host: EngineHost,
+  action: number,
+  owner: () => number | undefined
+): LinkTarget | undefined {
   const { m, mem } = host
   const type = action ? m.FPDFAction_GetType(action) : 0
   if (type !== REMOTE && type !== EMBEDDED) return undefined
   const path = mem.readUtf8((ptr, size) => m.FPDFAction_GetFilePath(action, ptr, size))
-  return { type: 'action', action: { type, path: path || attachmentOf(host, annot) } }
+  return { type: 'action', action: { type, path: path || attachmentOf(host, owner()) } }
 }
 
 /** The attached file that an embedded go-to action names (ISO 32000-1, 12.6.4.4). */
-function attachmentOf(host: EngineHost, annot: number): string {
+function attachmentOf(host: EngineHost, owner: number | undefined): string {
   const open = Array.from(host.docs.values()).find(({ loaded }) => loaded === host.inUse)
-  if (!annot || !open) return ''
+  if (!owner || !open) return ''
   const read = (file: EditedFile) => {
-    const target = file.dict(file.dict(file.dict(new Ref(annot)).get('A')).get('T'))
+    const target = file.dict(file.dict(file.dict(new Ref(owner)).get('A')).get('T'))
     const name = file.resolve(target.get('N'))
     return typeof name === 'string' ? textOfString(name) : ''
   }

@@ -1,7 +1,7 @@
 // Applies the matrices of resized pages to the destinations that point at them.
 
 import { apply, type Matrix } from '../../common/matrix'
-import { outlineItems } from '../document/bookmark-writing'
+import { outlineItems } from '../document/bookmarks'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { degrees, StandardFonts } from '@cantoo/pdf-lib'
+import { degrees, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
@@ -126,6 +126,44 @@ test('web addresses in the text are found', async () => {
     [
       ['https://example.org/a', 1],
       ['mailto:me@example.org', 1]
+    ]
+  )
+})
+
+test('text on a layer that is off is told from what people see, also inside a form', async () => {
+  const file = await makePdf([{ text: ['Seen'] }], doc => {
+    const { context, catalog } = doc
+    const page = doc.getPage(0)
+    const layer = context.register(context.obj({ Type: 'OCG', Name: PDFString.of('Off') }))
+    catalog.set(PDFName.of('OCProperties'), context.obj({ OCGs: [layer], D: { OFF: [layer] } }))
+    const font = context.register(
+      context.obj({ Type: 'Font', Subtype: 'Type1', BaseFont: 'Helvetica' })
+    )
+    const show = (text: string, y: number) => `BT /F 12 Tf 72 ${y} Td (${text}) Tj ET`
+    const form = context.stream(show('secret', 600), {
+      ...{ Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 612, 792], OC: layer },
+      Resources: { Font: { F: font } }
+    })
+    page.node.setXObject(PDFName.of('Fm'), context.register(form))
+    const content = context.flateStream(
+      `/OC /L BDC ${show('hidden', 640)} EMC /Fm Do ${show('and back', 560)}`
+    )
+    page.node.addContentStream(context.register(content))
+    page.node.Resources()!.set(PDFName.of('Properties'), context.obj({ L: layer }))
+    page.node.setFontDictionary(PDFName.of('F'), font)
+  })
+  host.open('doc', file)
+  const { chars, hidden } = OPS.pageText(host, 'doc', 0)
+  const part = (isOff: number) =>
+    chars
+      .filter((_, i) => hidden![i] === isOff)
+      .join('')
+      .split(/\s+/)
+  assert.deepEqual(
+    [part(0), part(1)],
+    [
+      ['Seen', 'and', 'back'],
+      ['hidden', 'secret', '']
     ]
   )
 })

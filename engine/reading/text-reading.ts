@@ -3,6 +3,7 @@ import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
 import type { PackedPageText, PageGeometry, PageText, Rect, SearchHit, WebLink } from '../types'
 import { cellRects } from './char-boxes'
+import { hiddenTexts } from './hidden-text'
 import { LINE_END_HYPHEN, readingOrder, type TextChar } from './reading-order'
 import { addDirections } from './text-directions'
 
@@ -78,6 +79,16 @@ export function pageText(host: EngineHost, id: string, page: number): PageText {
     })
     addDirections(host, textPage, geo.rot, text, i => (order ? order[i].index : i))
     restoreBreaks(text)
+    const hidden = host.ctx(id).borrowPage(page, ctx => hiddenTexts(host, id, page, ctx))
+    if (hidden.size) {
+      text.hidden = new Uint8Array(n)
+      for (let i = 0; i < n; i++) {
+        const object = m.FPDFText_GetTextObject(textPage, order ? order[i].index : i)
+        // Spaces and line breaks that nobody has drawn go with what stands before them.
+        const isOff = text.flags[i] & GENERATED ? text.hidden[i - 1] : hidden.has(object)
+        text.hidden[i] = isOff ? 1 : 0
+      }
+    }
     return text
   })
 }

@@ -22,6 +22,7 @@ import {
   mustAllow,
   rightsUnder
 } from './permissions'
+import { seenText } from './text-geometry'
 
 export type PageMode = 'continuous' | 'single' | 'two-continuous' | 'two'
 export type PageFit = 'width' | 'page' | 'height'
@@ -89,6 +90,8 @@ export interface PageLink {
 /** A page's text with the index at which each line starts. */
 export interface LinedText extends PageText {
   lines: number[]
+  /** With what layers hide, where they hide some. */
+  whole?: PageText
 }
 
 /** A canvas that shows a page, closed like a bitmap. */
@@ -417,7 +420,7 @@ export class Doc extends DocChanges {
   text(page: number): Promise<LinedText> {
     return this.#texts.read(page, this.pageVer[page]!, async () => {
       const text = await this.engine.call('pageText', this.id, page)
-      return { ...text, lines: lineStarts(text.chars) }
+      return { ...seenText(text), lines: lineStarts(text.chars) }
     })
   }
 

@@ -23,6 +23,21 @@ const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefe]/
 /** Characters whose directions differ by more radians stand on different lines. */
 const SAME_ANGLE = 0.02
 
+/**
+ * The text as people see it: what a layer hides keeps its place, but has neither characters nor boxes there.
+ * `whole` has them, for search and redaction.
+ */
+export function seenText(text: PageText): PageText & { whole?: PageText } {
+  const { hidden, chars, flags } = text
+  if (!hidden) return text
+  return {
+    ...text,
+    chars: chars.map((char, i) => (hidden[i] ? '' : char)),
+    flags: flags.map((flag, i) => (hidden[i] ? 0 : flag)),
+    whole: text
+  }
+}
+
 export function hasBox(text: PageText, index: number): boolean {
   return (text.flags[index]! & BOXED) !== 0
 }

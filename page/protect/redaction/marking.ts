@@ -38,7 +38,8 @@ const markOf = (rects: TextPiece[], contents: string, overlayColor = BLACK): New
 
 /** In the fill colour of the redaction tool. */
 async function marksOfRanges(doc: Doc, page: number, ranges: TextRange[]): Promise<NewComment[]> {
-  const text = await doc.text(page)
+  const seen = await doc.text(page)
+  const text = seen.whole ?? seen
   return ranges.flatMap(range => {
     const rects = selRects(text, ...range)
     return rects.length ? markupRecord('redact', REDACTION, rects, textOf(text, ...range)) : []
@@ -87,7 +88,8 @@ async function coverHits(
   // Asked anew: the page may have been edited since the search.
   const recordsOf = async (page: number) => {
     const hits = await doc.engine.call('search', doc.id, page, query, flags)
-    const text = await doc.text(page)
+    const seen = await doc.text(page)
+    const text = seen.whole ?? seen
     return hits
       .map(({ start, count, rects }) =>
         text.angles ? selRects(text, start, start + count) : rects

@@ -142,7 +142,7 @@ function SearchHits({ doc, page, ppp }: { doc: Doc; page: number; ppp: number })
   return useMemo(() => {
     if (!found) return null
     const piecesOf = ({ start, count, rects }: SearchHit): TextPiece[] =>
-      text?.angles ? selRects(text, start, start + count) : rects
+      text?.angles ? selRects(text.whole ?? text, start, start + count) : rects
     const others = found.hits.flatMap((hit, n) => (n === current ? [] : piecesOf(hit)))
     return (
       <svg class="page-marks text-marks" aria-hidden="true">
