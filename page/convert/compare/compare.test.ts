@@ -111,7 +111,13 @@ test(
   'the report tells the same on its summary and above the pictures',
   needs('pdftotext'),
   async () => {
-    const picture = { w: 1, h: 1, scale: 1 / 300, deflated: deflateSync(Uint8Array.of(255)) }
+    const picture = {
+      w: 1,
+      h: 1,
+      scale: 1 / 300,
+      deflated: deflateSync(Uint8Array.of(255)),
+      spots: []
+    }
     const pages = Array.from({ length: 33 }, (_, i) => ({ ...picture, i, changed: i ? 0.0001 : 0 }))
     const resized = { ...pages[0]!, i: 33, isResized: true }
     const text = judge('pdftotext', await drawReport([...pages, resized]), '-')

@@ -12,6 +12,8 @@ export interface MarkedPicture {
   indices: Uint8Array<ArrayBuffer>
   /** The share of the inked pixels that changed: 0 only if none did, and 1 for a page that one version lacks. */
   changed: number
+  /** Where the changes are that one could overlook, in pixels. */
+  spots: Rect[]
 }
 
 /** A component that differs by less is the same colour, rounded in another way. */
@@ -306,5 +308,30 @@ export function markDifferences(look: Look): MarkedPicture {
       } else indices[i] = faded[darker]!
     }
   }
-  return { w, h, indices, changed: isLone ? 1 : inked && changed / inked }
+  return { w, h, indices, changed: isLone ? 1 : inked && changed / inked, spots: smallSpots(look) }
+}
+
+/** A larger part of the page needs no pointing out. */
+const LARGEST_SPOT = 0.05
+
+/** The boxes around changed tiles that touch each other. */
+function smallSpots({ w, h, tiles, columns }: Look): Rect[] {
+  const left = new Set<number>()
+  for (const [tile, state] of tiles.entries()) if (state === CHANGED) left.add(tile)
+  const spots: Rect[] = []
+  for (const first of left) {
+    left.delete(first)
+    // The loop also reaches what it adds.
+    const group = [first]
+    for (const tile of group)
+      for (const row of [-columns, 0, columns])
+        for (const next of [tile + row - 1, tile + row, tile + row + 1])
+          if (left.delete(next)) group.push(next)
+    const xs = group.map(tile => (tile % columns) * TILE)
+    const ys = group.map(tile => Math.floor(tile / columns) * TILE)
+    const [x, y] = [Math.min(...xs), Math.min(...ys)]
+    const spot = { x, y, w: Math.max(...xs) + TILE - x, h: Math.max(...ys) + TILE - y }
+    if (spot.w * spot.h < LARGEST_SPOT * w * h) spots.push(spot)
+  }
+  return spots
 }

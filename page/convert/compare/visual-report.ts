@@ -1,5 +1,6 @@
 // The report of a visual comparison: a summary, then the marked picture of each page.
 import {
+  BlendMode,
   degrees,
   drawImage,
   PDFDocument,
@@ -8,6 +9,7 @@ import {
   rgb,
   StandardFonts
 } from '@cantoo/pdf-lib'
+import type { Rect } from '../../../engine/types'
 import { PALETTE } from './pixel-diff'
 
 export interface PageDifference {
@@ -25,6 +27,8 @@ export interface ReportPage extends PageDifference {
   deflated: Uint8Array
   /** The version that lacks this page. */
   missing?: 'older' | 'newer'
+  /** What is highlighted, in pixels. */
+  spots: Rect[]
   /** The two versions of the page differ in size. */
   isResized?: boolean
 }
@@ -60,6 +64,15 @@ export async function drawReport(pages: ReportPage[]): Promise<Uint8Array> {
     const name = page.node.newXObject('Image', context.register(image))
     const upright = { rotate: degrees(0), xSkew: degrees(0), ySkew: degrees(0) }
     page.pushOperators(...drawImage(name, { x: 0, y: 0, width, height, ...upright }))
+    for (const { x, y, w, h } of marked.spots)
+      page.drawRectangle({
+        x: x / marked.scale,
+        y: height - (y + h) / marked.scale,
+        width: w / marked.scale,
+        height: h / marked.scale,
+        color: rgb(1, 0.9, 0.45),
+        blendMode: BlendMode.Multiply
+      })
     const parts = marked.changed ? [`about ${percent(marked)}% changed`] : []
     if (marked.isResized) parts.push('other page size')
     const verdict = parts.join(', ') || 'no change seen'
