@@ -42,9 +42,7 @@ export class ImageXObjects {
   numberOf(page: number, image: number): number | null {
     const { file, host } = this
     const size = String(pixelSizeOf(host, image))
-    const sameSize = this.on(page).filter(
-      ({ dict }) => size === `${dict.get('Width')},${dict.get('Height')}`
-    )
+    const sameSize = this.on(page).filter(({ dict }) => size === String(sizeIn(file, dict)))
     if (!sameSize.length) return null
     const data = dataOf(host, image)
     // A stream without a filter may have been compressed when the file was written.
@@ -66,7 +64,7 @@ export class ImageXObjects {
     const { file } = this
     const image = file.dict(new Ref(num))
     const mask = file.dict(image.get('SMask') ?? image.get('Mask'))
-    const [w, h] = ['Width', 'Height'].map(key => Number(file.resolve(mask.get(key))))
+    const [w, h] = sizeIn(file, mask)
     return w > 0 && h > 0 ? [w, h] : null
   }
 
@@ -87,6 +85,11 @@ export class ImageXObjects {
   }
 }
 
+/** Width and height in pixels, which may be objects of their own, like every value in a dictionary. */
+function sizeIn(file: EditedFile, image: PdfDict): [number, number] {
+  return [Number(file.resolve(image.get('Width'))), Number(file.resolve(image.get('Height')))]
+}
+
 function xobjectsIn(file: EditedFile, resources: PdfValue | undefined): PdfDict {
   return file.dict(file.dict(resources).get('XObject'))
 }
@@ -103,8 +106,8 @@ export function imageXObject(file: EditedFile, ref: PdfValue): ImageXObject | nu
   const hasOwnMask =
     file.dict(dict.get('SMask')).has('Matte') ||
     Array.isArray(file.resolve(dict.get('Mask'))) ||
-    Number(dict.get('SMaskInData')) > 0
-  return stream?.data && dict.get('Subtype') === '/Image' && !hasOwnMask
+    Number(file.resolve(dict.get('SMaskInData'))) > 0
+  return stream?.data && file.resolve(dict.get('Subtype')) === '/Image' && !hasOwnMask
     ? { num: (ref as Ref).num, dict, data: stream.data }
     : null
 }

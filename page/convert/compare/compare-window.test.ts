@@ -61,8 +61,19 @@ test('the words: a list, and two marked copies that scroll together', async () =
   ]))`)
   assert.deepEqual(copies, [
     ['Договор.pdf', false],
-    ['Договор (older, compared).pdf', false, '12 Replaced with: 950', '12 Deleted'],
-    ['new (newer, compared).pdf', false, '9 Was: 900', '1 Deleted: never', '9 Inserted']
+    [
+      'Договор (older, compared).pdf',
+      false,
+      '12 Replaced with: 950\nWas: 900',
+      '12 Deleted: never'
+    ],
+    [
+      'new (newer, compared).pdf',
+      false,
+      '9 Was: 900\nNow: 950',
+      '1 Deleted: never',
+      '9 Inserted: Annex one'
+    ]
   ])
   await click('Close')
   await page.waitForSelector('.modal', { hidden: true })

@@ -2,9 +2,12 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { deflateSync } from 'node:zlib'
 import { diff } from '../../../common/diff'
+import { OPS } from '../../../engine/ops'
+import { openHost } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
+import { makePdf } from '../../../tests/pdf'
 import { drawReport } from './visual-report'
-import { compareWords } from './word-diff'
+import { compareWords, pageWords } from './word-diff'
 
 const EDITS: [string, string, string[]][] = [
   ['', '', []],
@@ -87,6 +90,22 @@ test('a long chapter that moved is one removal and one addition', () => {
   const [first, chapter, rest] = [run('a', 50), run('n', 4500), run('z', 6000)]
   const changes = changesOf(`${first}|${chapter}|${rest}`, `${first}|${rest}|${chapter}`)
   assert.deepEqual(changes, [`${chapter}>`, `>${chapter}`])
+})
+
+test('a word that another line end divides is the same word', async () => {
+  const host = await openHost()
+  const read = async (...text: string[]) => {
+    host.open('doc', await makePdf([{ text }]))
+    const page = OPS.packedPageText(host, 'doc', 0)
+    return pageWords({ ...page, chars: page.chars.split('\0') }, 0)
+  }
+  const older = await read('By the contrac-', 'tual terms of a well-', 'known house')
+  const newer = await read('By the contractual terms', 'of a well-known mouse')
+  host.closeAll()
+  assert.deepEqual(
+    compareWords(older, newer).map(it => [it.oldText, it.newText]),
+    [['house', 'mouse']]
+  )
 })
 
 test('the changes always turn the older words into the newer', () => {

@@ -1,4 +1,5 @@
-// The comments that show the changes in a copy of each version.
+// The comments that show the changes in a copy of each version. Each holds the old and the new words, so that
+// a summary or a table of comments tells the change without the other copy.
 import { HIGHLIGHT, NOTE, STRIKEOUT } from '../../../common/annot-subtypes'
 import type { Annot, Point, Rect } from '../../../engine/types'
 import { annotBase, MULTIPLY, type NewComment, segmentsOf } from '../../comments/records'
@@ -40,19 +41,24 @@ function markup(subtype: number, words: DocWord[], entries: Partial<Annot>): Mar
 }
 
 export function olderMarks(changes: WordChange[]): Mark[] {
-  return changes.flatMap(({ kind, oldWords, newText }) =>
+  return changes.flatMap(({ kind, oldWords, oldText, newText }) =>
     markup(
       STRIKEOUT,
       oldWords,
-      look(RED, kind === 'replace' ? `Replaced with: ${newText}` : 'Deleted')
+      look(
+        RED,
+        kind === 'replace' ? `Replaced with: ${newText}\nWas: ${oldText}` : `Deleted: ${oldText}`
+      )
     )
   )
 }
 
 export async function newerMarks(changes: WordChange[], newer: Doc): Promise<Mark[]> {
-  const highlights = changes.flatMap(({ kind, newWords, oldText }) =>
+  const highlights = changes.flatMap(({ kind, newWords, oldText, newText }) =>
     markup(HIGHLIGHT, newWords, {
-      ...(kind === 'replace' ? look(YELLOW, `Was: ${oldText}`) : look(GREEN, 'Inserted')),
+      ...(kind === 'replace'
+        ? look(YELLOW, `Was: ${oldText}\nNow: ${newText}`)
+        : look(GREEN, `Inserted: ${newText}`)),
       blendMode: MULTIPLY
     })
   )

@@ -19,11 +19,7 @@ interface ResultProps extends DialogProps {
 }
 
 const MOST_LISTED = 500
-const LONGEST_TEXT = 120
 const KINDS: Record<DiffKind, string> = { insert: 'Added', delete: 'Removed', replace: 'Changed' }
-
-const cut = (text: string) =>
-  text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT)}…` : text
 
 function scrollTo(doc: Doc, page: number, y: number): void {
   doc.scrollTo = { page, y, smooth: true }
@@ -71,9 +67,9 @@ export function CompareResultDialog(props: ResultProps) {
               <b data-kind={change.kind}>{KINDS[change.kind]}</b>
               <span class="compare-page">{`p. ${change.newPage + 1}`}</span>
               <span translate={false}>
-                {change.kind !== 'insert' && <del dir="auto">{cut(change.oldText)}</del>}
+                {change.kind !== 'insert' && <del dir="auto">{change.oldText}</del>}
                 {change.kind === 'replace' && ' → '}
-                {change.kind !== 'delete' && <ins dir="auto">{cut(change.newText)}</ins>}
+                {change.kind !== 'delete' && <ins dir="auto">{change.newText}</ins>}
               </span>
             </button>
           ))}

@@ -1,13 +1,21 @@
 // What changed between the words of two documents.
 
 import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
+import { groupBy } from '../../../common/group-by'
 import type { PageText } from '../../../engine/types'
-import { selRects, type TextPiece } from '../../core/document/text-geometry'
+import {
+  isLineEndHyphen,
+  selRects,
+  type TextPiece,
+  textOf
+} from '../../core/document/text-geometry'
 
 export interface DocWord {
   w: string
   page: number
   rects: TextPiece[]
+  /** A line end hyphenates it. Whether the hyphen belongs to the word isn't always known. */
+  isDivided?: boolean
 }
 
 export interface WordChange {
@@ -32,11 +40,12 @@ const SHINGLE = 8
 /** Works its rectangles out when asked: few words change, and all of a book's cost more than the diff. */
 class PageWord implements DocWord {
   constructor(
-    readonly w: string,
+    public w: string,
     readonly page: number,
     private readonly text: PageText,
     private readonly start: number,
-    private readonly end: number
+    private readonly end: number,
+    readonly isDivided: boolean
   ) {}
 
   get rects(): TextPiece[] {
@@ -46,11 +55,26 @@ class PageWord implements DocWord {
 
 export function pageWords(text: PageText, page: number): DocWord[] {
   const words: DocWord[] = []
-  for (let start = 0, end = 0; end <= text.n; end++) {
-    if (text.chars[end]?.trim()) continue
-    if (end > start)
-      words.push(new PageWord(text.chars.slice(start, end).join(''), page, text, start, end))
+  const isBlank = (at: number) => !text.chars[at]?.trim()
+  let start = 0
+  let isDivided = false
+  for (let end = 0; end <= text.n; end++) {
+    if (!isBlank(end)) continue
+    if (end > start && end < text.n && isLineEndHyphen(text, end)) {
+      let next = end + 1
+      while (next < text.n && isBlank(next)) next++
+      if (next < text.n) {
+        isDivided = true
+        end = next
+        continue
+      }
+    }
+    if (end > start) {
+      const w = isDivided ? textOf(text, start, end) : text.chars.slice(start, end).join('')
+      words.push(new PageWord(w, page, text, start, end, isDivided))
+    }
     start = end + 1
+    isDivided = false
   }
   return words
 }
@@ -62,6 +86,8 @@ export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boo
 const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
+  settleHyphens(older, newer)
+  settleHyphens(newer, older)
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   return edits.map(([kind, a0, a1, b0, b1]) => {
     const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
@@ -78,6 +104,18 @@ export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
       newWords
     }
   })
+}
+
+/** Spells the divided words as the other version does, if it has them. */
+function settleHyphens(words: DocWord[], others: DocWord[]): void {
+  const plain = ({ w }: DocWord) => w.replaceAll('-', '')
+  const divided = groupBy(
+    words.filter(it => it.isDivided),
+    plain
+  )
+  if (!divided.size) return
+  for (const other of others)
+    if (!other.isDivided) for (const word of divided.get(plain(other)) ?? []) word.w = other.w
 }
 
 function wholeEdits(older: DocWord[], newer: DocWord[]): DiffEdit[] | null {
