@@ -25,6 +25,11 @@ const OTHERS: Record<Slot, Slot[]> = {
   br: ['bl', 'bc', 'tr', 'tl', 'tc']
 }
 
+function timeLimit(): () => boolean {
+  const until = performance.now() + MOST_TIME_MS
+  return () => performance.now() > until
+}
+
 const filledSlots = ({ slots }: StampSpec) => SLOTS.filter(slot => slots[slot].trim())
 
 /**
@@ -37,12 +42,14 @@ export async function freeSlots(
   leaving: string[]
 ): Promise<StampSpec['slots']> {
   const slots = { ...spec.slots }
+  const isOver = timeLimit()
+  const isTaken = async (slot: Slot, text: string) =>
+    (await takenPage(doc, spec, slot, text, leaving, isOver)) !== null
   for (const slot of filledSlots(spec)) {
     const text = slots[slot]
-    if ((await takenPage(doc, spec, slot, text, leaving)) === null) continue
+    if (!(await isTaken(slot, text))) continue
     for (const other of OTHERS[slot]) {
-      if (slots[other].trim()) continue
-      if ((await takenPage(doc, spec, other, text, leaving)) !== null) continue
+      if (slots[other].trim() || (await isTaken(other, text))) continue
       Object.assign(slots, { [slot]: '', [other]: text })
       break
     }
@@ -54,10 +61,13 @@ export async function freeSlots(
 export async function findClash(
   doc: Doc,
   spec: StampSpec,
-  leaving: string[]
+  leaving: string[],
+  signal?: AbortSignal
 ): Promise<{ slot: Slot; page: number } | null> {
+  const isLate = timeLimit()
+  const isOver = () => signal?.aborted || isLate()
   for (const slot of filledSlots(spec)) {
-    const page = await takenPage(doc, spec, slot, spec.slots[slot], leaving)
+    const page = await takenPage(doc, spec, slot, spec.slots[slot], leaving, isOver)
     if (page !== null) return { slot, page }
   }
   return null
@@ -69,14 +79,14 @@ async function takenPage(
   spec: StampSpec,
   slot: Slot,
   text: string,
-  leaving: string[]
+  leaving: string[],
+  isOver: () => boolean | undefined
 ): Promise<number | null> {
   const alone = { ...spec, slots: { ...NO_SLOTS, [slot]: text } }
   const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), alone)]
   const ems = await longestEms(doc, spec.font, items)
-  const until = performance.now() + MOST_TIME_MS
   for (const [page, marks] of items) {
-    if (doc.closed || performance.now() > until) return null
+    if (doc.closed || isOver()) return null
     const unit = unitOf(doc.pages[page]!)
     const areas = marks.flatMap(mark =>
       'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []

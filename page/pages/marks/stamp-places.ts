@@ -58,19 +58,20 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
   }, [])
 
   useEffect(() => {
-    let isCurrent = true
+    const outdated = new AbortController()
+    const { signal } = outdated
     const look = async () => {
       await proposed.current
       const { form, replace } = state
-      const clash = await findClash(doc, specOf(kind, form), replace ? subtypes : [])
-      if (!isCurrent) return
+      const clash = await findClash(doc, specOf(kind, form), replace ? subtypes : [], signal)
+      if (signal.aborted) return
       const where = POSITIONS.find(([slot]) => slot === clash?.slot)?.[1].toLowerCase()
       if (clash) setRemark(`Page ${clash.page + 1} already has something at the ${where}.`)
       else setRemark('')
     }
     const timer = setTimeout(() => look().catch(() => {}), LOOK_AFTER_MS)
     return () => {
-      isCurrent = false
+      outdated.abort()
       clearTimeout(timer)
     }
   }, [state])
