@@ -4,10 +4,10 @@ import { xyzToLab } from '../../common/icc/lab'
 import { srgb } from '../../common/icc/srgb'
 import { toXyz } from '../../common/icc/transform'
 import type { EditedFile } from '../file/edited-file'
-import type { Ref } from '../file/pdf-syntax'
+import type { PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { cropBoxOf } from '../preflight/boxes'
-import { blendOf, type PageScan } from '../preflight/page-scan'
+import { blendOf, type PageScan, scanPage } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
 import { type Plate, toByte } from './color-spaces'
 import type { ColorConv } from './converter'
@@ -36,26 +36,44 @@ export async function findBlends(
   const samples: Plate['samples'] = new Map()
   const found: Ref[] = []
   for (const [i, ref] of pages.entries()) {
-    const { effects, blends, rgb, iccRgb, lab } = scans[i]
-    // Without a space of its own, a page blends in that of the screen or of the press.
-    const isFree = blendOf(file, file.dict(ref)) === 0
-    const blendsInOther =
-      to === 'rgb' ? blends.has(4) : blends.has(3) || (isFree && (rgb || iccRgb || lab))
-    if (!effects || !blendsInOther) continue
+    const page = file.dict(ref)
+    if (!blendsElsewhere(file, page, scans[i], to)) continue
     await pace(i, pages.length)
-    if (await looksDifferent(host, file, ref, conv, samples)) found.push(ref)
+    if (await looksDifferent(host, file, page, conv, samples)) found.push(ref)
   }
   return found
+}
+
+/** Whether a page blends in RGB, and would look different if it did in CMYK. */
+export async function needsRgb(
+  host: EngineHost,
+  file: EditedFile,
+  page: PdfDict,
+  conv: ColorConv
+): Promise<boolean> {
+  const blendsInRgb = blendsElsewhere(file, page, scanPage(file, page), 'cmyk')
+  return blendsInRgb && looksDifferent(host, file, page, conv, new Map())
+}
+
+function blendsElsewhere(
+  file: EditedFile,
+  page: PdfDict,
+  { effects, blends, rgb, iccRgb, lab }: PageScan,
+  to: 'cmyk' | 'rgb'
+): boolean {
+  if (!effects) return false
+  if (to === 'rgb') return blends.has(4)
+  // Without a space of its own, a page blends in that of the screen or of the press.
+  return blends.has(3) || (blendOf(file, page) === 0 && (rgb || iccRgb || lab))
 }
 
 async function looksDifferent(
   host: EngineHost,
   file: EditedFile,
-  ref: Ref,
+  page: PdfDict,
   conv: ColorConv,
   samples: Plate['samples']
 ): Promise<boolean> {
-  const page = file.dict(ref)
   const box = cropBoxOf(file, page)
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
@@ -71,9 +89,8 @@ async function looksDifferent(
   const [colors, black, printed] = renderings
   const inks = asPrinted(colors, black, conv)
   for (let y = 0; y + TILE_PX <= printed.h; y += TILE_PX)
-    for (let x = 0; x + TILE_PX <= printed.w; x += TILE_PX) {
+    for (let x = 0; x + TILE_PX <= printed.w; x += TILE_PX)
       if (distance(meanOf(inks, x, y), meanOf(printed, x, y)) > VISIBLE) return true
-    }
   return false
 }
 
@@ -103,6 +120,8 @@ function meanOf({ w, data }: PagePixels, left: number, top: number): number[] {
 }
 
 function distance(a: number[], b: number[]): number {
+  // Most of a page is the same in both.
+  if (a.every((value, i) => Math.abs(value - b[i]) < 0.01)) return 0
   const labOf = (rgb: number[]) => xyzToLab(toXyz(srgb(), 1)(rgb))
   const [one, other] = [labOf(a), labOf(b)]
   return Math.hypot(...one.map((value, i) => value - other[i]))

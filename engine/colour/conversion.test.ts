@@ -269,6 +269,13 @@ const INK_WAYS: Record<string, [Sample, number[]]> = {
     },
     [1, 0, 1, 0.2]
   ],
+  'screen colors that blend as such': [
+    {
+      content: `1 1 1 rg ${FILL} /G gs 0 0 1 rg ${FILL}`,
+      resources: '/ExtGState<</G<</BM/Difference>>>>'
+    },
+    conv.rgbToCmyk([1, 1, 0])
+  ],
   'a form field': [
     {
       content: '',

@@ -141,9 +141,10 @@ async function recolorFile(
 /** The sentence on the pages that keep their colours, if there are any. */
 export function keptPages(kept: number[], to: 'cmyk' | 'rgb'): string[] {
   const [old, other] = to === 'cmyk' ? ['screen', 'print'] : ['print', 'screen']
+  const black = to === 'cmyk' ? '; black there prints with all four inks' : ''
   return said([
     kept.length,
-    `Kept ${old} colors on ${pagesPhrase(kept)}, where see-through parts would look different in ${other} colors`
+    `Kept ${old} colors on ${pagesPhrase(kept)}, where see-through parts would look different in ${other} colors${black}`
   ])
 }
 

@@ -8,8 +8,10 @@ import { type PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { openWithAppearances } from '../pages/missing-appearances'
 import type { PagePixels } from '../types'
-import { type ColorOptions, colorConv } from './converter'
-import { renderRecolored } from './recolored-page'
+import { needsRgb } from './blending'
+import { toByte } from './color-spaces'
+import { type ColorConv, type ColorOptions, colorConv } from './converter'
+import { renderPage, renderRecolored } from './recolored-page'
 import { plateTargets } from './targets'
 
 /** A byte for each pixel and ink: 255 is full coverage. */
@@ -36,6 +38,8 @@ export async function inkPlates(
   const { file, dict } = withAppearances(host, id, page)
   const bare = barePage(file, dict)
   const canvas = { area: { x: 0, y: 0, w: pageW, h: pageH }, scale }
+  if (conv && (await needsRgb(host, file, dict, conv)))
+    return asInks(renderPage(host, file, bare, canvas), conv)
   const samples = new Map()
   const render = (inks: number[]) =>
     renderRecolored(host, file, bare, plateTargets(conv, inks, { maxSidePx, samples }), canvas)
@@ -43,6 +47,26 @@ export async function inkPlates(
   const black = await render([3, 3, 3])
   const [c, m, y] = [0, 1, 2].map(channel => plateOf(colors, channel))
   return { w: colors.w, h: colors.h, c, m, y, k: plateOf(black, 0) }
+}
+
+/** A page that blends in RGB prints as its finished colours do, black text among them. */
+function asInks({ w, h, data }: PagePixels, conv: ColorConv): InkPlates {
+  const [c, m, y, k] = [0, 1, 2, 3].map(() => new Uint8Array(w * h))
+  const known = new Map<number, number[]>()
+  for (let i = 0, at = 0; i < w * h; i++, at += 4) {
+    const key = (data[at] << 16) | (data[at + 1] << 8) | data[at + 2]
+    let inks = known.get(key)
+    if (!inks) {
+      inks = conv.rgbToCmykPx([data[at], data[at + 1], data[at + 2]].map(byte => byte / 255))
+      inks = inks.map(toByte)
+      known.set(key, inks)
+    }
+    c[i] = inks[0]
+    m[i] = inks[1]
+    y[i] = inks[2]
+    k[i] = inks[3]
+  }
+  return { w, h, c, m, y, k }
 }
 
 function plateOf({ w, h, data }: PagePixels, channel: number): Uint8Array {

@@ -44,7 +44,7 @@ export function renderPage(
   file: EditedFile,
   page: PdfDict,
   canvas: Canvas,
-  flags: number
+  flags = 0
 ): PagePixels {
   const { m } = host
   const layers = file.catalog.get('OCProperties')
