@@ -118,7 +118,16 @@ export function answerPhrases(answers: Answer[], printed: Phrase[]): Phrase[] {
       let x = room.x + ((room.w - width) * align) / 2
       const words = line.map((text): Word => {
         const w = scale * widthOf(text)
-        const word = { text, x, w, base: top + row * pitch, look, order: order++, spaced: true }
+        const word = {
+          text,
+          x,
+          w,
+          advance: w,
+          base: top + row * pitch,
+          look,
+          order: order++,
+          spaced: true
+        }
         x += w + scale * SPACE
         return word
       })

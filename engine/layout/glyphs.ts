@@ -1,4 +1,5 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
+import { inRect } from '../../common/rects'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
@@ -39,11 +40,18 @@ export function turned(x: number, y: number, degrees: number): [number, number] 
   return [x * cos - y * sin, x * sin + y * cos]
 }
 
-export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry): Glyph[] {
+/** `unseen`: the indices of characters to leave out. */
+export function readGlyphs(
+  host: EngineHost,
+  textPage: number,
+  geo: PageGeometry,
+  unseen: ReadonlySet<number> = new Set()
+): Glyph[] {
   const { m, mem } = host
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   const order = readingOrder(host, textPage, geo.rot)
   const glyphs: Glyph[] = []
+  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
   mem.with(32, ptr => {
     const settingOf = settingReader(host, textPage, geo, ptr)
     let space: Glyph['space'] = null
@@ -57,14 +65,12 @@ export function readGlyphs(host: EngineHost, textPage: number, geo: PageGeometry
         if (space !== 'real') space = isReal ? 'real' : 'guessed'
         continue
       }
-      const setting = settingOf(index)
+      const setting = unseen.has(index) ? null : settingOf(index)
       if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
       const { look, angle } = setting
       const [pageX, pageY] = pdfToPage(geo, mem.f64(ptr), mem.f64(ptr, 1))
       // Text beside the crop box is no part of the page.
-      const reach = look.size
-      if (pageX < -reach || pageY < -reach || pageX > geo.w + reach || pageY > geo.h + reach)
-        continue
+      if (!inRect(sheet, pageX, pageY, look.size)) continue
       const [x, base] = turned(pageX, pageY, -angle)
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
       const [one] = turned(...pdfToPage(geo, mem.f32(ptr), mem.f32(ptr, 1)), -angle)
@@ -102,6 +108,7 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     const nominal = m.FPDFText_GetFontSize(textPage, index)
     const height = Math.abs((nominal * (a * d - b * c)) / (Math.hypot(a, b) || 1))
     const size = Math.max(0.1, Math.round(height * 10) / 10)
+    const stretch = Math.round((100 * Math.abs(nominal) * Math.hypot(a, b)) / (height || 1))
     const exact = geo.rot * 90 - (Math.atan2(b, a) * 180) / Math.PI + (nominal < 0 ? 180 : 0)
     const quarter = Math.round(exact / 90) * 90
     const angle =
@@ -111,14 +118,23 @@ function settingReader(host: EngineHost, textPage: number, geo: PageGeometry, pt
     const color = isFilled && Math.max(...rgb) > NEAR_BLACK ? hexColor(rgb).slice(1) : ''
     const handle = m.FPDFTextObj_GetFont(object)
     const invisible = m.FPDFTextObj_GetTextRenderMode(object) === INVISIBLE
-    const key = `${handle} ${size} ${color} ${invisible}`
+    const key = `${handle} ${size} ${stretch} ${color} ${invisible}`
     if (!fonts.has(handle)) fonts.set(handle, readFont(host, handle))
     if (!looks.has(key)) {
       const { font = '', mono, serif, bold = false, italic = false } = fonts.get(handle)!
       // The font of a recognised scan's words has a fixed pitch only because it has no shapes.
       const generic = invisible ? 'serif' : mono ? 'mono' : serif ? 'serif' : 'sans'
       const b = bold && (BOLD_NAME.test(font) || !PLAIN_NAME.test(font))
-      looks.set(key, { font, generic, size, b, i: italic, color, invisible })
+      looks.set(key, {
+        font,
+        generic,
+        size,
+        b,
+        i: italic,
+        color,
+        invisible,
+        ...(stretch !== 100 && { stretch })
+      })
     }
     return (known = { object, look: looks.get(key)!, angle })
   }

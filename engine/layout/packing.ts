@@ -9,10 +9,11 @@ export function pack({ phrases, ...rest }: PageSource): PackedSource {
   const numbers: number[] = []
   for (const { x, y, w, h, size, base, angle, vertical, words } of phrases) {
     numbers.push(x, y, w, h, size, base, angle, vertical ? 1 : 0, words.length)
-    for (const { x, w, base, order, look, href, spaced, underlined } of words)
+    for (const { x, w, advance, base, order, look, href, spaced, underlined } of words)
       numbers.push(
         x,
         w,
+        advance,
         base,
         order,
         looks.indexOf(look),

@@ -12,8 +12,9 @@ import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
-import { markUnderlines, phrasesOf } from './phrases'
+import { markUnderlines, phrasesOf, withoutRepeats } from './phrases'
 import type { PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
+import { unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600
 const URI_ACTION = 3
@@ -28,23 +29,26 @@ export async function pageSource(
 ): Promise<PackedSource> {
   const shown = host.geo(id, page)
   const given = answers ? readAnswers(host, id, page) : []
+  const unseen = unseenText(host, id, page)
   const { source, drawn } = withPage(host, id, page, ctx => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const textPage = ctx.getTextPage()
-    let glyphs = readGlyphs(host, textPage, shown)
+    let glyphs = readGlyphs(host, textPage, shown, unseen)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
     const [w, h] = turns % 2 ? [shown.h, shown.w] : [shown.w, shown.h]
     const geo = { ...shown, w, h, rot: (shown.rot + turns) % 4 }
-    if (turns) glyphs = readGlyphs(host, textPage, geo)
+    if (turns) glyphs = readGlyphs(host, textPage, geo, unseen)
     const graphics = readGraphics(host, objectsOf(host, ctx), geo)
     const { rules, fills } = graphics
     const written = turns ? [] : webLinks(host, id, page)
     const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
-    const all = phrasesOf(
-      withoutBlanks(glyphs, placed),
-      links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url)),
-      rules
+    const all = withoutRepeats(
+      phrasesOf(
+        withoutBlanks(glyphs, placed),
+        links.filter(({ url }) => WEB_ADDRESS.test(url) && URL.canParse(url)),
+        rules
+      )
     )
     markUnderlines(all, rules)
     const figures = pictures ? findFigures(graphics, all, { x: 0, y: 0, w, h }) : []
@@ -70,9 +74,10 @@ export async function pageSource(
 /** A page's text in the file's order, with each answer beside or below the text that it follows. */
 export function textWithAnswers(host: EngineHost, id: string, page: number): string {
   const given = readAnswers(host, id, page)
-  if (!given.length) return extractText(host, id, [page])[0]
+  const unseen = unseenText(host, id, page)
+  if (!given.length && !unseen.size) return extractText(host, id, [page])[0]
   const geo = host.geo(id, page)
-  const glyphs = withPage(host, id, page, ctx => readGlyphs(host, ctx.getTextPage(), geo))
+  const glyphs = withPage(host, id, page, ctx => readGlyphs(host, ctx.getTextPage(), geo, unseen))
   const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])
   const isOnLine = (a: Phrase, b: Phrase) =>
     a.angle === b.angle && Math.abs(a.base - b.base) < a.size / 2

@@ -51,9 +51,10 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const word = words.at(-1)
     if (word && !spaced && word.look === look && word.href === href && step < 0.15 * size) {
       word.text += text
+      word.advance += w
       word.w = Math.max(rightOf(word), x + w) - Math.min(word.x, x)
       word.x = Math.min(word.x, x)
-    } else words.push({ text, x, w, base, look, order: order++, spaced, href })
+    } else words.push({ text, x, w, advance: w, base, look, order: order++, spaced, href })
     left = Math.min(left, x)
     right = Math.max(right, x + w)
     last = glyph
@@ -75,6 +76,24 @@ function joinAccent(accent: Glyph, letter?: Glyph): boolean {
   letter.text = (letter.text.replace('ı', 'i') + mark).normalize('NFC')
   letter.space = accent.space
   return true
+}
+
+/** Without those that are drawn again at the same place, of which only the last can be seen. */
+export function withoutRepeats(phrases: Phrase[]): Phrase[] {
+  const places = new Map<string, Phrase[]>()
+  const isRepeated = (phrase: Phrase) => {
+    const key = phrase.words.map(({ text }) => text).join(' ')
+    const same = places.get(key)
+    if (!same) places.set(key, [phrase])
+    const reach = 0.1 * phrase.size
+    const isHere = (other: Phrase) =>
+      Math.abs(other.x - phrase.x) < reach && Math.abs(other.y - phrase.y) < reach
+    return !!same && (same.some(isHere) || !same.push(phrase))
+  }
+  return phrases
+    .toReversed()
+    .filter(phrase => !isRepeated(phrase))
+    .reverse()
 }
 
 /** In a tight table only a rule tells where a cell ends. */

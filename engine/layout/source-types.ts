@@ -13,6 +13,8 @@ export interface Look {
   color: string
   /** As the words over a recognised scan are. */
   invisible?: boolean
+  /** The horizontal scaling in percent, unless it is 100. */
+  stretch?: number
 }
 
 /** Characters of one look with no space between them. */
@@ -20,6 +22,8 @@ export interface Word {
   text: string
   x: number
   w: number
+  /** The sum of its characters' own advances, to which letter spacing adds nothing. */
+  advance: number
   /** The baseline's y. */
   base: number
   look: Look

@@ -72,6 +72,36 @@ function cellOf(phrases: Phrase[]): TextCell {
   return { text: textOfWords(words), x, w, words }
 }
 
+/**
+ * Lines from top to bottom, of which the stretched ones of justified text are in one piece. Their gaps may
+ * be as wide as a table's, but they are all alike, and the lines begin and end where others do.
+ */
+export function withStretchedLines(lines: TextLine[]): TextLine[] {
+  const found = [...lines]
+  const mend = (i: number, other?: TextLine) => {
+    const line = found[i]
+    if (line.cells.length < 2 || other?.cells.length !== 1 || !hasEvenGaps(line)) return
+    const isClose = Math.abs(line.base - other.base) < 2 * line.size
+    const isFlush = Math.abs(rightOf(line) - rightOf(other)) < 1.5
+    if (!isClose || !isFlush || Math.abs(line.x - other.x) > 2 * line.size) return
+    const cell = cellOf(line.phrases.toSorted((a, b) => a.x - b.x))
+    found[i] = { ...line, text: cell.text, cells: [cell] }
+  }
+  for (let i = 1; i < found.length; i++) mend(i, found[i - 1])
+  for (let i = found.length - 2; i >= 0; i--) mend(i, found[i + 1])
+  return found
+}
+
+function hasEvenGaps({ cells, size }: TextLine): boolean {
+  const words = cells.flatMap(cell => cell.words)
+  const gaps = words
+    .slice(1)
+    .flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]) : []))
+    .sort((a, b) => a - b)
+  const isText = 2 * words.filter(({ text }) => /\p{L}/u.test(text)).length > words.length
+  return isText && gaps.length > 1 && gaps.at(-1)! < 1.5 * gaps[0] + size / 5
+}
+
 export function textOfWords(words: Word[]): string {
   return words.reduce(
     (all, { text, spaced }) => (all && spaced ? `${all} ${text}` : all + text),

@@ -59,6 +59,8 @@ export interface TextBlock extends Placed {
   text: string
   /** Without the list marker. */
   runs: StyledRun[]
+  /** As the page has them. */
+  lines: TextLine[]
   /** A list item's bullet, or its number with the "." or ")". */
   marker?: string
   size: number
@@ -70,7 +72,6 @@ export interface TextBlock extends Placed {
   /** The first line's baseline, and the distance between baselines (0 for one line). */
   base: number
   pitch: number
-  lineCount: number
   align: Align
   tabs: TabStop[]
   rtl: boolean

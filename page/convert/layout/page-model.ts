@@ -4,7 +4,7 @@ import type { PageSource, Phrase } from '../../../engine/layout/source-types'
 import { withAlignedTables } from './aligned-tables'
 import { type Region, splitColumns } from './columns'
 import { noteCompounds } from './compounds'
-import { bodySize, lineOf, linesOf } from './lines'
+import { bodySize, lineOf, linesOf, withStretchedLines } from './lines'
 import type { DocModel, PageBlock, PageModel, PictureBlock, TextBlock, TextLine } from './model'
 import { paragraphsOf, settingOf, textBlock } from './paragraphs'
 import { ruledTables } from './ruled-tables'
@@ -43,7 +43,7 @@ function regionBlocks(
   { phrases, boxes, cols }: Region<{ block: PageBlock }>,
   body: number
 ): PageBlock[] {
-  const lines = linesOf(phrases)
+  const lines = withStretchedLines(linesOf(phrases))
   const setting = settingOf(source, lines, body, cols)
   const blocks = boxes.map(({ block }) => block)
   let flow: TextLine[] = []

@@ -159,6 +159,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     page: setting.source.i,
     text,
     runs: runs.filter(run => run.text),
+    lines,
     marker: marker?.[1].replace(/[\uf0b7\uf0a7]/, '•'),
     size,
     bb,
@@ -167,7 +168,6 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     indent: x - left > size / 2,
     base,
     pitch: second ? (lines.at(-1)!.base - base) / (lines.length - 1) : 0,
-    lineCount: lines.length,
     align:
       tabs.length || code
         ? rtl

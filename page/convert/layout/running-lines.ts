@@ -22,6 +22,9 @@ const MOST_PAGES = 0.6
 /** Lines at the same place are no further apart than this. */
 const TOLERANCE = 3
 
+/** So many characters at its start show that a line is another's variant. */
+const LEAST_COMMON = 12
+
 const SIDES = ['header', 'footer'] as const
 type Side = (typeof SIDES)[number]
 
@@ -70,6 +73,7 @@ export function richModel(sources: PageSource[]): RichModel {
       runningOf(
         candidates[i].filter(one => one.side === side),
         byForm,
+        candidates.slice(Math.max(0, i - NEAR), i + NEAR + 1).flat(),
         sources.length
       )
     )
@@ -89,6 +93,7 @@ interface Running extends Candidate {
 function runningOf(
   lines: Candidate[],
   byForm: Map<string, Candidate[]>,
+  around: Candidate[],
   pageCount: number
 ): Running[] {
   const found: Running[] = []
@@ -96,11 +101,11 @@ function runningOf(
     const last = found.at(-1)
     if (!isInBand(one, BAND) && !(last && one.place - last.place < LINE_GAP * one.line.size)) break
     const alike = byForm.get(one.form)!.filter(other => isAlike(one, other))
-    const isNear = ({ source }: Candidate) =>
-      source !== one.source && Math.abs(source.i - one.source.i) <= NEAR
+    const isMate = (other: Candidate) =>
+      other.source !== one.source && (alike.includes(other) || isVariant(one, other))
     const isShared = one.isLarge
       ? alike.length >= Math.max(LEAST_PAGES, MOST_PAGES * pageCount)
-      : alike.length >= LEAST_PAGES || alike.some(isNear)
+      : alike.length >= LEAST_PAGES || around.some(isMate)
     if (!isShared) continue
     const counts = (numeral: Numeral, k: number) =>
       alike.some(
@@ -152,6 +157,15 @@ function isAlike(a: Candidate, b: Candidate): boolean {
     return false
   const pages = b.source.i - a.source.i
   return a.numerals.every((numeral, k) => [0, pages].includes(stepOf(numeral, b.numerals[k])!))
+}
+
+/** Whether two lines at the very same place begin alike, as the running heads of sections do. */
+function isVariant(a: Candidate, b: Candidate): boolean {
+  const [one, other] = [a.line.text, b.line.text]
+  const isSamePlace = a.side === b.side && Math.abs(a.place - b.place) < 0.5
+  if (!isSamePlace || a.line.size !== b.line.size) return false
+  const length = [...one].findIndex((char, i) => char !== other[i])
+  return length >= Math.max(LEAST_COMMON, 0.4 * one.length)
 }
 
 /** The lines as text blocks, and the page's number in them. */

@@ -9,6 +9,7 @@ export function unpack({ texts, looks, hrefs, numbers, ...rest }: PackedSource):
     text: pieces[piece++],
     x: next(),
     w: next(),
+    advance: next(),
     base: next(),
     order: next(),
     look: looks[next()],

@@ -11,7 +11,8 @@ import type {
   TabStop,
   TextBlock
 } from '../../layout/model'
-import { runsXml, type Typography, twips } from './docx-text'
+import { hangsMarker, runsXml, type Typography, twips } from './docx-text'
+import type { Faces } from './fonts'
 
 /** The edges of the text on the PDF's page that the margins, or a column's edges, stand for. */
 export interface Frame {
@@ -86,12 +87,13 @@ function tabsXml(stops: TabStop[], left: number): string {
   return tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : ''
 }
 
-/** All of a text block's paragraph but its content and its place in the flow. */
+/** All of a text block's paragraph but its content and its place in the flow, and the width of its lines. */
 export function textLayout(
   block: TextBlock,
   frame: Frame
-): Pick<Paragraph, 'decoration' | 'placing'> {
-  const { bb, align, rtl, size, lineCount, marker } = block
+): Pick<Paragraph, 'decoration' | 'placing'> & { room?: Room } {
+  const { bb, align, rtl, size, lines, marker } = block
+  const lineCount = lines.length
   const bidi = rtl ? '<w:bidi/>' : ''
   if (block.aside) return { decoration: bidi }
   const [before, after] = [bb.x - frame.left, frame.right - rightOf(bb)]
@@ -114,7 +116,9 @@ export function textLayout(
     end = Math.max(end, frame.right - rightOf(block.shade))
     if (align === 'center') start = end + before - after
   } else if (block.shade && align === 'center') [start, end] = [before - size, after - size]
-  if (marker && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
+  const hangs = marker && hangsMarker(block)
+  if (hangs && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
+  const width = frame.right - frame.left - start - end
   const indents = Object.entries({
     left: start,
     right: end,
@@ -124,8 +128,44 @@ export function textLayout(
     .map(([name, length]) => ` w:${name}="${twips(length)}"`)
   return {
     decoration: shadeXml(block.shade?.color) + tabsXml(rtl ? [] : block.tabs, frame.left) + bidi,
-    placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl)
+    placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl),
+    room: { first: width - Math.max(first, 0), others: width }
   }
+}
+
+/** How wide a paragraph's lines may get. */
+interface Room {
+  first: number
+  others: number
+}
+
+/** The most that characters are moved together, in ems, before a line had better break elsewhere. */
+const TIGHTEST = 0.05
+
+/**
+ * How much closer its characters must stand for each line of a paragraph to fit, in points below 0:
+ * programs that set PDFs squeeze the spaces of full lines, which word processors don't.
+ */
+export function tighteningOf(block: TextBlock, room: Room, faces: Faces): number {
+  const { lines, marker, left, size, rtl } = block
+  const hangs = marker && hangsMarker(block)
+  let tightening = 0
+  for (const [i, { cells }] of lines.entries()) {
+    if (rtl || (cells.length > 1 && !marker)) continue
+    const all = cells.flatMap(({ words }) => words)
+    const words = hangs && !i ? all.filter(({ x }) => x > left - size / 4) : all
+    let [width, count] = [0, 0]
+    for (const [k, word] of words.entries()) {
+      const hasSpace = k && word.spaced
+      const length = word.text.length + (hasSpace ? 1 : 0)
+      width += faces.widthOf(word) + (hasSpace ? faces.spaceOf(word.look) : 0)
+      width += length * faces.of(word.look).spacing
+      count += length
+    }
+    const spare = (i ? room.others : room.first) - width
+    if (count) tightening = Math.min(tightening, spare / count)
+  }
+  return Math.max(-TIGHTEST * size, Math.floor(20 * tightening) / 20)
 }
 
 export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: Typography): string {

@@ -144,8 +144,10 @@ export class HeaderParts {
     const places = placesOf(lines)
     const paragraphs = lines.map((line, i) => {
       const above = places[i - 1]
+      const { decoration, placing } = textLayout(line.block, this.frameOf(page))
       return paragraphXml({
-        ...textLayout(line.block, this.frameOf(page)),
+        decoration,
+        placing,
         before: above ? Math.max(0, places[i].top - above.top - above.line) : 0,
         line: places[i].line,
         content: contentXml(line, own)

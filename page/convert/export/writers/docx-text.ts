@@ -5,7 +5,7 @@ import type { Look } from '../../../../engine/layout/source-types'
 import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
 import { mostCounted } from '../../layout/lines'
 import { isText, type RichModel, type StyledRun, type TextBlock } from '../../layout/model'
-import { type FaceOf, isPale } from './fonts'
+import { type Faces, isPale } from './fonts'
 
 export const WORD_NAMESPACE = `xmlns:w="${SCHEMAS}/wordprocessingml/2006/main"`
 
@@ -20,7 +20,7 @@ export function styleOf({ kind }: TextBlock): StyleId {
 
 /** What runs are written with. */
 export interface Typography {
-  faceOf: FaceOf
+  faces: Faces
   /** The usual look of each style's text; runs say only where they differ. */
   styles: Record<StyleId, Look>
   relationships: Relationship[]
@@ -52,11 +52,14 @@ export function usualLooks({ pages, body }: RichModel): Record<StyleId, Look> {
 
 const halfPoints = (size: number) => Math.min(3276, Math.max(2, Math.round(size * 2)))
 
-/** The run properties in which a look differs from a style's, in the order that the schema asks. */
-function lookXml(look: Look, faceOf: FaceOf, style?: Look): string {
-  const { family, scale } = faceOf(look)
-  const inherited = style && faceOf(style)
-  const size = halfPoints(look.size)
+/**
+ * The run properties in which a look differs from a style's, in the order that the schema asks.
+ * `tightening` is added to what follows each character.
+ */
+function lookXml(look: Look, faces: Faces, style?: Look, tightening = 0): string {
+  const { family, scale, size, spacing } = faces.of(look)
+  const inherited = style && faces.of(style)
+  const between = twips(spacing + tightening)
   const toggle = (name: string, on: boolean, was = false) =>
     on === was ? '' : `<w:${name} w:val="${+on}"/><w:${name}Cs w:val="${+on}"/>`
   return [
@@ -65,23 +68,24 @@ function lookXml(look: Look, faceOf: FaceOf, style?: Look): string {
     toggle('b', look.b, style?.b),
     toggle('i', look.i, style?.i),
     look.color && `<w:color w:val="${look.color}"/>`,
-    scale !== inherited?.scale && `<w:w w:val="${scale}"/>`,
-    (!style || size !== halfPoints(style.size)) &&
-      `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`
+    between !== twips(inherited?.spacing ?? 0) && `<w:spacing w:val="${between}"/>`,
+    scale !== (inherited?.scale ?? 100) && `<w:w w:val="${scale}"/>`,
+    size !== inherited?.size &&
+      `<w:sz w:val="${halfPoints(size)}"/><w:szCs w:val="${halfPoints(size)}"/>`
   ]
     .filter(Boolean)
     .join('')
 }
 
-export function stylesXml({ styles, faceOf }: Typography, body: number, lang: string): string {
+export function stylesXml({ styles, faces }: Typography, body: number, lang: string): string {
   const headings = HEADINGS.map(
     (id, level) =>
-      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="heading ${level + 1}"/><w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/><w:pPr><w:outlineLvl w:val="${level}"/></w:pPr><w:rPr>${lookXml(styles[id], faceOf)}</w:rPr></w:style>`
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="heading ${level + 1}"/><w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/><w:pPr><w:outlineLvl w:val="${level}"/></w:pPr><w:rPr>${lookXml(styles[id], faces, styles.Normal)}</w:rPr></w:style>`
   )
   const language = /^[a-z]{2,3}(-\w{2,8})*$/i.test(lang) ? `<w:lang w:val="${lang}"/>` : ''
   return `<w:styles ${WORD_NAMESPACE}>
 <w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:cs="Calibri"/><w:sz w:val="${halfPoints(body)}"/>${language}</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>
-<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/><w:rPr>${lookXml(styles.Normal, faceOf)}</w:rPr></w:style>
+<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/><w:rPr>${lookXml(styles.Normal, faces)}</w:rPr></w:style>
 ${headings.join('')}
 <w:style w:type="character" w:styleId="Hyperlink"><w:name w:val="Hyperlink"/><w:rPr><w:color w:val="0563c1"/><w:u w:val="single"/></w:rPr></w:style>
 </w:styles>`
@@ -92,7 +96,8 @@ export function runsXml(
   runs: StyledRun[],
   style: StyleId,
   onWhite: boolean,
-  type: Typography
+  type: Typography,
+  tightening = 0
 ): string {
   return runs
     .map(run => {
@@ -102,7 +107,7 @@ export function runsXml(
       const look = { ...run.look, color, size: script ? run.look.size * 1.45 : run.look.size }
       const properties = [
         href && '<w:rStyle w:val="Hyperlink"/>',
-        lookXml(look, type.faceOf, type.styles[style]),
+        lookXml(look, type.faces, type.styles[style], tightening),
         run.underlined && '<w:u w:val="single"/>',
         script && `<w:vertAlign w:val="${script}"/>`
       ]
@@ -138,32 +143,40 @@ function asUri(href: string): string {
 
 /** The lists of a document, each with the number that its next item would have. */
 export interface Numbering {
-  lists: { marker: string; start: number; next: number }[]
+  lists: { marker: string; hangs: boolean; start: number; next: number }[]
 }
 
 /**
  * The id of an item's list. Lists with one marker share a counter in Word, so only the latest can go on:
  * an item with any other number starts a list at that number.
  */
-export function listOf({ lists }: Numbering, { kind, marker = '' }: TextBlock): number {
+export function listOf({ lists }: Numbering, block: TextBlock): number {
+  const { kind, marker = '' } = block
+  const hangs = hangsMarker(block)
   const number = kind === 'ol' ? Number.parseInt(marker, 10) : 1
   const pattern = marker.replace(/\d+/, '%1')
-  let list = lists.findLast(one => one.marker === pattern)
-  if (list?.next !== number) lists.push((list = { marker: pattern, start: number, next: 1 }))
+  let list = lists.findLast(one => one.marker === pattern && one.hangs === hangs)
+  if (list?.next !== number) lists.push((list = { marker: pattern, hangs, start: number, next: 1 }))
   if (kind === 'ol') list.next = number + 1
   return lists.lastIndexOf(list) + 1
 }
 
+/** Whether the marker stands left of all lines; else the later lines begin below or before it. */
+export const hangsMarker = ({ lines, x, left, size }: TextBlock): boolean =>
+  lines.length === 1 || left - x > size / 2
+
 export function numberingXml({ lists }: Numbering): string {
-  const markers = [...new Set(lists.map(({ marker }) => marker))]
-  const definitions = markers.map((marker, i) => {
+  const keyOf = ({ marker, hangs }: Numbering['lists'][number]) => `${marker} ${hangs}`
+  const kinds = [...new Map(lists.map(list => [keyOf(list), list])).values()]
+  const definitions = kinds.map(({ marker, hangs }, i) => {
     const name = marker === '%1.' ? '<w:name w:val="pdf-numbers"/>' : ''
     const format = marker.includes('%1') ? 'decimal' : 'bullet'
-    return `<w:abstractNum w:abstractNumId="${i}">${name}<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
+    const suffix = hangs ? '' : '<w:suff w:val="space"/>'
+    return `<w:abstractNum w:abstractNumId="${i}">${name}<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${suffix}<w:lvlText w:val="${escapeXml(marker)}"/><w:lvlJc w:val="left"/><w:pPr><w:ind w:left="720" w:hanging="360"/></w:pPr></w:lvl></w:abstractNum>`
   })
   const instances = lists.map(
-    ({ marker, start }, i) =>
-      `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${markers.indexOf(marker)}"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="${start}"/></w:lvlOverride></w:num>`
+    (list, i) =>
+      `<w:num w:numId="${i + 1}"><w:abstractNumId w:val="${kinds.findIndex(kind => keyOf(kind) === keyOf(list))}"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="${list.start}"/></w:lvlOverride></w:num>`
   )
   return `<w:numbering ${WORD_NAMESPACE}>${definitions.join('')}${instances.join('')}</w:numbering>`
 }

@@ -13,7 +13,8 @@ import {
   paragraphXml,
   pictureXml,
   tableXml,
-  textLayout
+  textLayout,
+  tighteningOf
 } from './docx-blocks'
 import { HeaderParts, type HeaderRun, planHeaders } from './docx-headers'
 import { LARGEST_SIDE, type Sheet, sheetsOf } from './docx-margins'
@@ -64,7 +65,7 @@ interface Flow {
 export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Array {
   const model = richModel(sources)
   const type: Typography = {
-    faceOf: facesOf(sources),
+    faces: facesOf(sources),
     styles: usualLooks(model),
     relationships: ['styles', 'numbering', 'settings'].map(name => [name, `${name}.xml`])
   }
@@ -110,6 +111,11 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     cols = opening
     flow.y = bandTop = startsPage ? sheet.top : (page.blocks[0]?.bb.y ?? 0) - model.body
     const count = flow.items.length
+    let columnStart = count
+    const endColumn = () => {
+      if (pageBreaks) fitItems(flow.items.slice(columnStart), flow.y - (sheet.h - sheet.bottom))
+      columnStart = flow.items.length
+    }
     for (const block of page.blocks) {
       const isBackdrop = block.kind === 'img' && block.float === 'behind'
       if (!isBackdrop && block.cols?.band !== cols?.band) {
@@ -123,13 +129,20 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
         startSection({ sheet, headers, frame, columns: columnsOf(block.cols), startsPage: false })
         flow.y = bandTop = lowest
       } else if (block.cols && block.cols.col !== cols?.col) {
+        endColumn()
         flow.items.push({ line: 1, content: '<w:r><w:br w:type="column"/></w:r>' })
         flow.y = bandTop + 1
       }
+      // Some programs apply the space before a column's first paragraph twice, or to all columns.
+      const isColumnStart =
+        block.cols && flow.items.length === columnStart + (block.cols.col ? 1 : 0)
+      if (isColumnStart && topOf(block) - flow.y > 1)
+        add(flow, { line: advance(flow, topOf(block), 0), content: '' })
       if (!isBackdrop) cols = block.cols
       addBlock(flow, block, block.cols ?? frame, page, sheet.left - frame.left)
       lowest = Math.max(lowest, flow.y)
     }
+    endColumn()
     if (flow.items.length === count && startsPage) add(flow, { content: '' })
   }
   lastParagraph(flow)
@@ -168,9 +181,10 @@ function columnsOfBand({ blocks }: PageModel, band: number): ColumnInfo[] {
   return [...new Set(blocks.flatMap(({ cols }) => (cols?.band === band ? cols : [])))]
 }
 
+const topOf = (block: PageBlock) => (isText(block) ? linesOfBlock(block).top : block.bb.y)
+
 function topOfBand({ blocks }: PageModel, band: number): number {
-  const own = blocks.filter(({ cols }) => cols?.band === band)
-  return Math.min(...own.map(block => (isText(block) ? linesOfBlock(block).top : block.bb.y)))
+  return Math.min(...blocks.filter(({ cols }) => cols?.band === band).map(topOf))
 }
 
 function add(flow: Flow, paragraph: Paragraph): void {
@@ -189,6 +203,25 @@ function advance(flow: Flow, top: number, height: number): number {
   const gap = Math.max(0, top - flow.y)
   flow.y += gap + height
   return flow.pageBreaks ? gap : Math.min(gap, WIDEST_FLOWING_GAP)
+}
+
+/** Room for a line that breaks earlier than it did, where the gaps can spare it. */
+const RESERVE = 14
+const SPARED_SHARE = 0.15
+
+/** Narrows the gaps on a page or in a column that is `excess` points too high, so that no line runs over. */
+function fitItems(items: Flow['items'], excess: number): void {
+  if (excess <= -RESERVE) return
+  const paragraphs = items.filter(item => typeof item === 'object')
+  const gapOf = ({ before = 0, line = 0, content }: Paragraph) => before + (content ? 0 : line)
+  const sum = paragraphs.reduce((all, item) => all + gapOf(item), 0)
+  const least = Math.max(0, excess)
+  const share = Math.min(1, Math.max(least, Math.min(excess + RESERVE, SPARED_SHARE * sum)) / sum)
+  if (!sum) return
+  for (const item of paragraphs) {
+    if (item.before) item.before *= 1 - share
+    if (!item.content && item.line) item.line = Math.max(1, item.line * (1 - share))
+  }
 }
 
 /** `shift`: how far right of its place in the PDF the page's content comes to stand. */
@@ -215,12 +248,14 @@ function addBlock(
       )
     const shade = pageBreaks && block.shade && covers(block.shade) ? undefined : block.shade
     const style = styleOf(block)
+    const { room, ...layout } = textLayout({ ...block, shade }, frame)
+    const tightening = room ? tighteningOf(block, room, type.faces) : 0
     add(flow, {
       style,
       numbering: block.marker ? listOf(flow.numbering, block) : undefined,
-      ...textLayout({ ...block, shade }, frame),
-      ...(!block.aside && { line, before: advance(flow, top, line * block.lineCount) }),
-      content: runsXml(block.runs, style, !shade && !isOnPicture, type)
+      ...layout,
+      ...(!block.aside && { line, before: advance(flow, top, line * block.lines.length) }),
+      content: runsXml(block.runs, style, !shade && !isOnPicture, type, tightening)
     })
   } else if (block.kind === 'table') {
     // A table has no space before it, and two that touch become one.

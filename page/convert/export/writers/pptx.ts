@@ -12,7 +12,7 @@ import {
 import { lineOf, readsFromRight, runsOf } from '../../layout/lines'
 import type { WriterOptions } from '../kinds'
 import { emu } from './docx-blocks'
-import { type FaceOf, facesOf } from './fonts'
+import { type Faces, facesOf } from './fonts'
 
 /** A page with its picture, and with the phrases that the picture leaves out. */
 export interface SlideSource extends PageSource {
@@ -81,13 +81,13 @@ function frameXml({ x, y, w, h }: Rect, fit: number, degrees = 0): string {
   return `<p:spPr><a:xfrm rot="${degrees * 60_000}"><a:off x="${emu(x * fit)}" y="${emu(y * fit)}"/><a:ext cx="${emu(w * fit)}" cy="${emu(h * fit)}"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>`
 }
 
-function textBoxXml(phrase: Phrase, id: number, fit: number, faceOf: FaceOf): string {
+function textBoxXml(phrase: Phrase, id: number, fit: number, faces: Faces): string {
   const { size, vertical, words } = phrase
   const line = lineOf([phrase])
   const runs = runsOf([line]).map(({ text, look, script, underlined }) => {
-    const { family, scale } = faceOf(look)
+    const { family, scale } = faces.of(look)
     // A slide has no narrowed fonts, so a wider one is set smaller.
-    const points = (script ? size : look.size) * fit * (scale / 100)
+    const points = (script ? size : look.size) * fit * Math.min(1, scale / 100)
     const flags = `${look.b ? ' b="1"' : ''}${look.i ? ' i="1"' : ''}${underlined ? ' u="sng"' : ''}`
     const rise = script ? ` baseline="${script === 'superscript' ? 30_000 : -25_000}"` : ''
     // The words of a recognised scan are in its picture already.
@@ -106,11 +106,11 @@ export function toPptx(slides: SlideSource[], { title, author }: WriterOptions):
   const [first] = slides
   const shrink = Math.min(1, LONGEST_SIDE / Math.max(first.w, first.h))
   const [w, h] = [first.w, first.h].map(side => Math.max(SHORTEST_SIDE, side * shrink))
-  const faceOf = facesOf(slides)
+  const faces = facesOf(slides)
   const parts = slides.flatMap((slide, i): PackagePart[] => {
     const fit = Math.min(w / slide.w, h / slide.h)
     const picture = `<p:pic><p:nvPicPr><p:cNvPr id="2" name="Page ${slide.i + 1}"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill><a:blip r:embed="rId2"/><a:stretch><a:fillRect/></a:stretch></p:blipFill>${frameXml({ x: 0, y: 0, w: slide.w, h: slide.h }, fit)}</p:pic>`
-    const boxes = slide.phrases.map((phrase, k) => textBoxXml(phrase, k + 3, fit, faceOf))
+    const boxes = slide.phrases.map((phrase, k) => textBoxXml(phrase, k + 3, fit, faces))
     return [
       {
         path: `ppt/slides/slide${i + 1}.xml`,

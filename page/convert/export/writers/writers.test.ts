@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { grayscale, PDFString } from '@cantoo/pdf-lib'
+import { grayscale, PDFString, setCharacterSpacing, setCharacterSqueeze } from '@cantoo/pdf-lib'
 import { strFromU8, unzipSync } from 'fflate'
 import {
   type Decorate,
@@ -134,6 +134,25 @@ test('pages with another header are a section of their own, and those of a book 
     await sectionsOf(['Book 1', '2 Left', 'Book 3', '4 Left', 'Book 5', '6 Left']),
     [2]
   )
+})
+
+test('type that is tighter or smaller than its font keeps its size and spacing in Word', async () => {
+  const line = 'These words make a line that is long enough to show how far apart its letters are'
+  const styleOf = async (size: number, spacing: number, stretch = 100) => {
+    const sources = await sourcesOf([stacked([line, line], 72, 100, { size })], page => {
+      page.pushOperators(setCharacterSpacing(spacing), setCharacterSqueeze(stretch))
+    })
+    const styles = partOf(toDocx(sources, OPTIONS), 'word/styles.xml')
+    const normal = /styleId="Normal">(.*?)<\/w:style>/.exec(styles)![1]
+    return all(normal, /<w:((?:spacing|w|sz) w:val="[^"]*)/g).map(one =>
+      one.replace(' w:val="', ' ')
+    )
+  }
+  assert.deepEqual(await styleOf(10, 0), ['sz 20'])
+  assert.deepEqual(await styleOf(10, -0.2), ['spacing -4', 'sz 20'])
+  assert.deepEqual(await styleOf(10, 0, 90), ['w 90', 'sz 20'])
+  // Word takes half points only.
+  assert.deepEqual(await styleOf(9.8, 0), ['spacing -2', 'sz 20'])
 })
 
 test('grey text keeps its colour in Word, unless it is nearly black or would vanish', async () => {

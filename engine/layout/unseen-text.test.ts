@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  clip,
+  endMarkedContent,
+  endPath,
+  grayscale,
+  PDFName,
+  PDFOperator,
+  PDFOperatorNames,
+  type PDFPage,
+  popGraphicsState,
+  pushGraphicsState,
+  rectangle,
+  setTextRenderingMode
+} from '@cantoo/pdf-lib'
+import { makePdf } from '../../tests/pdf'
+import { makePng } from '../../tests/picture-files'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { textWithAnswers } from './page-source'
+
+const host = await openHost()
+
+async function seenText(draw: (page: PDFPage) => void | Promise<void>): Promise<string> {
+  const id = crypto.randomUUID()
+  await OPS.open(host, id, await makePdf([{}], async doc => draw(doc.getPage(0))))
+  const { texts } = await OPS.pageSource(host, id, 0)
+  // Plain text has a way of its own.
+  assert.deepEqual(
+    textWithAnswers(host, id, 0).split(/\s+/).filter(Boolean).sort(),
+    texts.split(/\s+/).filter(Boolean).sort()
+  )
+  return texts.replaceAll('\n', ' ')
+}
+
+const WHITE = grayscale(1)
+const BLACK = grayscale(0)
+const within = (page: PDFPage, operators: PDFOperator[], text: string, size = 12) => {
+  page.pushOperators(pushGraphicsState(), ...operators)
+  page.drawText(text, { x: 50, y: 700, size })
+  page.pushOperators(popGraphicsState())
+}
+const box = (page: PDFPage, gray: number) =>
+  page.drawRectangle({ x: 40, y: 690, width: 200, height: 30, color: grayscale(gray) })
+const picture = async (
+  page: PDFPage,
+  size: { x: number; y: number; width: number; height: number }
+) => page.drawImage(await page.doc.embedPng(makePng(4, 4, () => [90, 160, 90])), size)
+
+const HIDDEN: [name: string, draw: (page: PDFPage) => void | Promise<void>][] = [
+  ['invisible', page => within(page, [setTextRenderingMode(3)], 'secret')],
+  ['white on white', page => page.drawText('secret', { x: 50, y: 700, color: WHITE })],
+  [
+    'black on black',
+    page => {
+      box(page, 0)
+      page.drawText('secret', { x: 50, y: 700, color: BLACK })
+    }
+  ],
+  [
+    'under a box',
+    page => {
+      page.drawText('secret', { x: 50, y: 700 })
+      box(page, 1)
+    }
+  ],
+  [
+    'under a picture',
+    async page => {
+      page.drawText('secret', { x: 50, y: 700 })
+      await picture(page, { x: 40, y: 690, width: 200, height: 30 })
+    }
+  ],
+  [
+    'clipped away',
+    page => within(page, [rectangle(300, 300, 50, 50), clip(), endPath()], 'secret')
+  ],
+  ['beside the page', page => page.drawText('secret', { x: -200, y: 700 })],
+  ['too small', page => page.drawText('secret', { x: 50, y: 700, size: 0.2 })],
+  ['transparent', page => page.drawText('secret', { x: 50, y: 700, opacity: 0 })],
+  [
+    'on a hidden layer',
+    page => {
+      const { context, catalog } = page.doc
+      const layer = context.register(context.obj({ Type: 'OCG', Name: PDFName.of('L') }))
+      catalog.set(PDFName.of('OCProperties'), context.obj({ OCGs: [layer], D: { OFF: [layer] } }))
+      page.node
+        .normalizedEntries()
+        .Resources.set(PDFName.of('Properties'), context.obj({ L: layer }))
+      page.pushOperators(
+        PDFOperator.of(PDFOperatorNames.BeginMarkedContentSequence, [
+          PDFName.of('OC'),
+          PDFName.of('L')
+        ])
+      )
+      page.drawText('secret', { x: 50, y: 700 })
+      page.pushOperators(endMarkedContent())
+    }
+  ]
+]
+
+for (const [name, draw] of HIDDEN)
+  test(`text that is ${name} is left out`, async () => {
+    const text = await seenText(async page => {
+      page.drawText('open', { x: 50, y: 600 })
+      await draw(page)
+    })
+    assert.equal(text, 'open')
+  })
+
+test('pale text, text on a dark box or a picture, and text in a clip stay', async () => {
+  const text = await seenText(async page => {
+    box(page, 0)
+    page.drawText('a.', { x: 50, y: 700, color: WHITE })
+    page.drawText('b.', { x: 50, y: 500, color: grayscale(0.93) })
+    await picture(page, { x: 40, y: 390, width: 200, height: 30 })
+    page.drawText('c.', { x: 50, y: 400, color: WHITE })
+    page.pushOperators(pushGraphicsState(), rectangle(0, 0, 600, 320), clip(), endPath())
+    page.drawText('d.', { x: 50, y: 300 })
+    page.pushOperators(popGraphicsState())
+  })
+  assert.equal(text, 'a. b. c. d.')
+})
+
+test('the recognised text of a scan stays', async () => {
+  const text = await seenText(async page => {
+    await picture(page, { x: 0, y: 0, width: 612, height: 792 })
+    within(page, [setTextRenderingMode(3)], 'recognised')
+  })
+  assert.equal(text, 'recognised')
+})

@@ -1,0 +1,240 @@
+// Which characters of a page can't be seen. This one place decides it for every copy of the text.
+import { apply, IDENTITY, type Matrix, multiply } from '../../common/matrix'
+import { holdsCentre, intersection, overlaps, padRect, unionRects } from '../../common/rects'
+import { OBJECT } from '../content/content-types'
+import { objectsOf, objectsOfForm } from '../content/loaded-page'
+import { marksOf, nameOf } from '../content/marks'
+import { drawModeOf, matrixOf } from '../content/objects/object-reading'
+import { withPage } from '../content/page-edit'
+import { readableFile } from '../file/document-edit'
+import { pageToPdf, pdfRectToPage } from '../geometry'
+import type { EngineHost } from '../host'
+import { render } from '../reading/rendering'
+import type { PageGeometry, Rect } from '../types'
+
+/** Text rendering modes that paint nothing (ISO 32000-1, 9.3.6). */
+const UNPAINTED = [3, 7]
+/** Colours that differ by less in each component may be one to the eye, so the pixels decide. */
+const LEAST_CONTRAST = 48
+/** Ink that changes no component of a pixel by more can't be seen. */
+const FAINTEST = 3
+const RENDER_SCALE = 1.5
+const LONGEST_SIDE_PX = 2000
+/** In points: nobody can read lower text, whose ink is no more than a hairline. */
+const LOWEST_TEXT = 0.8
+/** In points: smaller things cover no text. */
+const LEAST_COVER = 3
+
+interface Cover extends Rect {
+  /** Red, green and blue; null for pictures and shadings, which have many colours. */
+  color: number[] | null
+}
+
+interface Suspect extends Rect {
+  index: number
+  /** No letter and no digit. */
+  isSign: boolean
+}
+
+interface Found {
+  suspects: Suspect[]
+  images: Rect[]
+  count: number
+}
+
+/**
+ * The indices of a page's characters that are invisible, hidden behind something, of the colour of what
+ * is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't among them.
+ */
+export function unseenText(host: EngineHost, id: string, page: number): ReadonlySet<number> {
+  const geo = host.geo(id, page)
+  const { suspects, images, count } = withPage(host, id, page, ctx =>
+    ctx.pagePtr ? findSuspects(host, id, objectsOf(host, ctx), () => ctx.getTextPage(), geo) : NONE
+  )
+  const unseen = suspects.length ? withoutInk(host, id, page, suspects, geo) : []
+  const isRecognised = 2 * unseen.length > count
+  const hidden = isRecognised
+    ? unseen.filter(char => !images.some(image => holdsCentre(image, char)))
+    : unseen
+  return new Set(hidden.map(({ index }) => index))
+}
+
+const NONE: Found = { suspects: [], images: [], count: 0 }
+
+/**
+ * Looks at whole text objects first, as nearly all pages show all their text. Boxes are in the page's user
+ * space, and numbers are read one by one: this runs over every object of every page.
+ */
+function findSuspects(
+  host: EngineHost,
+  id: string,
+  objects: number[],
+  textPageOf: () => number,
+  geo: PageGeometry
+): Found {
+  const { m, mem } = host
+  const hasLayers = readableFile(host, id).catalog.has('OCProperties')
+  const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
+  const covers: Cover[] = []
+  const images: Rect[] = []
+  const suspected = new Set<number>()
+  /** The other texts, as long as something may still cover them. */
+  const texts: { object: number; box: Rect }[] = []
+  const find = (ptr: number) => {
+    const boxOf = (object: number, outer: Matrix): Rect | null => {
+      if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return null
+      const [x, y] = [mem.f32(ptr), mem.f32(ptr, 1)]
+      const box = { x, y, w: mem.f32(ptr, 2) - x, h: mem.f32(ptr, 3) - y }
+      return outer === IDENTITY ? box : mapped(box, outer)
+    }
+    const clipOf = (object: number, outer: Matrix): Rect | null => {
+      const clip = m.FPDFPageObj_GetClipPath(object)
+      let box: Rect | null = sheet
+      for (let path = m.FPDFClipPath_CountPaths(clip) - 1; box && path >= 0; path--) {
+        const count = m.FPDFClipPath_CountPathSegments(clip, path)
+        if (count < 1 || count > 100) continue
+        const area = [Infinity, Infinity, -Infinity, -Infinity]
+        for (let i = 0; i < count; i++) {
+          m.FPDFPathSegment_GetPoint(m.FPDFClipPath_GetPathSegment(clip, path, i), ptr, ptr + 4)
+          const [x, y] = [mem.f32(ptr), mem.f32(ptr, 1)]
+          area[0] = Math.min(area[0], x)
+          area[1] = Math.min(area[1], y)
+          area[2] = Math.max(area[2], x)
+          area[3] = Math.max(area[3], y)
+        }
+        const [left, bottom, right, top] = area
+        const inner = { x: left, y: bottom, w: right - left, h: top - bottom }
+        box = intersection(box, outer === IDENTITY ? inner : mapped(inner, outer))
+      }
+      return box
+    }
+    const fillOf = (object: number): number[] | null =>
+      m.FPDFPageObj_GetFillColor(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+        ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
+        : null
+    const heightOf = (text: number, outer: Matrix): number => {
+      const [, , c, d] = multiply(matrixOf(host, text), outer)
+      return m.FPDFTextObj_GetFontSize(text, ptr) ? mem.f32(ptr) * Math.hypot(c, d) : 0
+    }
+    const mayHide = (object: number, box: Rect | null, outer: Matrix): boolean => {
+      if (!box) return true
+      // Spaces alone have no box.
+      if (!box.w || !box.h) return false
+      if (UNPAINTED.includes(m.FPDFTextObj_GetTextRenderMode(object))) return true
+      if (Math.min(box.w, box.h) < LOWEST_TEXT && heightOf(object, outer) < LOWEST_TEXT) return true
+      const isOnLayer = () =>
+        outer !== IDENTITY || marksOf(host, object).some(mark => nameOf(host, mark) === 'OC')
+      if (hasLayers && isOnLayer()) return true
+      const color = fillOf(object)
+      const paper = covers.findLast(cover => holdsCentre(cover, box))?.color ?? WHITE
+      if (color && (color[3] < LEAST_CONTRAST || isFaint(color, paper))) return true
+      const clip = clipOf(object, outer)
+      const seen = clip && intersection(clip, box)
+      return !seen || seen.w < 0.9 * box.w || seen.h < 0.5 * box.h
+    }
+    const visit = (object: number, outer: Matrix) => {
+      if (m.FPDFPageObj_GetIsActive(object, ptr) && !mem.i32(ptr)) return
+      const type = m.FPDFPageObj_GetType(object)
+      if (type === OBJECT.form) {
+        const matrix = multiply(matrixOf(host, object), outer)
+        for (const inner of objectsOfForm(host, object)) visit(inner, matrix)
+        return
+      }
+      const box = boxOf(object, outer)
+      if (type === OBJECT.text) {
+        if (mayHide(object, box, outer)) suspected.add(object)
+        else texts.push({ object, box: box! })
+        return
+      }
+      if (!box || box.w < LEAST_COVER || box.h < LEAST_COVER) return
+      const isPath = type === OBJECT.path
+      const fill = isPath && drawModeOf(host, object)?.fill ? fillOf(object) : null
+      if (isPath && !fill?.[3]) return
+      const clip = clipOf(object, outer)
+      const area = clip && intersection(box, clip)
+      if (!area) return
+      if (type === OBJECT.image) images.push(area)
+      covers.push({ ...area, color: fill && fill[3] === 255 ? fill : null })
+      for (const text of texts) if (overlaps(text.box, area)) suspected.add(text.object)
+    }
+    for (const object of objects) visit(object, IDENTITY)
+  }
+  mem.with(16, find)
+  if (!suspected.size) return NONE
+  const textPage = textPageOf()
+  const count = textPage ? m.FPDFText_CountChars(textPage) : 0
+  const suspects: Suspect[] = []
+  mem.with(16, ptr => {
+    for (let index = 0; index < count; index++) {
+      const code = m.FPDFText_GetUnicode(textPage, index)
+      const text = code > LAST_CODE_POINT ? '' : String.fromCodePoint(code)
+      if (!text.trim() || !suspected.has(m.FPDFText_GetTextObject(textPage, index))) continue
+      if (!m.FPDFText_GetLooseCharBox(textPage, index, ptr)) continue
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      const isSign = !/[\p{L}\p{N}]/u.test(text)
+      suspects.push({ ...pdfRectToPage(geo, left, bottom, right, top), index, isSign })
+    }
+  })
+  return { suspects, images: images.map(image => pageRect(geo, image)), count }
+}
+
+const isFaint = (color: number[], on: number[]) =>
+  [0, 1, 2].every(i => Math.abs(color[i] - on[i]) < LEAST_CONTRAST)
+
+const boxBetween = ([x1, y1]: [number, number], [x2, y2]: [number, number]): Rect => ({
+  x: Math.min(x1, x2),
+  y: Math.min(y1, y2),
+  w: Math.abs(x2 - x1),
+  h: Math.abs(y2 - y1)
+})
+
+function mapped({ x, y, w, h }: Rect, matrix: Matrix): Rect {
+  const corners = [x, x + w].flatMap(px =>
+    [y, y + h].map(py => {
+      const [x, y] = apply(matrix, px, py)
+      return { x, y, w: 0, h: 0 }
+    })
+  )
+  return unionRects(corners)
+}
+
+const pageRect = (geo: PageGeometry, { x, y, w, h }: Rect) => pdfRectToPage(geo, x, y, x + w, y + h)
+
+const LAST_CODE_POINT = 0x10ffff
+const WHITE = [255, 255, 255]
+
+/** Those characters whose places look the same without any text. */
+function withoutInk(
+  host: EngineHost,
+  id: string,
+  page: number,
+  chars: Suspect[],
+  { w, h }: PageGeometry
+): Suspect[] {
+  const sheet = { x: 0, y: 0, w, h }
+  const rect = intersection(sheet, padRect(unionRects(chars), 1))
+  if (!rect) return chars
+  const scale = Math.min(RENDER_SCALE, LONGEST_SIDE_PX / Math.max(rect.w, rect.h))
+  const [shown, bare] = [false, true].map(hideText =>
+    render(host, id, page, { rect, scale, forms: false, hideText })
+  )
+  // The edges of a character's box may have its neighbours' ink.
+  const hasInk = ({ x, y, w, h }: Suspect) => {
+    // Some fonts don't tell how large their characters are.
+    if (!w || !h) return true
+    if (Math.max(w, h) < LOWEST_TEXT) return false
+    const left = Math.max(0, Math.floor((x + 0.15 * w - rect.x) * scale))
+    const right = Math.min(shown.w, Math.ceil((x + 0.85 * w - rect.x) * scale))
+    const top = Math.max(0, Math.floor((y + 0.15 * h - rect.y) * scale))
+    const bottom = Math.min(shown.h, Math.ceil((y + 0.85 * h - rect.y) * scale))
+    for (let y = top; y < bottom; y++)
+      for (let at = 4 * (y * shown.w + left); at < 4 * (y * shown.w + right); at++)
+        if (Math.abs(shown.data[at] - bare.data[at]) > FAINTEST) return true
+    return false
+  }
+  const seen = chars.map(hasInk)
+  // A full stop may have its ink outside of the middle of its box, so signs go with the letters beside them.
+  for (const [i, { isSign, index }] of chars.entries())
+    if (isSign && !seen[i]) seen[i] = chars[i - 1]?.index === index - 1 ? seen[i - 1] : seen[i + 1]
+  return chars.filter((_, i) => !seen[i])
+}
