@@ -5,7 +5,7 @@ import { isCompound } from '../../../common/hyphens'
 import { rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
-import type { StyledRun, TextCell, TextLine } from './model'
+import type { StyledRun, TextBlock, TextCell, TextLine } from './model'
 
 /** In ems: a wider gap parts two cells. */
 const CELL_GAP = 1.6
@@ -122,6 +122,16 @@ export function cellText(runs: StyledRun[]): string {
     .replace(/(?<=[^. ]) ?(?:\. ?){5,}$/, '')
 }
 
+const SENTENCE_END = /[.!?:;。！？…]["'”’»)\]]*\s*[\d*†]*$/
+
+/** Whether a text of some words ends in the middle of a sentence. */
+export const isOpenEnded = (text: string): boolean =>
+  !SENTENCE_END.test(text) && (text.match(/\p{L}{2,}/gu)?.length ?? 0) > 3
+
+/** Whether a sentence certainly goes on from one text to the next. */
+export const isMidSentence = (text: string, next: string): boolean =>
+  /^["'“‘(]?\p{Ll}/u.test(next) && isOpenEnded(text)
+
 /** Whether most letters are of a right-to-left script. */
 export function readsFromRight(text: string): boolean {
   if (!hasRightToLeft(text)) return false
@@ -174,6 +184,15 @@ export function runsOf(lines: TextLine[]): StyledRun[] {
       }
   }
   return runs
+}
+
+/** The runs of a paragraph together with those of the block in which it goes on. */
+export function continuedRuns(open: TextBlock, next: TextBlock): StyledRun[] {
+  const last = { ...open.runs.at(-1)! }
+  const [before] = open.lines.at(-1)!.cells.at(-1)!.words.slice(-1)
+  const joint = lineJoint(last, next.lines[0].cells[0].words[0], before)
+  last.text += joint
+  return [...open.runs.slice(0, -1), last, ...next.runs]
 }
 
 /** What stands for a line's end; takes the hyphen off a broken word. */

@@ -3,7 +3,7 @@ import { holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { readsFromRight, runsOf, textOfRuns } from './lines'
+import { isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
 /** With the bullets of the Symbol and Wingdings fonts. */
@@ -112,6 +112,9 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
     if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < size)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * size) return false
+  // Ragged text often leaves more room at a line's end than its next word needs.
+  const isLong = last.w > 0.4 * (right - setting.left) || /\p{L}-$/u.test(last.text)
+  if (isLong && isMidSentence(last.text, line.text)) return true
   // A line was ended on purpose when the next word would have fitted on it.
   const before = last.x - setting.left
   const after = right - rightOf(last)

@@ -45,6 +45,25 @@ test('without headings a chapter spans at most eleven pages', async () => {
   ])
 })
 
+test("no page's end interrupts a sentence, whatever stands there", async () => {
+  const pages = [
+    ['The committee that met in May has re-', 'viewed the new proposal for the bridge,'],
+    ['but it put off its decision for a year.', 'It will meet again']
+  ].map((lines, i): Placed[] => [
+    ['The Bridge', 250, 40],
+    ...stacked(lines, 72, 500),
+    ['1 See the appendix.', 72, 700, { size: 7 }],
+    [String(i + 4), 300, 760]
+  ])
+  const parts = unzipSync(toEpub(await sourcesOf(pages), OPTIONS))
+  assert.deepEqual(all(strFromU8(parts['OEBPS/ch1.xhtml']!), /<p>(.*?)<\/p>/g), [
+    'The committee that met in May has reviewed the new proposal for the bridge, but it put off its decision for a year.',
+    '1 See the appendix.',
+    'It will meet again',
+    '1 See the appendix.'
+  ])
+})
+
 test('running heads, numbers and single characters are no headings', async () => {
   const pages = ['A', '12', 'First part', 'Last part'].map((heading): Placed[] => [
     ['My report', 72, 40, { size: 24 }],

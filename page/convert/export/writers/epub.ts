@@ -2,6 +2,7 @@
 import { strToU8, type Zippable, zipSync } from 'fflate'
 import { escapeXml } from '../../../../common/xml'
 import type { PageSource } from '../../../../engine/layout/source-types'
+import { withWholeSentences } from '../../layout/continued'
 import { isText, type PictureBlock } from '../../layout/model'
 import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
@@ -66,7 +67,8 @@ function chaptersOf(
   bookTitle: string
 ): Chapter[] {
   const chapters: Chapter[] = []
-  for (const { blocks } of richModel(sources).pages) {
+  const pages = richModel(sources).pages.map(({ blocks }) => blocks)
+  for (const blocks of withWholeSentences(pages)) {
     const open = chapters.at(-1)
     if (open) open.pages++
     for (const group of grouped(blocks)) {
