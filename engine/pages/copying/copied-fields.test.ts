@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { fileOf } from '../../../tests/raw-pdf'
+import { textOf } from '../../fields/field-tree'
+import { readableFile } from '../../file/document-edit'
+import type { PdfValue } from '../../file/pdf-syntax'
 import { OPS } from '../../ops'
 import { openHost } from '../../testing'
 
@@ -60,4 +63,38 @@ test('a total whose fields stay behind in another file keeps its value', () => {
     assert.deepEqual(fill('amount.b', '7'), { 'amount.b': '7' })
     assert.deepEqual(fill('sum', '13'), { sum: '13' })
   }
+})
+
+test('the buttons, links, locks and page scripts of a copy mean its own fields', () => {
+  const action = (entries: string) => `<<${entries}>>`
+  const reset = action('/S/ResetForm/Fields[(a)4 0 R]')
+  const form = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R 5 0 R 6 0 R]>>>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]/Annots[4 0 R 5 0 R 6 0 R 7 0 R]/AA<</O${script('getField\\("a"\\)')}>>>>`,
+    '<</Subtype/Widget/Rect[20 20 80 40]/FT/Tx/T(a)>>',
+    `<</Subtype/Widget/Rect[20 50 80 70]/FT/Btn/Ff 65536/T(b)/A<</S/Hide/T(a)/Next 8 0 R>>>>`,
+    '<</Subtype/Widget/Rect[20 80 80 99]/FT/Sig/T(c)/Lock<</Action/Include/Fields[(a)]>>>>',
+    `<</Subtype/Link/Rect[0 0 9 9]/A${reset}>>`,
+    reset
+  ])
+  host.open('doc', form)
+  OPS.duplicatePages(host, 'doc', [0])
+  const file = readableFile(host, 'doc')
+  const [, copy] = file.list(file.dict(file.catalog.get('Pages')).get('Kids'))
+  const [field, button, signature, link] = file.list(file.dict(copy).get('Annots'))
+  const at = (value: PdfValue, ...path: string[]) =>
+    path.reduce<PdfValue | undefined>((above, key) => file.dict(above).get(key), value)
+  const named = [
+    at(button, 'A', 'T'),
+    at(file.items(at(button, 'A', 'Next'))[0], 'Fields'),
+    at(signature, 'Lock', 'Fields'),
+    at(link, 'A', 'Fields')
+  ]
+  assert.deepEqual(
+    named.map(value => textOf(file, file.items(value)[0])),
+    Array(4).fill('a_2')
+  )
+  assert.deepEqual(file.list(named[1])[1], field)
+  assert.equal(textOf(file, at(copy, 'AA', 'O', 'JS')), 'getField("a_2")')
 })
