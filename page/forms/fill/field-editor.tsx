@@ -3,7 +3,10 @@ import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
 import { FIELD } from '../../../common/annot-subtypes'
 import type { FieldValue, WidgetStyle } from '../../../common/forms/form-types'
 import type { FieldWidget, Rect } from '../../../engine/types'
+import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
+import { endTyping } from '../../core/document/typing'
+import { attempt } from '../../core/job'
 import { putPixels, withPixels } from '../../viewer/drawing/canvases'
 import { wantedScale } from '../../viewer/drawing/pictures'
 import { place } from '../../viewer/overlay/place'
@@ -23,6 +26,12 @@ interface Props {
   moveOn(step: number): void
 }
 
+/** In a field without any typing of its own, these keys mean the answers before it. */
+function undoingCommand({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): string | undefined {
+  if (!ctrlKey && !metaKey) return undefined
+  return { z: shiftKey ? 'redo' : 'undo', y: 'redo' }[key.toLowerCase()]
+}
+
 export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const { doc } = edit
   const { field } = widget
@@ -40,12 +49,19 @@ export function FieldEditor({ edit, widget, style, ppp, moveOn }: Props) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.isComposing || !isOpen) return
     const breaksLine = event.target instanceof HTMLTextAreaElement
+    const undoing = edit.typed === undefined && undoingCommand(event)
     if (event.key === 'Escape') {
       openEditor(null)
       moveOn(0)
     } else if (event.key === 'Tab' && !event.ctrlKey) finish(event.shiftKey ? -1 : 1)
     else if (event.key === 'Enter' && !breaksLine) finish(0)
-    else return
+    else if (undoing) {
+      finish(0)
+      void attempt(async () => {
+        await endTyping()
+        await run(undoing)
+      })
+    } else return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -74,6 +74,20 @@ test('tabbing through a form changes nothing, and neither does Escape', async ()
   assert.equal(await page.evaluate('__vellumora.doc.undoStack.length'), 1)
 })
 
+test('Ctrl+Z in the next field, still untouched, takes back the answer', async () => {
+  const steps = await page.evaluate('__vellumora.doc.undoStack.length')
+  await click('remark')
+  await editing('remark')
+  await keyboard.type('Wrong')
+  await keyboard.press('Tab')
+  await click('rate')
+  await editing('rate')
+  await keyboard.down('Control')
+  await keyboard.press('z')
+  await keyboard.up('Control')
+  await until(`doc.redoStack.length === 1 && doc.undoStack.length === ${steps}`)
+})
+
 test(
   'answers are checked, summed and saved, the one being typed too',
   needs('pdftotext'),
