@@ -29,7 +29,7 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   ]
   // Most pages of most documents end here.
   if (!frames.length && !marks.length && !lines.length) return []
-  const phrases = phrasesBetween(drawing.glyphs, rules, circles)
+  const phrases = phrasesBetween(drawing.glyphs, rules, [...frames, ...circles])
   const cells = readCells(frames, drawing.chars, phrases)
   // Where two overlap, the surer kind comes first and stays.
   const found = [...marks, ...cellSpots(cells, drawing.w), ...lines]

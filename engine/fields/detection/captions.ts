@@ -29,8 +29,8 @@ const UNDER = 13
 const LONGEST = 60
 const MOST_LINES = 4
 
-/** Phrases end at lines, at marks to tick and at leaders. */
-export function phrasesBetween(glyphs: Glyph[], { down }: Rules, circles: Rect[]): Phrase[] {
+/** Phrases end at lines, at the sides of boxes, at marks to tick and at leaders. */
+export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]): Phrase[] {
   const isDot = (i: number) => glyphs[i]?.text === '.' || glyphs[i]?.text === '…'
   const isLeader = (i: number) =>
     isDot(i) && (isDot(i - 1) ? isDot(i - 2) || isDot(i + 1) : isDot(i + 1) && isDot(i + 2))
@@ -40,7 +40,7 @@ export function phrasesBetween(glyphs: Glyph[], { down }: Rules, circles: Rect[]
   )
   const walls = [
     ...down.map(({ at, from, to }) => ({ x: at, y: from, w: 0, h: to - from })),
-    ...circles.map(({ x, y, w, h }) => ({ x: x + w / 2, y, w: 0, h }))
+    ...boxes.flatMap(({ x, y, w, h }) => [x, x + w].map(side => ({ x: side, y, w: 0, h })))
   ]
   return phrasesOf(words, [], walls)
 }
