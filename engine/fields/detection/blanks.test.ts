@@ -152,6 +152,26 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text 1 Wages', 'text 2 Interest', 'text 3 Total']
   ],
   [
+    'small squares between the lines of a table',
+    ({ text, box, line }) => {
+      text('Member', 72, 98)
+      for (let i = 0; i < 3; i++) line(72, 100 + 12 * i, 200)
+      for (const x of [72, 172, 272]) box(x, 100, 0.5, 24, [0, 0, 0])
+      for (const y of [102, 114]) box(120, y, 8, 8)
+    },
+    ['check Member', 'text ', 'check Member', 'text ']
+  ],
+  [
+    'advice behind a label, and a cell that is not for answers',
+    ({ text, box }) => {
+      box(72, 100, 240, 36)
+      text('Full name. Print in capitals.', 75, 111)
+      box(312, 100, 240, 36)
+      text('Do not write in this space.', 315, 111)
+    },
+    ['text Full name']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

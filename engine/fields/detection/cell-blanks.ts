@@ -90,10 +90,13 @@ function emptySpot({ frame, box }: EmptyCell): Spot | null {
   return box.h < 9 || box.w < 16 ? null : { kind: 'text', rect: padRect(box, -1), frame }
 }
 
+/** "For office use only", "Do not write in this space". */
+const NOT_FOR_ANSWERS = /\buse only\b|\bdo not (write|use|staple|mark)\b/i
+
 /** The room for an answer under a cell's label, or behind it. */
 function roomIn({ x, y, w, h, chars, label, length, columns, rtl }: Cell): Spot | null {
   if (w < 40 || !/\p{L}/u.test(label) || length > 60 || columns > 1) return null
-  if (chars.some(({ ch }) => ch === '_')) return null
+  if (chars.some(({ ch }) => ch === '_') || NOT_FOR_ANSWERS.test(label)) return null
   const text = unionRects(chars)
   const below = y + h - bottomOf(text)
   const [before, behind] = [text.x - x, x + w - rightOf(text)]

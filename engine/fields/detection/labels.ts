@@ -36,14 +36,20 @@ export const textOf = ({ words }: Phrase): string =>
 /** Whether it has a word, or an ideograph, which is one. */
 export const isTelling = (text: string): boolean => /\p{L}\p{M}*\p{L}|\p{Lo}/u.test(text)
 
-/** Without its item number, its leader and all sentences but the last. "No. 5" is one sentence. */
-export function cleanLabel(text: string): string {
-  return cleanCaption(withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=[^\s\p{Ll}])/u, ''))
-}
+/** Between sentences. "No. 5" is one. */
+const SENTENCE_END = /(?<=[\p{L}\p{N})]{3}[.;]) (?=[^\s\p{Ll}])/u
+
+/** Without its item number, its leader and all sentences but the last. */
+export const cleanLabel = (text: string): string =>
+  cleanCaption(withoutNumber(text).split(SENTENCE_END).at(-1)!)
+
+/** In a cell of its own the label comes first, and advice follows. */
+export const cleanCellLabel = (text: string): string =>
+  cleanCaption(withoutNumber(text).split(SENTENCE_END)[0])
 
 /** What stands before a gap in running text: the nearest words tell most. */
 export function cleanLeadIn(text: string): string {
-  const sentence = withoutNumber(text).replace(/^.*[\p{L}\p{N})]{3}[.;] (?=[^\s\p{Ll}])/u, '')
+  const sentence = withoutNumber(text).split(SENTENCE_END).at(-1)!
   return shortened(sentence.split(' ').reverse()).reverse().join(' ')
 }
 

@@ -110,13 +110,18 @@ function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Names {
     if (spot && spot.kind !== 'text' && !choices.has(spot))
       choices.set(spot, cleanCaption(captions.whole(caption)))
   }
-  for (const mark of marks) {
+  for (const mark of inRows(marks, ({ rect }) => rect)) {
     if (choices.has(mark)) continue
-    const frame = mark.frame && isInTable(mark.frame, cells) ? mark.frame : around(mark, cells)[0]
+    const frame = around(mark, cells)[0] ?? mark.frame
     const name = frame
       ? headersOf(frame, captions, cells).join(' ').trim()
       : (captions.over(mark.rect)[0]?.caption.text ?? '')
-    choices.set(mark, cleanCaption(name))
+    // In a column, the words over the first mark are for all.
+    const above = [...choices.keys()].findLast(({ rect }) => {
+      const down = mark.rect.y - rect.y
+      return down > 4 && down <= 30 && Math.abs(mark.rect.x - rect.x) <= 3
+    })
+    choices.set(mark, cleanCaption(name) || (mark.frame && above && choices.get(above)) || '')
   }
   return choices
 }

@@ -28,7 +28,15 @@ const THICKEST_RULE = 3.5
 
 const isArea = ({ stroked, box }: Shape) => !stroked && Math.min(box.w, box.h) > THICKEST_RULE
 
-export const ruleLines = ({ shapes }: Drawing): Rules => rulesOf(shapes.filter(s => !isArea(s)))
+/** A small square is a box to tick: its sides divide nothing, however close to a table's lines. */
+function isTickBox({ box, stroked, curves, segments }: Shape): boolean {
+  const { w, h } = box
+  const isSmall = Math.min(w, h) >= 6 && Math.max(w, h) <= 15 && Math.abs(w - h) < 3
+  return stroked && !curves && isSmall && segments.length >= 4 && isUpright(segments)
+}
+
+export const ruleLines = ({ shapes }: Drawing): Rules =>
+  rulesOf(shapes.filter(shape => !isArea(shape) && !isTickBox(shape)))
 
 function rulesOf(shapes: Shape[]): Rules {
   const [across, down]: Rule[][] = [[], []]
@@ -103,13 +111,14 @@ function tableCells({ across, down }: Rules): Rect[] {
 export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
   const { shapes, chars, w, h } = drawing
   const cells = tableCells(rules)
+  for (const shape of shapes) if (isTickBox(shape)) cells.push(shape.box)
   for (const shape of shapes)
     if (shape.curves && isBox(shape, w) && !cells.some(cell => overlaps(cell, shape.box)))
       cells.push(shape.box)
   const isBackground = ({ box }: Shape) => box.w > 0.8 * w && box.h > 0.5 * h
   const areas = shapes.filter(shape => isArea(shape) && !isBackground(shape))
   if (areas.length) {
-    const lines = shapes.filter(shape => !isArea(shape))
+    const lines = shapes.filter(shape => !isArea(shape) && !isTickBox(shape))
     const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
     const tinted = tableCells(rulesOf([...lines, ...areas])).filter(isFree)
     // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
@@ -130,14 +139,14 @@ export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
   return cells.length > MOST_CELLS ? [] : cells
 }
 
+const isUpright = (segments: Shape['segments']) =>
+  segments.every(([a, b]) => Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) < 0.8)
+
 /** Letters that are drawn as outlines have curves and straight parts too, but fewer straight ones. */
 function isBox({ box, segments }: Shape, pageWidth: number): boolean {
-  const isUpright = segments.every(
-    ([a, b]) => Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) < 0.8
-  )
   const straight = segments.reduce((sum, [a, b]) => sum + Math.hypot(a.x - b.x, a.y - b.y), 0)
   const fits = box.h >= 6 && box.h <= HIGHEST_CELL && box.w >= 6 && box.w <= 0.95 * pageWidth
-  return fits && isUpright && segments.length <= 5 && straight >= box.w + box.h
+  return fits && isUpright(segments) && segments.length <= 5 && straight >= box.w + box.h
 }
 
 /** Whether a box lies in another that is larger. */

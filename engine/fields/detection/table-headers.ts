@@ -4,7 +4,7 @@ import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { type Char, charsInside } from './drawing'
-import { cleanLabel, isTelling, textOf } from './labels'
+import { cleanCellLabel, isTelling, textOf } from './labels'
 import { SLACK } from './rules'
 
 export interface Cell extends Rect {
@@ -38,7 +38,14 @@ export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell
     const said = texts.map(textOf).join(' ')
     const words = texts.filter(phrase => isTelling(textOf(phrase)))
     const columns = Math.max(0, ...words.map(one => words.filter(two => isLevel(one, two)).length))
-    return { ...cell, chars: inside, label: cleanLabel(said), length: said.length, columns, rtl }
+    return {
+      ...cell,
+      chars: inside,
+      label: cleanCellLabel(said),
+      length: said.length,
+      columns,
+      rtl
+    }
   })
 }
 
