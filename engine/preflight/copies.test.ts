@@ -316,6 +316,19 @@ for (const [std, version, images] of [
     }
   )
 
+test('a page whose picture may be wrong is named', async () => {
+  const group = (flags: string) => `/Group<</S/Transparency${flags}>>`
+  const changes = async (flags: string) => {
+    const objects = [form('0 0 20 20 re f', group(flags))]
+    const resources = '/ExtGState<</G<</ca .5>>>>/XObject<</F 5 0 R>>'
+    return String(
+      (await printShop({ content: '/G gs /F Do', resources, objects }, 'X-3')).report.changes
+    )
+  }
+  assert.match(await changes('/I true/K true'), /Colors may differ .* on page 1:/)
+  assert.doesNotMatch(await changes('/I true'), /Colors may differ/)
+})
+
 test('a hidden layer stays hidden in a copy that can have no layers', async () => {
   const { bytes } = await printShop(
     {

@@ -24,6 +24,8 @@ export interface PageScan {
   effects: boolean
   /** How many components the colour spaces have in which its transparency groups blend. */
   blends: Set<number>
+  /** An isolated knockout group, which PDFium draws as an ordinary one. */
+  knockouts: boolean
   /** Overprint mode 1: an ink of which a CMYK colour has none stays as it is below. */
   overprints: boolean
   /** Optional content. */
@@ -72,6 +74,7 @@ export function scanPage(file: EditedFile, page: PdfValue): PageScan {
     ...{
       effects: false,
       overprints: false,
+      knockouts: false,
       layers: false,
       hairlines: 0,
       fontsMissing: new Set(),
@@ -168,6 +171,8 @@ function noteXObject(
   if (entry('Subtype') === '/Form') {
     noteSpace(file, scan, file.dict(entry('Group')).get('CS'))
     scan.blends.add(blendOf(file, xobject))
+    const group = file.dict(entry('Group'))
+    scan.knockouts ||= ['I', 'K'].every(key => file.resolve(group.get(key)) === 'true')
   }
   if (entry('Subtype') !== '/Image') return
   if (entry('ImageMask') !== 'true') noteSpace(file, scan, entry('ColorSpace'))

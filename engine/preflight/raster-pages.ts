@@ -10,6 +10,7 @@ import type { EngineHost } from '../host'
 import { removeTags } from '../pages/page-tags'
 import { type Canvas, PRINTING } from '../reading/rendering'
 import { cropBoxOf } from './boxes'
+import { pagesPhrase, where } from './check'
 import { type Copy, noteCount, type Pace, stage } from './copy'
 import { blendOf, scanPages } from './page-scan'
 
@@ -50,6 +51,11 @@ export async function rasterizePages(
   const reason = `into pictures (300 pixels per inch), as ${PDFX_NAMES[std]} asks`
   noteCount(copy, transparent, `Turned # page(s) with see-through parts ${reason}`)
   noteCount(copy, chosen.length - transparent, `Turned # page(s) with layers ${reason}`)
+  const uncertain = where(scans, scan => scan.effects && scan.knockouts)
+  if (uncertain.length)
+    copy.report.changes.push(
+      `Colors may differ where see-through parts lie on each other on ${pagesPhrase(uncertain)}: compare the copy before you send it`
+    )
 }
 
 function canvasOf(file: EditedFile, page: PdfDict): Canvas {
