@@ -97,6 +97,15 @@ test("the document's own footers and pictures take places, watermarks don't", as
   })
 })
 
+test('a cover picture leaves the choice to the other pages', async () => {
+  const doc = await open(pdf => {
+    const [cover, ...others] = pdf.getPages()
+    cover!.drawRectangle({ x: 0, y: 0, width: 612, height: 792, color: rgb(0, 0, 0.3) })
+    for (const page of others) page.drawRectangle({ x: 300, y: 0, width: 600, height: 200 })
+  })
+  assert.equal(placesOf(await propose(doc, 'bates')), 'tr')
+})
+
 test('marks that are about to be replaced take no place', async () => {
   const doc = await open()
   const spec = specOf('bates', firstForm('bates'))

@@ -43,16 +43,20 @@ export async function freeSlots(
 ): Promise<StampSpec['slots']> {
   const slots = { ...spec.slots }
   const isOver = timeLimit()
-  const isTaken = async (slot: Slot, text: string) =>
-    (await takenPage(doc, spec, slot, text, leaving, isOver)) !== null
   for (const slot of filledSlots(spec)) {
     const text = slots[slot]
-    if (!(await isTaken(slot, text))) continue
-    for (const other of OTHERS[slot]) {
-      if (slots[other].trim() || (await isTaken(other, text))) continue
-      Object.assign(slots, { [slot]: '', [other]: text })
-      break
+    const takenFor = (place: Slot, most?: number) =>
+      takenPages(doc, { ...spec, slots: { ...NO_SLOTS, [place]: text } }, leaving, isOver, most)
+    // A cover picture takes all places of one page, which says nothing about the others.
+    let best = { place: slot, taken: (await takenFor(slot)).length }
+    for (const place of OTHERS[slot]) {
+      if (!best.taken) break
+      if (slots[place].trim()) continue
+      const { length: taken } = await takenFor(place, best.taken)
+      if (isOver()) break
+      if (taken < best.taken) best = { place, taken }
     }
+    Object.assign(slots, { [slot]: '', [best.place]: text })
   }
   return slots
 }
@@ -67,37 +71,35 @@ export async function findClash(
   const isLate = timeLimit()
   const isOver = () => signal?.aborted || isLate()
   for (const slot of filledSlots(spec)) {
-    const page = await takenPage(doc, spec, slot, spec.slots[slot], leaving, isOver)
-    if (page !== null) return { slot, page }
+    const alone = { ...spec, slots: { ...NO_SLOTS, [slot]: spec.slots[slot] } }
+    const [page] = await takenPages(doc, alone, leaving, isOver, 1)
+    if (page !== undefined) return { slot, page }
   }
   return null
 }
 
-/** The first page on which something stands where the text would go; null when there is none. */
-async function takenPage(
+/** The pages on which something stands where the spec's text would go; no more than `most`. */
+async function takenPages(
   doc: Doc,
   spec: StampSpec,
-  slot: Slot,
-  text: string,
   leaving: string[],
-  isOver: () => boolean | undefined
-): Promise<number | null> {
-  const alone = { ...spec, slots: { ...NO_SLOTS, [slot]: text } }
-  const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), alone)]
+  isOver: () => boolean | undefined,
+  most = MOST_PAGES
+): Promise<number[]> {
+  const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), spec)]
   const ems = await longestEms(doc, spec.font, items)
+  const look = { color: spec.color, leaving }
+  const found: number[] = []
   for (const [page, marks] of items) {
-    if (doc.closed || isOver()) return null
+    if (doc.closed || isOver() || found.length >= most) break
     const unit = unitOf(doc.pages[page]!)
     const areas = marks.flatMap(mark =>
       'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []
     )
-    const taken = await doc.engine.call('takenAreas', doc.id, page, areas, {
-      color: spec.color,
-      leaving
-    })
-    if (taken.includes(true)) return page
+    const taken = await doc.engine.call('takenAreas', doc.id, page, areas, look)
+    if (taken.includes(true)) found.push(page)
   }
-  return null
+  return found
 }
 
 function spread(pages: number[]): number[] {
