@@ -111,7 +111,13 @@ export async function cleanPictures(
   }
   job.signal.throwIfAborted()
   if (!cleaned.length) return { count: 0, holes: 0, cropped: 0 }
-  const put = () => engine.call('putScans', id, cleaned)
+  const put = async () => {
+    const count = await engine.call('putScans', id, cleaned)
+    // Where no stream could take its place, a black-and-white scan is a colour picture by now.
+    if (cleaned.some(({ image }) => 'mime' in image && image.mime === 'image/png'))
+      await bwToG4(doc)
+    return count
+  }
   const cropped = await doc.change('Clean up scans', put, options.crop ? 'structure' : pages)
   await doc.compact()
   return {

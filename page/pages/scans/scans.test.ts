@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { degrees, PDFDocument, PDFName } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib'
 import { REDACTION } from '../../../common/annot-subtypes'
 import { setGlyphlessFont } from '../../../engine/text/text-layer'
 import { judge, judgeBytes, needs } from '../../../tests/judges'
@@ -73,11 +73,23 @@ const imagesOf = (file: Uint8Array) =>
     m => m[2]
   )
 
+/** The same file, whose pictures have their sizes in objects of their own. */
+async function withSizesApart(file: Uint8Array): Promise<Uint8Array> {
+  const pdf = await PDFDocument.load(file)
+  for (const [, object] of pdf.context.enumerateIndirectObjects())
+    if (object instanceof PDFRawStream)
+      for (const key of ['Width', 'Height'].map(name => PDFName.of(name))) {
+        const size = object.dict.get(key)
+        if (size) object.dict.set(key, pdf.context.register(size))
+      }
+  return pdf.save()
+}
+
 test('bilevel stays bilevel, and photos stay as they are', needs('pdfimages', 'qpdf'), async () => {
   const bilevel = (gray: number, x: number, y: number) =>
     gray < 128 || Math.hypot(x - 40, y - 400) < 12 ? 0 : 255
   const pages = [{ text: PROSE, scanner: bilevel }, { text: PROSE }, { text: PROSE, share: 0.6 }]
-  const doc = await open(await scannedPdf(pages))
+  const doc = await open(await withSizesApart(await scannedPdf(pages)))
   assert.equal(await cleanScans(doc, [2], { whiten: true }), 0)
   assert.equal(doc.canUndo, false)
 
