@@ -29,8 +29,8 @@ export function flattenAnnots(
   return true
 }
 
-/** Leaves no form. */
-export function flattenFields(host: EngineHost, id: string): true {
+/** Leaves no form; answers how many fields' places it had. */
+export function flattenFields(host: EngineHost, id: string): number {
   const chosen: AnnotsByPage = new Map()
   for (const { index } of host.doc(id).pages) {
     const indices: number[] = []
@@ -42,7 +42,7 @@ export function flattenFields(host: EngineHost, id: string): true {
   // Under NeedAppearances, what the streams show may be older than the values.
   if (chosen.size) fillForm(host, id, completeAppearances)
   flatten(host, id, chosen)
-  return true
+  return [...chosen.values()].flat().length
 }
 
 export function flatten(host: EngineHost, id: string, chosen: AnnotsByPage): void {

@@ -21,12 +21,12 @@ const KEPT = new Set([REDACTION, LINK, WIDGET, POPUP])
 /** Flattened, these lose the file that they carry, so they have to be named. */
 const CARRIERS = new Set([FILE_ATTACHMENT, SOUND, THREE_D, ...MEDIA_TYPES])
 
-/** Flattens the named comments of a page, or all of the document. Their replies and states go. */
+/** Flattens the named comments of a page, or all of the document; answers how many. Their replies and states go. */
 export function flattenComments(
   host: EngineHost,
   id: string,
   only?: { page: number; ids: string[] }
-): true {
+): number {
   const byPage = new Map<number, Annot[]>()
   for (const annot of only ? annots(host, id, only.page) : allComments(host, id))
     if (!byPage.get(annot.pageIndex)?.push(annot)) byPage.set(annot.pageIndex, [annot])
@@ -50,5 +50,5 @@ export function flattenComments(
   const indices = new Map<number, number[]>()
   for (const [page, shown] of painted) indices.set(page, annotIndices(host, id, page, shown))
   flatten(host, id, indices)
-  return true
+  return [...indices.values()].flat().length
 }

@@ -3,6 +3,7 @@
 import { inVisualOrder } from '../../common/bidi'
 import { OBJECT, type OcrWord } from '../content/content-types'
 import { objectsOf, objectsOfForm, removeObject } from '../content/loaded-page'
+import { ARTIFACT, marksOf, nameOf } from '../content/marks'
 import { addToPage, editPage, withPage } from '../content/page-edit'
 import { placeText, turn } from '../content/placing'
 import type { EngineHost } from '../host'
@@ -114,16 +115,38 @@ function isHiddenText(host: EngineHost, object: number): boolean {
   return inner.length > 0 && inner.every(part => isHiddenText(host, part))
 }
 
-/** Whether recognising text would help: the page's characters and images. */
+/**
+ * Whether recognising text would help: the page's own characters, without those of stamped page numbers
+ * and watermarks, and its images.
+ */
 export function needsOcr(
   host: EngineHost,
   id: string,
   page: number
 ): { chars: number; images: number } {
   const { m } = host
-  return withPage(host, id, page, ctx => ({
-    chars: Math.max(0, m.FPDFText_CountChars(ctx.getTextPage())),
-    images: objectsOf(host, ctx).filter(object => m.FPDFPageObj_GetType(object) === OBJECT.image)
-      .length
-  }))
+  return withPage(host, id, page, ctx => {
+    const objects = objectsOf(host, ctx)
+    const textPage = ctx.getTextPage()
+    let chars = Math.max(0, m.FPDFText_CountChars(textPage))
+    const marks = new Set(objects.flatMap(object => textOfArtifact(host, object)))
+    for (let i = marks.size ? chars - 1 : -1; i >= 0; i--) {
+      const object = m.FPDFText_GetTextObject(textPage, i)
+      // Generated spaces and line breaks belong to no object.
+      if (!object || marks.has(object)) chars--
+    }
+    const images = objects.filter(object => m.FPDFPageObj_GetType(object) === OBJECT.image)
+    return { chars, images: images.length }
+  })
+}
+
+/** The visible text objects of an artifact (ISO 32000-1, 14.8.2.2). */
+function textOfArtifact(host: EngineHost, object: number, isInside = false): number[] {
+  const { m } = host
+  const type = m.FPDFPageObj_GetType(object)
+  if (type !== OBJECT.text && type !== OBJECT.form) return []
+  const isArtifact = isInside || marksOf(host, object).some(mark => nameOf(host, mark) === ARTIFACT)
+  if (type === OBJECT.form)
+    return objectsOfForm(host, object).flatMap(inner => textOfArtifact(host, inner, isArtifact))
+  return isArtifact && !isHiddenText(host, object) ? [object] : []
 }

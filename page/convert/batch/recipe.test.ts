@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { LocalWorker } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { fileOf } from '../../../tests/raw-pdf'
+import { scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
@@ -140,6 +141,23 @@ test('a scan without text is no proof that there is nothing to redact', async ()
   const [result] = await run({ 'a.pdf': scan }, { steps: [step('redact')] })
   assert.deepEqual(result?.ok, false)
   assert.match(result!.note, /no text to search on page 1/)
+})
+
+test('stamped marks are no text of the scan under them', async () => {
+  const stamp = step('numbers', { format: 'Page {page} of {pages}, as received by the office' })
+  const scan = await scannedPdf([{ text: ['Call 555-123-4567'] }])
+  const [result] = await run({ 'a.pdf': scan }, { steps: [stamp, step('redact')] })
+  assert.match(result!.note, /no text to search on page 1/)
+})
+
+test('a step that finds nothing to do says so', async () => {
+  const idle = 'straighten clean-scans delete-blank grayscale flatten remove-comments redact'
+  const steps = [...idle.split(' '), 'properties'].map(action => step(action, { title: '' }))
+  const [result] = await run({ 'a.pdf': await makePdf(pages('Black words only')) }, { steps })
+  assert.equal(
+    result!.note.replace(/[^;]*: /g, ' ').trim(),
+    'no crooked pages; no scanned pictures; no blank pages; no color to convert; nothing to flatten; no comments; nothing found; no properties to set'
+  )
 })
 
 test('a results folder that is gone is told apart from a file that is', async t => {

@@ -86,6 +86,7 @@ const said = (text: string) => text
 
 const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> } = {
   async rotate({ doc, choices: { quarter } }) {
+    if (quarter % 4 === 0) return 'pages stay as they are'
     await rotate(doc, allPages(doc), quarter)
     return said('turned')
   },
@@ -110,7 +111,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   async straighten({ doc, job }) {
     const crooked = await crookedPages(doc, allPages(doc), job)
     const turned = crooked.length ? await level(doc, crooked, job) : []
-    return said(`${turned.length} straightened`)
+    return turned.length ? said(`${turned.length} straightened`) : 'no crooked pages'
   },
 
   async 'clean-scans'({ doc, choices, job }) {
@@ -146,6 +147,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async numbers({ doc, choices: { format, where }, job }) {
+    if (!format.trim()) return 'no text to add'
     const slots = { ...NO_SLOTS, [where]: format }
     const spec: StampSpec = { ...STAMP, slots, kind: 'numbers' }
     return plural(await applyTextStamp(doc, spec, 'Add page numbers', [], job), 'page')
@@ -154,6 +156,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   async 'header-footer'({ doc, choices, context, job }) {
     const slots = { ...choices }
     for (const slot of SLOTS) slots[slot] = slots[slot].replaceAll('{file}', () => context.name)
+    if (SLOTS.every(slot => !slots[slot].trim())) return 'no text to add'
     const spec: StampSpec = { ...STAMP, slots, kind: 'header' }
     return plural(await applyTextStamp(doc, spec, 'Add header and footer', [], job), 'page')
   },
@@ -190,25 +193,24 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   async ocr({ doc, context, job }) {
     const langs = [app.settings.ocrLang || 'eng']
     const options = { pages: allPages(doc), langs, skipText: true, dpi: 300 }
-    const { words } = await ocrDoc(doc, options, job)
+    const { words, done, skipped } = await ocrDoc(doc, options, job)
     context.recognized = true
+    if (skipped === done) return 'the pages have text already'
     return `${plural(words, 'word')} recognized`
   },
 
   async grayscale({ doc, job }) {
-    await grayscaleDoc(doc, job)
-    return 'grayscale'
+    return (await grayscaleDoc(doc, job)) ? 'grayscale' : 'no color to convert'
   },
 
   async flatten({ doc }) {
-    await flattenDoc(doc)
-    return said('flattened')
+    return (await flattenDoc(doc)) ? said('flattened') : 'nothing to flatten'
   },
 
   async 'remove-comments'({ doc }) {
     const remove = () => doc.engine.call('removeAllComments', doc.id)
     const count = await doc.change('Remove comments', remove, 'all', 'annotate')
-    return `${plural(count, 'comment')} removed`
+    return count ? `${plural(count, 'comment')} removed` : 'no comments'
   },
 
   async properties({ doc, choices, context: { name } }) {
@@ -216,6 +218,7 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
     const filled = Object.entries(choices)
       .filter(([, text]) => text)
       .map(([key, text]) => [key, text.replace(/\{(name|date)\}/g, token => values[token]!)])
+    if (!filled.length) return 'no properties to set'
     await writeDescription(doc, Object.fromEntries(filled))
     return 'properties set'
   },
@@ -253,8 +256,8 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async sanitize({ doc, job }) {
-    await sanitize(doc, { meta: true, attachments: true, scripts: true, layers: true }, job)
-    return said('cleaned')
+    const all = { meta: true, attachments: true, scripts: true, layers: true }
+    return (await sanitize(doc, all, job)).length ? said('cleaned') : 'no hidden information'
   },
 
   async password({ doc, choices: { password } }) {

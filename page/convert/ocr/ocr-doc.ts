@@ -94,13 +94,14 @@ async function readPage(
 ) {
   const { engine, id } = doc
   const { langs, skipText, dpi, editable } = options
-  if (skipText && (await engine.call('needsOcr', id, page)).chars > MOST_CHARS_OF_A_SCAN)
-    return null
+  const { chars } = await engine.call('needsOcr', id, page)
+  if (skipText && chars > MOST_CHARS_OF_A_SCAN) return null
   signal.throwIfAborted()
   prepareOcr(langs)
   const { w, h, unit = 1 } = doc.pages[page]!
   const scale = Math.min((dpi / 72) * unit, LONGEST_PX / Math.max(w, h))
-  const look = { scale, annots: false, forms: false }
+  // Without text of the page's own, what it has are stamped marks, and they may cover the scan's.
+  const look = { scale, annots: false, forms: false, hideText: !chars }
   const picture = await engine.call('encodePage', id, page, look, 'image/png')
   signal.throwIfAborted()
   const inPixels = await recognize(picture.data, langs, { anyWayUp: true, progress, signal })

@@ -51,6 +51,7 @@ export async function flattenAllCommand(doc: Doc): Promise<void> {
     'Flatten'
   )
   if (!agreed) return
-  await app.working('Flattening', () => flattenDoc(doc))
-  app.toast('Everything is flattened into the pages.', 'ok')
+  const count = await app.working('Flattening', () => flattenDoc(doc))
+  if (count) app.toast('Everything is flattened into the pages.', 'ok')
+  else app.toast('There were no comments or form fields to flatten.')
 }

@@ -98,11 +98,14 @@ export async function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
   return doc.change('Convert to grayscale', convert, 'all')
 }
 
-/** Links, attached files and clips go on working, and redaction marks stay marks: flattened, they would only look applied. */
-export async function flattenDoc(doc: Doc): Promise<void> {
+/**
+ * Answers how many comments and fields it were. Links, attached files and clips go on working, and redaction
+ * marks stay marks: flattened, they would only look applied.
+ */
+export async function flattenDoc(doc: Doc): Promise<number> {
   mustHaveOwnPages(doc)
   return doc.change('Flatten', async () => {
-    await doc.engine.call('flattenFields', doc.id)
-    await doc.engine.call('flattenComments', doc.id)
+    const fields = await doc.engine.call('flattenFields', doc.id)
+    return fields + (await doc.engine.call('flattenComments', doc.id))
   })
 }

@@ -45,7 +45,7 @@ export async function findForRedaction(
     for (let page = 0; page < doc.count; page++) {
       job.step(page, doc.count)
       const text = await searchableText(doc, page)
-      if (!text) findings.unsearched.push(page)
+      if (!text || (await isMarkedScan(doc, page, text))) findings.unsearched.push(page)
       if (!doc.canDraw(page)) continue
       const readings = text ? readingsOf(text) : []
       const allBoxes = await doc.engine.call('annotTexts', doc.id, page)
@@ -88,6 +88,16 @@ async function searchableText(doc: Doc, page: number): Promise<PageText | null> 
     if (failure instanceof EngineError && failure.code === 'refused') return null
     throw failure
   }
+}
+
+/** Page numbers and watermarks are never longer. */
+const MOST_MARKED = 500
+
+/** Whether the page is a scan with nothing but stamped marks for text. */
+async function isMarkedScan({ engine, id }: Doc, page: number, text: PageText): Promise<boolean> {
+  if (!text.n || text.n > MOST_MARKED) return false
+  if ((await engine.call('needsOcr', id, page)).chars) return false
+  return (await engine.call('findScans', id, [page])).length > 0
 }
 
 async function matchInTime(
