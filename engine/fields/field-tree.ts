@@ -71,7 +71,7 @@ export function walkFields(
   // Readers also show widgets that the tree doesn't lead to.
   for (const num of pageOf.keys()) {
     if (tree.names.has(num)) continue
-    const named = ancestors(file, num).filter(ref => file.dict(ref).has('T'))
+    const named = ancestors(file, new Ref(num)).filter(ref => file.dict(ref).has('T'))
     const above = named.map(ref => textOf(file, file.dict(ref).get('T'))).reverse()
     visit(new Ref(num), above.join('.'), named[0]?.num ?? num, 0)
   }
@@ -112,9 +112,9 @@ function widgetPages(file: EditedFile, pages: number[]): Map<number, number> {
 }
 
 /** From the parent up. */
-function ancestors(file: EditedFile, num: number): Ref[] {
+export function ancestors(file: EditedFile, node: PdfValue): Ref[] {
   const refs: Ref[] = []
-  let parent = file.dict(new Ref(num)).get('Parent')
+  let parent = file.dict(node).get('Parent')
   while (parent instanceof Ref && refs.length < MOST_LEVELS) {
     refs.push(parent)
     parent = file.dict(parent).get('Parent')
@@ -189,7 +189,7 @@ export function setInheritable(
   value?: PdfValue
 ): void {
   if (value === undefined)
-    for (const { num } of field.nums.flatMap(own => ancestors(file, own).reverse())) {
+    for (const { num } of field.nums.flatMap(own => ancestors(file, new Ref(own)).reverse())) {
       const handed = dictAt(file, num).get(key)
       if (handed === undefined) continue
       for (const kid of file.list(dictAt(file, num).get('Kids')))

@@ -46,7 +46,7 @@ export function combineAdd(
   if (!source.pages.length || pages?.length === 0 || pages?.some(page => !source.pages[page]))
     throw new Error('Vellumora could not copy pages from that PDF.')
   const { file } = source
-  if (file.resolve(file.catalog.get('NeedsRendering')) === 'true' && !fieldNames(file).size)
+  if (file.resolve(file.catalog.get('NeedsRendering')) === 'true' && !fieldNames(file, []).size)
     throw new Error('It is a dynamic form, whose pages exist only while it is open.')
   const order = pages ?? source.pages.map((_, page) => page)
   const combination = combinations.get(host)
@@ -78,7 +78,7 @@ function start(host: EngineHost, source: Source, order: number[], title: string)
     )
     return combination
   }
-  const inventory = { fields: fieldNames(file), streams: new Map(), takesTags: true }
+  const inventory = { fields: fieldNames(file, source.pages), streams: new Map(), takesTags: true }
   const all = pagesOf(
     file,
     source.pages.map(({ num }) => num)

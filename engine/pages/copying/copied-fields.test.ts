@@ -98,3 +98,25 @@ test('the buttons, links, locks and page scripts of a copy mean its own fields',
   assert.deepEqual(file.list(named[1])[1], field)
   assert.equal(textOf(file, at(copy, 'AA', 'O', 'JS')), 'getField("a_2")')
 })
+
+test('fields that only their page leads to keep their values apart from those of a copy', () => {
+  const form = fileOf([
+    '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[]>>>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    page(4),
+    widget('/T(a)')
+  ])
+  const copies = [
+    () => OPS.duplicatePages(host, 'doc', [0]),
+    () => OPS.importPages(host, 'doc', form, 1)
+  ]
+  for (const copy of copies) {
+    host.open('doc', form)
+    copy()
+    assert.deepEqual(fill('a', '1'), { a: '1' })
+    assert.deepEqual(fill('a_2', '2'), { a_2: '2' })
+  }
+  for (let i = 0; i < 2; i++) OPS.combineAdd(host, form, 'form', null)
+  host.open('doc', OPS.combineFinish(host, false))
+  assert.deepEqual(fill('a_2', '2'), { a_2: '2' })
+})

@@ -3,6 +3,7 @@ import { endTotals, sourceFields } from '../../fields/ended-totals'
 import { withKids } from '../../fields/field-removal'
 import { isCalculated } from '../../fields/field-scripts'
 import {
+  ancestors,
   dictAt,
   formRoots,
   isParentless,
@@ -137,9 +138,14 @@ function formOf(file: EditedFile): PdfDict {
   return file.dict(file.catalog.get('AcroForm'))
 }
 
-/** What the names of the document's fields begin with. */
-export function fieldNames(file: EditedFile): Set<string> {
-  return new Set(file.list(formOf(file).get('Fields')).map(field => rootName(file, field)))
+/** What the names of the document's fields begin with, also of those that only these pages lead to. */
+export function fieldNames(file: EditedFile, pages: Ref[]): Set<string> {
+  const form = formOf(file)
+  const annots = form.size ? pages.flatMap(page => file.list(file.dict(page).get('Annots'))) : []
+  const widgets = annots.filter(annot => file.dict(annot).get('Subtype') === '/Widget')
+  const tops = widgets.map(widget => ancestors(file, widget).at(-1) ?? widget)
+  const roots = new Set([...file.list(form.get('Fields')), ...tops])
+  return new Set(Array.from(roots, field => rootName(file, field)))
 }
 
 const rootName = (file: EditedFile, field: PdfValue) =>

@@ -72,10 +72,11 @@ function addCopies(
   change: (all: Ref[], file: EditedFile, present: TargetInventory) => Ref[]
 ): void {
   const version = host.version(id)
-  const present = parts.get(version) ?? {
-    fields: fieldNames(openDocument(host, id).file),
-    streams: new Map()
+  const inventory = () => {
+    const { file, pages } = openDocument(host, id)
+    return { fields: fieldNames(file, pages), streams: new Map() }
   }
+  const present = parts.get(version) ?? inventory()
   // If the change failed, the cache would name copies that don't exist.
   parts.delete(version)
   let isEncrypted = false
@@ -128,7 +129,10 @@ export function replacePages(
     const kept = all.filter((_, page) => !replaced.has(page))
     // First, so that new fields may have the names of those that they replace.
     discardPages(file, gone, kept)
-    const copies = copyPages(source.file, file, listed, { fields: fieldNames(file), vacant: gone })
+    const copies = copyPages(source.file, file, listed, {
+      fields: fieldNames(file, kept),
+      vacant: gone
+    })
     const first = all.indexOf(gone[0])
     return kept.toSpliced(first, 0, ...copies)
   })
