@@ -70,7 +70,7 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
       text('$', 253, 114)
       box(72, 400, 100, 20)
     },
-    ['text Total', 'text ']
+    ['text Total', 'text']
   ],
   [
     'ticks on a line',
@@ -87,7 +87,7 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
       box(50, 50, 400, 200, [0.9, 0.9, 1])
       for (const y of [100, 400]) box(72, y, 200, 20, [1, 1, 1])
     },
-    ['text ']
+    ['text']
   ],
   [
     'words beside small boxes, under the heading of a cell far above',
@@ -159,7 +159,7 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
       for (const x of [72, 172, 272]) box(x, 100, 0.5, 24, [0, 0, 0])
       for (const y of [102, 114]) box(120, y, 8, 8)
     },
-    ['check Member', 'text ', 'check Member', 'text ']
+    ['check Member', 'text', 'check Member', 'text']
   ],
   [
     'advice behind a label, and a cell that is not for answers',
@@ -170,6 +170,17 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
       text('Do not write in this space.', 315, 111)
     },
     ['text Full name']
+  ],
+  [
+    'a table of circles without lines',
+    ({ text, circle }) => {
+      for (const [i, rate] of ['Good', 'Poor'].entries()) text(rate, 250 + 80 * i, 88)
+      for (const [i, subject] of ['Staff', 'Food'].entries()) {
+        text(subject, 72, 100 + 16 * i)
+        for (const x of [256, 336]) circle(x, 100 + 16 * i)
+      }
+    },
+    ['radio Staff Good', 'radio Staff Poor', 'radio Food Good', 'radio Food Poor']
   ],
   [
     'running text with an underlined word',
@@ -197,7 +208,9 @@ for (const [what, draw, found] of PAGES)
   test(`blanks: ${what}`, async () => {
     await host.open(what, await printedForm(draw))
     assert.deepEqual(
-      OPS.findBlanks(host, what, 0).map(({ kind, name }) => `${kind} ${name}`),
+      OPS.findBlanks(host, what, 0).map(({ kind, name, option = '' }) =>
+        `${kind} ${name} ${option.replace(/^Choice.*/, '')}`.trimEnd()
+      ),
       found
     )
   })

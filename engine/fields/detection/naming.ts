@@ -113,18 +113,23 @@ function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Names {
   for (const mark of inRows(marks, ({ rect }) => rect)) {
     if (choices.has(mark)) continue
     const frame = around(mark, cells)[0] ?? mark.frame
-    const name = frame
-      ? headersOf(frame, captions, cells).join(' ').trim()
-      : (captions.over(mark.rect)[0]?.caption.text ?? '')
+    const header = frame && headersOf(frame, captions, cells).join(' ').trim()
+    // Over a column of round buttons stands their question, over a row of them the answers.
+    const isAnswer = mark.kind === 'check' || marks.some(other => isBesideMark(other, mark))
+    const over = header || !isAnswer ? undefined : captions.over(mark.rect)[0]?.caption
+    if (over) over.spot ??= mark
     // In a column, the words over the first mark are for all.
     const above = [...choices.keys()].findLast(({ rect }) => {
       const down = mark.rect.y - rect.y
       return down > 4 && down <= 30 && Math.abs(mark.rect.x - rect.x) <= 3
     })
-    choices.set(mark, cleanCaption(name) || (mark.frame && above && choices.get(above)) || '')
+    const name = header || over?.text || (above && choices.get(above)) || ''
+    choices.set(mark, cleanCaption(name))
   }
   return choices
 }
+
+const isBesideMark = (a: Spot, b: Spot) => a !== b && Math.abs(a.rect.y - b.rect.y) <= 4
 
 function rowsOf(marks: Spot[]): Spot[][] {
   const rows: Spot[][] = []
@@ -264,7 +269,7 @@ function questionOf(mark: Spot, marks: Spot[], captions: Captions): string {
   const isFree = ({ spot, telling }: Caption) => !spot && telling
   // Before the first mark of its row.
   for (let { rect } = mark; ; ) {
-    const before = captions.beside(rect, 'left', { fits: isFree })
+    const before = captions.beside(rect, 'left', { reach: BEFORE_TABLE.reach, fits: isFree })
     if (before) return cleanLabel(captions.whole(before.caption))
     const { x, y } = rect
     const next = marks.findLast(
