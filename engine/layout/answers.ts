@@ -104,7 +104,8 @@ export function answerPhrases(answers: Answer[], printed: Phrase[]): Phrase[] {
   let order = FIRST_ORDER
   return answers.flatMap(({ text, box, size: given, wraps, align }) => {
     const size = Math.round(Math.min(given || Math.min(11, autoFontSize(box.h)), box.h) * 2) / 2
-    const look: Look = { font: 'Arial', generic: 'sans', size, b: false, i: false, color: '' }
+    const plain = { font: 'Arial', generic: 'sans' as const, b: false, i: false, color: '' }
+    const look: Look = { ...plain, size, answer: true }
     const room = padRect(box, -Math.min(FIELD_PADDING, box.w / 4))
     const lines = brokenLines(wraps ? text : text.replace(/\s/g, ' '), wraps ? room.w / size : 1e9)
     const first = wraps ? room.y + 0.85 * size : box.y + box.h / 2 + 0.3 * size

@@ -12,7 +12,7 @@ import { type Figure, findFigures } from './figures'
 import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
-import { markUnderlines, phrasesOf, withoutRepeats } from './phrases'
+import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import type { PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
@@ -93,7 +93,11 @@ export function textWithAnswers(host: EngineHost, id: string, page: number): str
       answer
     )
   }
-  const joint = (i: number) => (!i ? '' : isOnLine(phrases[i - 1], phrases[i]) ? ' ' : '\n')
+  const joint = (i: number) => {
+    const [last, next] = [phrases[i - 1], phrases[i]]
+    if (!last || (isOnLine(last, next) && touches(last, next))) return ''
+    return isOnLine(last, next) ? ' ' : '\n'
+  }
   return phrases.map((phrase, i) => joint(i) + textOf(phrase)).join('')
 }
 

@@ -13,6 +13,8 @@ export interface Look {
   color: string
   /** As the words over a recognised scan are. */
   invisible?: boolean
+  /** Somebody filled it in, so it stands apart from the words beside it. */
+  answer?: boolean
   /** The horizontal scaling in percent, unless it is 100. */
   stretch?: number
 }

@@ -1,6 +1,6 @@
 // Tables without a grid, whose columns show only in how their cells line up.
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
-import type { PageSource, Phrase } from '../../../engine/layout/source-types'
+import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
 import { isListing, LEADER, markerOf } from './paragraphs'
@@ -85,18 +85,48 @@ export function withAlignedTables(
       const line = lines[to]
       const open = rows.at(-1)!
       const isTight = line.base - lines[to - 1].base < 1.4 * line.size
+      const phrases = atColumns(rows, line)
       const isWrapped = isTight && open[0].cells.slice(1).some(({ x }) => Math.abs(x - line.x) < 1)
       if (isWrapped && line.cells.length === 1) open.push(line)
-      else if (isRow(line) || fitsColumns(rows, line.phrases)) rows.push([line])
+      else if (isRow(line) || fitsColumns(rows, phrases)) rows.push([{ ...line, phrases }])
       else break
     }
     const above = found.at(-1)
-    const hasHeader = above && 'cells' in above && isClose(from) && fitsColumns(rows, above.phrases)
-    const table = tableOf(source, hasHeader ? [[above], ...rows] : rows)
+    const header = above && 'cells' in above && isClose(from) ? atColumns(rows, above) : []
+    const hasHeader = fitsColumns(rows, header)
+    const table = tableOf(
+      source,
+      hasHeader ? [[{ ...(above as TextLine), phrases: header }], ...rows] : rows
+    )
     if (table && hasHeader) found.pop()
     found.push(...(table ? [table] : lines.slice(from, to)))
   }
   return found
+}
+
+/** In ems: the least gap between the cells of a table whose other rows show its columns. */
+const NARROWEST_GAP = 0.4
+
+/** The line's phrases, divided where a column begins although the gap before it is narrow. */
+function atColumns(rows: TextLine[][], { phrases, size }: TextLine): Phrase[] {
+  const columns = findColumns(rows.flat().filter(isRow))
+  return phrases.flatMap(phrase => {
+    const parts: Word[][] = []
+    let [last, right] = [-1, 0]
+    for (const word of phrase.words) {
+      const column = columnAt(columns, word)
+      const isNew = column !== last && word.x - right > NARROWEST_GAP * size
+      if (!parts.length || isNew) parts.push([])
+      parts.at(-1)!.push(word)
+      last = column
+      right = rightOf(word)
+    }
+    if (phrase.angle || parts.length < 2) return phrase
+    return parts.map(words => {
+      const [{ x }] = words
+      return { ...phrase, words, x, w: rightOf(words.at(-1)!) - x }
+    })
+  })
 }
 
 /** Whether a line without wide gaps still has a phrase in each column. */

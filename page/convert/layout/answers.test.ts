@@ -63,6 +63,21 @@ test('flowing text has the answers in their places', async () => {
   assert.deepEqual(OPS.textWithAnswers(host, 'form', 0).split('\n'), LINES)
 })
 
+test('answers in neighbouring fields are apart, and small ones are no footnote marks', async () => {
+  const [source] = await sourcesOf([[['Name', 72, 100, { size: 14 }]]], (page, doc) => {
+    for (const [i, value] of ['Whitfield', '4711'].entries()) {
+      const field = doc.getForm().createTextField(`f${i}`)
+      field.addToPage(page, { x: 112 + 20 * i, y: 691.2, width: 20, height: 10, borderWidth: 0 })
+      field.setFontSize(4)
+      field.setText(value)
+    }
+  })
+  const [block] = pageModel(source, 14).blocks
+  assert.ok('runs' in block)
+  assert.equal(block.text, 'Name Whitfield\t4711')
+  assert.ok(block.runs.every(({ script }) => !script))
+})
+
 test('an answer longer than its field is kept whole, above what follows', async () => {
   const long = 'word '.repeat(400).trim()
   const [source] = await sourcesOf([[['Below', 72, 160]]], (page, doc) => {

@@ -127,6 +127,15 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
   ],
   ['figures stay in their column', FIGURES, ['Apples|1,200|7 / Pears|5|88,000,000 / Plums||12']],
   [
+    'a row without wide gaps stays in its table',
+    [
+      ...['Pears', 'Strawberries', 'Plums'].map((label, i): Placed => [label, 72, 100 + 12 * i]),
+      ...['12', '88,000,000', '5'].map((sum, i): Placed => [sum, 134, 100 + 12 * i]),
+      ...['new', 'old', 'old'].map((state, i): Placed => [state, 190, 100 + 12 * i])
+    ],
+    ['Pears|12|new / Strawberries|88,000,000|old / Plums|5|old']
+  ],
+  [
     'a grid with a title across it and no rules between its rows',
     [['Fruit', 200, 112], ...FIGURES],
     ['Fruit<< / Apples|1,200|7 / Pears|5|88,000,000 / Plums||12'],

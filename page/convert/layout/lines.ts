@@ -35,12 +35,17 @@ function sharesLine(a: Phrase, b: Phrase): boolean {
   return Math.abs(a.base - b.base) < Math.min(0.55 * large.size, 0.8 * small.size)
 }
 
+const isAnswer = ({ words }: Phrase) => words[0].look.answer === true
+
 export function lineOf(phrases: Phrase[]): TextLine {
   const { size, base } = phrases.reduce((a, b) => (b.w > a.w ? b : a))
   const groups: Phrase[][] = []
   let right = Number.NEGATIVE_INFINITY
   for (const phrase of phrases.toSorted((a, b) => a.x - b.x)) {
-    if (phrase.x - right > CELL_GAP * size) groups.push([])
+    const last = groups.at(-1)?.at(-1)
+    // The answers in neighbouring fields are two things, however close they are.
+    const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
+    if (isNextAnswer || phrase.x - right > CELL_GAP * size) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }
@@ -65,7 +70,11 @@ function cellOf(phrases: Phrase[]): TextCell {
     return { text: textOfWords(phrases[0].words), x, w, words: phrases[0].words }
   const words = phrases.flatMap(({ words }, i) => {
     // Some writers draw a line in several goes, and so in the middle of a word.
-    const touches = i && Math.abs(words[0].x - rightOf(phrases[i - 1])) < 0.1 * phrases[i].size
+    const last = phrases[i - 1]
+    const touches =
+      last &&
+      Math.abs(words[0].x - rightOf(last)) < 0.1 * phrases[i].size &&
+      ![last, phrases[i]].some(isAnswer)
     return touches ? [{ ...words[0], spaced: false }, ...words.slice(1)] : words
   })
   if (words.some(({ text }) => hasRightToLeft(text))) words.sort((a, b) => a.order - b.order)
@@ -98,8 +107,10 @@ function hasEvenGaps({ cells, size }: TextLine): boolean {
     .slice(1)
     .flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]) : []))
     .sort((a, b) => a - b)
-  const isText = 2 * words.filter(({ text }) => /\p{L}/u.test(text)).length > words.length
-  return isText && gaps.length > 1 && gaps.at(-1)! < 1.5 * gaps[0] + size / 5
+  // A table's rows have figures, and wider gaps.
+  const isText = words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length
+  const widest = Math.min(4 * size, 1.5 * gaps[0] + size / 5)
+  return isText && gaps.length > 1 && gaps.at(-1)! < widest
 }
 
 export function textOfWords(words: Word[]): string {
@@ -209,7 +220,7 @@ function lineJoint(last: StyledRun, next: Word, before?: Word): string {
 }
 
 function scriptOf({ base, look }: Word, line: TextLine): StyledRun['script'] {
-  if (look.size > 0.9 * line.size) return undefined
+  if (look.size > 0.9 * line.size || look.answer) return undefined
   const rise = (line.base - base) / line.size
   return rise > 0.2 ? 'superscript' : rise < -0.1 ? 'subscript' : undefined
 }

@@ -67,6 +67,8 @@ const MONO = Array<number>(95).fill(600)
 /** In percent. */
 const NARROWEST = 70
 const WIDEST = 130
+/** In ems: the spacing makes up for no greater difference between two fonts. */
+const MOST_MISSING = 0.04
 /** A scale this close to 100 is left to the spacing. */
 const NEARLY_FULL = 2
 /** Where no more characters than this show it, a look's spacing says little. */
@@ -174,7 +176,8 @@ export function facesOf(sources: PageSource[]): Faces {
       // What the PDF adds between characters, and what makes up for another size or font.
       const added = ((tally.set - tally.own) * look.size) / tally.gaps
       const missing = (tally.own * look.size - (natural * size * scale) / 100) / tally.count
-      spacing = Math.round(20 * (added + missing)) / 20
+      const most = MOST_MISSING * look.size
+      spacing = Math.round(20 * (added + Math.max(-most, Math.min(most, missing)))) / 20
     }
     return { family: isOwn ? common : GENERIC[look.generic], scale, size, spacing, isOwn }
   }
