@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { judgeBytes, needs } from '../../tests/judges'
+import { judge, judgeBytes, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import type { CopyResult } from '../preflight/copy'
 import {
@@ -23,6 +23,7 @@ function shown(pdf: Uint8Array, lastPage = 2): Buffer {
 
 function assertLooksTheSame({ bytes, report }: CopyResult, file: Fixture) {
   assert.deepEqual(report.problems, [])
+  judge('qpdf', '--check', bytes)
   const [before, after] = [shown(fixture(file)), shown(bytes)]
   const worst = Math.max(...before.map((value, i) => Math.abs(value - after[i])))
   assert.ok(worst <= 3, `a pixel differs by ${worst}`)
@@ -40,7 +41,8 @@ const RGB_BLENDS: Record<string, Fixture> = {
   'named spaces and inline images': {
     content: `${YELLOW} /C cs .1 .3 .9 sc 10 10 30 30 re f 20 0 0 20 50 10 cm
       BI /W 1/H 1/BPC 8/CS[/I/RGB 1<0000002040ff>]/F/AHx ID 01> EI`,
-    resources: `${STATES}/ColorSpace<</C/DeviceRGB>>`
+    resources: `${STATES}/ColorSpace<</C 5 0 R>>`,
+    objects: ['/DeviceRGB']
   },
   'patterns, and a form that inherits': {
     content: `${YELLOW} /U cs 0 .5 1 /P scn 0 0 30 30 re f /C cs .1 .3 .9 sc /F Do`,
@@ -56,7 +58,7 @@ const RGB_BLENDS: Record<string, Fixture> = {
 }
 
 for (const [name, file] of Object.entries(RGB_BLENDS))
-  test(`a PDF/X-4 copy looks like its original: ${name}`, needs('gs'), async () => {
+  test(`a PDF/X-4 copy looks like its original: ${name}`, needs('gs', 'qpdf'), async () => {
     const copy = await printShop(file, 'X-4')
     assert.match(String(copy.report.changes), /Kept screen colors on page 1,/)
     assertLooksTheSame(copy, file)

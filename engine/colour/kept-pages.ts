@@ -85,11 +85,13 @@ function separated(
     // Nonzero overprint mode isn't for ICCBased spaces (ISO 19005-2, 6.2.4.2).
     return dict.has('OPM') && device === '/DeviceCMYK' ? dict.set('OPM', '0') : dict
   }
-  const place = (ref: Ref): Ref => {
+  const place = (ref: Ref): PdfValue => {
     const object = file.object(ref.num)
     const known = places.get(ref.num)
     if (known || !object || ref.num === space.num || hasNoColors(file, object.value))
       return known ?? ref
+    // An object can't be a mere reference to another.
+    if (object.value === device) return own(device)
     const target = shared.has(ref.num) ? file.add('null') : ref
     places.set(ref.num, target)
     file.set(target.num, own(object.value), object.data)
