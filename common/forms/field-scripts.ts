@@ -72,9 +72,13 @@ const OPERATION = new RegExp(
 )
 /** The program's own formulas, in a comment before the script that says the same. */
 export const FORMULA = /(BVCALC\s)(.*?)(\sEVCALC)/s
-const QUOTED = new RegExp(TEXT, 'g')
+/** One that isn't closed goes on to the end: looking from each of its characters would take minutes. */
+const QUOTED = /"(?:\\.|[^"\\])*"?|'(?:\\.|[^'\\])*'?/gs
 
-const textsIn = (script: string) => Array.from(script.matchAll(QUOTED), ([text]) => unquoted(text))
+const textsIn = (script: string) =>
+  Array.from(script.matchAll(QUOTED), ([text]) => text)
+    .filter(text => text.length > 1 && text.endsWith(text[0]))
+    .map(unquoted)
 
 function parseCalculation(script: string): Calculation | undefined {
   const [, op, array, list] = OPERATION.exec(script) ?? []

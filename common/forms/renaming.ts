@@ -43,9 +43,12 @@ export function renamingOf(
   return { one, listed }
 }
 
-/** Comments, regular expressions, strings, words, white space, anything else. */
+/**
+ * Comments, regular expressions, strings, words, white space, anything else. What isn't closed goes on to its end:
+ * looking for it again from every character would take minutes in a long script.
+ */
 const TOKEN =
-  /\/\*.*?\*\/|\/\/[^\n\r]*|(?<=(?:^|[=(,:[!&|?{};])\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n])*\]|[^/\\\n[])+\/|"(?:\\.|[^"\\\n\r])*"|'(?:\\.|[^'\\\n\r])*'|[\p{L}\p{N}_$]+|\s+|./gsu
+  /\/\*.*?(?:\*\/|$)|\/\/[^\n\r]*|(?<=(?:^|[=(,:[!&|?{};])\s*)\/(?:\\.|\[(?:\\.|[^\]\\\n]){0,200}\]|[^/\\\n[])+\/|"(?:\\.|[^"\\\n\r])*"?|'(?:\\.|[^'\\\n\r])*'?|[\p{L}\p{N}_$]+|\s+|./gsu
 
 const isString = (token = '') => token.length > 1 && (token[0] === '"' || token[0] === "'")
 const isWord = (token = '') => /^[\p{L}_$]/u.test(token)
@@ -75,6 +78,8 @@ export function renameInScript(script: string, renaming: Renaming): string {
     FORMULA,
     (_, start, formula, end) => start + renameInFormula(formula, renaming.one) + end
   )
+  // Most scripts only check or format their own field.
+  if (![...NAMING.keys()].some(call => source.includes(call))) return source
   const tokens = source.match(TOKEN) ?? []
   const variables = new Set<string>()
   eachRole(tokens, variables, (token, role, _, before) => {
