@@ -5,9 +5,9 @@ import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
 import { pageWords } from './scans/page-words'
-import { paintOut } from './scans/painting-out'
 import { hideRedactionMarks, replaceWithPictures } from './scans/rasterizing'
-import { canType, pageWriting, putRecognized } from './scans/recognized-text'
+import { pageWriting, putRecognized } from './scans/recognized-text'
+import { retype } from './scans/retyping'
 import { pageSkew } from './scans/skew'
 import { levelAnnots, levelContent } from './scans/straightening'
 import type { OpTable } from './table'
@@ -26,8 +26,7 @@ export const engineScanOps = {
   putG4Images,
   pageWords,
   pageWriting,
-  canType,
-  paintOut,
+  retype,
   putRecognized,
   hideRedactionMarks,
   replaceWithPictures,

@@ -38,7 +38,7 @@ export function blankImage(
   const filter = lastFilter(file, dict)
   if (filter === '/DCTDecode') {
     const jpeg = readJpeg(file.decoded(image))
-    if (jpeg) return addJpeg(file, entries, blankJpeg(jpeg, areas))
+    if (jpeg) return addJpeg(file, entries, writeJpeg(blankJpeg(jpeg, areas)))
   }
   if (!IMAGE_FILTERS.includes(filter)) {
     const data = file.decoded(image)
@@ -56,7 +56,7 @@ export function blankImage(
     .set('Height', String(h))
     .set('BitsPerComponent', '8')
     .set('ColorSpace', colors === 1 ? '/DeviceGray' : '/DeviceRGB')
-  return addJpeg(file, entries, newJpeg(w, h, colors, blank))
+  return addJpeg(file, entries, writeJpeg(newJpeg(w, h, colors, blank)))
 }
 
 /** Filters that only PDFium decodes here. */
@@ -95,8 +95,8 @@ function spansIn(areas: Polygon[], width: number, height: number, rows: number):
   })
 }
 
-function addJpeg(file: EditedFile, entries: PdfDict, jpeg: Jpeg): Ref {
-  const data = writeJpeg(jpeg)
+/** Adds an image with these entries, whose samples are now a JPEG file. */
+export function addJpeg(file: EditedFile, entries: PdfDict, data: Uint8Array): Ref {
   const dict = new Map(entries)
   // In a filter chain, the image's own filter comes last.
   const parms = file.resolve(entries.get('DecodeParms'))

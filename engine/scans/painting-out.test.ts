@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { PDFDocument } from '@cantoo/pdf-lib'
 import { judge, needs } from '../../tests/judges'
 import { fileOf, stream } from '../../tests/raw-pdf'
+import { writeJpeg } from '../images/jpeg'
+import { newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import { setGlyphlessFont } from '../text/text-layer'
 import type { Rect } from '../types'
+import { paintOut } from './painting-out'
 
 setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
 
@@ -49,6 +53,10 @@ function pdf(xobjects: string[], matrix = '120 0 0 120 0 0'): Uint8Array {
 
 const scan = image(blots('00', 'e0'), GRAY)
 const inForm = stream('/I Do', '/Subtype/Form/BBox[0 0 1 1]/Resources<</XObject<</I 7 0 R>>>>')
+function pixelsOf({ x, y, w, h }: Rect, width = SIDE): number[] {
+  return Array.from({ length: w * h }, (_, i) => (y + Math.floor(i / w)) * width + x + (i % w))
+}
+const stained = (box: Rect) => ({ letters: pixelsOf(box), stain: pixelsOf(box) })
 const quarterTurned = ({ x, y, w, h }: Rect) => ({ x: SIDE - y - h, y: x, w: h, h: w })
 
 const CASES: [string, Uint8Array, paper: number, place?: (box: Rect) => Rect][] = [
@@ -73,13 +81,47 @@ for (const [name, bytes, paper, place = (box: Rect) => box] of CASES)
       return [...new Set(data.filter((_, at) => at % 4 === 0))]
     }
     const ink = grays(0, FIRST)
-    const offPage = { ...FIRST, x: 500 }
-    const words = [place(FIRST), offPage]
-    const { pictures, inks } = await OPS.paintOut(host, 'doc', 0, words, [place(SECOND)])
-    assert.deepEqual(inks, [[ink[0], ink[0], ink[0]], null])
+    const canvas = { w: SIDE, h: SIDE, scale: 1 }
+    const words = [place(FIRST), { x: 70, y: 100, w: 30, h: 10 }].map(stained)
+    const { pictures, places } = await paintOut(host, 'doc', 0, words, canvas)
+    // Nothing is at the second place: whatever shows there is no image's.
+    assert.deepEqual(places, [{ x: 0, y: 0 }, null])
     OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
     assert.deepEqual([grays(0, FIRST), grays(0, SECOND), grays(1, FIRST)], [[paper], ink, ink])
   })
+
+test('a JPEG keeps all its pixels but those round the word', async () => {
+  const side = 160
+  const box = { x: 40, y: 40, w: 24, h: 16 }
+  const holds = (x: number, y: number) => x >= 40 && x < 64 && y >= 40 && y < 56
+  const jpeg = writeJpeg(
+    newJpeg(
+      side,
+      side,
+      1,
+      Uint8Array.from({ length: side * side }, (_, i) => {
+        const [x, y] = [i % side, Math.floor(i / side)]
+        return holds(x, y) ? 20 : 225 + ((x * 7 + y * 13) % 11)
+      })
+    )
+  )
+  const doc = await PDFDocument.create()
+  doc.addPage([side, side]).drawImage(await doc.embedJpg(jpeg), { width: side, height: side })
+  const host = await openHost()
+  host.open('doc', await doc.save())
+  const tones = () => OPS.render(host, 'doc', 0, { scale: 1 }).data.filter((_, i) => i % 4 === 0)
+  const before = tones()
+  const canvas = { w: side, h: side, scale: 1 }
+  const word = { letters: pixelsOf(box, side), stain: pixelsOf(box, side) }
+  const { pictures } = await paintOut(host, 'doc', 0, [word], canvas)
+  OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden: false, text: [], pictures }])
+  const after = tones()
+  for (const [i, tone] of after.entries()) {
+    const [x, y] = [i % side, Math.floor(i / side)]
+    if (holds(x, y)) assert.ok(tone > 200, `${tone} at ${x}, ${y}`)
+    else if (x < 32 || x >= 72 || y < 32 || y >= 64) assert.equal(tone, before[i])
+  }
+})
 
 test(
   'typed and invisible text stand in reading order, with all their glyphs',
@@ -88,16 +130,14 @@ test(
     const host = await openHost()
     host.open('doc', pdf([scan]))
     OPS.addOcrText(host, 'doc', 0, [{ ...FIRST, text: 'earlier' }])
-    const typeface = { font: 'Helvetica', embed: true }
-    assert.deepEqual(OPS.canType(host, typeface, ['Жук', '\u{13000}']), [true, false])
-    const run = { y: 80, width: 25, size: 10, angle: 0, color: '#000000' }
+    const run = { y: 80, font: 'Helvetica', size: 10, sx: 1, angle: 0, color: '#000000' }
     const text = [
       { ...run, x: 5, text: 'one' },
       { x: 40, y: 72, w: 25, h: 10, text: 'two' },
       { ...run, x: 75, text: '“Жук”' }
     ]
     const { hasHidden } = OPS.pageWriting(host, 'doc', 0)
-    OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden, text, typeface }])
+    OPS.putRecognized(host, 'doc', [{ page: 0, hasHidden, text, fonts: { embed: true } }])
     const read = judge('pdftotext', '-raw', OPS.save(host, 'doc', {}), '-')
     assert.deepEqual(read.trim().split(/\s+/), ['one', 'two', '“Жук”'])
     assert.equal(

@@ -1,6 +1,5 @@
-// Painting words out of a page's images, so that they can be set again as text.
+// Painting the ink of words out of a page's images, so that they can be set again as text.
 import { apply, invert, type Matrix, multiply } from '../../common/matrix'
-import { median } from '../../common/median'
 import { type LoadedPage, objectsOf } from '../content/loaded-page'
 import { pageMatrix } from '../content/objects/object-edits'
 import { lastFilterOf, pixelSizeOf } from '../content/objects/object-reading'
@@ -8,19 +7,34 @@ import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import { losslessStream } from '../images/image-swap'
 import { type ImageStream, ImageXObjects } from '../images/image-xobjects'
-import { hasTransparency, readPixels, renderedAt } from '../images/images'
+import { fileOfImage, hasTransparency, readPixels, renderedAt } from '../images/images'
+import { readJpeg, writeJpeg } from '../images/jpeg'
+import { JpegPlane } from '../images/jpeg-plane'
 import { boundsOf, mapped, rectangle } from '../polygons'
-import { render } from '../reading/rendering'
-import type { PagePixels, Rect } from '../types'
+import type { PagePixels, Point, Rect } from '../types'
 import { drawnImages } from './cleaning'
-
-export type Color = [r: number, g: number, b: number]
 
 /** A new stream for an image XObject or for its mask, or a PNG file for the page's object `k`. */
 export type Repainted =
   | { num: number; image: ImageStream }
   | { num: number; mask: ImageStream }
+  | { num: number; jpeg: Uint8Array }
   | { k: number; png: Uint8Array }
+
+/** The ink of a word. Pixels go by their index in the page's picture. */
+export interface Stain {
+  letters: number[]
+  /** The letters and the blur round them. */
+  stain: number[]
+}
+
+/** The picture of a page in which the ink was found. */
+export interface Canvas {
+  w: number
+  h: number
+  /** Pixels for each point of the page. */
+  scale: number
+}
 
 /** An image, and for each place where the page draws it, the matrix from its unit square to the page. */
 interface Picture {
@@ -30,66 +44,115 @@ interface Picture {
   places: Matrix[]
 }
 
+/** One channel of an image. */
+interface Plane {
+  w: number
+  h: number
+  get(x: number, y: number): number
+  set(x: number, y: number, value: number): void
+}
+
 /** Smaller images are bullets and icons. */
 const LEAST_PIXELS = 100 * 100
 const JPEG_QUALITY = 0.88
-/** The share of a word's box that is surely ink. */
-const INK_SHARE = 0.06
-/** A scanner blurs ink with paper. */
-const INK_DEPTH = 0.75
-const LONGEST_PX = 4000
-const CLEAR = [0, 0, 0, 0]
+/** How far from its usual tone paper may be, and ink must be. */
+const GRAIN = 16
+/** The share of a word's letters that the images must show. */
+const HELD = 0.5
+/** How far PDFium may draw an image aside, and the way there. */
+const FARTHEST_PX = 8
+const STEPS = [
+  [1, 0],
+  [-1, 0],
+  [0, 1],
+  [0, -1]
+]
+/** What a pixel of the page's picture is to become. */
+const [KEPT, PAPER, PAPER_OVER_LETTER] = [0, 1, 2]
 
 /**
- * Leaves the document as it is, and answers the images without these words. The margin round a word
- * keeps clear of the `spared` boxes. A word's ink is null when it lies on no image that can be changed.
+ * Leaves the document as it is. Answers the images without these words, and for each word how far from
+ * the page's picture the images have it, in points: PDFium draws turned images a little aside. Null is
+ * for words that no image holds, since letters that the page itself draws can't be painted out.
  */
 export async function paintOut(
   host: EngineHost,
   id: string,
   page: number,
-  words: Rect[],
-  spared: Rect[]
-): Promise<{ pictures: Repainted[]; inks: (Color | null)[] }> {
+  words: Stain[],
+  canvas: Canvas
+): Promise<{ pictures: Repainted[]; places: (Point | null)[] }> {
   const stored = new ImageXObjects(host, id)
-  const painted = new Set<Rect>()
-  const changed = withPage(host, id, page, ctx =>
+  const boxes = words.map(({ stain }) => boxOf(stain, canvas))
+  const images = withPage(host, id, page, ctx =>
     picturesOn(host, id, page, ctx, stored).flatMap(picture => {
-      const covered = words.filter(word => picture.places.some(place => liesOn(word, place)))
-      const read = covered.length ? pixelsOf(host, ctx, picture, stored) : null
-      if (!read) return []
-      const { w, h } = read.pixels
-      for (const place of picture.places) {
-        // The first row of an image is at the top of its unit square.
-        const toPage = multiply([1 / w, 0, 0, -1 / h, 0, 1], place)
-        // The margin of a word may reach into the next strip of a scan.
-        for (const word of words) paintBox(read.pixels, toPage, word, spared, read.isMasked)
-      }
-      for (const word of covered) painted.add(word)
-      return { ...picture, ...read }
+      const isCovered = boxes.some(box => picture.places.some(place => liesOn(box, place)))
+      const image = isCovered ? openImage(host, ctx, picture, stored) : null
+      return image ? { ...image, places: picture.places } : []
     })
   )
-
-  const pictures: Repainted[] = []
-  for (const { num, k, pixels, isMasked, isLossy } of changed) {
-    if (!num) pictures.push({ k, png: await host.encodePicture(pixels, 'image/png', 1) })
-    else if (isMasked) pictures.push(maskOf(num, pixels, stored.isStencilMask(num)))
-    else if (!isLossy) pictures.push({ num, image: losslessStream(pixels) })
-    else {
-      const { w, h } = pixels
-      const data = await host.encodePicture(pixels, 'image/jpeg', JPEG_QUALITY)
-      pictures.push({ num, image: { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data } })
+  const isTurned = images.some(({ places }) => places.some(isTilted))
+  /** By image. */
+  const patchesAt = (box: Rect, kinds: Uint8Array, shift: Point) =>
+    images.map(({ planes, places }) =>
+      places.flatMap(place => planes.map(plane => patchOf(plane, place, box, canvas, kinds, shift)))
+    )
+  const all = kindsOf(words, canvas)
+  const shareAt = (box: Rect, shift: Point) =>
+    // A word may lie across the strips of a scan, and its colour in any of the channels.
+    patchesAt(box, all, shift)
+      .map(patches => Math.max(0, ...patches.map(inkShare)))
+      .reduce((sum, share) => sum + share, 0)
+  let shift = { x: 0, y: 0 }
+  const shifts = boxes.map(box => {
+    let share = shareAt(box, shift)
+    for (let isBetter = isTurned; isBetter; ) {
+      isBetter = false
+      for (const [dx, dy] of STEPS) {
+        const next = { x: shift.x + dx, y: shift.y + dy }
+        const nextShare = shareAt(box, next)
+        if (nextShare <= share || Math.hypot(next.x, next.y) > FARTHEST_PX) continue
+        shift = next
+        share = nextShare
+        isBetter = true
+      }
     }
-  }
-  if (!painted.size) return { pictures, inks: words.map(() => null) }
-  // From the page as it shows: the ink of a layered scan is in no single image.
-  const { w, h } = host.geo(id, page)
-  const scale = Math.min(300 / 72, LONGEST_PX / Math.max(w, h))
-  const shown = render(host, id, page, { scale, forms: false })
+    return share >= HELD ? shift : null
+  })
+  const kinds = kindsOf(
+    words.filter((_, i) => shifts[i]),
+    canvas
+  )
+  for (const [i, box] of boxes.entries())
+    if (shifts[i]) for (const patch of patchesAt(box, kinds, shifts[i]).flat()) layPaper(patch)
   return {
-    pictures,
-    inks: words.map(word => (painted.has(word) ? inkOf(shown, scale, word) : null))
+    pictures: await Promise.all(images.map(({ encode }) => encode())),
+    places: shifts.map(it => it && { x: it.x / canvas.scale, y: it.y / canvas.scale })
   }
+}
+
+/** Whether an image is turned, but not by a quarter. */
+const isTilted = ([a, b, c, d]: Matrix) =>
+  Math.min(Math.abs(a) + Math.abs(d), Math.abs(b) + Math.abs(c)) > 0.01
+
+function kindsOf(words: Stain[], { w, h }: Canvas): Uint8Array {
+  const kinds = new Uint8Array(w * h)
+  for (const { stain } of words) for (const pixel of stain) kinds[pixel] = PAPER
+  for (const { letters } of words) for (const pixel of letters) kinds[pixel] = PAPER_OVER_LETTER
+  return kinds
+}
+
+/** The box round these pixels and some paper, in points. */
+function boxOf(pixels: number[], { w: width, scale }: Canvas): Rect {
+  let [left, right, top, bottom] = [width, 0, Number.POSITIVE_INFINITY, 0]
+  for (const pixel of pixels) {
+    left = Math.min(left, pixel % width)
+    right = Math.max(right, pixel % width)
+    top = Math.min(top, Math.floor(pixel / width))
+    bottom = Math.max(bottom, Math.floor(pixel / width))
+  }
+  const [x, y] = [left / scale - 1, top / scale - 1]
+  return { x, y, w: (right + 1) / scale + 1 - x, h: (bottom + 1) / scale + 1 - y }
 }
 
 function picturesOn(
@@ -114,21 +177,66 @@ function picturesOn(
   return [...pictures.values()]
 }
 
-function liesOn({ x, y, w, h }: Rect, place: Matrix): boolean {
-  const onImage = mapped(rectangle({ left: x, bottom: y, right: x + w, top: y + h }), invert(place))
-  const { left, bottom, right, top } = boundsOf(onImage)
+function liesOn(box: Rect, place: Matrix): boolean {
+  const { left, bottom, right, top } = boundsOf(mapped(cornersOf(box), invert(place)))
   return left < 1 && right > 0 && bottom < 1 && top > 0
 }
 
-/** A masked image comes in the size of its mask, which in a layered scan is much the finer one. */
-function pixelsOf(host: EngineHost, ctx: LoadedPage, picture: Picture, stored: ImageXObjects) {
-  const { object, num } = picture
+const cornersOf = ({ x, y, w, h }: Rect) =>
+  rectangle({ left: x, bottom: y, right: x + w, top: y + h })
+
+/** An image's channels, and what makes a stream of them again. */
+function openImage(
+  host: EngineHost,
+  ctx: LoadedPage,
+  { object, num, k }: Picture,
+  stored: ImageXObjects
+): { planes: Plane[]; encode: () => Promise<Repainted> } | null {
   const isMasked = hasTransparency(host, ctx, object)
+  const file = num && !isMasked ? fileOfImage(host, ctx, object) : null
+  const jpeg = file && 'jpeg' in file ? readJpeg(file.jpeg) : null
+  if (num && jpeg) {
+    const { width, height, components } = jpeg
+    const [h, v] = [
+      Math.max(...components.map(({ h }) => h)),
+      Math.max(...components.map(({ v }) => v))
+    ]
+    const planes = components.map(
+      it => new JpegPlane(it, Math.ceil((width * it.h) / h), Math.ceil((height * it.v) / v))
+    )
+    const encode = async () => {
+      for (const plane of planes) plane.store()
+      return { num, jpeg: writeJpeg(jpeg) }
+    }
+    return { planes, encode }
+  }
+  // A masked image comes in the size of its mask, which in a layered scan is much the finer one.
   const maskSize = isMasked && num ? stored.maskSize(num) : null
   const pixels = maskSize
     ? renderedAt(host, ctx, object, ...maskSize)
     : readPixels(host, ctx, object)
-  return pixels && { pixels, isMasked, isLossy: /DCT|JPX/.test(lastFilterOf(host, object)) }
+  if (!pixels) return null
+  const encode = async (): Promise<Repainted> => {
+    if (!num) return { k, png: await host.encodePicture(pixels, 'image/png', 1) }
+    if (isMasked) return maskOf(num, pixels, stored.isStencilMask(num))
+    // What PDFium alone can decode would be many times as large without loss.
+    if (!/DCT|JPX/.test(lastFilterOf(host, object))) return { num, image: losslessStream(pixels) }
+    const { w, h } = pixels
+    const data = await host.encodePicture(pixels, 'image/jpeg', JPEG_QUALITY)
+    return { num, image: { w, h, colorSpace: '/DeviceRGB', filter: '/DCTDecode', data } }
+  }
+  return { planes: [0, 1, 2, 3].map(channel => planeOf(pixels, channel)), encode }
+}
+
+function planeOf({ w, h, data }: PagePixels, channel: number): Plane {
+  return {
+    w,
+    h,
+    get: (x, y) => data[4 * (y * w + x) + channel],
+    set: (x, y, value) => {
+      data[4 * (y * w + x) + channel] = value
+    }
+  }
 }
 
 /** The alpha channel, as a soft mask or as the stencil mask itself, which paints where it is black. */
@@ -141,79 +249,66 @@ function maskOf(num: number, { w, h, data }: PagePixels, isStencil: boolean): Re
   return isStencil ? { num, image: stream } : { num, mask: stream }
 }
 
-const holds = (box: Rect, x: number, y: number) =>
-  x >= box.x && x <= box.x + box.w && y >= box.y && y <= box.y + box.h
+/** The part of a channel round a word. */
+interface Patch {
+  plane: Plane
+  stained: [x: number, y: number][]
+  /** How many letter pixels there are on the page, and how many of them are no paper here. */
+  letters: number
+  inked: number
+  /** The samples beside the stains that are paper. */
+  paper: number[]
+}
 
-/** Fills the word's box and its margin with the colour of the paper round it. */
-function paintBox(
-  image: PagePixels,
-  toPage: Matrix,
-  word: Rect,
-  spared: Rect[],
-  isMasked: boolean
-): void {
-  const margin = Math.max(1, 0.12 * Math.min(word.w, word.h))
-  const { x, y, w, h } = word
-  const area = { x: x - margin, y: y - margin, w: w + 2 * margin, h: h + 2 * margin }
-  const edges = { left: area.x, bottom: area.y, right: area.x + area.w, top: area.y + area.h }
-  const bounds = boundsOf(mapped(rectangle(edges), invert(toPage)))
-  const [left, right] = [Math.floor(bounds.left), Math.ceil(bounds.right)]
-  const [top, bottom] = [Math.floor(bounds.bottom), Math.ceil(bounds.top)]
-  if (right <= 0 || left >= image.w || bottom <= 0 || top >= image.h) return
-
-  const around = paperAround(image, left - 2, top - 2, right + 1, bottom + 1)
-  // Where the ink is a layer of its own, the paper is what shows through it.
-  const paper = isMasked && around[3] < 128 ? CLEAR : around
-  const near = spared.filter(
-    box =>
-      box.x < edges.right && box.x + box.w > area.x && box.y < edges.top && box.y + box.h > area.y
-  )
-  for (let row = Math.max(0, top); row < Math.min(image.h, bottom); row++)
-    for (let column = Math.max(0, left); column < Math.min(image.w, right); column++) {
-      const at = apply(toPage, column + 0.5, row + 0.5)
-      if (holds(word, ...at) || (holds(area, ...at) && !near.some(box => holds(box, ...at))))
-        image.data.set(paper, 4 * (row * image.w + column))
+function patchOf(
+  plane: Plane,
+  place: Matrix,
+  box: Rect,
+  canvas: Canvas,
+  kinds: Uint8Array,
+  shift: Point
+): Patch {
+  // The first row of an image is at the top of its unit square.
+  const toPage = multiply([1 / plane.w, 0, 0, -1 / plane.h, 0, 1], place)
+  const { left, bottom, right, top } = boundsOf(mapped(cornersOf(box), invert(toPage)))
+  const stained: [x: number, y: number][] = []
+  const letters: number[] = []
+  const others: number[] = []
+  let count = 0
+  for (let y = Math.floor(bottom); y < top; y++)
+    for (let x = Math.floor(left); x < right; x++) {
+      const [pageX, pageY] = apply(toPage, x + 0.5, y + 0.5)
+      const column = Math.floor(pageX * canvas.scale - shift.x)
+      const row = Math.floor(pageY * canvas.scale - shift.y)
+      const isOnPage = column >= 0 && column < canvas.w
+      const kind = isOnPage ? (kinds[row * canvas.w + column] ?? KEPT) : KEPT
+      if (kind === PAPER_OVER_LETTER) count++
+      // The rest of the word may lie on the next strip of a scan.
+      if (x < 0 || y < 0 || x >= plane.w || y >= plane.h) continue
+      if (kind !== KEPT) stained.push([x, y])
+      if (kind === PAPER_OVER_LETTER) letters.push(plane.get(x, y))
+      if (kind === KEPT) others.push(plane.get(x, y))
     }
+  const usual = usualOf(others)
+  const isPaper = (value: number) => Math.abs(value - usual) <= GRAIN
+  const inked = letters.filter(value => !isPaper(value)).length
+  return { plane, stained, letters: count, inked, paper: others.filter(isPaper) }
 }
 
-/** The median RGBA of the pixels on this frame; the mean would be greyed by the neighbouring words. */
-function paperAround(
-  { w, h, data }: PagePixels,
-  left: number,
-  top: number,
-  right: number,
-  bottom: number
-): number[] {
-  const frame: number[] = []
-  const take = (x: number, y: number) => {
-    if (x >= 0 && x < w && y >= 0 && y < h) frame.push(4 * (y * w + x))
-  }
-  for (let x = left; x <= right; x++) for (const y of [top, bottom]) take(x, y)
-  for (let y = top; y <= bottom; y++) for (const x of [left, right]) take(x, y)
-  return [0, 1, 2, 3].map(channel => median(frame.map(at => data[at + channel])) ?? 255)
+/** The median of 8-bit samples. */
+function usualOf(samples: number[]): number {
+  const histogram = new Uint32Array(256)
+  for (const sample of samples) histogram[Math.min(255, Math.max(0, Math.round(sample)))]++
+  let value = 0
+  for (let rest = samples.length / 2 - histogram[0]; rest > 0; rest -= histogram[value]) value++
+  return value
 }
 
-/** The mean of the box's darkest pixels, or of its lightest where it is light on dark. */
-function inkOf(shown: PagePixels, scale: number, { x, y, w, h }: Rect): Color {
-  const { data } = shown
-  const [left, top, right, bottom] = [x, y, x + w, y + h].map(edge => Math.round(edge * scale))
-  const lightness = (rgb: ArrayLike<number>, at = 0) =>
-    0.3 * rgb[at] + 0.59 * rgb[at + 1] + 0.11 * rgb[at + 2]
-  const inside: number[] = []
-  for (let row = Math.max(0, top); row <= Math.min(shown.h - 1, bottom); row++)
-    for (let column = Math.max(0, left); column <= Math.min(shown.w - 1, right); column++)
-      inside.push(4 * (row * shown.w + column))
-  if (!inside.length) return [0, 0, 0]
-  const levels = Float32Array.from(inside, at => lightness(data, at)).sort()
-  const share = Math.floor(INK_SHARE * levels.length)
-  const [dark, light] = [levels[share], levels[levels.length - 1 - share]]
-  const paper = lightness(paperAround(shown, left - 3, top - 3, right + 3, bottom + 3))
-  const isLight = light - paper > paper - dark
-  const ink = inside.filter(at => {
-    const level = Math.fround(lightness(data, at))
-    return isLight ? level >= light : level <= dark
-  })
-  const mean = (channel: number) =>
-    ink.reduce((sum, at) => sum + data[at + channel], 0) / ink.length
-  return [0, 1, 2].map(channel => Math.round(mean(channel) * (isLight ? 1 : INK_DEPTH))) as Color
+const inkShare = ({ letters, inked }: Patch) => (letters ? inked / letters : 0)
+
+/** Scattered samples of the paper, so that its grain has no pattern. */
+function layPaper({ plane, stained, paper }: Patch): void {
+  if (!paper.length) return
+  for (const [i, [x, y]] of stained.entries())
+    plane.set(x, y, paper[(Math.imul(i + 1, 0x9e3779b1) >>> 8) % paper.length])
 }

@@ -1,7 +1,6 @@
 // Putting what text recognition read into the pages: as invisible text, or typed in place of the scan's.
 import type { OcrWord, TextFonts } from '../content/content-types'
 import { addToPage, withPage } from '../content/page-edit'
-import { placeText, turn } from '../content/placing'
 import { editDocument } from '../file/document-edit'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
@@ -10,40 +9,25 @@ import type { EngineHost } from '../host'
 import { describeImage, newImageStream, replaceXObjects } from '../images/image-xobjects'
 import { replaceImage } from '../images/images'
 import { pageNumbers } from '../pages/page-order'
-import { measuringDoc } from '../text/fonts'
-import { measureText, withFonts } from '../text/text'
+import { addJpeg } from '../redaction/image-blanking'
 import { dropHiddenText, INVISIBLE, layerWords, makeWords } from '../text/text-layer'
 import type { Point } from '../types'
 import type { Repainted } from './painting-out'
 import { levelAnnots, levelContent } from './straightening'
-
-/** Visible text on a baseline that starts at the point, stretched to the width of the scanned words. */
-export interface TypedRun extends Point {
-  text: string
-  width: number
-  size: number
-  /** Counter-clockwise degrees. */
-  angle: number
-  color: string
-}
-
-export interface Typeface extends TextFonts {
-  font: string
-}
+import { type TypedWord, typeWords } from './typed-words'
 
 export interface RecognizedPage {
   page: number
   /** It has the invisible text of an earlier recognition, which would double the new. */
   hasHidden: boolean
-  /** In reading order. Words become invisible text. */
-  text: (TypedRun | OcrWord)[]
-  typeface?: Typeface
+  /** In reading order. Recognized words become invisible text. */
+  text: (TypedWord | OcrWord)[]
+  /** How the typed words are set. */
+  fonts?: TextFonts
   pictures?: Repainted[]
   /** Clockwise degrees. The page is straightened at the end, with its new text. */
   skew?: number
 }
-
-const [NARROWEST, WIDEST] = [0.3, 3]
 
 /** The characters that the page shows as real text, by their centres. */
 export function pageWriting(host: EngineHost, id: string, page: number) {
@@ -68,18 +52,6 @@ export function pageWriting(host: EngineHost, id: string, page: number) {
     })
   )
   return { shown, hasHidden: hasHidden as boolean }
-}
-
-/** For each text, whether the font or those behind it have all its glyphs. */
-export function canType(host: EngineHost, typeface: Typeface, texts: string[]): boolean[] {
-  return texts.map(
-    text =>
-      /^[ -~]*$/.test(text) ||
-      withFonts(host, measuringDoc(host), typeface, (layOut, fonts) => {
-        layOut(text, typeface.font)
-        return !fonts.lacksGlyphs
-      })
-  )
 }
 
 /** Each kind of change is made for all pages together, because going to the next kind loads the document anew. */
@@ -111,6 +83,7 @@ function addRepainted(
   picture: Extract<Repainted, { num: number }>
 ): [number, Ref] {
   const { num } = picture
+  if ('jpeg' in picture) return [num, addJpeg(file, new Map(file.dict(new Ref(num))), picture.jpeg)]
   if ('image' in picture) return [num, file.add(...newImageStream(file, num, picture.image))]
   const mask = describeImage(dictionary({ Type: '/XObject', Subtype: '/Image' }), picture.mask)
   const dict = new Map(file.dict(new Ref(num))).set('SMask', file.add(mask, picture.mask.data))
@@ -118,35 +91,20 @@ function addRepainted(
   return [num, file.add(dict, file.stream(new Ref(num))!.data)]
 }
 
-function addText(host: EngineHost, id: string, { page, text, typeface }: RecognizedPage): void {
+function addText(host: EngineHost, id: string, { page, text, fonts = {} }: RecognizedPage): void {
   const geo = host.geo(id, page)
   const words = text.filter(item => 'w' in item)
   const hidden = new Map(words.flatMap(word => layerWords([word]).map(set => [set, word] as const)))
   addToPage(host, id, page, {}, inserter => {
-    const objects = new Map<TypedRun | OcrWord, number[]>()
+    const objects = new Map<TypedWord | OcrWord, number[]>(text.map(item => [item, []]))
     if (hidden.size)
       makeWords(host, geo, inserter.docPtr, [...hidden.keys()], (object, word) =>
-        objects.set(hidden.get(word)!, [object])
+        objects.get(hidden.get(word)!)!.push(object)
       )
-    if (typeface)
-      withFonts(host, inserter.docPtr, typeface, layOut => {
-        const runs = text.filter(item => 'width' in item)
-        // All before the first object is made: that embeds the font with the glyphs used so far.
-        const laid = runs.map(run => layOut(run.text, typeface.font))
-        for (const [i, run] of runs.entries()) {
-          const { size, width, angle, color } = run
-          const measured = measureText(host, id, typeface.font, size, run.text, typeface)
-          const sx = measured ? Math.min(WIDEST, Math.max(NARROWEST, width / measured)) : 1
-          const made = laid[i].flatMap(({ font, clusters, start }) => {
-            const object = font.newObject(inserter.docPtr, size, clusters)
-            if (!object) return []
-            const origin = turn({ x: run.x + start * size * sx, y: run.y }, run, angle)
-            placeText(host, geo, object, origin, { color, angle, sx })
-            return object
-          })
-          objects.set(run, made)
-        }
-      })
-    for (const item of text) for (const object of objects.get(item) ?? []) inserter.add(object)
+    const typed = text.filter(item => 'size' in item)
+    typeWords(host, inserter.docPtr, geo, typed, fonts, (object, word) =>
+      objects.get(word)!.push(object)
+    )
+    for (const made of objects.values()) for (const object of made) inserter.add(object)
   })
 }

@@ -4,6 +4,7 @@ import type { AddTextSpec, TextFonts } from '../content/content-types'
 import { addToPage } from '../content/page-edit'
 import { alphaOf, placeText, turn } from '../content/placing'
 import type { EngineHost } from '../host'
+import type { Bounds } from '../polygons'
 import { FontChooser } from './font-choice'
 import { composeText, faceNamed, measuringDoc, plainSpacing, STD_FONTS } from './fonts'
 import { paragraphOf } from './itemize'
@@ -78,35 +79,63 @@ export function measureText(
   options: TextFonts = {}
 ): number {
   host.peek(id)
-  return withFonts(host, measuringDoc(host), options, layOut => {
-    const edges = layOut(text, font).flatMap(stretch =>
-      inkOf(host, stretch).map(edge => stretch.start + edge)
-    )
-    return edges.length ? (Math.max(...edges) - Math.min(...edges)) * size : 0
-  })
+  const [ink] = inkBoxes(host, [text], font, options)
+  return ink ? (ink.right - ink.left) * size : 0
 }
 
-/** The left and right edges of a stretch's outlines, in ems from its origin. */
-function inkOf(host: EngineHost, { font, clusters }: Stretch): number[] {
+/** The box round each text's outlines, in ems from the start of its baseline; null when it has none. */
+export function inkBoxes(
+  host: EngineHost,
+  texts: string[],
+  font: string,
+  options: TextFonts
+): (Bounds | null)[] {
+  return withFonts(host, measuringDoc(host), options, layOut =>
+    texts.map(text => united(layOut(text, font).flatMap(stretch => inkOf(host, stretch))))
+  )
+}
+
+function united(boxes: Bounds[]): Bounds | null {
+  if (!boxes.length) return null
+  return {
+    left: Math.min(...boxes.map(({ left }) => left)),
+    bottom: Math.min(...boxes.map(({ bottom }) => bottom)),
+    right: Math.max(...boxes.map(({ right }) => right)),
+    top: Math.max(...boxes.map(({ top }) => top))
+  }
+}
+
+/** The boxes round a stretch's outlines, in ems from the line's start. */
+function inkOf(host: EngineHost, { font, clusters, start }: Stretch): Bounds[] {
   if (font instanceof FileFont) {
     const { face } = font
-    let pen = 0
+    const ems = (units: number) => units / face.unitsPerEm
+    let pen = start
     return clusters.flatMap(({ shaped, width }) => {
       const origin = pen
       pen += width
-      return shaped!.glyphs.flatMap(({ id, x }) =>
-        face.inkOf(id).map(edge => origin + (x + edge) / face.unitsPerEm)
-      )
+      return shaped!.glyphs.flatMap(({ id, x, y }) => {
+        const { left, bottom, right, top } = face.inkOf(id)
+        const hasInk = right > left
+        return hasInk
+          ? {
+              left: origin + ems(x + left),
+              bottom: ems(y + bottom),
+              right: origin + ems(x + right),
+              top: ems(y + top)
+            }
+          : []
+      })
     })
   }
   const { m, mem } = host
   const object = font.newObject(measuringDoc(host), 1, clusters)
   try {
-    return mem.with(16, ptr =>
-      m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-        ? [mem.f32(ptr), mem.f32(ptr, 2)]
-        : []
-    )
+    return mem.with(16, ptr => {
+      if (!m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)) return []
+      const [left, bottom, right, top] = [0, 1, 2, 3].map(edge => mem.f32(ptr, edge))
+      return [{ left: start + left, bottom, right: start + right, top }]
+    })
   } finally {
     m.FPDFPageObj_Destroy(object)
   }

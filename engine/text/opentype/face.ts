@@ -1,6 +1,7 @@
 // One face of a font file: which characters it has, and the glyphs that HarfBuzz shapes them into.
 import { needsShaping } from '../../../common/scripts'
 import type { FontLoader } from '../../layer'
+import type { Bounds } from '../../polygons'
 import { type HarfBuzz, shaper, tag } from './harfbuzz'
 import { readTables, type Tables, viewOf } from './sfnt'
 
@@ -104,13 +105,13 @@ export class Face {
     return this.hb.c.hb_font_get_glyph_h_advance(this.font, glyph)
   }
 
-  /** Where a glyph's outline begins and ends, to the right of its origin. */
-  inkOf(glyph: number): [left: number, right: number] {
+  /** The box round a glyph's outline, from its origin. */
+  inkOf(glyph: number): Bounds {
     const { hb } = this
     return hb.with(new Int32Array(4), ptr => {
       hb.c.hb_font_get_glyph_extents(this.font, glyph, ptr)
-      const [left, , width] = hb.ints(ptr, 4)
-      return [left, left + width]
+      const [left, top, width, height] = hb.ints(ptr, 4)
+      return { left, bottom: top + height, right: left + width, top }
     })
   }
 

@@ -22,19 +22,28 @@ export async function runOcrCommand(doc: Doc, editable = false): Promise<void> {
   await attempt(async () => {
     const counts = await runJob('Recognizing text', job => ocrDoc(doc, options, job))
     if (counts.words) dismiss(doc, 'scan')
-    app.toast(outcomeText(counts), counts.words ? 'ok' : 'info')
+    app.toast(outcomeText(counts, !!options.editable), counts.words ? 'ok' : 'info')
     setTimeout(offerReview, DOUBTS_AFTER_MS, doc)
   }, 'Text recognition did not work.')
 }
 
-function outcomeText({ done, words, skipped }: OcrResultCounts): string {
+function outcomeText(
+  { done, words, typed, skipped }: OcrResultCounts,
+  isEditable: boolean
+): string {
   if (!words)
     return skipped
       ? 'Those pages already have text, so there was nothing to recognize.'
       : 'No text was found on those pages.'
   const found = words === 1 ? '1 word' : `${words.toLocaleString()} words`
+  const pages = plural(done - skipped, 'page')
+  if (isEditable) {
+    const became = `${typed.toLocaleString()} became text that you can edit`
+    const stayed = `${(words - typed).toLocaleString()} stay as they were scanned`
+    return `Recognized ${found} on ${pages}: ${became}, ${stayed}. You can search, select and copy them all.`
+  }
   const had = skipped ? ` ${plural(skipped, 'page')} already had text.` : ''
-  return `Recognized ${found} on ${plural(done - skipped, 'page')}. You can now search, select and copy the text.${had}`
+  return `Recognized ${found} on ${pages}. You can now search, select and copy the text.${had}`
 }
 
 const isReviewing = () => app.dialogs.some(({ name }) => name === 'ocr-review')

@@ -1,7 +1,6 @@
 // Making scanned pages searchable or editable. All pages are read first, and the document changes
 // after that in one go: a run that is cancelled or finds nothing leaves no trace.
 import type { RecognizedPage } from '../../../engine/scans/recognized-text'
-import type { Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
@@ -24,6 +23,8 @@ export interface OcrResultCounts {
   /** The skipped pages count too. */
   done: number
   words: number
+  /** Those that were replaced by text that can be edited. */
+  typed: number
   skipped: number
 }
 
@@ -72,7 +73,9 @@ export async function ocrDoc(
     for (const [page, words] of found) noteDoubts(doc, page, words)
     if (editable && asStep) await doc.compact()
   }
-  return { done: pages.length, words: [...found.values()].flat().length, skipped }
+  const words = [...found.values()].flat().length
+  const typed = layers.flatMap(({ text }) => text).filter(item => 'size' in item).length
+  return { done: pages.length, words, typed, skipped }
 }
 
 /** Cancel doesn't wait for the page: reading it changes nothing. */
@@ -128,12 +131,10 @@ function spells(chars: string[], word: string): boolean {
   return [...word].filter(char => chars.includes(char)).length >= word.length / 2
 }
 
-/** The other words count as unread. */
 function only(result: OcrResult, keeps: (word: OcrWord) => boolean): OcrResult {
   const words = new Set(result.words.filter(word => word.w > 0 && word.h > 0 && keeps(word)))
   const lines = result.lines
     .map(line => ({ ...line, words: line.words.filter(word => words.has(word)) }))
     .filter(line => line.words.length)
-  const unread: Rect[] = [...result.unread, ...result.words.filter(word => !words.has(word))]
-  return { ...result, words: [...words], lines, unread }
+  return { ...result, words: [...words], lines }
 }

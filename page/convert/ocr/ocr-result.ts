@@ -27,8 +27,8 @@ export interface OcrResult {
   lines: OcrLine[]
   /** Also holds the words that are left out of `words`. */
   text: string
-  /** The boxes of those words. */
-  unread: Rect[]
+  /** How many words that are. */
+  unread: number
 }
 
 interface Ends {
@@ -55,12 +55,12 @@ const ROW_HEIGHT = 1.1
 
 export function resultOf(blocks: TesseractBlock[], text: string): OcrResult {
   const lines: OcrLine[] = []
-  const unread: Rect[] = []
+  let unread = 0
   for (const line of blocks.flatMap(block => block.paragraphs).flatMap(({ lines }) => lines)) {
     const words: OcrWord[] = []
     for (const { text, confidence: conf, bbox } of line.words) {
       if (!text.trim()) continue
-      if (conf < LEAST_CONFIDENCE) unread.push(rectOf(bbox))
+      if (conf < LEAST_CONFIDENCE) unread++
       else words.push({ ...rectOf(bbox), text: text.trim(), conf, angle: 0 })
     }
     if (words.length) lines.push(lineOf(words, line))
@@ -126,5 +126,5 @@ export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
     }
   })
   const words = lines.flatMap(line => line.words)
-  return { words, lines, text: result.text, unread: result.unread.map(rect) }
+  return { ...result, words, lines }
 }

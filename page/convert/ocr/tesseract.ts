@@ -52,7 +52,7 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
       return result
     }
     const best = read(AS_IT_IS)
-    if (!best.words.length && !best.unread.length) {
+    if (!best.words.length && !best.unread) {
       // Layout analysis overlooks a lone word. But without it any photo has "words".
       const block = read(AS_IT_IS, SINGLE_BLOCK)
       return meanConfidence(block) >= SURE ? block : best
@@ -71,7 +71,7 @@ function halfTurn(png: Uint8Array): Matrix {
 }
 
 function meanConfidence({ words, unread }: OcrResult): number {
-  return words.reduce((sum, { conf }) => sum + conf, 0) / (words.length + unread.length || 1)
+  return words.reduce((sum, { conf }) => sum + conf, 0) / (words.length + unread || 1)
 }
 
 function sureLetters({ words }: OcrResult): number {

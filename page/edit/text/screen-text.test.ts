@@ -42,7 +42,8 @@ for (const [name, words, letters] of CASES)
     const measuresOf = (face: Face, char: string) => {
       const glyph = face.glyphOf(char)
       assert.notEqual(glyph, 0, char)
-      return [face.advanceOf(glyph), ...face.inkOf(glyph)].map(n => n / face.unitsPerEm)
+      const { left, right } = face.inkOf(glyph)
+      return [face.advanceOf(glyph), left, right].map(n => n / face.unitsPerEm)
     }
     for (const char of letters) {
       const [own, other] = [shown, real].map(face => measuresOf(face, char))

@@ -1,0 +1,117 @@
+// Which words of a scan become text. The page is printed by the engine itself, at the resolution of a
+// good scanner, and spoilt with a pen.
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { makePng } from '../../tests/picture-files'
+import { OPS } from '../ops'
+import { openHost } from '../testing'
+import { setGlyphlessFont } from '../text/text-layer'
+import type { PagePixels, Rect } from '../types'
+
+setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
+
+const [WIDTH, HEIGHT] = [400, 200]
+const SCALE = 300 / 72
+const LINES: [text: string, font: StandardFonts, size: number][] = [
+  ['Please return the enclosed form before Friday', StandardFonts.TimesRoman, 12],
+  ['A late payment costs interest', StandardFonts.TimesRomanBold, 12],
+  ['and the office is closed on Sundays', StandardFonts.TimesRomanItalic, 12],
+  ['LOGO', StandardFonts.HelveticaBold, 40]
+]
+
+async function printed(): Promise<Uint8Array> {
+  const doc = await PDFDocument.create()
+  const page = doc.addPage([WIDTH, HEIGHT])
+  for (const [i, [text, font, size]] of LINES.entries())
+    page.drawText(text, {
+      x: 30,
+      y: i < 3 ? 160 - 24 * i : 40,
+      size,
+      font: await doc.embedFont(font)
+    })
+  return doc.save()
+}
+
+const host = await openHost()
+host.open('paper', await printed())
+const words = OPS.pageWords(host, 'paper', 0)
+const rest = [...words]
+const lines = LINES.map(([text]) => {
+  const own = rest.splice(0, text.split(' ').length)
+  const base = Math.max(...own.map(({ y, h }) => y + h))
+  const [start, end] = [own[0].x, own.at(-1)!.x + own.at(-1)!.w]
+  return {
+    words: own.map(word => ({ ...word, conf: word.text === 'late' ? 60 : 95 })),
+    baseline: [
+      { x: start, y: base },
+      { x: end, y: base }
+    ] as [{ x: number; y: number }, { x: number; y: number }],
+    size: own[0].h
+  }
+})
+const boxOf = (text: string) => words.find(word => word.text === text)!
+
+/** A pen stroke across a word, a picture under another, and paper with a grain. */
+function scanned(): Uint8Array {
+  const { w, h, data } = OPS.render(host, 'paper', 0, { scale: SCALE })
+  const isIn = ({ x, y, w, h }: Rect, px: number, py: number) =>
+    px >= x * SCALE && px < (x + w) * SCALE && py >= y * SCALE && py < (y + h) * SCALE
+  const { x, y, h: high } = boxOf('return')
+  const stroke = { x: x + 5, y: y - 6, w: 1.5, h: high + 12 }
+  const picture = boxOf('interest')
+  return makePng(w, h, (px, py) => {
+    const ink = data[4 * (py * w + px)]
+    const grain = (px * 7 + py * 13) % 7
+    if (isIn(stroke, px, py)) return [200, 20, 20, 255]
+    const around = { x: picture.x - 1, y: picture.y, w: picture.w + 9, h: picture.h }
+    const paper = isIn(around, px, py) ? 120 + ((px * 5) % 120) : 238 + grain
+    const tone = Math.round((ink / 255) * (paper - 30) + 30)
+    return [tone, tone, tone, 255]
+  })
+}
+
+const tonesOf = ({ data }: PagePixels) => data.filter((_, i) => i % 4 === 0)
+
+test('a word becomes text like its print, or stays untouched', async () => {
+  const doc = await PDFDocument.create()
+  const scan = await doc.embedPng(scanned())
+  doc.addPage([WIDTH, HEIGHT]).drawImage(scan, { width: WIDTH, height: HEIGHT })
+  host.open('scan', await doc.save())
+  const before = tonesOf(OPS.render(host, 'scan', 0, { scale: SCALE }))
+
+  const how = { family: 'serif', leastConf: 75, fonts: { embed: true } } as const
+  const { typed, pictures, skew } = await OPS.retype(host, 'scan', 0, lines, how)
+  assert.equal(Math.abs(skew), 0)
+  const all = lines.flatMap(line => line.words)
+  const stays = all.filter((_, i) => !typed[i]).map(({ text }) => text)
+  // Crossed out, doubtful, on a picture, and much larger than the other words.
+  assert.deepEqual(stays, ['return', 'late', 'interest', 'LOGO'])
+  const set = typed.filter(word => !!word)
+  const fontOf = (text: string) => set.find(word => word.text.trim() === text)?.font
+  assert.deepEqual(['form', 'payment', 'office'].map(fontOf), [
+    'Times-Roman',
+    'Times-Bold',
+    'Times-Italic'
+  ])
+  for (const { text, size, sx } of set) {
+    assert.ok(Math.abs(size - 12) < 0.5, `${text} in ${size} points`)
+    assert.ok(Math.abs(sx - 1) < 0.08, `${text} stretched by ${sx}`)
+  }
+
+  const text = all.map((word, i) => typed[i] ?? word)
+  OPS.putRecognized(host, 'scan', [{ page: 0, hasHidden: false, text, pictures, fonts: how.fonts }])
+  const { w, data } = OPS.render(host, 'scan', 0, { scale: SCALE })
+  const replaced = all.filter((_, i) => typed[i])
+  const margin = 3
+  for (let i = 0; i < before.length; i++) {
+    const [x, y] = [(i % w) / SCALE, Math.floor(i / w) / SCALE]
+    const isNear = (box: Rect) =>
+      x > box.x - margin &&
+      x < box.x + box.w + margin &&
+      y > box.y - margin &&
+      y < box.y + box.h + margin
+    if (data[4 * i] !== before[i]) assert.ok(replaced.some(isNear), `changed at ${x}, ${y}`)
+  }
+})

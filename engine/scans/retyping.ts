@@ -1,0 +1,463 @@
+// Scanned words become real text, each as a whole or not at all. What decides is the ink: a word is
+// retyped if nothing else is mixed with its letters, and if the same letters in a common typeface cover
+// the same ink.
+import { hasRightToLeft } from '../../common/bidi'
+import { median } from '../../common/median'
+import type { OcrWord, TextFonts } from '../content/content-types'
+import type { EngineHost } from '../host'
+import type { Bounds } from '../polygons'
+import { MATRIX_BYTES, paint, RGBA, render } from '../reading/rendering'
+import { forgetFonts } from '../text/fonts'
+import { inkBoxes } from '../text/text'
+import type { PagePixels, Point } from '../types'
+import { paintOut, type Repainted } from './painting-out'
+import { type TypedWord, typeWords } from './typed-words'
+import { type Color, inkOfWord, type WordInk } from './word-ink'
+
+export interface ScannedLine {
+  /** With the confidence of the recognition, from 0 to 100. */
+  words: (OcrWord & { conf: number })[]
+  /** Its two ends, from left to right for someone who reads the line. */
+  baseline: [Point, Point]
+  /** From the descenders to the ascenders. */
+  size: number
+}
+
+export interface RetypedPage {
+  /** For each word in turn what takes its place; null for one that stays as it is. */
+  typed: (TypedWord | null)[]
+  pictures: Repainted[]
+  /** Clockwise degrees. */
+  skew: number
+}
+
+/** A word's ink and where it lies along its line, in points. */
+interface Word {
+  text: string
+  conf: number
+  /** A space unless it ends its line, for those who read the text. */
+  end: '' | ' '
+  ink: WordInk
+  line: Line
+  from: number
+  to: number
+  top: number
+  bottom: number
+  /** Above 0 for slanted letters. */
+  slant: number
+}
+
+interface Line {
+  /** Counter-clockwise degrees. */
+  angle: number
+  cos: number
+  sin: number
+}
+
+const PPI = 300
+const LONGEST_PX = 4000
+/** Widths in line heights: of the space between letters, and of the blur round them, in points. */
+const LETTER_GAP = 0.1
+const BLUR = 0.7
+/** So much of something else in a word's box, or of the paper round it, is only dirt. */
+const DIRT = 0.04
+/** Letters of any printed text face cover each other so far. Handwriting and logos don't. */
+const ALIKE = 0.7
+/** On a page in another typeface, so much less than its usual words do. */
+const LESS_ALIKE = 0.27
+/** Larger words, in sizes of the page's usual text, belong to titles, logos and pictures. */
+const LARGEST = 2.1
+/** Sizes and colours that are so close are the same. */
+const SAME_SIZE = 0.08
+const SAME_COLOR = 24
+/** How far letters may be stretched or squeezed, and how much of a word's place they then may miss, in ems. */
+const STRETCH = 0.15
+const MISFIT = 0.25
+/** How far from its line's baseline a word may stand, in ems. */
+const OFF_LINE = 0.12
+/** Degrees by which a baseline that is as crooked as its page may seem to differ. */
+const NOISE = 3
+
+/** Regular, bold, slanted, and both. */
+const FACES = {
+  serif: ['Times-Roman', 'Times-Bold', 'Times-Italic', 'Times-BoldItalic'],
+  sans: ['Helvetica', 'Helvetica-Bold', 'Helvetica-Oblique', 'Helvetica-BoldOblique'],
+  typewriter: ['Courier', 'Courier-Bold', 'Courier-Oblique', 'Courier-BoldOblique']
+}
+type Family = keyof typeof FACES
+const FAMILIES = Object.keys(FACES) as Family[]
+
+interface Look {
+  isTypewritten: boolean
+  isBold: boolean
+  isSlanted: boolean
+}
+const fontOf = (family: Family, { isBold, isSlanted }: Omit<Look, 'isTypewritten'>) =>
+  FACES[family][Number(isBold) + 2 * Number(isSlanted)]
+
+/** By this share typewritten letters must cover a line better than others. */
+const TYPEWRITTEN = 0.03
+/** How thick strokes may be beside regular ones, and how thick bold ones are. */
+const BOLD: [number, number] = [1.12, 1.22]
+/** How much thicker, at most, ink makes all strokes of a page. Beyond that they are bold. */
+const DARKEST = 0.3
+/** Other letters have no upright strokes that could slant. */
+const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/
+/** The slope of slanted letters. */
+const SLANT = 0.22
+
+/**
+ * Leaves the document as it is. `family` is for all words but those of a typewriter; words that were
+ * read with less than `leastConf` stay.
+ */
+export async function retype(
+  host: EngineHost,
+  id: string,
+  page: number,
+  lines: ScannedLine[],
+  { family, leastConf, fonts }: { family: 'serif' | 'sans'; leastConf: number; fonts: TextFonts }
+): Promise<RetypedPage> {
+  const { w, h } = host.geo(id, page)
+  const scale = Math.min(PPI / 72, LONGEST_PX / Math.max(w, h))
+  const shown = render(host, id, page, { scale, forms: false })
+  const skew = skewOf(lines)
+  const found = lines.flatMap(line => measured(shown, scale, line, skew))
+  const words = found.filter(word => !!word)
+  const plain = words.filter(
+    ({ conf, ink }) => conf >= leastConf && ink.foreign <= DIRT && ink.unevenness <= DIRT
+  )
+  const typed = fit(host, plain, looksOf(host, plain, shown, scale, fonts), family, fonts)
+  dropParts(words, typed, shown)
+
+  const replaced = [...typed.keys()]
+  const inks = replaced.map(({ ink }) => ink)
+  const { pictures, places } = await paintOut(host, id, page, inks, { ...shown, scale })
+  for (const [i, word] of replaced.entries()) {
+    const [set, place] = [typed.get(word)!, places[i]]
+    if (place) typed.set(word, { ...set, x: set.x + place.x, y: set.y + place.y })
+    else typed.delete(word)
+  }
+  return { typed: found.map(word => (word && typed.get(word)) ?? null), pictures, skew: -skew }
+}
+
+const degreesOf = ([from, to]: [Point, Point]) =>
+  (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
+const quarterOf = (angle: number) => 90 * Math.round(angle / 90)
+
+/** How far the page's baselines are turned from the nearest quarter turn, counter-clockwise. */
+function skewOf(lines: ScannedLine[]): number {
+  const lengthOf = ({ baseline: [a, b] }: ScannedLine) => Math.hypot(a.x - b.x, a.y - b.y)
+  const slopes = lines.flatMap(line => {
+    const angle = degreesOf(line.baseline)
+    // A long line says more, and more exactly.
+    return Array(Math.ceil(lengthOf(line) / line.size)).fill(angle - quarterOf(angle)) as number[]
+  })
+  const slope = median(slopes) ?? 0
+  return Math.abs(slope) < 0.05 ? 0 : slope
+}
+
+function measured(
+  shown: PagePixels,
+  scale: number,
+  { words, baseline, size }: ScannedLine,
+  skew: number
+): (Word | null)[] {
+  const own = degreesOf(baseline)
+  const quarter = quarterOf(own)
+  const angle = Math.abs(own - quarter - skew) < NOISE ? quarter + skew : own
+  const radians = (angle * Math.PI) / 180
+  const line = { angle, cos: Math.cos(radians), sin: Math.sin(radians) }
+  const look = {
+    gap: LETTER_GAP * size * scale,
+    blur: Math.ceil(BLUR * scale),
+    isUpright: quarter % 180 !== 0
+  }
+  return words.map(({ text, conf, x, y, w, h }, i) => {
+    const box = { x: x * scale, y: y * scale, w: w * scale, h: h * scale }
+    const ink = inkOfWord(shown, box, look)
+    if (!ink) return null
+    const [from, to, top, bottom] = edgesAlong(line, ink.letters, shown.w).map(px => px / scale)
+    const slant = slantOf(ink.letters, shown.w, line)
+    const end = words[i + 1] && hasSpace(text, words[i + 1].text) ? ' ' : ''
+    return { text, conf, end, ink, line, slant, from, to, top, bottom }
+  })
+}
+
+/** Scripts that are written without spaces, in which Tesseract finds "words" nevertheless. */
+const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}]/u
+
+/** In right-to-left text a space would come before the word, and move it. */
+const hasSpace = (text: string, next: string) =>
+  !hasRightToLeft(text) && !(UNSPACED.test(text.slice(-1)) && UNSPACED.test(next[0]))
+
+/** Where these pixels begin and end along their line, and across it. */
+function edgesAlong({ cos, sin }: Line, pixels: number[], width: number): number[] {
+  let [from, to, top, bottom] = [1, -1, 1, -1].map(sign => sign * Number.POSITIVE_INFINITY)
+  for (const pixel of pixels) {
+    const [x, y] = [(pixel % width) + 0.5, Math.floor(pixel / width) + 0.5]
+    const [along, across] = [x * cos - y * sin, x * sin + y * cos]
+    from = Math.min(from, along)
+    to = Math.max(to, along)
+    top = Math.min(top, across)
+    bottom = Math.max(bottom, across)
+  }
+  // From the middles of the pixels to their edges.
+  return [from - 0.5, to + 0.5, top - 0.5, bottom + 0.5]
+}
+
+/** Where a word stands upright, the strokes of its letters pile up in few columns. */
+function slantOf(pixels: number[], width: number, { cos, sin }: Line): number {
+  const [upright, straightened] = [0, SLANT].map(slope => {
+    const columns = new Map<number, number>()
+    for (const pixel of pixels) {
+      const [x, y] = [pixel % width, Math.floor(pixel / width)]
+      const column = Math.round(x * cos - y * sin + slope * (x * sin + y * cos))
+      columns.set(column, (columns.get(column) ?? 0) + 1)
+    }
+    return [...columns.values()].reduce((sum, count) => sum + count * count, 0)
+  })
+  return Math.log(straightened / upright)
+}
+
+/** A word in the size that makes it as high as its ink, and stretched to its width. */
+function setOver(word: Word, ink: Bounds, font: string): TypedWord {
+  const size = (word.bottom - word.top) / (ink.top - ink.bottom)
+  const sx = (word.to - word.from) / (ink.right - ink.left) / size
+  return setAt(word, ink, { font, size, sx, base: word.bottom + ink.bottom * size })
+}
+
+/** A word in the middle of its ink, on a baseline that is `base` from the page's corner. */
+function setAt(
+  { text, line, from, to }: Word,
+  ink: Bounds,
+  { font, size, sx, base }: { font: string; size: number; sx: number; base: number }
+): TypedWord {
+  const along = (from + to - (ink.left + ink.right) * size * sx) / 2
+  const [x, y] = [along * line.cos + base * line.sin, base * line.cos - along * line.sin]
+  return { text, font, size, sx, x, y, angle: line.angle, color: '#000000' }
+}
+
+/** How each word is printed; null for those that are in no printed face. */
+function looksOf(
+  host: EngineHost,
+  words: Word[],
+  shown: PagePixels,
+  scale: number,
+  fonts: TextFonts
+): (Look | null)[] {
+  const letters = new Uint8Array(shown.w * shown.h)
+  for (const { ink } of words) for (const pixel of ink.letters) letters[pixel] = 1
+  const lines = Array.from(new Set(words.map(({ line }) => line)), line =>
+    [...words.keys()].filter(i => words[i].line === line)
+  )
+  const slantAt = (i: number) => (STEMS.test(words[i].text) ? words[i].slant : Number.NaN)
+  const isSlanted = lines.flatMap(line => settled(line.map(slantAt), [0, 0]))
+  const matches = FAMILIES.map(family => {
+    const fontsOf = words.map((_, i) => fontOf(family, { isBold: false, isSlanted: isSlanted[i] }))
+    const boxes = boxesOf(host, words, fontsOf, { ...fonts, embed: true })
+    const set = words.flatMap((word, i) => (boxes[i] ? setOver(word, boxes[i], fontsOf[i]) : []))
+    const drawn = drawWords(host, set, shown, scale, fonts)
+    return words.map(({ ink }) => matchOf(ink.letters, letters, drawn, shown.w))
+  })
+  const best = words.map((_, i) =>
+    matches.map(match => match[i]).reduce((a, b) => (b.share > a.share ? b : a))
+  )
+  const alike = Math.min(ALIKE, (median(best.map(({ share }) => share)) ?? 0) - LESS_ALIKE)
+  // Ink spreads by the same width in all sizes.
+  const spreads = best.map(({ strokes: [scanned, drawn] }) => scanned - drawn)
+  const usual = median(best.map(({ strokes: [, drawn] }) => drawn)) ?? 1
+  const spread = median(spreads) ?? 0
+  const blur = spread < DARKEST * usual ? spread : 0
+  const boldnessOf = (i: number) => {
+    const [scanned, drawn] = best[i].strokes
+    return (scanned - blur) / drawn
+  }
+  return lines.flatMap(line => {
+    const isBold = settled(line.map(boldnessOf), BOLD)
+    const [serif, sans, typewriter] = matches.map(match =>
+      line.reduce((sum, i) => sum + match[i].share * words[i].text.length, 0)
+    )
+    const length = line.reduce((sum, i) => sum + words[i].text.length, 0)
+    const isTypewritten = typewriter > Math.max(serif, sans) + TYPEWRITTEN * length
+    return line.map((i, n) =>
+      best[i].share < alike ? null : { isTypewritten, isBold: isBold[n], isSlanted: isSlanted[i] }
+    )
+  })
+}
+
+/** Whether each value is high. One between the limits is like the clear ones before it, or after. */
+function settled(values: number[], [low, high]: [number, number]): boolean[] {
+  const clear = values.map(value => (value > high ? true : value < low ? false : undefined))
+  return values.map(
+    (value, i) =>
+      clear.slice(0, i + 1).findLast(is => is !== undefined) ??
+      clear.slice(i).find(is => is !== undefined) ??
+      value > (low + high) / 2
+  )
+}
+
+/** The ink of each word in its font, in ems. */
+function boxesOf(host: EngineHost, words: Word[], names: string[], fonts: TextFonts) {
+  const boxes = words.map((): Bounds | null => null)
+  for (const name of new Set(names)) {
+    const some = [...words.keys()].filter(i => names[i] === name)
+    const texts = some.map(i => words[i].text)
+    for (const [n, box] of inkBoxes(host, texts, name, fonts).entries()) boxes[some[n]] = box
+  }
+  return boxes
+}
+
+/** The words as they look on an empty page: 1 for each pixel of ink. */
+function drawWords(
+  host: EngineHost,
+  words: TypedWord[],
+  shown: PagePixels,
+  scale: number,
+  fonts: TextFonts
+): Uint8Array {
+  const { m } = host
+  const docPtr = m.FPDF_CreateNewDocument()
+  const [w, h] = [shown.w / scale, shown.h / scale]
+  const pagePtr = m.FPDFPage_New(docPtr, 0, w, h)
+  const geo = { w, h, rot: 0, ox: 0, oy: 0 }
+  try {
+    typeWords(host, docPtr, geo, words, { ...fonts, embed: true }, object =>
+      m.FPDFPage_InsertObject(pagePtr, object)
+    )
+    const area = { x: 0, y: 0, w, h }
+    return paint(
+      host,
+      { area, scale },
+      (bitmap, matrix) =>
+        m.FPDF_RenderPageBitmapWithMatrix(bitmap, pagePtr, matrix, matrix + MATRIX_BYTES, RGBA),
+      ({ w, h, data }) => {
+        const ink = new Uint8Array(w * h)
+        for (let i = 0; i < ink.length; i++) ink[i] = data[4 * i] < 128 ? 1 : 0
+        return ink
+      }
+    )
+  } finally {
+    m.FPDF_ClosePage(pagePtr)
+    forgetFonts(host, docPtr)
+    m.FPDF_CloseDocument(docPtr)
+  }
+}
+
+/** How well a word's ink and the drawn letters cover each other, give or take a pixel. */
+function matchOf(own: number[], letters: Uint8Array, drawn: Uint8Array, width: number) {
+  const sides = [-1, 1, -width, width]
+  const steps = [0, ...sides, -width - 1, -width + 1, width - 1, width + 1]
+  const isNear = (ink: Uint8Array, at: number) => steps.some(step => ink[at + step])
+  const isEdge = (ink: Uint8Array, at: number) => sides.some(step => !ink[at + step])
+  const scanned = { pixels: own.length, edges: 0, common: 0 }
+  let [left, right, top, bottom] = [width, 0, drawn.length / width, 0]
+  for (const at of own) {
+    const [x, y] = [at % width, Math.floor(at / width)]
+    left = Math.min(left, x)
+    right = Math.max(right, x)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y)
+    if (isNear(drawn, at)) scanned.common++
+    if (isEdge(letters, at)) scanned.edges++
+  }
+  const set = { pixels: 0, edges: 0, common: 0 }
+  for (let y = top; y <= bottom; y++)
+    for (let at = y * width + left; at <= y * width + right; at++) {
+      if (!drawn[at]) continue
+      set.pixels++
+      if (isNear(letters, at)) set.common++
+      if (isEdge(drawn, at)) set.edges++
+    }
+  if (!set.pixels) return { share: 0, strokes: [1, 1] }
+  return {
+    share: Math.min(scanned.common / scanned.pixels, set.common / set.pixels),
+    // Half the width of the strokes, in pixels.
+    strokes: [scanned, set].map(({ pixels, edges }) => pixels / edges)
+  }
+}
+
+/** The words as they are typed, without those that would look distorted or out of place. */
+function fit(
+  host: EngineHost,
+  words: Word[],
+  looks: (Look | null)[],
+  family: 'serif' | 'sans',
+  fonts: TextFonts
+): Map<Word, TypedWord> {
+  const names = looks.map(look =>
+    look ? fontOf(look.isTypewritten ? 'typewriter' : family, look) : ''
+  )
+  const boxes = boxesOf(host, words, names, fonts)
+  const natural = words.map((word, i) => {
+    const ink = looks[i] && boxes[i]
+    return ink ? { ...setOver(word, ink, names[i]), ink } : null
+  })
+  const set = natural.filter(word => !!word)
+  // A face that is wider than the scan's is set smaller, not squeezed.
+  const narrower = new Map(
+    Array.from(new Set(set.map(({ font }) => font)), font => [
+      font,
+      median(set.flatMap(word => (word.font === font && word.text.length > 3 ? word.sx : []))) ?? 1
+    ])
+  )
+  const sizeOf = ({ font, size }: TypedWord) => size * narrower.get(font)!
+  const usual = median(set.map(({ size }) => size)) ?? 0
+  const sizes = [median(set.map(sizeOf)) ?? 0]
+  const colors = [median3(words.filter((_, i) => natural[i]).map(({ ink }) => ink.color))]
+  const typed = new Map<Word, TypedWord>()
+  for (const line of new Set(words.map(word => word.line))) {
+    const some = [...words.keys()].filter(i => words[i].line === line && natural[i])
+    if (!some.length || median(some.map(i => natural[i]!.size))! > LARGEST * usual) continue
+    const own = median(some.map(i => sizeOf(natural[i]!)))!
+    let size = sizes.find(known => Math.abs(known - own) < SAME_SIZE * own)
+    if (!size) sizes.push((size = own))
+    size = Math.round(size * 10) / 10
+    const widthIn = (i: number) => (natural[i]!.ink.right - natural[i]!.ink.left) * size
+    const stretch = median(some.map(i => (words[i].to - words[i].from) / widthIn(i)))!
+    // The whole line is in a narrow or a spaced face.
+    if (Math.abs(stretch - 1) > STRETCH) continue
+    const baseOf = (i: number) => words[i].bottom + natural[i]!.ink.bottom * size
+    const base = median(some.map(baseOf))!
+    for (const i of some) {
+      const { ink, font, size: high } = natural[i]!
+      const width = words[i].to - words[i].from
+      const sx = Math.min(1 + STRETCH, Math.max(1 - STRETCH, width / widthIn(i)))
+      const isFitting =
+        Math.abs(widthIn(i) * sx - width) <= MISFIT * size &&
+        Math.abs(baseOf(i) - base) <= OFF_LINE * size &&
+        Math.abs(high - size) * (ink.top - ink.bottom) <= MISFIT * size
+      if (!isFitting) continue
+      const { color: own } = words[i].ink
+      const [nearest] = colors.toSorted((a, b) => distanceOf(a, own) - distanceOf(b, own))
+      const color = distanceOf(nearest, own) < SAME_COLOR ? nearest : own
+      if (color === own) colors.push(own)
+      const set = setAt(words[i], ink, { font, size, sx, base })
+      typed.set(words[i], { ...set, text: set.text + words[i].end, color: hexOf(color) })
+    }
+  }
+  return typed
+}
+
+const median3 = (colors: Color[]) =>
+  [0, 1, 2].map(channel => median(colors.map(color => color[channel])) ?? 0) as Color
+const distanceOf = (a: Color, b: Color) => Math.max(...a.map((value, i) => Math.abs(value - b[i])))
+const hexOf = (color: Color) =>
+  `#${color.map(value => value.toString(16).padStart(2, '0')).join('')}`
+
+/**
+ * Leaves out the words that are only a part of what is written there, since the rest would stay as it
+ * was: with letters that nobody has read beside them, or those of a word that stays right behind.
+ */
+function dropParts(words: Word[], typed: Map<Word, TypedWord>, { w, h }: PagePixels): void {
+  const owners = new Uint16Array(w * h)
+  for (const [i, { ink }] of words.entries()) for (const pixel of ink.letters) owners[pixel] = i + 1
+  const isPart = ({ ink }: Word) =>
+    ink.near.some(({ pixels, isClose }) => {
+      const owner = words[owners[pixels.find(pixel => owners[pixel]) ?? 0] - 1]
+      return !owner || (isClose && !typed.has(owner))
+    })
+  for (let parts = [...typed.keys()]; parts.length; ) {
+    parts = [...typed.keys()].filter(isPart)
+    for (const word of parts) typed.delete(word)
+  }
+}
