@@ -17,3 +17,5 @@ export interface Spot {
   /** One of several places for a single answer, such as the parts of a date. */
   isPart?: boolean
 }
+
+export type Names = Map<Spot, string>

@@ -1,11 +1,13 @@
 // The cells of a page's tables with their text, and the headers of the empty ones.
 import { hasRightToLeft, isMostlyRightToLeft } from '../../../common/bidi'
-import { bottomOf, holdsCentre, rightOf } from '../../../common/rects'
+import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../common/rects'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
+import type { Caption, Captions } from './captions'
 import { type Char, charsInside } from './drawing'
-import { cleanCellLabel, isTelling, textOf } from './labels'
-import { SLACK } from './rules'
+import { cleanCellLabel, cleanLabel, isTelling, textOf } from './labels'
+import { holds, SLACK } from './rules'
+import type { Spot } from './spots'
 
 export interface Cell extends Rect {
   chars: Char[]
@@ -21,6 +23,9 @@ export interface Cell extends Rect {
 /** A header reaches over its own column only; a title stands over several. */
 const WIDEST_HEADER = 1.6
 const MOST_STEPS = 60
+/** Between the words of a row and the cells of its table there may be a leader. */
+export const BEFORE_TABLE = { reach: 400, overRules: 240 }
+const OVER_TABLE = 30
 /** In points. */
 const ROW = 20
 
@@ -126,3 +131,34 @@ export const columnHeader = (cells: Cell[], box: Rect): Header =>
 
 export const rowHeader = (cells: Cell[], box: Rect): Header =>
   walk(box, cellBefore(cells), Infinity)
+
+/** Whether another cell touches it. */
+export function isInTable(frame: Rect, cells: Cell[]): boolean {
+  const [outer, inner] = [padRect(frame, 3), padRect(frame, -1)]
+  return cells.some(cell => overlaps(cell, outer) && !overlaps(cell, inner))
+}
+
+/** The cells that it lies in, from the smallest. */
+export const around = ({ rect }: Spot, cells: Cell[]): Cell[] =>
+  cells.filter(cell => holds(cell, rect)).sort((a, b) => a.w * a.h - b.w * b.h)
+
+/** What heads a cell's row and its column, in the table or at its edge. */
+export function headersOf(
+  frame: Rect,
+  captions: Captions,
+  cells: Cell[]
+): [row: string, column: string] {
+  const [row, column] = [rowHeader(cells, frame), columnHeader(cells, frame)]
+  const wordsOf = (caption?: Caption) => (caption ? cleanLabel(captions.whole(caption)) : '')
+  const before = () =>
+    captions.beside(row.last, cells[0].rtl ? 'right' : 'left', BEFORE_TABLE)?.caption
+  const rowText = row.text || wordsOf(before()) || row.mark
+  const isAlone = !cells.some(cell => cell !== frame && isOnRow(cell, frame))
+  const columnText = column.text || column.mark
+  if (columnText || (rowText && isAlone)) return [rowText, columnText]
+  const over = captions.over(column.last, OVER_TABLE).filter(({ caption }) => !caption.spot)
+  return [rowText, wordsOf(over.sort((a, b) => a.cost - b.cost)[0]?.caption)]
+}
+
+const isOnRow = (a: Rect, b: Rect) =>
+  Math.abs(a.y - b.y) <= SLACK && Math.abs(a.h - b.h) <= SLACK && Math.abs(a.w - b.w) <= b.w / 2
