@@ -94,8 +94,9 @@ function emptySpot({ frame, box }: EmptyCell): Spot | null {
 const NOT_FOR_ANSWERS = /\buse only\b|\bdo not (write|use|staple|mark)\b/i
 
 /** The room for an answer under a cell's label, or behind it. */
-function roomIn({ x, y, w, h, chars, label, length, columns, rtl }: Cell): Spot | null {
-  if (w < 40 || !/\p{L}/u.test(label) || length > 60 || columns > 1) return null
+function roomIn({ x, y, w, h, chars, label, length, columns, rtl, isTint }: Cell): Spot | null {
+  // Words on a tint are a heading.
+  if (isTint || w < 40 || !/\p{L}/u.test(label) || length > 60 || columns > 1) return null
   if (chars.some(({ ch }) => ch === '_') || NOT_FOR_ANSWERS.test(label)) return null
   const text = unionRects(chars)
   const below = y + h - bottomOf(text)

@@ -1,5 +1,5 @@
 // The horizontal and vertical lines of a page, and the cells that they close.
-import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../common/rects'
+import { bottomOf, overlaps, padRect, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
 import { charsInside, type Drawing, type Shape } from './drawing'
 
@@ -26,7 +26,16 @@ const MOST_CELLS = 400
 /** Filled shapes up to this thickness are lines; others are areas, whose edges divide no table. */
 const THICKEST_RULE = 3.5
 
-const isArea = ({ stroked, box }: Shape) => !stroked && Math.min(box.w, box.h) > THICKEST_RULE
+function isArea({ stroked, box, segments }: Shape): boolean {
+  if (stroked || Math.min(box.w, box.h) <= THICKEST_RULE) return false
+  const [x, y] = [box.x + box.w / 2, box.y + box.h / 2]
+  const doubled = segments.reduce(
+    (sum, [a, b]) => sum + (a.x - x) * (b.y - y) - (b.x - x) * (a.y - y),
+    0
+  )
+  // The two edges of a bevelled frame are drawn as thin angles.
+  return Math.abs(doubled) > (box.w * box.h) / 2
+}
 
 /** A small square is a box to tick: its sides divide nothing, however close to a table's lines. */
 function isTickBox({ box, stroked, curves, segments }: Shape): boolean {
@@ -107,35 +116,32 @@ function tableCells({ across, down }: Rules): Rect[] {
   return cells
 }
 
-/** The cells of tables, boxes with round corners, and the places that tinted areas leave or fill. */
-export function cellsOf(drawing: Drawing, rules: Rules): Rect[] {
-  const { shapes, chars, w, h } = drawing
-  const cells = tableCells(rules)
+/** A cell of a table, or a box. */
+export interface Frame extends Rect {
+  /** Made by its colour alone. */
+  isTint?: boolean
+}
+
+export function cellsOf({ shapes, chars, w }: Drawing, rules: Rules): Frame[] {
+  const cells: Frame[] = tableCells(rules)
   for (const shape of shapes) if (isTickBox(shape)) cells.push(shape.box)
-  for (const shape of shapes)
-    if (shape.curves && isBox(shape, w) && !cells.some(cell => overlaps(cell, shape.box)))
-      cells.push(shape.box)
-  const isBackground = ({ box }: Shape) => box.w > 0.8 * w && box.h > 0.5 * h
-  const areas = shapes.filter(shape => isArea(shape) && !isBackground(shape))
-  if (areas.length) {
-    const lines = shapes.filter(shape => !isArea(shape) && !isTickBox(shape))
-    const isFree = (box: Rect) => !cells.some(cell => overlaps(cell, padRect(box, -SLACK)))
-    const tinted = tableCells(rulesOf([...lines, ...areas])).filter(isFree)
-    // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
-    const known = new Map<Rect, boolean>()
-    const isEmpty = (box: Rect) => {
-      const empty = known.get(box) ?? !charsInside(chars, box).length
-      known.set(box, empty)
-      return empty
-    }
-    const isPlace = (box: Rect) => {
-      const around = cells.filter(cell => holdsCentre(cell, box))
-      const fits = around.length > 0 && around.every(cell => holds(cell, box))
-      return fits && isEmpty(box) && !around.some(isEmpty)
-    }
-    const places = areas.filter(shape => isBox(shape, w) && isPlace(shape.box))
-    cells.push(...tinted, ...places.map(({ box }) => box))
+  const boxes = shapes.filter(shape => isBox(shape, w))
+  for (const { curves, box } of boxes)
+    if (curves && !cells.some(cell => overlaps(cell, box))) cells.push(box)
+  const known = new Map<Rect, boolean>()
+  const isEmpty = (box: Rect) => {
+    const empty = known.get(box) ?? !charsInside(chars, box).length
+    known.set(box, empty)
+    return empty
   }
+  // A tint that fills a part of an empty cell is decoration; beside a label it marks the place.
+  const isPlace = (box: Rect) => {
+    const around = cells.filter(cell => overlaps(cell, padRect(box, -SLACK)))
+    if (!around.length) return true
+    return around.every(cell => holds(cell, box)) && isEmpty(box) && !around.some(isEmpty)
+  }
+  const tints = boxes.filter(shape => isArea(shape) && isPlace(shape.box))
+  cells.push(...tints.map(({ box }) => ({ ...box, isTint: true })))
   return cells.length > MOST_CELLS ? [] : cells
 }
 

@@ -6,10 +6,10 @@ import type { Rect } from '../../types'
 import type { Caption, Captions } from './captions'
 import { type Char, charsInside } from './drawing'
 import { cleanCellLabel, cleanLabel, isTelling, textOf } from './labels'
-import { holds, SLACK } from './rules'
+import { type Frame, holds, SLACK } from './rules'
 import type { Spot } from './spots'
 
-export interface Cell extends Rect {
+export interface Cell extends Frame {
   chars: Char[]
   label: string
   /** The length of all its text. */
@@ -31,7 +31,7 @@ const ROW = 20
 
 const isLevel = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 2
 
-export function readCells(cells: Rect[], chars: Char[], phrases: Phrase[]): Cell[] {
+export function readCells(cells: Frame[], chars: Char[], phrases: Phrase[]): Cell[] {
   if (!cells.length) return []
   const text = phrases.map(textOf).join(' ')
   const rtl = hasRightToLeft(text) && isMostlyRightToLeft(text)
