@@ -97,11 +97,14 @@ const normal: Layout = (src, pages, layout, printer) => {
       marks && followsPages(layout)
         ? { w: content.w + 2 * margin, h: content.h + 2 * margin }
         : sheetSize(layout, size)
-    const sheet = fedSheet(wanted, printer, exact)
+    const kept = fit === 'custom' ? layout.scale / 100 : 1
+    const border = marks ? 2 * margin : 0
+    const fixed = { w: content.w * kept + border, h: content.h * kept + border }
+    const sheet = fedSheet(wanted, printer, exact ? fixed : undefined)
     const room = Math.min((sheet.w - 2 * margin) / content.w, (sheet.h - 2 * margin) / content.h)
     // "Same as each page" doesn't ask for a label that fills a whole sheet.
     const fits = sheet.wanted && followsPages(layout) ? Math.min(1, room) : room
-    const scales = { fit: fits, shrink: Math.min(1, fits), custom: layout.scale / 100, actual: 1 }
+    const scales = { fit: fits, shrink: Math.min(1, fits), custom: kept, actual: kept }
     const [w, h] = [content.w * scales[fit], content.h * scales[fit]]
     return {
       ...sheet,
@@ -121,7 +124,7 @@ const multi: Layout = (src, pages, layout, printer) => {
   // A square grid keeps the page's direction; the others turn it.
   const suits = (more === fewer) === first.w > first.h
   const wanted = turned(sheetSize(layout, first), isLandscape(layout, suits))
-  const sheet = fedSheet(wanted, printer, false)
+  const sheet = fedSheet(wanted, printer)
   const [columns, rows] = sheet.w < sheet.h ? [fewer, more] : [more, fewer]
   const w = (sheet.w - 2 * MARGIN - CELL_GAP * (columns - 1)) / columns
   const h = (sheet.h - 2 * MARGIN - CELL_GAP * (rows - 1)) / rows
@@ -143,7 +146,7 @@ const multi: Layout = (src, pages, layout, printer) => {
 /** Saddle-stitched: the sheets lie inside each other, so the outermost has the first and last pages. */
 const booklet: Layout = (src, pages, layout, printer) => {
   const wanted = turned(sheetSize(layout, sizeOf(src, pages[0])), true)
-  const sheet = fedSheet(wanted, printer, false)
+  const sheet = fedSheet(wanted, printer)
   const half = { x: 0, y: MARGIN, w: sheet.w / 2 - MARGIN - GUTTER, h: sheet.h - 2 * MARGIN }
   const place = (position: number, isRight: number): PrintPlace[] => {
     const page = pages[position]
@@ -176,7 +179,7 @@ function tiles(
   const { cutMarks, labels } = layout
   const info = src.pages[page]
   const wanted = sheetSize(followsPages(layout) ? { ...layout, paper: 'Letter' } : layout, info)
-  const sheet = fedSheet(wanted, printer, false)
+  const sheet = fedSheet(wanted, printer)
   const margin = cutMarks || labels ? 2 * MARGIN : MARGIN
   const room = { w: sheet.w - 2 * margin, h: sheet.h - 2 * margin }
   const inchesPerUnit = ((layout.posterScale / 100) * unitOf(src, page)) / 72

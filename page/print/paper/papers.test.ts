@@ -25,6 +25,7 @@ const FED: [size: number[], papers: typeof OFFICE, Partial<PrintLayout>, fed: nu
     [[4, 6], LABELS, {}, [4, 6], /^$/],
     [[3, 40], LABELS, { fit: 'actual' }, [3, 40], /will ask for paper of this size/],
     [[8.5, 11], OFFICE, { fit: 'custom', scale: 200 }, [8.5, 11], /^What lies beyond/],
+    [[11.69, 16.54], [A4], { fit: 'custom', scale: 50 }, [8.27, 11.69], /on A4, at 50%[^.]*\.$/],
     [[8.5, 11], [A4], { layout: 'poster' }, [8.27, 11.69], /This prints on A4\.$/],
     [[5.83, 8.27], OFFICE, { layout: 'booklet' }, [11.69, 8.27], /no A5 paper/]
   ]

@@ -30,30 +30,29 @@ export function turned({ w, h }: Size, landscape: boolean): Size {
 }
 
 /**
- * The paper of the wanted size, or else the nearest that takes the whole sheet. `keepsScale` says that
- * the pages on it must not shrink.
+ * The paper of the wanted size, or else the nearest that takes the whole sheet. `fixed` is the room that
+ * the sheet's page needs, where that must not shrink.
  */
-export function fedSheet(wanted: Size, printer: PrinterPapers, keepsScale: boolean): FedSheet {
+export function fedSheet(wanted: Size, printer: PrinterPapers, fixed?: Size): FedSheet {
   const { papers, takesOthers } = printer
   const [usual] = papers
   if (!usual) return wanted
-  const upright = turned(wanted, false)
   const onPaper = (size: Size) => turned(size, wanted.w > wanted.h)
-  const fits = (size: Size) => {
-    const { w, h } = turned(size, false)
-    return Math.min(w / upright.w, h / upright.h)
-  }
-  const isOwn = (size: Size) => {
-    const { w, h } = turned(size, false)
-    return Math.max(Math.abs(w - upright.w), Math.abs(h - upright.h)) <= TOLERANCE
-  }
-  const own = papers.find(isOwn)
+  const own = papers.find(size => {
+    const { w, h } = onPaper(size)
+    return Math.max(Math.abs(w - wanted.w), Math.abs(h - wanted.h)) <= TOLERANCE
+  })
   if (own) return onPaper(own)
+  const needed = fixed ?? wanted
+  const fits = (size: Size) => {
+    const { w, h } = onPaper(size)
+    return Math.min(w / needed.w, h / needed.h)
+  }
   const bySize = papers.toSorted((a, b) => a.w * a.h - b.w * b.h)
   const whole = [usual, ...bySize].find(paper => fits(paper) >= NEARLY_WHOLE)
-  if (!whole && keepsScale && takesOthers) return { ...wanted, isOddSize: true }
+  if (!whole && fixed && takesOthers) return { ...fixed, isOddSize: true }
   const best = whole ?? bySize.reduce((best, one) => (fits(one) > fits(best) ? one : best))
-  const mayShrink = !whole || !keepsScale
+  const mayShrink = !whole || !fixed
   const isWorthIt = Math.min(1, fits(best)) > WORTH_WAITING * fits(usual)
   return { ...onPaper(mayShrink && !isWorthIt ? usual : best), wanted }
 }
