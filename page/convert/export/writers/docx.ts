@@ -3,7 +3,13 @@ import { overlaps } from '../../../../common/rects'
 import type { PageSource } from '../../../../engine/layout/source-types'
 import type { Rect } from '../../../../engine/types'
 import { type PackagePart, RELATIONS, SCHEMAS, zipPackage } from '../../../core/tables/ooxml'
-import { type ColumnInfo, isText, type PageBlock, type PageModel } from '../../layout/model'
+import {
+  type ColumnInfo,
+  isText,
+  type PageBlock,
+  type PageModel,
+  type TextBlock
+} from '../../layout/model'
 import { richModel } from '../../layout/running-lines'
 import type { WriterOptions } from '../kinds'
 import {
@@ -30,9 +36,10 @@ import {
   usualLooks,
   WORD_NAMESPACE
 } from './docx-text'
+import { TURNED_NAMESPACES, turnedTextXml } from './docx-turned'
 import { facesOf } from './fonts'
 
-const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing"`
+const NAMESPACES = `${WORD_NAMESPACE} xmlns:r="${RELATIONS}" xmlns:wp="${SCHEMAS}/drawingml/2006/wordprocessingDrawing" ${TURNED_NAMESPACES}`
 /** Without the compatibility mode Word opens the file in its mode for old documents. */
 const settingsXml = (isTwoSided: boolean) =>
   `<w:settings ${WORD_NAMESPACE}>${isTwoSided ? '<w:evenAndOddHeaders/>' : ''}<w:compat><w:compatSetting w:name="compatibilityMode" w:uri="http://schemas.microsoft.com/office/word" w:val="15"/></w:compat></w:settings>`
@@ -101,24 +108,30 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
     let cols: ColumnInfo | undefined
     let bandTop = 0
     const columnsOf = (info?: ColumnInfo) => (info ? columnsOfBand(page, info.band) : [])
-    const opening = page.blocks.find(
-      block => block.kind !== 'img' || block.float !== 'behind'
-    )?.cols
+    // What has its place on the paper comes first, whatever columns follow.
+    const isPlaced = (block: PageBlock) =>
+      isText(block)
+        ? pageBreaks && isTurned(block)
+        : block.kind === 'img' && block.float === 'behind'
+    const inFlow = page.blocks.filter(block => !isPlaced(block))
+    const opening = inFlow[0]?.cols
     const startsPage = pageBreaks || sheet !== section?.sheet
     if (sheet !== section?.sheet || section.columns.length || opening)
       startSection({ sheet, headers, frame, columns: columnsOf(opening), startsPage })
     else flow.breakPending = pageBreaks
     cols = opening
-    flow.y = bandTop = startsPage ? sheet.top : (page.blocks[0]?.bb.y ?? 0) - model.body
+    flow.y = bandTop = startsPage ? sheet.top : (inFlow[0]?.bb.y ?? 0) - model.body
     const count = flow.items.length
     let columnStart = count
     const endColumn = () => {
       if (pageBreaks) fitItems(flow.items.slice(columnStart), flow.y - (sheet.h - sheet.bottom))
       columnStart = flow.items.length
     }
-    for (const block of page.blocks) {
-      const isBackdrop = block.kind === 'img' && block.float === 'behind'
-      if (!isBackdrop && block.cols?.band !== cols?.band) {
+    for (const block of page.blocks.filter(isPlaced))
+      addBlock(flow, block, frame, page, sheet.left - frame.left)
+    columnStart = flow.items.length
+    for (const block of inFlow) {
+      if (block.cols?.band !== cols?.band) {
         // Space before a section's first paragraph would move all its columns down in some programs.
         const gap = block.cols ? topOfBand(page, block.cols.band) - Math.max(lowest, flow.y) : 0
         if (gap > 1 && !cols) {
@@ -138,7 +151,7 @@ export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Arra
         block.cols && flow.items.length === columnStart + (block.cols.col ? 1 : 0)
       if (isColumnStart && topOf(block) - flow.y > 1)
         add(flow, { line: advance(flow, topOf(block), 0), content: '' })
-      if (!isBackdrop) cols = block.cols
+      cols = block.cols
       addBlock(flow, block, block.cols ?? frame, page, sheet.left - frame.left)
       lowest = Math.max(lowest, flow.y)
     }
@@ -180,6 +193,8 @@ const wordPart = (name: string, data: string): PackagePart => ({
 function columnsOfBand({ blocks }: PageModel, band: number): ColumnInfo[] {
   return [...new Set(blocks.flatMap(({ cols }) => (cols?.band === band ? cols : [])))]
 }
+
+const isTurned = ({ aside, lines }: TextBlock) => aside && !lines[0].phrases[0].vertical
 
 const topOf = (block: PageBlock) => (isText(block) ? linesOfBlock(block).top : block.bb.y)
 
@@ -234,7 +249,9 @@ function addBlock(
 ): void {
   const { type, pageBreaks } = flow
   const { bb } = block
-  if (isText(block)) {
+  if (pageBreaks && isText(block) && isTurned(block)) {
+    add(flow, { line: 1, content: turnedTextXml(block, type, flow.items.length, shift) })
+  } else if (isText(block)) {
     const { line, top } = linesOfBlock(block)
     const isOnPicture =
       pageBreaks &&

@@ -155,6 +155,23 @@ test('type that is tighter or smaller than its font keeps its size and spacing i
   assert.deepEqual(await styleOf(9.8, 0), ['spacing -2', 'sz 20'])
 })
 
+test('text at an angle keeps its place in Word, and takes no room from the page', async () => {
+  const sources = await sourcesOf([
+    [
+      ['Draft', 200, 500, { size: 80, turn: 45 }],
+      ['aside', 30, 500, { turn: 90 }],
+      ...stacked(['Some lines', 'that are level', 'are the body'], 72, 100)
+    ]
+  ])
+  const xml = partOf(toDocx(sources, OPTIONS), 'word/document.xml')
+  assert.deepEqual(all(xml, /(rotation:\d+|string="[^"]*|vert="[^"]*)/g), [
+    'vert="vert270',
+    'rotation:315',
+    'string="Draft'
+  ])
+  assert.equal(all(xml, /<w:p>.*?w:line="(\d+)"/g).filter(height => height === '20').length, 2)
+})
+
 test('grey text keeps its colour in Word, unless it is nearly black or would vanish', async () => {
   const page = [0.2, 0.4, 1].map((gray, i): Placed => ['text', 72, 100 + 30 * i, { gray }])
   const xml = partOf(toDocx(await sourcesOf([page]), OPTIONS), 'word/document.xml')
