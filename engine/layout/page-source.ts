@@ -1,6 +1,7 @@
 // Everything that the layout analysis needs of a page, in one reading.
-import { overlaps, turnRect } from '../../common/rects'
+import { intersection, overlaps, turnRect } from '../../common/rects'
 import { objectsOf } from '../content/loaded-page'
+import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
@@ -13,11 +14,14 @@ import { type Glyph, readGlyphs } from './glyphs'
 import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
-import type { PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
+import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
 import { unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600
 const URI_ACTION = 3
+/** Of the mean of a pattern's colours. */
+const NEAR_BLACK = 40
+const NEAR_WHITE = 225
 /** Other schemes would run scripts or open local files from the exported document. */
 const WEB_ADDRESS = /^(https?:\/\/|ftp:\/\/|mailto:)/i
 
@@ -57,6 +61,7 @@ export async function pageSource(
     const source = { i: page, w, h, turns, phrases, rules, fills }
     return { source, drawn: { figures, geo, turns, placed } }
   })
+  nameFills(host, id, page, source.fills, drawn)
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
@@ -126,6 +131,45 @@ function linkAnnots({ m, mem }: EngineHost, doc: number, page: number, geo: Page
     }
   })
   return links
+}
+
+const FILL_SCALE = 0.5
+
+/** PDFium calls every pattern black. The page itself shows what colour it comes to. */
+function nameFills(
+  host: EngineHost,
+  id: string,
+  page: number,
+  fills: Fill[],
+  { geo, turns }: { geo: PageGeometry; turns: number }
+): void {
+  const black = fills.filter(({ color }) => color === '000000')
+  if (!black.length) return
+  const { w, data } = render(host, id, page, { scale: FILL_SCALE, forms: false, hideText: true })
+  const sheet = { x: 0, y: 0, w, h: data.length / 4 / w }
+  for (const fill of black) {
+    const { x, y, w: width, h: height } = turnRect(fill, geo, 4 - turns)
+    const scaled = [x, y, width, height].map(length => length * FILL_SCALE)
+    const area = intersection(sheet, { x: scaled[0], y: scaled[1], w: scaled[2], h: scaled[3] })
+    if (!area) continue
+    const sums = [0, 0, 0]
+    let count = 0
+    // Without its edges, which may be ruled.
+    for (let row = Math.ceil(area.y); row < Math.max(area.y + 1, area.y + area.h - 1); row++)
+      for (
+        let column = Math.ceil(area.x);
+        column < Math.max(area.x + 1, area.x + area.w - 1);
+        column++
+      ) {
+        const at = 4 * (Math.min(row, sheet.h - 1) * w + Math.min(column, w - 1))
+        for (let i = 0; i < 3; i++) sums[i] += data[at + i]
+        count++
+      }
+    const mean = sums.map(sum => Math.round(sum / Math.max(1, count)))
+    const isPaper = Math.min(...mean) > NEAR_WHITE
+    if (count && Math.max(...mean) > NEAR_BLACK)
+      fill.color = isPaper ? 'ffffff' : hexColor(mean).slice(1)
+  }
 }
 
 /** Rendering the area gives the picture as it shows: turned, clipped and masked. */

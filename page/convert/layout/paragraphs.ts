@@ -180,7 +180,7 @@ export function textBlock(lines: TextLine[], setting: Setting, right = setting.r
     tabs,
     rtl,
     code,
-    shade: fillBehind(setting.source, bb, runs)
+    shade: fillBehind(setting.source, bb)
   }
 }
 
@@ -233,16 +233,9 @@ function alignOf(
 }
 
 /** What is painted behind an area; white paper and a page's own tint don't count. */
-export function fillBehind(
-  { fills, w, h }: PageSource,
-  area: Rect,
-  runs: StyledRun[]
-): Fill | undefined {
+export function fillBehind({ fills, w, h }: PageSource, area: Rect): Fill | undefined {
   const isBehind = (fill: Fill) =>
     holdsCentre(fill, area) && fill.w > 0.9 * area.w && fill.w * fill.h < 0.9 * w * h
   const fill = fills.findLast(isBehind)
-  // PDFium calls a pattern black, on which no author sets dark text.
-  const isPattern =
-    fill?.color === '000000' && runs.some(({ look }) => /^([0-7]|$)/.test(look.color))
-  return isPattern || fill?.color === 'ffffff' ? undefined : fill
+  return fill?.color === 'ffffff' ? undefined : fill
 }

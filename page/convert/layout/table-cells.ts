@@ -43,7 +43,7 @@ export function tableCell(source: PageSource, phrases: Phrase[], box: Rect): Con
     stops,
     gaps: gapsIn(box, paragraphs),
     align: level.length ? alignIn(box, level) : 'left',
-    shade: fillBehind(source, box, content.flat())?.color
+    shade: fillBehind(source, box)?.color
   }
 }
 
