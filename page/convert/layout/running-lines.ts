@@ -15,6 +15,8 @@ const WIDEST_BAND = 0.17
 const LINE_GAP = 2.6
 /** One more page that has a line is enough if it is as near as this, as chapters have headers of their own. */
 const NEAR = 4
+/** In a long document, a line is compared with so many like it before and after. */
+const MOST_COMPARED = 20
 /** Otherwise it must be on so many pages. */
 const LEAST_PAGES = 3
 /** On this share of all pages even a large line is no title that goes on, as slides have it. */
@@ -62,8 +64,11 @@ interface Candidate {
   isLarge: boolean
 }
 
-/** The pages without their headers and footers, which each of them has beside its blocks. */
-export function richModel(sources: PageSource[]): RichModel {
+/**
+ * The pages without their headers and footers, which each of them has beside its blocks. `takesOwn`: so do
+ * lines that only one page has, but that stand among those, where a word processor has no room for its text.
+ */
+export function richModel(sources: PageSource[], takesOwn = false): RichModel {
   const body = bodySize(sources)
   noteCompounds(sources)
   const candidates = sources.map(source => candidatesOf(source, body))
@@ -74,7 +79,8 @@ export function richModel(sources: PageSource[]): RichModel {
         candidates[i].filter(one => one.side === side),
         byForm,
         candidates.slice(Math.max(0, i - NEAR), i + NEAR + 1).flat(),
-        sources.length
+        sources.length,
+        takesOwn
       )
     )
     const taken = new Set(running.flatMap(({ line }) => line.phrases))
@@ -94,17 +100,22 @@ function runningOf(
   lines: Candidate[],
   byForm: Map<string, Candidate[]>,
   around: Candidate[],
-  pageCount: number
+  pageCount: number,
+  takesOwn: boolean
 ): Running[] {
   const found: Running[] = []
   for (const one of lines.sort((a, b) => a.place - b.place)) {
     const last = found.at(-1)
     if (!isInBand(one, BAND) && !(last && one.place - last.place < LINE_GAP * one.line.size)) break
-    const alike = byForm.get(one.form)!.filter(other => isAlike(one, other))
+    const same = byForm.get(one.form)!
+    const at = same.indexOf(one)
+    const alike = same
+      .slice(Math.max(0, at - MOST_COMPARED), at + MOST_COMPARED)
+      .filter(other => isAlike(one, other))
     const isMate = (other: Candidate) =>
       other.source !== one.source && (alike.includes(other) || isVariant(one, other))
     const isShared = one.isLarge
-      ? alike.length >= Math.max(LEAST_PAGES, MOST_PAGES * pageCount)
+      ? alike.length >= Math.max(LEAST_PAGES, MOST_PAGES * Math.min(pageCount, MOST_COMPARED))
       : alike.length >= LEAST_PAGES || around.some(isMate)
     if (!isShared) continue
     const counts = (numeral: Numeral, k: number) =>
@@ -114,7 +125,10 @@ function runningOf(
       )
     found.push({ ...one, counter: one.numerals.find(counts) })
   }
-  return found
+  if (!takesOwn || !found.length) return found
+  const taken = new Set(found.map(({ line }) => line))
+  const innermost = found.at(-1)!.place
+  return [...found, ...lines.filter(({ line, place }) => place < innermost && !taken.has(line))]
 }
 
 const isInBand = ({ side, line, source: { h } }: Candidate, band: number) =>

@@ -70,7 +70,7 @@ interface Flow {
 }
 
 export function toDocx(sources: PageSource[], options: WriterOptions): Uint8Array {
-  const model = richModel(sources)
+  const model = richModel(sources, options.pageBreaks)
   const type: Typography = {
     faces: facesOf(sources),
     styles: usualLooks(model),
