@@ -140,10 +140,12 @@ function continueNames(places: Spot[], names: Names): void {
       numbers.set(spot, { base: name, number: 1 })
       continue
     }
+    const indent = spot.frame ? 3 : 203
     const isFollowed = (other: Spot) => {
       const down = bottomOf(rect) - bottomOf(other.rect)
       const isAligned = Math.abs(rightOf(other.rect) - rightOf(rect)) <= 3
-      const isUnder = down > 8 && down <= 32 && isAligned && other.rect.x - rect.x <= 203
+      // The first line of several starts behind its label; boxes are as wide as each other.
+      const isUnder = down > 8 && down <= 32 && isAligned && other.rect.x - rect.x <= indent
       return isUnder || (!spot.room && isBehind(other, spot))
     }
     const before = [...numbers.keys()].findLast(isFollowed)
