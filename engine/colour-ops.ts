@@ -1,11 +1,13 @@
-// The operations on print colours.
+// The operations on colours.
 import { convertColors } from './colour/conversion'
+import { grayscale } from './colour/grayscale'
 import { inkPlates } from './colour/ink-plates'
 import type { EngineHost } from './host'
 import type { OpTable } from './table'
 
 export const engineColourOps = {
   convertColors,
+  grayscale,
   inkPlates,
   /** The document with all its changes, for work in another engine. */
   workingFile: (host: EngineHost, id: string) => ({

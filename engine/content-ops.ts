@@ -26,7 +26,6 @@ import {
   screenText
 } from './editing/block-editing'
 import { compress } from './images/compression'
-import { grayscale } from './images/grayscale'
 import { adjustImage, cropImage, imageLie, imagePng } from './images/image-edits'
 import { addImage, imageFile, imageList, imagePixels, replaceImage } from './images/images'
 import { addPdfPage } from './images/placed-pages'
@@ -91,7 +90,6 @@ export const engineContentOps = {
   imageList,
   compress,
   removePieceInfo,
-  grayscale,
   addOcrText,
   replaceWord,
   dropHiddenText,

@@ -41,6 +41,8 @@ export interface Target {
   family: keyof typeof DEVICE
   /** Null for a source that stays as it is. */
   mapsFor(source: Source): Maps | null
+  /** Set for grey: whether a colour that isn't has come since this was last asked. An image without one stays. */
+  tookColor?(): boolean
   /** Set when the result is only rendered, to show ink amounts, and never saved. */
   plate?: Plate
 }

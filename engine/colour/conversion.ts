@@ -104,7 +104,7 @@ export async function cmykToRgb(
   }
 }
 
-function pagesIn(file: EditedFile): PdfValue[] {
+export function pagesIn(file: EditedFile): PdfValue[] {
   // The loop also reaches the kids that it adds, each node once.
   const nodes = new Map<PdfDict, PdfValue>()
   const add = (node: PdfValue) => nodes.set(file.dict(node), nodes.get(file.dict(node)) ?? node)

@@ -54,14 +54,16 @@ export async function convertImage(
   const { file, target } = spaces
   const paletted = asIndexed(spaces, conversion, image)
   if (paletted) return paletted
+  target.tookColor?.()
   const made = await paced(convertPixels(host, spaces, conversion, image), pause)
   if (!made) return null
+  if (target.tookColor?.() === false) return image
   const { value, pixels } = made
   if (target.plate) return { value: storedAs(value, pixels.data), data: pixels.data }
-  const staysJpeg = pixels.channels === 3 && /DCT|JPX/.test(codecOf(file, image))
+  const staysJpeg = pixels.channels !== 4 && /DCT|JPX/.test(codecOf(file, image))
   if (staysJpeg) {
     // The canvas would halve the resolution of the colours, which blurs thin coloured lines.
-    const jpeg = writeJpeg(newJpeg(pixels.w, pixels.h, 3, pixels.data))
+    const jpeg = writeJpeg(newJpeg(pixels.w, pixels.h, pixels.channels === 1 ? 1 : 3, pixels.data))
     return { value: storedAs(value, jpeg, '/DCTDecode'), data: jpeg }
   }
   return paced(deflated(value, pixels), pause)

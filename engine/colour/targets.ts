@@ -92,6 +92,43 @@ function renderedTargets(
   }
 }
 
+/** Luma of Rec. 601, as black-and-white pictures are made of colour ones. */
+export const luma: ColorMap = ([r, g, b]) => [0.299 * r + 0.587 * g + 0.114 * b]
+
+/** `noteColor` hears of each colour that isn't grey. */
+export function grayTargets(noteColor: () => void): Targets {
+  let hasCome = false
+  const noting =
+    (map: ColorMap, isColored: (color: number[]) => boolean): ColorMap =>
+    color => {
+      if (isColored(color)) {
+        hasCome = true
+        noteColor()
+      }
+      return map(color)
+    }
+  const maps: Record<Family, ColorMap | null> = {
+    gray: null,
+    rgb: noting(luma, rgb => !isGray(rgb)),
+    cmyk: noting(chain(rgbOf, luma), ([c, m, y]) => !isGray([c, m, y])),
+    lab: noting(chain(labToXyz, fromXyz(srgb(), 1), luma), ([, a, b]) => Math.hypot(a, b) > 1)
+  }
+  const mapsFor = ({ family }: Source) => {
+    const map = maps[family]
+    return map && both(map)
+  }
+  const tookColor = () => {
+    const had = hasCome
+    hasCome = false
+    return had
+  }
+  // The colours of a mask don't show, only its luminosity.
+  return {
+    main: { family: 'gray', mapsFor, tookColor },
+    mask: { family: 'gray', mapsFor: () => null }
+  }
+}
+
 /**
  * Red, green and blue stand for three of the inks (0 is cyan, 3 black), as the paper that each leaves
  * bare. Rendered so, inks blend as they do in a CMYK group (ISO 32000-1, 11.3.4).

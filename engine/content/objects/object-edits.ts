@@ -182,7 +182,7 @@ export function grayColors(host: EngineHost, id: string, page: number): number {
 }
 
 /** For each colour of the page's own objects, what turns it grey. */
-export function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
+function colorsOn(host: EngineHost, ctx: LoadedPage): (() => void)[] {
   const { m } = host
   return objectsOf(host, ctx).flatMap(object => {
     const type = m.FPDFPageObj_GetType(object)

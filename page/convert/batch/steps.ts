@@ -36,7 +36,7 @@ import { exportBytes } from '../export/export-bytes'
 import { linkTo } from '../export/export-doc'
 import { EXPORT_DEFAULTS, EXPORTS } from '../export/kinds'
 import { ocrDoc } from '../ocr/ocr-doc'
-import { flattenDoc, grayscaleDoc, reduceSize, SIZE_LEVELS } from '../reduce/reduce'
+import { flattenDoc, grayscaleDoc, keptColors, reduceSize, SIZE_LEVELS } from '../reduce/reduce'
 import { nameFrom, today } from './names'
 import { kindOf, type RecipeStep, type StepChoices, type StepId } from './step-kinds'
 
@@ -200,7 +200,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
   },
 
   async grayscale({ doc, job }) {
-    return (await grayscaleDoc(doc, job)) ? 'grayscale' : 'no color to convert'
+    const report = await grayscaleDoc(doc, job)
+    const kept = keptColors(report)
+    if (kept) return `grayscale, except for ${kept}`
+    return report.hadColor ? 'grayscale' : 'no color to convert'
   },
 
   async flatten({ doc }) {

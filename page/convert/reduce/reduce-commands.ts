@@ -5,7 +5,7 @@ import { mayBreakSignatures } from '../../core/document/permissions'
 import { saveAction } from '../../core/files/files'
 import { attempt, runJob } from '../../core/job'
 import { fmtBytes } from '../../core/util'
-import { type CompressChoice, flattenDoc, grayscaleDoc, reduceSize } from './reduce'
+import { type CompressChoice, flattenDoc, grayscaleDoc, keptColors, reduceSize } from './reduce'
 
 export async function reduceSizeCommand(doc: Doc): Promise<void> {
   const choice = await app.dialog<CompressChoice>('compress', { doc })
@@ -36,11 +36,14 @@ export async function grayscaleCommand(doc: Doc): Promise<void> {
   )
   if (!agreed) return
   await attempt(async () => {
-    const changed = await runJob('Converting to gray', job => grayscaleDoc(doc, job))
-    app.toast(
-      changed ? 'The document is now in grayscale.' : 'There was no color to convert.',
-      'ok'
-    )
+    const report = await runJob('Converting to gray', job => grayscaleDoc(doc, job))
+    const kept = keptColors(report)
+    if (kept)
+      app.toast(
+        `${report.hadColor ? 'The document is now in grayscale, except for' : 'Vellumora could not convert'} ${kept}.`
+      )
+    else if (report.hadColor) app.toast('The document is now in grayscale.', 'ok')
+    else app.toast('There was no color to convert.', 'ok')
   }, 'Vellumora could not convert the colors.')
 }
 

@@ -1,9 +1,11 @@
 // Making a document smaller, grey or flat.
+import type { GrayReport } from '../../../engine/colour/grayscale'
 import type { Doc } from '../../core/document/doc'
-import { allPages } from '../../core/document/page-selection'
 import { type Scratch, withScratch } from '../../core/document/scratch'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
+import { listed } from '../../core/listed'
+import { plural } from '../../core/util'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { bwToG4 } from '../../pages/scans/clean-up'
 
@@ -84,18 +86,35 @@ function mustHaveOwnPages(doc: Doc): void {
     )
 }
 
-/** Answers how many colours and pictures have changed. */
-export async function grayscaleDoc(doc: Doc, job: Job): Promise<number> {
+/** A document without colour stays as it is, and so does what can't be converted. */
+export async function grayscaleDoc(doc: Doc, job: Job): Promise<GrayReport> {
   mustHaveOwnPages(doc)
   const convert = async () => {
-    const { changes, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
-      changes: await engine.withProgress('grayscale', report, id, allPages(doc)),
+    const { report, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
+      report: await engine.withProgress('grayscale', report, id),
       ...(await engine.call('workingFile', id))
     }))
-    if (changes) await doc.engine.callT('takeWorkingFile', [bytes.buffer], doc.id, bytes)
-    return changes
+    if (report.hadColor) await doc.engine.callT('takeWorkingFile', [bytes.buffer], doc.id, bytes)
+    return report
   }
   return doc.change('Convert to grayscale', convert, 'all')
+}
+
+/** What keeps its colours, in words; empty when nothing does. */
+export function keptColors({ kept }: GrayReport): string {
+  const names = {
+    picture: 'picture',
+    drawing: 'drawing',
+    shading: 'color blend',
+    spot: 'spot color'
+  }
+  return listed(
+    Object.entries(names).flatMap(([kind, name]) => {
+      const count = kept[kind as keyof typeof names]
+      return count ? plural(count, name) : []
+    }),
+    ' and '
+  )
 }
 
 /**
