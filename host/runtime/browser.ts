@@ -233,6 +233,8 @@ function flags(options: BrowserOptions, profile: string): string[] {
     '--no-default-browser-check',
     '--no-service-autorun',
     '--hide-crash-restore-bubble',
+    // No task manager or settings by their keys, and no word on how to leave full screen.
+    '--force-app-mode',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-default-apps',
