@@ -7,7 +7,6 @@ import type { EngineHost } from '../host'
 import { render } from '../reading/rendering'
 import type { PagePixels, Rect } from '../types'
 
-const SCALE = 2
 /** Of 255. Pale watermarks, tints and the noise of scans stay below it. */
 const CLEAR_CONTRAST = 64
 /** Specks of dust don't hide text. */
@@ -17,14 +16,14 @@ const PAGE_WIDE = ['Watermark', 'Background']
 
 /**
  * Tells for each area whether text of that colour could not be read there. Pagination artifacts of the
- * subtypes `leaving` count as gone.
+ * subtypes `leaving` count as gone. `scale` must be enough to tell small print from its paper.
  */
 export function takenAreas(
   host: EngineHost,
   id: string,
   page: number,
   areas: Rect[],
-  { color, leaving }: { color: string; leaving: string[] }
+  { color, leaving, scale }: { color: string; leaving: string[]; scale: number }
 ): boolean[] {
   const { m } = host
   const ctx = host.ctx(id).acquirePage(page)
@@ -41,7 +40,7 @@ export function takenAreas(
   try {
     return areas.map(rect => {
       // On transparent ground, since the pictures that are kept of a page have all of its objects.
-      const look = { rect, scale: SCALE, annots: true, transparent: true }
+      const look = { rect, scale, annots: true, transparent: true }
       return isTaken(render(host, id, page, look), grayOf(parseHexColor(color)))
     })
   } finally {

@@ -3,7 +3,7 @@ import '../../window/file-hooks'
 import '../../core/files/files'
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
-import { rgb } from '@cantoo/pdf-lib'
+import { PDFName, PDFNumber, rgb } from '@cantoo/pdf-lib'
 import { startPage } from '../../../tests/page'
 import { makePdf, type TestPage } from '../../../tests/pdf'
 import { app } from '../../core/app'
@@ -104,6 +104,16 @@ test('a cover picture leaves the choice to the other pages', async () => {
     for (const page of others) page.drawRectangle({ x: 300, y: 0, width: 600, height: 200 })
   })
   assert.equal(placesOf(await propose(doc, 'bates')), 'tr')
+})
+
+test('small print is seen on a page in units of ten points', async () => {
+  const doc = await open(pdf => {
+    const plan = pdf.getPage(0)
+    plan.node.set(PDFName.of('UserUnit'), PDFNumber.of(10))
+    plan.drawText('Plan 7', { x: 603, y: 3.6, size: 0.7 })
+  })
+  await doc.readUnits()
+  assert.equal(placesOf(await propose(doc, 'bates')), 'bl')
 })
 
 test('marks that are about to be replaced take no place', async () => {

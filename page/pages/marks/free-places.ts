@@ -9,6 +9,7 @@ import { stampItems } from './page-marks'
 /** Dialogs wait for these, so a long document is looked at here and there. */
 const MOST_PAGES = 40
 const MOST_TIME_MS = 2000
+const PIXELS_PER_POINT = 2
 
 /** Points between the mark and its neighbours. */
 const [GAP_X, GAP_Y] = [6, 2]
@@ -88,7 +89,6 @@ async function takenPages(
 ): Promise<number[]> {
   const items = [...stampItems(doc, spread(pagesOf(doc, spec.pages) ?? []), spec)]
   const ems = await longestEms(doc, spec.font, items)
-  const look = { color: spec.color, leaving }
   const found: number[] = []
   for (const [page, marks] of items) {
     if (doc.closed || isOver() || found.length >= most) break
@@ -96,6 +96,7 @@ async function takenPages(
     const areas = marks.flatMap(mark =>
       'lines' in mark ? mark.lines.map(line => areaOf(line, mark.size, ems, unit)) : []
     )
+    const look = { color: spec.color, leaving, scale: PIXELS_PER_POINT * unit }
     const taken = await doc.engine.call('takenAreas', doc.id, page, areas, look)
     if (taken.includes(true)) found.push(page)
   }
