@@ -183,6 +183,36 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['radio Staff Good', 'radio Staff Poor', 'radio Food Good', 'radio Food Poor']
   ],
   [
+    'the same rows under two titles of a table',
+    ({ text, box }) => {
+      for (const [i, title] of ['Applicant', 'Partner'].entries()) {
+        box(72, 100 + 40 * i, 300, 20)
+        text(title, 76, 114 + 40 * i)
+        box(72, 120 + 40 * i, 80, 20)
+        text('Name', 76, 134 + 40 * i)
+        box(152, 120 + 40 * i, 220, 20)
+      }
+    },
+    ['text Applicant Name', 'text Partner Name']
+  ],
+  [
+    'boxes to tick in the cells of a table',
+    ({ text, box }) => {
+      for (const [i, header] of ['', 'Monday', 'Tuesday'].entries())
+        for (const [k, hours] of ['', 'Morning', 'Evening'].entries()) {
+          box(72 + 90 * i, 100 + 20 * k, 90, 20)
+          text(k ? (i ? '' : hours) : header, 76 + 90 * i, 114 + 20 * k)
+          if (i && k) box(76 + 90 * i, 105 + 20 * k, 9, 9)
+        }
+    },
+    [
+      'check Morning Monday',
+      'check Morning Tuesday',
+      'check Evening Monday',
+      'check Evening Tuesday'
+    ]
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

@@ -32,8 +32,10 @@ export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
       const left = sign ? rightOf(sign) : x
       return { box: { x: left, y, w: x + w - left, h }, frame: cell }
     })
-  // With marks to tick, and with figures, as in tables that are no forms.
-  const answered = labelled.filter(({ label }) => !isTelling(label))
+  // With boxes to tick, and with figures, as in tables that are no forms.
+  const answered = cells.filter(
+    cell => !isTelling(cell.label) && (cell.chars.length || cells.some(other => holds(cell, other)))
+  )
   const answers = [...empty.map(({ frame }) => frame), ...answered]
   const headsColumn = (cell: Cell) => answers.some(answer => isAbove(cell, answer))
   const headsRow = (cell: Cell) => answers.some(answer => isBefore(cell, answer))

@@ -6,7 +6,15 @@ import { type Blank, cleanLabel, cleanLeadIn, isTelling, kindFor, withContext } 
 import { nameGroups, nameMarks, questionOf } from './mark-names'
 import { holds, SLACK } from './rules'
 import type { Names, Spot } from './spots'
-import { around, BEFORE_TABLE, type Cell, headersOf, isInTable, rowHeader } from './table-headers'
+import {
+  around,
+  BEFORE_TABLE,
+  type Cell,
+  columnHeader,
+  headersOf,
+  isInTable,
+  rowHeader
+} from './table-headers'
 import { inRows } from './tick-marks'
 
 /** "____ days": the word behind a gap in running text names it where nothing else does. */
@@ -163,17 +171,23 @@ function tellApart(captions: Captions, cells: Cell[], names: Names): void {
   const owners = new Map<Spot, Caption>()
   for (const caption of captions.all)
     if (caption.spot && !owners.has(caption.spot)) owners.set(caption.spot, caption)
+  // Cells that share a header are no places with captions alike.
   const alike = new Map<string, Spot[]>()
-  for (const [spot, name] of names)
-    if (owners.has(spot)) alike.set(name, [...(alike.get(name) ?? []), spot])
-  const contextOf = (spot: Spot) =>
-    (spot.kind === 'text' ? '' : questionOf(spot, captions)) ||
-    around(spot, cells)
-      .map(cell => rowHeader(cells, cell).text)
-      .find(Boolean) ||
-    sectionOf(owners.get(spot)!, captions)
-  for (const [name, group] of alike) {
-    if (group.length < 2) continue
+  for (const [spot, name] of names) {
+    const key = `${name}\n${owners.has(spot)}`
+    alike.set(key, [...(alike.get(key) ?? []), spot])
+  }
+  const contextOf = (spot: Spot) => {
+    const own = owners.get(spot)
+    const { frame } = spot
+    if (!own) return frame ? columnHeader(cells, frame).title : ''
+    const rows = around(spot, cells).map(cell => rowHeader(cells, cell).text)
+    const question = spot.kind === 'text' ? '' : questionOf(spot, captions)
+    return question || rows.find(Boolean) || sectionOf(own, captions)
+  }
+  for (const group of alike.values()) {
+    const name = names.get(group[0])
+    if (!name || group.length < 2) continue
     const contexts = group.map(contextOf)
     if (new Set(contexts).size < 2) continue
     for (const [i, spot] of group.entries())

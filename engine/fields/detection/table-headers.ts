@@ -22,6 +22,7 @@ export interface Cell extends Frame {
 
 /** A header reaches over its own column only; a title stands over several. */
 const WIDEST_HEADER = 1.6
+const FARTHEST_LEFT = 10
 const MOST_STEPS = 60
 /** Between the words of a row and the cells of its table there may be a leader. */
 export const BEFORE_TABLE = { reach: 400, overRules: 240 }
@@ -83,6 +84,8 @@ export const isBefore = (cell: Cell, box: Rect): boolean =>
 
 export interface Header {
   text: string
+  /** What stands over several columns. */
+  title: string
   /** A number or a letter, as lines of tax forms have, where no words were found. */
   mark: string
   /** The last empty cell before the header, or before the table's end. */
@@ -99,16 +102,23 @@ const continues = (cell: Rect, box: Rect) => {
 }
 
 /** Goes from cell to cell until one says something. */
-function walk(box: Rect, nextTo: (box: Rect) => Cell | undefined, widest: number): Header {
+function walk(
+  box: Rect,
+  nextTo: (box: Rect) => Cell | undefined,
+  isTitle = (_: Cell) => false
+): Header {
   let [last, mark] = [box, '']
   for (let step = 0; step < MOST_STEPS; step++) {
     const next = nextTo(last)
     if (!next) break
-    if (isTelling(next.label)) return { last, mark, text: next.w <= widest ? next.label : '' }
+    if (isTelling(next.label)) {
+      const [text, title] = isTitle(next) ? ['', next.label] : [next.label, '']
+      return { last, mark, text, title }
+    }
     if (/[\p{L}\p{N}]/u.test(next.label)) mark ||= next.label
     last = next
   }
-  return { last, mark, text: '' }
+  return { last, mark, text: '', title: '' }
 }
 
 /** The columns of a table pass by the same cells again and again. */
@@ -127,10 +137,9 @@ const cellAbove = remembering(
 const cellBefore = remembering((cells, box) => cells.find(cell => isBefore(cell, box)))
 
 export const columnHeader = (cells: Cell[], box: Rect): Header =>
-  walk(box, cellAbove(cells), WIDEST_HEADER * box.w)
+  walk(box, cellAbove(cells), ({ x, w }) => w > WIDEST_HEADER * box.w || x < box.x - FARTHEST_LEFT)
 
-export const rowHeader = (cells: Cell[], box: Rect): Header =>
-  walk(box, cellBefore(cells), Infinity)
+export const rowHeader = (cells: Cell[], box: Rect): Header => walk(box, cellBefore(cells))
 
 /** Whether another cell touches it. */
 export function isInTable(frame: Rect, cells: Cell[]): boolean {
