@@ -84,6 +84,7 @@ const READING: (keyof typeof ALL)[] = [
   'pageSkew',
   'pageWords',
   'pageWriting',
+  'pictureToRead',
   'retype',
   'findScans',
   'preflight',

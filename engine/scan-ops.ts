@@ -5,6 +5,7 @@ import { flateImages, imageAsG4, putG4Images } from './scans/bilevel'
 import { cleanScan, findScans, putScans } from './scans/cleaning'
 import { fineTones, hasWriting } from './scans/close-look'
 import { pageWords } from './scans/page-words'
+import { pictureToRead } from './scans/picture-to-read'
 import { hideRedactionMarks, replaceWithPictures } from './scans/rasterizing'
 import { pageWriting, putRecognized } from './scans/recognized-text'
 import { retype } from './scans/retyping'
@@ -26,6 +27,7 @@ export const engineScanOps = {
   putG4Images,
   pageWords,
   pageWriting,
+  pictureToRead,
   retype,
   putRecognized,
   hideRedactionMarks,

@@ -5,8 +5,8 @@ import type { Doc } from '../../core/document/doc'
 import type { Job } from '../../core/job'
 import { inRect } from '../../core/util'
 import { noteDoubts } from './doubts'
-import { type EditableStyle, retypedLayer, straightened } from './editable'
-import { mapResult, type OcrResult, type OcrWord } from './ocr-result'
+import { type EditableStyle, retypedLayer } from './editable'
+import { mapResult, type OcrResult, type OcrWord, turnBox, turned } from './ocr-result'
 import { prepareOcr, recognize } from './recognize'
 
 export interface OcrOptions {
@@ -104,11 +104,13 @@ async function readPage(
   const { w, h, unit = 1 } = doc.pages[page]!
   const scale = Math.min((dpi / 72) * unit, LONGEST_PX / Math.max(w, h))
   // Without text of the page's own, what it has are stamped marks, and they may cover the scan's.
-  const look = { scale, annots: false, forms: false, hideText: !chars }
-  const picture = await engine.call('encodePage', id, page, look, 'image/png')
+  const picture = await engine.call('pictureToRead', id, page, scale)
   signal.throwIfAborted()
-  const inPixels = await recognize(picture.data, langs, { anyWayUp: true, progress, signal })
-  const all = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
+  const { data, skew: slant, tilt } = picture
+  const inPixels = await recognize(data, langs, { anyWayUp: true, slant, progress, signal })
+  const centre = { x: w / 2, y: h / 2 }
+  const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
+  const all = turned(upright, tilt, centre)
 
   const { shown, hasHidden } = await engine.call('pageWriting', id, page)
   const result = only(all, word => {
@@ -121,7 +123,7 @@ async function readPage(
     ? { page, hasHidden, ...(await retypedLayer(doc, page, result, editable)) }
     : { page, hasHidden, text: result.words }
   const { skew } = layer
-  const words = result.words.map(word => (skew ? straightened(word, skew, doc.pages[page]!) : word))
+  const words = result.words.map(word => (skew ? turnBox(word, -skew, centre) : word))
   return { words, layer }
 }
 

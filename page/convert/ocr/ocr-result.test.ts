@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { mapResult, resultOf, type TesseractLine } from './ocr-result'
+import { mapResult, resultOf, type TesseractLine, turned } from './ocr-result'
 
 /** Words of 40 by 10 pixels, given by their text, left edge and confidence. */
 function line(top: number, words: [string, number, number?][], rowHeight = 10): TesseractLine {
@@ -44,4 +44,16 @@ for (const baseline of [
 test('words that were read upside down come back with their box and angle', () => {
   const { words } = mapResult(read(line(10, [['a', 0]])), [-1, 0, 0, -1, 400, 300])
   assert.deepEqual(words, [{ text: 'a', x: 360, y: 280, w: 40, h: 10, conf: 90, angle: 180 }])
+})
+
+test('words of a levelled picture come back to where the crooked page has them', () => {
+  const centre = { x: 100, y: 100 }
+  const { words, lines } = turned(read(line(95, [['a', 180]])), 10, centre)
+  const [{ x, y, w, h }] = words
+  const [along, down] = [x + w / 2 - 100, y + h / 2 - 100]
+  // 100 to the right of the centre, on a line that now falls by 10 degrees.
+  assert.ok(Math.abs((Math.atan2(down, along) * 180) / Math.PI - 10) < 0.01)
+  assert.ok(Math.abs(Math.hypot(along, down) - 100) < 0.01)
+  const [{ baseline }] = lines
+  assert.ok(baseline[1].y > baseline[0].y)
 })

@@ -128,3 +128,33 @@ export function mapResult(result: OcrResult, matrix: Matrix): OcrResult {
   const words = lines.flatMap(line => line.words)
   return { ...result, words, lines }
 }
+
+/** The result turned clockwise about a point. Boxes stay upright, round the same words. */
+export function turned(result: OcrResult, degrees: number, centre: Point): OcrResult {
+  if (!degrees) return result
+  const lines = result.lines.map((line): OcrLine => {
+    const baseline: OcrLine['baseline'] = [
+      turnPoint(line.baseline[0], degrees, centre),
+      turnPoint(line.baseline[1], degrees, centre)
+    ]
+    return {
+      ...turnBox(line, degrees, centre),
+      baseline,
+      base: (baseline[0].y + baseline[1].y) / 2,
+      words: line.words.map(word => turnBox(word, degrees, centre))
+    }
+  })
+  return { ...result, lines, words: lines.flatMap(line => line.words) }
+}
+
+export function turnBox<Box extends Rect>(box: Box, degrees: number, centre: Point): Box {
+  const { x, y, w, h } = box
+  const middle = turnPoint({ x: x + w / 2, y: y + h / 2 }, degrees, centre)
+  return { ...box, x: middle.x - w / 2, y: middle.y - h / 2 }
+}
+
+function turnPoint({ x, y }: Point, degrees: number, centre: Point): Point {
+  const [cos, sin] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)]
+  const [dx, dy] = [x - centre.x, y - centre.y]
+  return { x: centre.x + dx * cos - dy * sin, y: centre.y + dx * sin + dy * cos }
+}

@@ -23,6 +23,8 @@ interface Call extends Pick<RecognizeOptions, 'progress'> {
 interface RecognizeOptions {
   /** Also read a picture that lies on its side or upside down. */
   anyWayUp?: boolean
+  /** By how many degrees the lines fall to the right: the picture is levelled before it is read. */
+  slant?: number
   /** Told the share of the picture that has been read. */
   progress?: (share: number) => void
   /** Calls the reading off at once. */
@@ -54,11 +56,11 @@ export function recognize(
 }
 
 function read(png: Uint8Array, langs: string[], options: RecognizeOptions): Promise<OcrResult> {
-  const { anyWayUp = false, progress, signal } = options
+  const { anyWayUp = false, slant = 0, progress, signal } = options
   const own = slotFor(langs)
   const stop = () => end(own, signal?.reason)
   signal?.addEventListener('abort', stop)
-  const request: OcrRequest = { png, anyWayUp }
+  const request: OcrRequest = { png, anyWayUp, slant }
   return new Promise<OcrResult>((resolve, reject) => {
     own.call = { resolve, reject, progress }
     own.ready.then(() => own.worker?.postMessage(request), reject)

@@ -1,6 +1,5 @@
 // Reading pictures with Tesseract's WebAssembly core. This runs in the OCR worker.
-import type { Matrix } from '../../../common/matrix'
-import { mapResult, type OcrResult, resultOf } from './ocr-result'
+import { mapResult, type OcrResult, resultOf, turned } from './ocr-result'
 
 interface BaseApi {
   Init(dataPath: null, langs: string, engineMode: number): number
@@ -18,8 +17,11 @@ export interface CoreModule {
   TessBaseAPI: new () => BaseApi
 }
 
-/** With `anyWayUp`, a picture that lies on its side or upside down is read as well. */
-export type ReadPicture = (png: Uint8Array, anyWayUp: boolean) => OcrResult
+/**
+ * With `anyWayUp`, a picture that lies on its side or upside down is read as well. `slant` is by how many
+ * degrees its lines fall to the right.
+ */
+export type ReadPicture = (png: Uint8Array, anyWayUp: boolean, slant?: number) => OcrResult
 
 const LSTM_ONLY = 1
 /** Page segmentation modes. */
@@ -40,16 +42,17 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
     throw new Error('The data of that language could not be read.')
 
-  return (png, anyWayUp) => {
+  return (png, anyWayUp, slant = 0) => {
     core.FS.writeFile('/input', png)
+    const { w, h } = sizeOf(png)
     const read = (orientation: number, mode = AUTO) => {
       api.SetVariable('tessedit_pageseg_mode', mode)
-      if (api.SetImageFile(orientation, 0) === 1)
+      if (api.SetImageFile(orientation, (-slant * Math.PI) / 180) === 1)
         throw new Error('Vellumora could not read that picture.')
       api.Recognize(null)
       const result = resultOf(JSON.parse(api.GetJSONText()).blocks ?? [], api.GetUTF8Text() ?? '')
       api.Clear()
-      return result
+      return turned(result, slant, { x: w / 2, y: h / 2 })
     }
     const best = read(AS_IT_IS)
     if (!best.words.length && !best.unread) {
@@ -59,15 +62,17 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
     }
     if (!anyWayUp || meanConfidence(best) >= UPRIGHT_CONFIDENCE) return best
     // Tesseract turns vertical lines by itself, but only one way: half a turn gives it the other.
-    const turned = read(HALF_TURNED)
-    return sureLetters(turned) > 2 * sureLetters(best) ? mapResult(turned, halfTurn(png)) : best
+    const other = read(HALF_TURNED)
+    return sureLetters(other) > 2 * sureLetters(best)
+      ? mapResult(other, [-1, 0, 0, -1, w, h])
+      : best
   }
 }
 
-function halfTurn(png: Uint8Array): Matrix {
+function sizeOf(png: Uint8Array): { w: number; h: number } {
   // The IHDR chunk comes first, with the width and the height.
   const header = new DataView(png.buffer, png.byteOffset)
-  return [-1, 0, 0, -1, header.getUint32(16), header.getUint32(20)]
+  return { w: header.getUint32(16), h: header.getUint32(20) }
 }
 
 function meanConfidence({ words, unread }: OcrResult): number {

@@ -5,7 +5,7 @@ import { type CoreModule, type ReadPicture, startTesseract } from './tesseract'
 type Lang = [code: string, url: string]
 
 /** The languages come first, and get no reply. */
-export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; anyWayUp: boolean }
+export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; anyWayUp: boolean; slant: number }
 
 /** `progress` is the share of the picture that has been read. */
 export type OcrReply = { result: OcrResult } | { error: string } | { progress: number }
@@ -54,7 +54,7 @@ addEventListener('message', async ({ data }: MessageEvent<OcrRequest>) => {
   }
   let reply: OcrReply
   try {
-    reply = { result: (await started)(data.png, data.anyWayUp) }
+    reply = { result: (await started)(data.png, data.anyWayUp, data.slant) }
   } catch (failure) {
     reply = { error: failure instanceof Error ? failure.message : String(failure) }
   }

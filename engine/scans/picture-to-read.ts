@@ -1,0 +1,88 @@
+// The picture of a page for text recognition. Letters are lost where a scan is drawn turned, since its
+// pixels are resampled, and where lines slant too much to be found.
+import { invert, type Matrix, multiply } from '../../common/matrix'
+import { objectsOf } from '../content/loaded-page'
+import { pageMatrix } from '../content/objects/object-edits'
+import { withPage } from '../content/page-edit'
+import type { EngineHost } from '../host'
+import { copied, MATRIX_BYTES, paint, RGBA } from '../reading/rendering'
+import type { EncodedPage, PagePixels } from '../types'
+import { drawnImages } from './cleaning'
+import { isTypeset } from './page-makeup'
+import { skewOf } from './skew'
+
+export interface PictureToRead extends EncodedPage {
+  /** Clockwise degrees by which the page is turned from this picture, in which its scan is upright. */
+  tilt: number
+  /** Clockwise degrees by which the picture is to be levelled before it is read. */
+  skew: number
+}
+
+/** Lines that slant less, in degrees, are found and read as well as level ones. */
+const LEVEL_ENOUGH = 1.1
+/** The share of the page that a scan covers at least. */
+const SCAN_COVER = 0.5
+/** The pixels of the longer side in which the skew is measured. */
+const SKEW_PX = 1000
+
+export async function pictureToRead(
+  host: EngineHost,
+  id: string,
+  page: number,
+  scale: number
+): Promise<PictureToRead> {
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const { w, h } = geo
+  const image = withPage(host, id, page, ctx => {
+    const toPage = invert(pageMatrix(geo))
+    const places = Array.from(drawnImages(host, objectsOf(host, ctx)), ({ matrix }) =>
+      multiply(matrix, toPage)
+    )
+    const tilt = tiltOf(places, w * h)
+    // PDFium stretches an image to whole pixels: one that is a trace too wide would be resampled.
+    const size = tilt ? 1 - 0.5 / (scale * Math.max(w, h)) : 1
+    const upright = turnAbout(-tilt, size, w / 2, h / 2)
+    const draw = (bitmap: number, plain: number, sx: number, sy: number) =>
+      mem.withF32(multiply(upright, [sx, 0, 0, sy, 0, 0]), matrix =>
+        m.FPDF_RenderPageBitmapWithMatrix(bitmap, ctx.pagePtr, matrix, plain + MATRIX_BYTES, RGBA)
+      )
+    const pixels = paint(host, { area: { x: 0, y: 0, w, h }, scale }, draw, copied)
+    return { tilt, pixels }
+  })
+  const { tilt, pixels } = image
+  // The browser encodes it meanwhile.
+  const encoded = host.encodePicture(pixels, 'image/png', 1)
+  const { angle, sure } = isTypeset(host, id, page)
+    ? { angle: 0, sure: false }
+    : skewOf(thumbnailOf(pixels))
+  const skew = sure && Math.abs(angle) > LEVEL_ENOUGH ? angle : 0
+  return { w: pixels.w, h: pixels.h, data: await encoded, tilt, skew }
+}
+
+/** How far the page's scan is turned clockwise; 0 unless its lines are about level all the same. */
+function tiltOf(places: Matrix[], pageArea: number): number {
+  const areaOf = ([a, b, c, d]: Matrix) => Math.abs(a * d - b * c)
+  const [largest] = places.toSorted((a, b) => areaOf(b) - areaOf(a))
+  if (!largest || areaOf(largest) < SCAN_COVER * pageArea) return 0
+  const angle = (Math.atan2(largest[1], largest[0]) * 180) / Math.PI
+  const tilt = angle - 90 * Math.round(angle / 90)
+  return Math.abs(tilt) > LEVEL_ENOUGH ? 0 : tilt
+}
+
+/** Turns clockwise about a point and resizes, where y runs downwards. */
+function turnAbout(degrees: number, size: number, x: number, y: number): Matrix {
+  const radians = (degrees * Math.PI) / 180
+  const [cos, sin] = [size * Math.cos(radians), size * Math.sin(radians)]
+  return [cos, sin, -sin, cos, x - x * cos + y * sin, y - x * sin - y * cos]
+}
+
+function thumbnailOf({ w, h, data }: PagePixels): PagePixels {
+  const step = Math.max(1, Math.ceil(Math.max(w, h) / SKEW_PX))
+  const [width, height] = [Math.floor(w / step), Math.floor(h / step)]
+  const pixels = new Uint32Array(data.buffer, data.byteOffset, w * h)
+  const small = new Uint32Array(width * height)
+  for (let y = 0, to = 0; y < height; y++)
+    for (let x = 0; x < width; x++) small[to++] = pixels[y * step * w + x * step]
+  return { w: width, h: height, data: new Uint8Array(small.buffer) }
+}
