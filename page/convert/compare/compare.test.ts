@@ -6,6 +6,7 @@ import { OPS } from '../../../engine/ops'
 import { openHost } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
+import { pairsByText } from './page-pairs'
 import { drawReport } from './visual-report'
 import { compareWords, pageWords } from './word-diff'
 
@@ -126,6 +127,20 @@ test('the changes always turn the older words into the newer', () => {
   }
 })
 
+const PAIRS: [name: string, older: string, newer: string, pairs: string][] = [
+  ['a page inserted', 'one 1|two 2|three 3', 'one 1|new 2|two 3|three 4', '0-0 -1 1-2 2-3'],
+  ['a page removed, another changed', 'a|b|c|d', 'a|c|x', '0-0 1- 2-1 3-2'],
+  ['nothing in common', 'a|b', 'c|d|e', '0-0 1-1 -2']
+]
+for (const [name, older, newer, pairs] of PAIRS)
+  test(`pages are matched with ${name}`, () =>
+    assert.equal(
+      pairsByText(older.split('|'), newer.split('|'))
+        .map(pair => pair.map(page => page ?? '').join('-'))
+        .join(' '),
+      pairs
+    ))
+
 test(
   'the report tells the same on its summary and above the pictures',
   needs('pdftotext'),
@@ -137,8 +152,13 @@ test(
       deflated: deflateSync(Uint8Array.of(255)),
       spots: []
     }
-    const pages = Array.from({ length: 33 }, (_, i) => ({ ...picture, i, changed: i ? 0.0001 : 0 }))
-    const resized = { ...pages[0]!, i: 33, isResized: true }
+    const pages = Array.from({ length: 33 }, (_, i) => ({
+      ...picture,
+      i,
+      page: i,
+      changed: i ? 0.0001 : 0
+    }))
+    const resized = { ...pages[0]!, i: 33, page: 33, isResized: true }
     const text = judge('pdftotext', await drawReport([...pages, resized]), '-')
     assert.match(text, /33 of 34 pages look different:\s+Page 2: about 1% of the marks changed/)
     assert.match(

@@ -9,6 +9,7 @@ import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
+import { matchingPages, type PagePair, pairsByIndex } from './page-pairs'
 import { CLOSER } from './pixel-diff'
 import type { PageDifference } from './visual-report'
 import type { Tasks } from './worker'
@@ -18,12 +19,21 @@ const MOST_PIXELS = 16_000_000
 const LONGEST_NAME = 90
 const WORKER = { script: 'compare.js', crashed: 'The comparison stopped unexpectedly.' }
 
-/** Each page of both versions; null where one has fewer. */
-function pagePairs<Read>(docs: Doc[], job: Job, read: (doc: Doc, page: number) => Promise<Read>) {
-  const pages = [...Array(Math.max(...docs.map(doc => doc.count))).keys()]
-  const both = (page: number) =>
-    Promise.all(docs.map(doc => (page < doc.count ? read(doc, page) : null)))
-  return readPages(pages, job, both, PAGES_AHEAD)
+/** Reads both pages of each pair; null where a version lacks the page. */
+function readPairs<Read>(
+  docs: Doc[],
+  pairs: PagePair[],
+  job: Job,
+  read: (doc: Doc, page: number, pair: number) => Promise<Read>
+) {
+  const both = (pair: number) =>
+    Promise.all(
+      docs.map((doc, side) => {
+        const page = pairs[pair]![side]!
+        return page === null ? null : read(doc, page, pair)
+      })
+    )
+  return readPages([...pairs.keys()], job, both, PAGES_AHEAD)
 }
 
 function mustBeComparable(doc: Doc): void {
@@ -64,7 +74,8 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
     height: pages[page]!.h
   })
   return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
-    for await (const [page, [was, is]] of pagePairs(docs, job, read))
+    const pairs = pairsByIndex(older.count, newer.count)
+    for await (const [page, [was, is]] of readPairs(docs, pairs, job, read))
       await ask('addWords', [page, [was, is], noHeaders])
     return ask('changes', [])
   })
@@ -75,24 +86,28 @@ export async function lookChanges(older: Doc, newer: Doc, dpi: number, job: Job)
   const docs = [older, newer]
   docs.forEach(mustBeComparable)
   const pages: PageDifference[] = []
-  const scaleOf = (page: number) =>
+  const pairs = await matchingPages(older, newer, job)
+  const scaleOf = (pair: number) =>
     commonScale(
-      docs.flatMap(doc => doc.pages[page] ?? []),
+      docs.flatMap((doc, side) => doc.pages[pairs[pair]![side] ?? -1] ?? []),
       dpi
     )
-  const render = ({ engine, id }: Doc, page: number) =>
-    engine.call('render', id, page, { scale: scaleOf(page), annots: true })
+  const render = ({ engine, id }: Doc, page: number, pair: number) =>
+    engine.call('render', id, page, { scale: scaleOf(pair), annots: true })
   const unnamed = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
-    for await (const [i, [was, is]] of pagePairs(docs, job, render)) {
+    for await (const [i, [was, is]] of readPairs(docs, pairs, job, render)) {
+      const [a, b] = pairs[i]!
       const scale = scaleOf(i)
       const area = await ask('lookAt', [was, is], buffersOf(was, is))
-      if (area) {
-        const [before, after] = await Promise.all(docs.map(doc => renderArea(doc, i, area, scale)))
-        await ask('lookCloser', [area, before, after], buffersOf(before, after))
+      if (area && a !== null && b !== null) {
+        const closer = [renderArea(older, a, area, scale), renderArea(newer, b, area, scale)]
+        const [before, after] = await Promise.all(closer)
+        await ask('lookCloser', [area, before!, after!], buffersOf(before!, after!))
       }
-      const missing = !was ? 'older' : !is ? 'newer' : undefined
-      const isResized = !missing && isOtherSize(older.pages[i]!, newer.pages[i]!)
-      pages.push({ i, changed: await ask('addPicture', [{ i, scale, missing, isResized }]) })
+      const missing = a === null ? 'older' : b === null ? 'newer' : undefined
+      const isResized = !missing && isOtherSize(older.pages[a!]!, newer.pages[b!]!)
+      const shown = { i, page: b ?? a!, scale, missing, isResized } as const
+      pages.push({ i, changed: await ask('addPicture', [shown]) })
     }
     return ask('report', [])
   })

@@ -13,12 +13,15 @@ import type { Rect } from '../../../engine/types'
 import { PALETTE } from './pixel-diff'
 
 export interface PageDifference {
+  /** The place among all pages of both versions. */
   i: number
   /** The share of the inked pixels that changed; 0 when none did. */
   changed: number
 }
 
 export interface ReportPage extends PageDifference {
+  /** Its index in the newer version, or in the older one if it is gone. */
+  page: number
   w: number
   h: number
   /** Pixels per point. */
@@ -73,12 +76,13 @@ export async function drawReport(pages: ReportPage[]): Promise<Uint8Array> {
         color: rgb(1, 0.9, 0.45),
         blendMode: BlendMode.Multiply
       })
-    const parts = marked.changed ? [`about ${percent(marked)}% changed`] : []
+    const note = marked.missing ? MISSING_NOTES[marked.missing] : ''
+    const parts = marked.changed ? [`about ${percent(marked)}% changed${note}`] : []
     if (marked.isResized) parts.push('other page size')
     const verdict = parts.join(', ') || 'no change seen'
     const color = differs(marked) ? rgb(0.75, 0.1, 0.1) : rgb(0.3, 0.3, 0.3)
     const look = { font: bold, size: 11, color }
-    page.drawText(`Page ${marked.i + 1} · ${verdict}`, { x: 8, y: height + 9, ...look })
+    page.drawText(`Page ${marked.page + 1} · ${verdict}`, { x: 8, y: height + 9, ...look })
   }
   return pdf.save({ objectsPerTick: Number.POSITIVE_INFINITY })
 }
@@ -102,7 +106,7 @@ function drawSummary(pdf: PDFDocument, pages: ReportPage[], regular: PDFFont, bo
   const lines = different.slice(0, MOST_LISTED).map(it => {
     const note = it.missing ? MISSING_NOTES[it.missing] : it.isResized ? ' (other page size)' : ''
     const marks = it.changed ? `about ${percent(it)}% of the marks changed` : 'the same marks'
-    return `Page ${it.i + 1}: ${marks}${note}`
+    return `Page ${it.page + 1}: ${marks}${note}`
   })
   if (different.length > MOST_LISTED) lines.push(`…and ${different.length - MOST_LISTED} more.`)
   for (const [row, line] of lines.entries()) write(line, 70, 605 - 15 * row)

@@ -41,7 +41,7 @@ const TASKS = {
     lookCloser(look!, area, older, newer)
   },
   /** The page that was looked at last becomes one of the report. */
-  async addPicture(page: Pick<ReportPage, 'i' | 'scale' | 'missing' | 'isResized'>) {
+  async addPicture(page: Pick<ReportPage, 'i' | 'page' | 'scale' | 'missing' | 'isResized'>) {
     const { indices, ...marked } = markDifferences(look!)
     const stream = new Response(indices).body!.pipeThrough(new CompressionStream('deflate'))
     const deflated = new Uint8Array(await new Response(stream).arrayBuffer())
