@@ -251,6 +251,7 @@ const LABELS = [
   ['(2) Sign here: ....', 'Sign here', 'sig'],
   ['Signature date', 'Signature date', 'date'],
   ['Signature and date of signing', 'Signature and date of signing', 'sig'],
+  ['B) Wages (line 2) 4)', 'Wages (line 2)', 'text'],
   ['Typed signature', 'Typed signature', 'text'],
   ['Last update', 'Last update', 'text']
 ]

@@ -17,6 +17,8 @@ export interface Caption extends Phrase {
   rtl: boolean
   /** The place that it names. */
   spot?: Spot
+  /** Whether it is a part of any name. */
+  isUsed?: boolean
 }
 
 /** How far text may stand from the place that it names: beside it, over it or under it. */
@@ -155,7 +157,10 @@ export class Captions {
       if (below) lines.push(below)
       if (!above && !below) break
     }
-    for (const line of lines) line.spot ??= caption.spot
+    for (const line of lines) {
+      line.spot ??= caption.spot
+      line.isUsed = true
+    }
     return lines.map(({ text }) => text).join(' ')
   }
 

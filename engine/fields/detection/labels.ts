@@ -61,7 +61,9 @@ const withoutNumber = (text: string) =>
   text
     .replace(/\s+/g, ' ')
     .replace(/[_.…: ]+$/, '')
-    .replace(/^[ (]*\d+[a-z]?[.)] |^[ ,;:–-]+/, '')
+    .replace(/^[ (]*(\d+[a-z]?[.)]|[a-z]\)) |^[ ,;:–-]+/i, '')
+    // The number of a footnote.
+    .replace(/(?<!\([^)]*) \d{1,2}\)$/, '')
     .trim()
 
 /** With as much of the context as leaves the name whole. */

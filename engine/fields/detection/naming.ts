@@ -47,12 +47,18 @@ export function nameSpots(spots: Spot[], captions: Captions, cells: Cell[]): Bla
   tellApart(captions, cells, names)
   nameGroups(marks, captions, names)
   continueNames(places, names)
+  nameRest(places, captions, names)
+  return spots.flatMap(spot => blankOf(spot, spots, names, choices) ?? [])
+}
+
+/** Boxes still without a name take words from behind a rule, where these name nothing else. */
+function nameRest(places: Spot[], captions: Captions, names: Names): void {
   for (const spot of places) {
     if (names.get(spot) || !spot.frame) continue
-    const before = captions.beside(spot.frame, 'left', BEFORE_TABLE)
-    if (before && !before.caption.spot) names.set(spot, cleanLabel(captions.whole(before.caption)))
+    const caption = captions.beside(spot.frame, 'left', BEFORE_TABLE)?.caption
+    if (caption && !caption.spot && !caption.isUsed)
+      names.set(spot, cleanLabel(captions.whole(caption)))
   }
-  return spots.flatMap(spot => blankOf(spot, spots, names, choices) ?? [])
 }
 
 function blankOf(spot: Spot, spots: Spot[], names: Names, choices: Names): Blank | null {
