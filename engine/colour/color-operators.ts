@@ -3,7 +3,7 @@ import { zlibSync } from 'fflate'
 import { unit } from '../../common/icc/curves'
 import { storedAs } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
-import type { Content, WalkState } from '../content/content-walker'
+import { type Content, remappedSpace, type WalkState } from '../content/content-walker'
 import { hexInlineOperation, inlineImage, inlineOperation } from '../content/inline-images'
 import type { EngineHost } from '../host'
 import type { SpaceConverter } from './color-spaces'
@@ -19,13 +19,15 @@ const operands = (color: number[]) =>
 export function convertOperation(
   spaces: SpaceConverter,
   scanner: ContentScanner,
-  state: WalkState
+  state: WalkState,
+  content: Content
 ): string | null {
   const { file, device, target } = spaces
   const { op } = scanner
   const strokes = op < 'a'
   const cased = (operator: string) => (strokes ? operator.toUpperCase() : operator)
-  const { space, color } = strokes ? state.stroke : state.fill
+  const { color, space: stated } = strokes ? state.stroke : state.fill
+  const space = remappedSpace(file, content, stated)
   const [family, underlying] = file.items(space)
   if (op === cased('cs')) {
     // A palette changes among the resources; written anew, the drawing counts as changed.
@@ -62,7 +64,8 @@ export function convertInlineImage(
   const { file } = spaces
   const named = file.dict(content.resources.get('ColorSpace'))
   const image = inlineImage(file, scanner.inlineImage, named) as Image
-  const space = spaceOfImage(file, image)
+  const stated = spaceOfImage(file, image)
+  const space = stated && remappedSpace(file, content, stated)
   const conversion = spaces.conversionOf(space)
   if (!conversion) {
     // A space among the resources is converted there.

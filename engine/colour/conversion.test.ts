@@ -42,6 +42,13 @@ function open({ content, resources = '', page = '', objects = [] }: Sample): voi
 
 const FILL = '0 0 20 20 re f'
 const ICC_RGB = stream(toText(srgbIcc()), '/N 3')
+/** The same with red and green in each other's place. */
+const SWAPPED = stream(
+  toText(srgbIcc())
+    .replace('sRGB', 'test')
+    .replace(/rXYZ(.{8})gXYZ/s, 'gXYZ$1rXYZ'),
+  '/N 3'
+)
 const bytes = (...values: number[]) => toText(Uint8Array.from(values))
 const form = (content: string, entries = '') =>
   stream(content, `/Subtype/Form/BBox[0 0 20 20]${entries}`)
@@ -124,6 +131,15 @@ const RED_WAYS: Record<string, Sample> = {
     content: '/C cs /F Do',
     resources: '/ColorSpace<</C/DeviceRGB>>/XObject<</F 4 0 R>>',
     objects: [form(`.8 .2 .2 sc ${FILL}`)]
+  },
+  'a remapped device space': {
+    content: `.2 .8 .2 rg ${FILL}`,
+    resources: '/ColorSpace<</DefaultRGB[/ICCBased 4 0 R]>>',
+    objects: [SWAPPED]
+  },
+  'an image in a remapped space': {
+    ...image(bytes(51, 204, 51), '/ColorSpace/DeviceRGB', SWAPPED),
+    resources: '/XObject<</I 4 0 R>>/ColorSpace<</DefaultRGB[/ICCBased 5 0 R]>>'
   },
   'a shared dictionary of spaces': {
     content: '/C cs /F Do',

@@ -3,7 +3,12 @@
 import type { IccProfile } from '../../common/icc/profile'
 import { ContentEdits } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
-import { type Content, ContentWalker, type WalkState } from '../content/content-walker'
+import {
+  type Content,
+  ContentWalker,
+  remappedSpace,
+  type WalkState
+} from '../content/content-walker'
 import { inlineImage, inlineOperation } from '../content/inline-images'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import { reachable } from '../file/full-save'
@@ -118,17 +123,20 @@ function withProfile(
   file: EditedFile,
   scanner: ContentScanner,
   state: Readonly<WalkState>,
-  { resources, text }: Content,
+  content: Content,
   { device, operator, space }: Replacement
 ): string | null {
   const { op } = scanner
+  const { resources, text } = content
+  const remapped = remappedSpace(file, content, device)
+  const own = remapped === device ? space : remapped
   const strokes = op < 'a'
   const cased = (other: string) => (strokes ? other.toUpperCase() : other)
   const operation = text.slice(scanner.start, scanner.end - op.length)
   if (op === cased(operator))
-    return `${nameFor(file, resources, space)} ${cased('cs')} ${operation}${cased('scn')}`
+    return `${nameFor(file, resources, own)} ${cased('cs')} ${operation}${cased('scn')}`
   if (op === cased('cs') && scanner.operand() === device)
-    return `${nameFor(file, resources, space)} ${op}`
+    return `${nameFor(file, resources, own)} ${op}`
   // "sc" isn't defined for ICCBased spaces (ISO 32000-1, table 74).
   const [family] = file.items((strokes ? state.stroke : state.fill).space)
   if (op === cased('sc') && [device, '/ICCBased'].includes(String(family)))
@@ -137,7 +145,7 @@ function withProfile(
   const spaces = file.dict(resources.get('ColorSpace'))
   const image = file.dict(inlineImage(file, scanner.inlineImage, spaces).value)
   const old = image.get('ColorSpace') ?? 'null'
-  const replaced = mapValue(old, part => (part === device ? space : part))
+  const replaced = mapValue(old, part => (part === device ? own : part))
   if (writeValue(replaced) === writeValue(old)) return null
   image.set('ColorSpace', nameFor(file, resources, replaced))
   return inlineOperation(image, scanner.inlineImage.data)

@@ -2,7 +2,13 @@
 // dictionaries, then the images. Objects change in place, so all who share one see the same.
 import { ContentEdits } from '../content/content-edits'
 import type { ContentScanner } from '../content/content-scanner'
-import { type Content, ContentWalker, resourceOf, type WalkState } from '../content/content-walker'
+import {
+  type Content,
+  ContentWalker,
+  remappedSpace,
+  resourceOf,
+  type WalkState
+} from '../content/content-walker'
 import type { EditedFile } from '../file/edited-file'
 import { decimal, eachRef, type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { SavedObject } from '../file/saved-file'
@@ -56,6 +62,8 @@ export class Recoloring {
   private readonly walker: ContentWalker
   /** The images, shadings and groups that are painted: true for those that only masks paint. */
   private readonly painted = new Map<PdfDict, boolean>()
+  /** The colour spaces that take the place of the device space which an image or shading names. */
+  private readonly remapped = new Map<PdfDict, PdfValue>()
   private readonly begun = new WeakSet<Content>()
   /** Held back until the end: what is converted later must still find the old colour spaces. */
   private readonly changes = new Map<number, SavedObject>()
@@ -119,9 +127,13 @@ export class Recoloring {
     return (this.painted.get(dict) ? this.mask : this.main).spaces
   }
 
-  private notePainted(value: PdfValue | undefined, { inMask }: Content): void {
+  private notePainted(value: PdfValue | undefined, content: Content): void {
     const dict = this.file.dict(value)
-    if (dict.size) this.painted.set(dict, inMask && this.painted.get(dict) !== false)
+    if (!dict.size) return
+    this.painted.set(dict, content.inMask && this.painted.get(dict) !== false)
+    const space = dict.get('ColorSpace')
+    const remapped = space && remappedSpace(this.file, content, space)
+    if (remapped && remapped !== space) this.remapped.set(dict, remapped)
   }
 
   private operation(scanner: ContentScanner, state: WalkState, content: Content): void {
@@ -142,7 +154,7 @@ export class Recoloring {
       if (text !== null) this.tally[text ? 'changed' : 'failed'].picture++
     } else if (COLOR_OPERATORS.has(op)) {
       if (op.length === 3) this.notePainted(file.dict(resource('Pattern')).get('Shading'), content)
-      const text = convertOperation(spaces, scanner, state)
+      const text = convertOperation(spaces, scanner, state, content)
       if (text) edits.put(content, scanner, text)
     }
   }
@@ -245,7 +257,7 @@ export class Recoloring {
   /** Null when its own colours stay. */
   private shading(value: PdfDict, data?: Uint8Array): SavedObject | null {
     const spaces = this.spacesFor(value)
-    const conversion = spaces.conversionOf(value.get('ColorSpace'))
+    const conversion = spaces.conversionOf(this.remapped.get(value) ?? value.get('ColorSpace'))
     if (!conversion) return null
     try {
       const made = convertShading(spaces, conversion, { value, data })
@@ -261,7 +273,7 @@ export class Recoloring {
     await pause()
     const image = this.file.object(num) as Image
     const spaces = this.spacesFor(image.value)
-    const space = spaceOfImage(this.file, image)
+    const space = this.remapped.get(image.value) ?? spaceOfImage(this.file, image)
     const conversion = spaces.conversionOf(space)
     if (!conversion) {
       if (spaces.changes(space)) this.tally.changed.picture++

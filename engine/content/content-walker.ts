@@ -79,6 +79,13 @@ export function colorSpaceOf(file: EditedFile, content: Content, name: string): 
   return file.resolve(resourceOf(file, content, 'ColorSpace', name)) ?? FAMILY_NAMES[name] ?? name
 }
 
+/** The space that the resources put in the place of a device space (ISO 32000-1, 8.6.5.6). */
+export function remappedSpace(file: EditedFile, content: Content, space: PdfValue): PdfValue {
+  const found = file.resolve(space)
+  const [, device] = /^\/Device(\w+)$/.exec(typeof found === 'string' ? found : '') ?? []
+  return (device && file.dict(content.resources.get('ColorSpace')).get(`Default${device}`)) || space
+}
+
 /**
  * One walker visits a form, pattern or font once for each size, line width and pair of colour spaces
  * that it is painted with. Take a new walker for each page to learn what each page uses.

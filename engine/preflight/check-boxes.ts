@@ -3,7 +3,7 @@ import { FIELD_FLAGS } from '../../common/forms/form-types'
 import { circle } from '../fields/widget-frame'
 import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict, PdfValue } from '../file/pdf-syntax'
-import { type Copy, nameOf } from './copy'
+import { type Copy, nameOf, textOf } from './copy'
 
 const { RADIO, PUSHBUTTON } = FIELD_FLAGS
 
@@ -49,13 +49,15 @@ function drawState(file: EditedFile, widget: PdfDict, isRadio: boolean, isOn: bo
       : `${numbers(inset, inset, w - 2 * inset, h - 2 * inset)} re`
   const look = file.dict(widget.get('MK'))
   const [background, border] = ['BG', 'BC'].map(key => fillColor(file.numbers(look.get(key))))
+  const appearance = textOf(file, file.inherited(widget, 'DA'))
+  const [ink = '0 g'] = appearance.match(/([\d.]+\s+)+(g|rg|k)\b/) ?? []
   const lines: string[] = []
   if (background) lines.push(background, `${outline(0)} f`)
   if (border) lines.push(`${border.toUpperCase()} 1 w`, `${outline(0.5)} S`)
-  if (isOn && isRadio) lines.push('0 0 0 rg', `${circle(w / 2, h / 2, 0.22 * side)} f`)
+  if (isOn && isRadio) lines.push(ink, `${circle(w / 2, h / 2, 0.22 * side)} f`)
   else if (isOn)
     lines.push(
-      '0 0 0 RG',
+      ink.toUpperCase(),
       `${numbers(0.12 * side)} w 1 J 1 j`,
       `${numbers(0.2 * w, 0.52 * h)} m ${numbers(0.42 * w, 0.28 * h)} l ${numbers(0.8 * w, 0.75 * h)} l S`
     )

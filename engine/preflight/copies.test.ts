@@ -316,6 +316,22 @@ for (const [std, version, images] of [
     }
   )
 
+test('a check mark that is drawn anew keeps its colour', async () => {
+  const states = '/AS/Yes/AP<</N<</Yes 6 0 R>>>>'
+  const { bytes } = await printShop(
+    {
+      page: '/Annots[5 0 R]',
+      objects: [
+        `<</Subtype/Widget/FT/Btn/F 4/Rect[0 0 50 50]/DA(/ZaDb 0 Tf 1 0 0 rg)${states}>>`,
+        form('BT /ZaDb 12 Tf (4) Tj ET')
+      ]
+    },
+    'X-4'
+  )
+  const [red, green] = colorAt(bytes, 21, 35)
+  assert.ok(red > 200 && green < 80, `${red} ${green}`)
+})
+
 test('a page whose picture may be wrong is named', async () => {
   const group = (flags: string) => `/Group<</S/Transparency${flags}>>`
   const changes = async (flags: string) => {
