@@ -4,7 +4,7 @@ import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { Phrase } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
 import { linesOf, readsFromRight, textOfWords } from './lines'
-import type { ColumnInfo } from './model'
+import type { ColumnInfo, TextLine } from './model'
 
 /** A part of the page that is read from top to bottom. */
 export interface Region<Box> {
@@ -23,6 +23,9 @@ const MOST_GUTTERS = 3
  */
 const EMPTY_SHARES = [0.15, 0.05, 0.35]
 
+/** The share of the page's width that a column of another kind than the text may have. */
+const NARROWEST_SIDEBAR = 0.06
+
 const isPhrase = (item: Rect): item is Phrase => 'words' in item
 
 /** The regions in reading order. Tables and pictures go along as `boxes`. */
@@ -40,13 +43,21 @@ export function splitColumns<Box extends Rect>(
   for (const share of EMPTY_SHARES) {
     const gutters = findGutters(phrases, extent, body, share)
     if (!gutters.length || gutters.length > MOST_GUTTERS) continue
-    const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl)
+    const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl, areProse)
     if (regions.some(({ cols }) => cols)) return regions
   }
-  return whole
+  const [gutter, another] = findGutters(phrases, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
+  if (!gutter || another) return whole
+  return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
 }
 
-function findGutters(phrases: Phrase[], { x: left, w: span }: Rect, body: number, share: number) {
+function findGutters(
+  phrases: Phrase[],
+  { x: left, w: span }: Rect,
+  body: number,
+  share: number,
+  narrowest = 0.2
+) {
   const profile = new Float32Array(Math.ceil(span) + 2)
   for (const { x, w, h, size } of phrases) {
     if (w > 0.7 * span || Math.abs(size - body) > 0.35 * body) continue
@@ -56,7 +67,11 @@ function findGutters(phrases: Phrase[], { x: left, w: span }: Rect, body: number
   const gutters: Span[] = []
   for (let from = 0, to = 0; from < profile.length; from = ++to) {
     while (profile[to] <= empty) to++
-    if (to - from >= Math.max(7, 0.7 * body) && from > 0.2 * span && to < 0.8 * span)
+    if (
+      to - from >= Math.max(7, 0.7 * body) &&
+      from > narrowest * span &&
+      to < (1 - narrowest) * span
+    )
       gutters.push([left + from, left + to])
   }
   return gutters
@@ -67,7 +82,8 @@ function regionsOf<Box extends Rect>(
   extent: Rect,
   gutters: Span[],
   body: number,
-  rtl: boolean
+  rtl: boolean,
+  areColumns: (parts: Column[]) => boolean
 ): Region<Box>[] {
   const edges = [extent.x, ...gutters.flat(), rightOf(extent)]
   const columns = Array.from({ length: gutters.length + 1 }, (_, k) =>
@@ -101,7 +117,7 @@ function regionsOf<Box extends Rect>(
       left,
       right
     }))
-    if (parts.every(part => isProse(part.phrases, part.right - part.left))) {
+    if (areColumns(parts)) {
       for (const [col, { left, right, ...part }] of (rtl ? parts.reverse() : parts).entries())
         regions.push({ ...part, cols: { band, n: parts.length, col, left, right } })
       continue
@@ -111,6 +127,28 @@ function regionsOf<Box extends Rect>(
     regions.push(region([...before.phrases, ...before.boxes, ...items]))
   }
   return regions
+}
+
+interface Column {
+  phrases: Phrase[]
+  left: number
+  right: number
+}
+
+const areProse = (columns: Column[]) =>
+  columns.every(({ phrases, left, right }) => isProse(phrases, right - left))
+
+/** In ems: cells of one row are no further apart in height. */
+const ROW_TOLERANCE = 0.35
+
+/** Whether the lines of two columns don't stand in rows, as those of a sidebar beside a text. */
+function areIndependent(columns: Column[]): boolean {
+  const lines = columns.map(({ phrases }) => linesOf(phrases))
+  const [few, many] = lines.sort((a, b) => a.length - b.length)
+  if (few.length < LEAST_LINES) return false
+  const isInRow = ({ base, size }: TextLine) =>
+    many.some(other => Math.abs(other.base - base) < ROW_TOLERANCE * size)
+  return few.filter(isInRow).length < 0.8 * few.length
 }
 
 /** Tells a column of running text from a column of a table. */

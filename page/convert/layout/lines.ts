@@ -89,7 +89,7 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
   const found = [...lines]
   const mend = (i: number, other?: TextLine) => {
     const line = found[i]
-    if (line.cells.length < 2 || other?.cells.length !== 1 || !hasEvenGaps(line)) return
+    if (isInOnePiece(line) || !other || !isInOnePiece(other) || !hasEvenGaps(line)) return
     const isClose = Math.abs(line.base - other.base) < 2 * line.size
     const isFlush = Math.abs(rightOf(line) - rightOf(other)) < 1.5
     if (!isClose || !isFlush || Math.abs(line.x - other.x) > 2 * line.size) return
@@ -101,16 +101,22 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
   return found
 }
 
+/** Alone at the start of a line: a bullet or a number, behind which the text has a place of its own. */
+const isMarker = (text: string) => /^([^\p{L}\d]|\d{1,3}[.)])$/u.test(text)
+
+const isInOnePiece = ({ cells }: TextLine) =>
+  cells.length === 1 || (cells.length === 2 && isMarker(cells[0].text))
+
 function hasEvenGaps({ cells, size }: TextLine): boolean {
-  const words = cells.flatMap(cell => cell.words)
+  const all = cells.flatMap(cell => cell.words)
+  const words = isMarker(all[0].text) ? all.slice(1) : all
   const gaps = words
     .slice(1)
     .flatMap((word, i) => (word.spaced ? word.x - rightOf(words[i]) : []))
     .sort((a, b) => a - b)
-  // A table's rows have figures, and wider gaps.
+  // A table's rows have figures.
   const isText = words.filter(({ text }) => /\p{L}/u.test(text)).length > 0.8 * words.length
-  const widest = Math.min(4 * size, 1.5 * gaps[0] + size / 5)
-  return isText && gaps.length > 1 && gaps.at(-1)! < widest
+  return isText && gaps.length > 0 && gaps.at(-1)! < Math.min(10 * size, 1.5 * gaps[0] + size / 5)
 }
 
 export function textOfWords(words: Word[]): string {

@@ -152,9 +152,10 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       isLarge: line.size > 1.3 * body
     }
     // The rows of a table that goes on are no header.
-    const isInTable = rules.some(
+    const crossing = rules.filter(
       ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
     )
+    const isInTable = new Set(crossing.map(({ x }) => Math.round(x))).size > 1
     return isInBand(candidate, WIDEST_BAND) && !isInTable ? candidate : []
   })
 }
