@@ -92,7 +92,7 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
     if (isInOnePiece(line) || !other || !isInOnePiece(other) || !hasEvenGaps(line)) return
     const isClose = Math.abs(line.base - other.base) < 2 * line.size
     const isFlush = Math.abs(rightOf(line) - rightOf(other)) < 1.5
-    if (!isClose || !isFlush || Math.abs(line.x - other.x) > 2 * line.size) return
+    if (!isClose || !isFlush || Math.abs(line.x - other.x) > 3 * line.size) return
     const cell = cellOf(line.phrases.toSorted((a, b) => a.x - b.x))
     found[i] = { ...line, text: cell.text, cells: [cell] }
   }
