@@ -213,6 +213,15 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ]
   ],
   [
+    'letter boxes in groups under one caption',
+    ({ text, box }) => {
+      text('Account number', 72, 96)
+      for (const x of [72, 150]) for (let i = 0; i < 4; i++) box(x + 14 * i, 100, 14, 20)
+      text('-', 137, 114)
+    },
+    ['text Account number', 'text Account number 2']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

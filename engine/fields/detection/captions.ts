@@ -130,7 +130,9 @@ export class Captions {
       if (gap < -SLACK || gap > reach || this.isRuleBetween(caption, box, SLACK)) return []
       const misfit = misfitOf(caption, box)
       const long = caption.text.length > LONGEST ? 6 : 0
-      return misfit > 12 ? [] : { caption, cost: 2 + gap / 2 + misfit / 10 + long }
+      const shared = Math.min(rightOf(caption), rightOf(box)) - Math.max(caption.x, box.x)
+      const isOver = misfit <= 12 || shared >= Math.min(caption.w, box.w) / 2
+      return isOver ? { caption, cost: 2 + gap / 2 + misfit / 10 + long } : []
     })
   }
 

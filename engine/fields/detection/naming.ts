@@ -139,9 +139,11 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
   }
 }
 
-function isBehind({ rect: first }: Spot, { rect: second }: Spot): boolean {
+function isBehind({ rect: first, maxLen }: Spot, { rect: second }: Spot): boolean {
   const gap = second.x - rightOf(first)
-  return Math.abs(bottomOf(first) - bottomOf(second)) <= SLACK && gap >= -SLACK && gap <= 20
+  // Letter boxes stand in groups.
+  const isNear = gap >= -SLACK && gap <= (maxLen ? 60 : 20)
+  return isNear && Math.abs(bottomOf(first) - bottomOf(second)) <= SLACK
 }
 
 /** Further places behind or under a named one take its name and the next number. */
