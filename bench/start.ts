@@ -15,7 +15,7 @@ const TURNS = 5
 const SCREEN = { w: 1600, h: 1000 }
 /** The colour of the first page, as the screen stores it. */
 const MAGENTA = Buffer.from([255, 0, 255])
-/** The first start makes the browser's profile and installs the program in it. */
+/** The first start makes the browser's profile and fills its cache. */
 const FIRST_STAY_MS = 8000
 const STAY_MS = 500
 const LONGEST_MS = 30_000
@@ -49,7 +49,7 @@ export async function start({ folder, file }: Bench): Promise<Figure[]> {
       DISPLAY: `:${Number(display)}`,
       WAYLAND_DISPLAY: '',
       VELLUMORA_USERDATA: join(folder, 'start'),
-      // The installed program's launchers stay out of the user's menu.
+      // The program's entry stays out of the user's menu.
       HOME: folder,
       XDG_DATA_HOME: folder
     }
