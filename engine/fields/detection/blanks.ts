@@ -4,7 +4,7 @@ import type { EngineHost } from '../../host'
 import type { Rect } from '../../types'
 import { widgetRect } from '../form-logic'
 import { openForm } from '../open-form'
-import { Captions, phrasesBetween } from './captions'
+import { captionsOf, phrasesBetween } from './captions'
 import { cellSpots } from './cell-blanks'
 import { readDrawing } from './drawing'
 import type { Blank } from './labels'
@@ -42,7 +42,8 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
     taken.push(rect)
     kept.push(spot)
   }
-  const blanks = nameSpots(kept, new Captions(phrases, rules, kept, drawing.w), cells)
+  const captions = { all: captionsOf(phrases), rules, spots: kept, pageWidth: drawing.w }
+  const blanks = nameSpots(kept, captions, cells)
   return inRows(blanks, blank => blank.rect)
 }
 

@@ -54,130 +54,133 @@ interface Search {
   fits?: (caption: Caption) => boolean
 }
 
-export class Captions {
-  readonly all: Caption[]
+/** A page's captions, and what stands among them. */
+export interface Captions {
+  all: Caption[]
+  rules: Rules
+  spots: Spot[]
+  pageWidth: number
+}
 
-  constructor(
-    phrases: Phrase[],
-    private rules: Rules,
-    private spots: Spot[],
-    private pageWidth: number
-  ) {
-    const turned = phrases.filter(({ angle }) => angle)
-    const isSideways = 2 * turned.length > phrases.length
+export function captionsOf(phrases: Phrase[]): Caption[] {
+  const turned = phrases.filter(({ angle }) => angle)
+  const isSideways = 2 * turned.length > phrases.length
+  return phrases.flatMap(phrase => {
     // Text up the side of a table names none of its cells.
-    this.all = phrases.flatMap(phrase => {
-      if (!!phrase.angle !== isSideways) return []
-      const text = textOf(phrase)
-      if (!/[\p{L}\p{N}]/u.test(text)) return []
-      return Object.assign(phrase, { text, telling: isTelling(text), rtl: hasRightToLeft(text) })
-    })
-  }
+    if (!!phrase.angle !== isSideways) return []
+    const text = textOf(phrase)
+    if (!/[\p{L}\p{N}]/u.test(text)) return []
+    return Object.assign(phrase, { text, telling: isTelling(text), rtl: hasRightToLeft(text) })
+  })
+}
 
-  /** The nearest one on this side, on the same line. Text behind a rule belongs to something else. */
-  beside(
-    box: Rect,
-    side: 'left' | 'right',
-    { reach, overRules = 0, fits }: Search = {}
-  ): { caption: Caption; gap: number } | null {
-    let best: { caption: Caption; gap: number } | null = null
-    let least = Infinity
-    for (const caption of this.all) {
-      const gap = side === 'left' ? box.x - rightOf(caption) : caption.x - rightOf(box)
-      const farthest = reach ?? (/[:?]$/.test(caption.text) ? BESIDE_WITH_COLON : BESIDE)
-      if (gap < -SLACK || gap > farthest || !isLevelWith(box, caption)) continue
-      const out = Math.max(0, box.y - caption.y, bottomOf(caption) - bottomOf(box))
-      if (gap + 3 * out >= least - 0.5 || (fits && !fits(caption))) continue
-      least = gap + 3 * out
-      best = { caption, gap }
-    }
-    if (!best || best.gap <= overRules) return best
-    const [from, to] =
-      side === 'left' ? [rightOf(best.caption), box.x] : [rightOf(box), best.caption.x]
-    const middle = box.y + box.h / 2
-    const isWalled = this.rules.down.some(
-      rule => rule.at > from + 1.5 && rule.at < to - 1.5 && rule.from < middle && rule.to > middle
-    )
-    return isWalled ? null : best
+/** The nearest one on this side, on the same line. Text behind a rule belongs to something else. */
+export function captionBeside(
+  captions: Captions,
+  box: Rect,
+  side: 'left' | 'right',
+  { reach, overRules = 0, fits }: Search = {}
+): { caption: Caption; gap: number } | null {
+  let best: { caption: Caption; gap: number } | null = null
+  let least = Infinity
+  for (const caption of captions.all) {
+    const gap = side === 'left' ? box.x - rightOf(caption) : caption.x - rightOf(box)
+    const farthest = reach ?? (/[:?]$/.test(caption.text) ? BESIDE_WITH_COLON : BESIDE)
+    if (gap < -SLACK || gap > farthest || !isLevelWith(box, caption)) continue
+    const out = Math.max(0, box.y - caption.y, bottomOf(caption) - bottomOf(box))
+    if (gap + 3 * out >= least - 0.5 || (fits && !fits(caption))) continue
+    least = gap + 3 * out
+    best = { caption, gap }
   }
+  if (!best || best.gap <= overRules) return best
+  const [from, to] =
+    side === 'left' ? [rightOf(best.caption), box.x] : [rightOf(box), best.caption.x]
+  const middle = box.y + box.h / 2
+  const isWalled = captions.rules.down.some(
+    rule => rule.at > from + 1.5 && rule.at < to - 1.5 && rule.from < middle && rule.to > middle
+  )
+  return isWalled ? null : best
+}
 
-  isSpotBetween(box: Rect, caption: Rect): boolean {
-    const [from, to] = [Math.min(rightOf(box), rightOf(caption)), Math.max(box.x, caption.x)]
-    return this.spots.some(
-      ({ rect }) => rect.x >= from - 1 && rightOf(rect) <= to + 1 && isLevelWith(rect, caption)
-    )
-  }
+export function isSpotBetween(captions: Captions, box: Rect, caption: Rect): boolean {
+  const [from, to] = [Math.min(rightOf(box), rightOf(caption)), Math.max(box.x, caption.x)]
+  return captions.spots.some(
+    ({ rect }) => rect.x >= from - 1 && rightOf(rect) <= to + 1 && isLevelWith(rect, caption)
+  )
+}
 
-  private isRuleBetween(upper: Rect, lower: Rect, margin = 0): boolean {
-    const [from, to] = [bottomOf(upper), lower.y - margin]
-    const x = Math.max(upper.x, lower.x) + Math.min(upper.w, lower.w) / 2
-    return this.rules.across.some(
-      rule => rule.at > from && rule.at < to && rule.from < x && rule.to > x
-    )
-  }
+function isRuleBetween(captions: Captions, upper: Rect, lower: Rect, margin = 0): boolean {
+  const [from, to] = [bottomOf(upper), lower.y - margin]
+  const x = Math.max(upper.x, lower.x) + Math.min(upper.w, lower.w) / 2
+  return captions.rules.across.some(
+    rule => rule.at > from && rule.at < to && rule.from < x && rule.to > x
+  )
+}
 
-  /** Whether a line runs along its top, as on boxes and cells. */
-  isClosed({ x, y, w }: Rect): boolean {
-    const middle = x + w / 2
-    return this.rules.across.some(
-      ({ at, from, to }) => Math.abs(at - y) <= SLACK && from < middle && to > middle
-    )
-  }
+/** Whether a line runs along its top, as on boxes and cells. */
+export function isClosed(captions: Captions, { x, y, w }: Rect): boolean {
+  const middle = x + w / 2
+  return captions.rules.across.some(
+    ({ at, from, to }) => Math.abs(at - y) <= SLACK && from < middle && to > middle
+  )
+}
 
-  over(box: Rect, reach = OVER): { caption: Caption; cost: number }[] {
-    return this.all.flatMap(caption => {
-      const gap = box.y - bottomOf(caption)
-      if (gap < -SLACK || gap > reach || this.isRuleBetween(caption, box, SLACK)) return []
-      const misfit = misfitOf(caption, box)
-      const long = caption.text.length > LONGEST ? 6 : 0
-      const shared = Math.min(rightOf(caption), rightOf(box)) - Math.max(caption.x, box.x)
-      const isOver = misfit <= 12 || shared >= Math.min(caption.w, box.w) / 2
-      return isOver ? { caption, cost: 2 + gap / 2 + misfit / 10 + long } : []
-    })
-  }
+export function captionsOver(
+  captions: Captions,
+  box: Rect,
+  reach = OVER
+): { caption: Caption; cost: number }[] {
+  return captions.all.flatMap(caption => {
+    const gap = box.y - bottomOf(caption)
+    if (gap < -SLACK || gap > reach || isRuleBetween(captions, caption, box, SLACK)) return []
+    const misfit = misfitOf(caption, box)
+    const long = caption.text.length > LONGEST ? 6 : 0
+    const shared = Math.min(rightOf(caption), rightOf(box)) - Math.max(caption.x, box.x)
+    const isOver = misfit <= 12 || shared >= Math.min(caption.w, box.w) / 2
+    return isOver ? { caption, cost: 2 + gap / 2 + misfit / 10 + long } : []
+  })
+}
 
-  under(box: Rect): { caption: Caption; cost: number }[] {
-    // Under a line right across the page stands the next heading, not a caption.
-    if (box.w > 0.8 * this.pageWidth) return []
-    return this.all.flatMap(caption => {
-      const gap = caption.y - bottomOf(box)
-      const middle = caption.x + caption.w / 2
-      const isWithin = middle > box.x && middle < rightOf(box) && caption.w <= box.w + 12
-      if (gap < -SLACK || gap > UNDER || !isWithin) return []
-      return { caption, cost: 2 + gap / 2 + misfitOf(caption, box) / 10 }
-    })
-  }
+export function captionsUnder(captions: Captions, box: Rect): { caption: Caption; cost: number }[] {
+  // Under a line right across the page stands the next heading, not a caption.
+  if (box.w > 0.8 * captions.pageWidth) return []
+  return captions.all.flatMap(caption => {
+    const gap = caption.y - bottomOf(box)
+    const middle = caption.x + caption.w / 2
+    const isWithin = middle > box.x && middle < rightOf(box) && caption.w <= box.w + 12
+    if (gap < -SLACK || gap > UNDER || !isWithin) return []
+    return { caption, cost: 2 + gap / 2 + misfitOf(caption, box) / 10 }
+  })
+}
 
-  /** With the lines before and behind it, where they go on. */
-  whole(caption: Caption): string {
-    const lines = [caption]
-    const isFree = (line: Caption) => !line.spot && !lines.includes(line)
-    while (lines.length < MOST_LINES) {
-      const above = this.all.find(line => isFree(line) && this.goesOn(line, lines[0]))
-      const below = this.all.find(line => isFree(line) && this.goesOn(lines.at(-1)!, line))
-      if (above) lines.unshift(above)
-      if (below) lines.push(below)
-      if (!above && !below) break
-    }
-    for (const line of lines) {
-      line.spot ??= caption.spot
-      line.isUsed = true
-    }
-    return lines.map(({ text }) => text).join(' ')
+/** With the lines before and behind it, where they go on. */
+export function wholeCaption(captions: Captions, caption: Caption): string {
+  const lines = [caption]
+  const isFree = (line: Caption) => !line.spot && !lines.includes(line)
+  while (lines.length < MOST_LINES) {
+    const above = captions.all.find(line => isFree(line) && goesOn(captions, line, lines[0]))
+    const below = captions.all.find(line => isFree(line) && goesOn(captions, lines.at(-1)!, line))
+    if (above) lines.unshift(above)
+    if (below) lines.push(below)
+    if (!above && !below) break
   }
+  for (const line of lines) {
+    line.spot ??= caption.spot
+    line.isUsed = true
+  }
+  return lines.map(({ text }) => text).join(' ')
+}
 
-  /** Whether a line ends only because the next word had no room on it. */
-  private goesOn(upper: Caption, lower: Caption): boolean {
-    const step = lower.base - upper.base
-    if (step < 0.5 * upper.size || step > 1.4 * upper.size || /[:?.]$/.test(upper.text))
-      return false
-    const [last, first] = [upper.words.at(-1)!, lower.words[0]]
-    const isAlike =
-      first.text.startsWith('(') ||
-      (last.look.b === first.look.b && Math.abs(last.look.size - first.look.size) < 1)
-    const isFull = upper.w + first.w >= lower.w || first.text.startsWith('(')
-    return isAlike && isFull && misfitOf(upper, lower) < 3 && !this.isRuleBetween(upper, lower)
-  }
+/** Whether a line ends only because the next word had no room on it. */
+function goesOn(captions: Captions, upper: Caption, lower: Caption): boolean {
+  const step = lower.base - upper.base
+  if (step < 0.5 * upper.size || step > 1.4 * upper.size || /[:?.]$/.test(upper.text)) return false
+  const [last, first] = [upper.words.at(-1)!, lower.words[0]]
+  const isAlike =
+    first.text.startsWith('(') ||
+    (last.look.b === first.look.b && Math.abs(last.look.size - first.look.size) < 1)
+  const isFull = upper.w + first.w >= lower.w || first.text.startsWith('(')
+  return isAlike && isFull && misfitOf(upper, lower) < 3 && !isRuleBetween(captions, upper, lower)
 }
 
 /** How far two boxes are from lining up at the left, in the middle or at the right. */

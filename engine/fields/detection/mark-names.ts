@@ -1,5 +1,12 @@
 // The captions of boxes and circles to tick, and the questions that they answer.
-import type { Caption, Captions } from './captions'
+import {
+  type Caption,
+  type Captions,
+  captionBeside,
+  captionsOver,
+  isSpotBetween,
+  wholeCaption
+} from './captions'
 import { cleanCaption, cleanLabel } from './labels'
 import type { Names, Spot } from './spots'
 import { around, BEFORE_TABLE, type Cell, headersOf } from './table-headers'
@@ -16,8 +23,13 @@ export function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Nam
   for (const row of rowsOf(marks)) {
     const ways = (['right', 'left'] as const).map(side => {
       const found = row.map(({ rect }) => {
-        const next = captions.beside(rect, side, side === 'right' ? { reach: BEHIND_MARK } : {})
-        return next && captions.isSpotBetween(rect, next.caption) ? null : next
+        const next = captionBeside(
+          captions,
+          rect,
+          side,
+          side === 'right' ? { reach: BEHIND_MARK } : {}
+        )
+        return next && isSpotBetween(captions, rect, next.caption) ? null : next
       })
       const cost = found.reduce(
         (sum, next) => sum + (next ? Math.min(next.gap, BEHIND_MARK) : MISSING),
@@ -33,7 +45,7 @@ export function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Nam
   for (const caption of captions.all) {
     const { spot } = caption
     if (spot && spot.kind !== 'text' && !choices.has(spot))
-      choices.set(spot, cleanCaption(captions.whole(caption)))
+      choices.set(spot, cleanCaption(wholeCaption(captions, caption)))
   }
   for (const mark of inRows(marks, ({ rect }) => rect)) {
     if (choices.has(mark)) continue
@@ -41,7 +53,7 @@ export function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Nam
     const header = frame && headersOf(frame, captions, cells).join(' ').trim()
     // Over a column of round buttons stands their question, over a row of them the answers.
     const isAnswer = mark.kind === 'check' || marks.some(other => isBesideMark(other, mark))
-    const over = header || !isAnswer ? undefined : captions.over(mark.rect)[0]?.caption
+    const over = header || !isAnswer ? undefined : captionsOver(captions, mark.rect)[0]?.caption
     if (over) over.spot ??= mark
     // In a column, the words over the first mark are for all.
     const above = [...choices.keys()].findLast(({ rect }) => {
@@ -80,11 +92,10 @@ export function nameGroups(marks: Spot[], captions: Captions, names: Names): voi
 export function questionOf({ rect }: Spot, captions: Captions): string {
   const isFree = ({ spot, telling }: Caption) => !spot && telling
   const { reach } = BEFORE_TABLE
-  const before = captions.beside(rect, 'left', { reach, overRules: reach, fits: isFree })
-  const over = captions
-    .over({ ...rect, w: 0 })
+  const before = captionBeside(captions, rect, 'left', { reach, overRules: reach, fits: isFree })
+  const over = captionsOver(captions, { ...rect, w: 0 })
     .filter(({ caption }) => isFree(caption))
     .sort((a, b) => a.cost - b.cost)
   const question = before?.caption ?? over[0]?.caption
-  return question ? cleanLabel(captions.whole(question)) : ''
+  return question ? cleanLabel(wholeCaption(captions, question)) : ''
 }

@@ -1,7 +1,16 @@
 // Names each place after the words that are printed for it.
 import { bottomOf, overlaps, rightOf } from '../../../common/rects'
 import type { Rect } from '../../types'
-import type { Caption, Captions } from './captions'
+import {
+  type Caption,
+  type Captions,
+  captionBeside,
+  captionsOver,
+  captionsUnder,
+  isClosed,
+  isSpotBetween,
+  wholeCaption
+} from './captions'
 import { type Blank, cleanLabel, cleanLeadIn, isTelling, kindFor, withContext } from './labels'
 import { nameGroups, nameMarks, questionOf } from './mark-names'
 import { holds, SLACK } from './rules'
@@ -55,9 +64,9 @@ export function nameSpots(spots: Spot[], captions: Captions, cells: Cell[]): Bla
 function nameRest(places: Spot[], captions: Captions, names: Names): void {
   for (const spot of places) {
     if (names.get(spot) || !spot.frame) continue
-    const caption = captions.beside(spot.frame, 'left', BEFORE_TABLE)?.caption
+    const caption = captionBeside(captions, spot.frame, 'left', BEFORE_TABLE)?.caption
     if (caption && !caption.spot && !caption.isUsed)
-      names.set(spot, cleanLabel(captions.whole(caption)))
+      names.set(spot, cleanLabel(wholeCaption(captions, caption)))
   }
 }
 
@@ -105,23 +114,26 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     const own: typeof pairs = []
     for (const side of ['left', 'right'] as const) {
       const fits = ({ rtl }: Caption) => rtl === (side === 'right')
-      const next = captions.beside(box, side, { fits, reach: spot.frame && BEFORE_TABLE.reach })
-      if (!next || captions.isSpotBetween(box, next.caption)) continue
+      const next = captionBeside(captions, box, side, {
+        fits,
+        reach: spot.frame && BEFORE_TABLE.reach
+      })
+      if (!next || isSpotBetween(captions, box, next.caption)) continue
       const { caption, gap } = next
       own.push({ spot, caption, cost: /[:?]$/.test(caption.text) ? gap / 30 : gap / 8 })
     }
     if (!spot.frame && !spot.room) {
-      const behind = captions.beside(box, 'right', { reach: BEHIND_GAP })
+      const behind = captionBeside(captions, box, 'right', { reach: BEHIND_GAP })
       if (behind) own.push({ spot, caption: behind.caption, cost: LAST_CHOICE })
     }
     // Words belong to the line over them and to the box under them.
-    const [under, over] = captions.isClosed(box) ? [3, 0] : [0, 3]
-    const below = captions.under(box)
+    const [under, over] = isClosed(captions, box) ? [3, 0] : [0, 3]
+    const below = captionsUnder(captions, box)
     for (const { caption, cost } of below)
       if (!caption.spot) own.push({ spot, caption, cost: cost + under })
     // Under a heading, a line is mostly an ornament.
     if (own.length || below.length || !spot.room)
-      for (const { caption, cost } of captions.over(box))
+      for (const { caption, cost } of captionsOver(captions, box))
         if (!caption.spot) own.push({ spot, caption, cost: cost + over })
     pairs.push(...own)
   }
@@ -134,7 +146,7 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     chosen.set(spot, caption)
   }
   for (const [spot, caption] of chosen) {
-    const text = captions.whole(caption)
+    const text = wholeCaption(captions, caption)
     names.set(spot, spot.frame ? cleanLabel(text) : cleanLeadIn(text))
   }
 }
@@ -216,5 +228,5 @@ function sectionOf(own: Caption, captions: Captions): string {
       y + h > own.y - SECTION
   )
   const [heading] = above.sort((a, b) => b.y - a.y)
-  return heading ? cleanLabel(captions.whole(heading)) : ''
+  return heading ? cleanLabel(wholeCaption(captions, heading)) : ''
 }

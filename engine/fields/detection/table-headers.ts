@@ -3,7 +3,7 @@ import { hasRightToLeft, isMostlyRightToLeft } from '../../../common/bidi'
 import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../common/rects'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
-import type { Caption, Captions } from './captions'
+import { type Caption, type Captions, captionBeside, captionsOver, wholeCaption } from './captions'
 import { type Char, charsInside } from './drawing'
 import { cleanCellLabel, cleanLabel, isTelling, textOf } from './labels'
 import { type Frame, holds, SLACK } from './rules'
@@ -158,14 +158,17 @@ export function headersOf(
   cells: Cell[]
 ): [row: string, column: string] {
   const [row, column] = [rowHeader(cells, frame), columnHeader(cells, frame)]
-  const wordsOf = (caption?: Caption) => (caption ? cleanLabel(captions.whole(caption)) : '')
+  const wordsOf = (caption?: Caption) =>
+    caption ? cleanLabel(wholeCaption(captions, caption)) : ''
   const before = () =>
-    captions.beside(row.last, cells[0].rtl ? 'right' : 'left', BEFORE_TABLE)?.caption
+    captionBeside(captions, row.last, cells[0].rtl ? 'right' : 'left', BEFORE_TABLE)?.caption
   const rowText = row.text || wordsOf(before()) || row.mark
   const isAlone = !cells.some(cell => cell !== frame && isOnRow(cell, frame))
   const columnText = column.text || column.mark
   if (columnText || (rowText && isAlone)) return [rowText, columnText]
-  const over = captions.over(column.last, OVER_TABLE).filter(({ caption }) => !caption.spot)
+  const over = captionsOver(captions, column.last, OVER_TABLE).filter(
+    ({ caption }) => !caption.spot
+  )
   return [rowText, wordsOf(over.sort((a, b) => a.cost - b.cost)[0]?.caption)]
 }
 
