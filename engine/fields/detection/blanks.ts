@@ -34,17 +34,18 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   // Where two overlap, the surer kind comes first and stays.
   const found = [...marks, ...cellSpots(cells, drawing.w), ...lines]
   if (!found.length) return []
-  const taken = widgetRects(host, id, page)
-  const kept: Spot[] = []
+  const spots: Spot[] = []
   for (const spot of found) {
-    const { rect } = spot
-    if (Math.min(rect.w, rect.h) < 4 || taken.some(other => collides(other, rect))) continue
-    taken.push(rect)
-    kept.push(spot)
+    const isSmall = Math.min(spot.rect.w, spot.rect.h) < 4
+    if (!isSmall && !spots.some(({ rect }) => collides(rect, spot.rect))) spots.push(spot)
   }
-  const captions = { all: captionsOf(phrases), rules, spots: kept, pageWidth: drawing.w }
-  const blanks = nameSpots(kept, captions, cells)
-  return inRows(blanks, blank => blank.rect)
+  const captions = { all: captionsOf(phrases), rules, spots, pageWidth: drawing.w }
+  // Places that have a field keep their captions from naming others.
+  const taken = widgetRects(host, id, page)
+  const free = nameSpots(spots, captions, cells).filter(
+    ({ rect }) => !taken.some(widget => collides(widget, rect))
+  )
+  return inRows(free, blank => blank.rect)
 }
 
 /** Places on lines that follow each other closely graze each other, and both are wanted. */
