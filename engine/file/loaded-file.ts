@@ -7,7 +7,8 @@ import type { FileVersion } from './file-version'
 import { FULL, NO_SECURITY } from './file-writer'
 import { fullSave } from './full-save'
 import { withDifferences } from './object-diff'
-import { pageFacts, readBack } from './read-back'
+import type { PageFacts } from './page-facts'
+import { readBack } from './read-back'
 import { openSaved, SavedFile } from './saved-file'
 
 const OBJECTS_AT_A_TIME = 200
@@ -83,6 +84,11 @@ export class LoadedFile {
     return num > 0 && num < this.objectCount
   }
 
+  /** Whether PDFium has only read this file since it was loaded. */
+  isJust(file: FileVersion): boolean {
+    return !this.mayBeChanged && this.file === file
+  }
+
   /** The document as a file: this one, with the changes made through PDFium appended. */
   withChanges(): FileVersion {
     const { host, file, docPtr, password } = this
@@ -94,15 +100,15 @@ export class LoadedFile {
 }
 
 /**
- * A file without what is deleted or superseded, read back. It is to have the these pages, or those that it
- * had before.
+ * A file without what is deleted or superseded, read back. It is to have these pages, or those that it had
+ * before.
  */
 export function compacted(
   host: EngineHost,
   file: Uint8Array | FileVersion,
   password: string,
   decrypt = false,
-  pages = withTempDoc(host, file, password, docPtr => pageFacts(host, docPtr))
+  pages?: PageFacts
 ): Uint8Array<ArrayBuffer> {
   const flags = decrypt ? NO_SECURITY : FULL
   return readBack(host, password, { pages, file }, [

@@ -4,8 +4,9 @@ import { after, test } from 'node:test'
 import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
+import { pageFacts } from './page-facts'
 import { toBytes, toText } from './pdf-syntax'
-import { mustSayAllOf, pageFacts, readBack } from './read-back'
+import { mustSayAllOf, readBack } from './read-back'
 import { openSaved, SavedFile } from './saved-file'
 
 const host = await openHost()

@@ -4,31 +4,38 @@ import { codedError } from '../layer'
 import { withTempDoc } from '../temp-doc'
 import { saysAllOf } from './file-comparison'
 import { FileVersion } from './file-version'
+import { FACTS, type PageFacts, pageFacts, storedPageFacts } from './page-facts'
 import { openSaved, type SavedFile } from './saved-file'
 
-/** For each page its size, how it is turned, and how many annotations it has; no size for a missing one. */
-export type PageFacts = number[]
-
-const FACTS = 4
-
-/** What a result is to hold: the pages as the open document has them, and all that this file says. */
+/** What a result is to hold: all that this file says, and the pages as the open document has them. */
 export interface Expected {
-  pages: PageFacts
   file: Uint8Array | FileVersion
+  /** Left out when the document is just this file. */
+  pages?: PageFacts
 }
 
-export function pageFacts({ m, mem }: EngineHost, docPtr: number): PageFacts {
-  const facts: PageFacts = []
-  const count = m.FPDF_GetPageCount(docPtr)
-  mem.with(8, ptr => {
-    for (let page = 0; page < count; page++) {
-      const isThere = m.FPDF_GetPageSizeByIndexF(docPtr, page, ptr)
-      const size = isThere ? [mem.f32(ptr), mem.f32(ptr, 1)] : [0, 0]
-      const turns = m.EPDF_GetPageRotationByIndex(docPtr, page)
-      facts.push(...size, turns, m.EPDFPage_GetAnnotCountRaw(docPtr, page))
-    }
-  })
-  return facts
+/** The first pages of a long file tell whether PDFium reads it as our own parser does. */
+const SAMPLE = 50
+
+const isSame = (a: PageFacts, b: PageFacts) =>
+  a.length === b.length && a.every((fact, i) => fact === b[i])
+
+/** Whether PDFium finds these pages in a file, of which it may look at the first only. */
+function shows(
+  host: EngineHost,
+  written: Uint8Array | FileVersion,
+  password: string,
+  expected: PageFacts,
+  most?: number
+): boolean {
+  return withTempDoc(
+    host,
+    written,
+    password,
+    docPtr =>
+      host.m.FPDF_GetPageCount(docPtr) * FACTS === expected.length &&
+      isSame(pageFacts(host, docPtr, most), expected.slice(0, most && most * FACTS))
+  )
 }
 
 /** Whether this is a sound file with the pages and annotations that it is to have. */
@@ -39,19 +46,34 @@ export function hasPages(
   expected: PageFacts
 ): boolean {
   try {
-    if (openSaved(written, password).hasMisplacedObjects()) return false
-    const found = withTempDoc(host, written, password, docPtr => pageFacts(host, docPtr))
-    return found.length === expected.length && found.every((fact, i) => fact === expected[i])
+    const isSound = !openSaved(written, password).hasMisplacedObjects()
+    return isSound && shows(host, written, password, expected)
   } catch {
     return false
   }
+}
+
+/** Whether PDFium shows the pages of the latest version in a file that says all that this one does. */
+function showsPagesOf(
+  host: EngineHost,
+  latest: SavedFile,
+  written: Uint8Array | FileVersion,
+  pages?: PageFacts
+): boolean {
+  const { bytes, password } = latest
+  const stored = storedPageFacts(latest)
+  const isPlain = !pages || isSame(stored, pages)
+  if (isPlain && shows(host, written, password, stored, SAMPLE)) return true
+  // Only PDFium knows how it reads odd pages.
+  const shown = pages ?? withTempDoc(host, bytes, password, docPtr => pageFacts(host, docPtr))
+  return shows(host, written, password, shown)
 }
 
 /** The result of the first way of writing that holds what it is to hold. */
 export function readBack(
   host: EngineHost,
   password: string,
-  { pages, file }: Expected,
+  { file, pages }: Expected,
   ways: (() => Uint8Array<ArrayBuffer> | FileVersion)[]
 ): Uint8Array<ArrayBuffer> {
   const latest = openSaved(file, password)
@@ -59,8 +81,11 @@ export function readBack(
   const tryOut = (write: (typeof ways)[number]) => {
     try {
       const written = write()
+      const saved = openSaved(written, password)
       const isWhole =
-        hasPages(host, written, password, pages) && saysAllOf(latest, openSaved(written, password))
+        !saved.hasMisplacedObjects() &&
+        saysAllOf(latest, saved) &&
+        showsPagesOf(host, latest, written, pages)
       return isWhole && written
     } catch (error) {
       cause = error

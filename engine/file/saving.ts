@@ -7,8 +7,9 @@ import type { FileVersion } from './file-version'
 import { reachable } from './full-save'
 import { compacted } from './loaded-file'
 import { withDifferences } from './object-diff'
+import { pageFacts } from './page-facts'
 import { type PdfValue, toText, writeValue } from './pdf-syntax'
-import { hasPages, pageFacts, readBack } from './read-back'
+import { hasPages, readBack } from './read-back'
 import { openSaved, type SavedFile } from './saved-file'
 
 export interface SaveOptions {
@@ -102,9 +103,10 @@ export function savedBytes(
 ): Uint8Array<ArrayBuffer> {
   if (unchecked) return host.write(host.docPtr(id))
   const file = host.version(id)
-  const { origin, pw } = host.peek(id)
+  const { origin, pw, loaded } = host.peek(id)
   const pages = () => pageFacts(host, host.docPtr(id))
-  const whole = () => compacted(host, file, pw, removeSecurity, pages())
+  const changedPages = () => (loaded.isJust(file) ? undefined : pages())
+  const whole = () => compacted(host, file, pw, removeSecurity, changedPages())
   if (removeSecurity || rewrite) return whole()
   // A repair that only served to open the file is no change.
   const { repair } = origin
@@ -120,7 +122,7 @@ export function savedBytes(
     return (repair?.damaged ?? base.bytes).copy()
   if (!incremental) return whole()
   // Each change has appended an update; what was typed and deleted again mustn't reach the disk.
-  return readBack(host, pw, { pages: pages(), file }, [
+  return readBack(host, pw, { file, pages: changedPages() }, [
     () => withDifferences(base, now, numbers),
     () => withUsedObjects(base, now, numbers)
   ])

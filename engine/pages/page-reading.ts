@@ -79,7 +79,7 @@ export function readPages(
 }
 
 /** The part of the page that is shown: a crop box may reach past the media box. */
-function shownBox(mediaBox = DEFAULT_BOX, cropBox = mediaBox): PageBox {
+export function shownBox(mediaBox = DEFAULT_BOX, cropBox = mediaBox): PageBox {
   return {
     left: Math.max(Math.min(mediaBox.left, mediaBox.right), Math.min(cropBox.left, cropBox.right)),
     bottom: Math.max(

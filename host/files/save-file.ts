@@ -192,7 +192,18 @@ class Sum {
 
 async function mustHold(path: string, wanted: Sum): Promise<void> {
   const found = new Sum()
-  for await (const block of createReadStream(path, { highWaterMark: 1 << 20 })) found.add(block)
+  const file = await open(path)
+  // A read stream would take new memory for each block, which costs more than the reading.
+  const block = Buffer.allocUnsafe(1 << 20)
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(block, 0, block.length)
+      if (!bytesRead) break
+      found.add(block.subarray(0, bytesRead))
+    }
+  } finally {
+    await file.close()
+  }
   if (found.size !== wanted.size || found.crc !== wanted.crc) throw new Error(NOT_WHOLE)
 }
 
