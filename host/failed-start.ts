@@ -3,8 +3,13 @@ import { cliJob } from './command-line'
 import { psq, runTool, type ToolError } from './system/tools'
 import { thisRun } from './this-run'
 
+let isEnding = false
+
 /** Says why, also to somebody who has started the program from a menu and sees no terminal. */
-export async function endFailedStart({ message }: Error): Promise<never> {
+export async function endFailedStart({ message }: Error): Promise<void> {
+  // Whoever waits for the window fails with it.
+  if (isEnding) return
+  isEnding = true
   console.error(message)
   const args = process.argv.slice(2)
   const isUnattended = thisRun().test || args.includes('--thumb-server') || cliJob(args, '')

@@ -114,6 +114,10 @@ function installDesktopTools() {
   const tried = join(ROOT, 'dist', 'desktop-tools-tried')
   if (!missing.length || existsSync(tried)) return
   if (installSystemPackages(missing, 'for the file dialog and the clipboard')) return
-  writeFileSync(tried, '')
+  try {
+    writeFileSync(tried, '')
+  } catch {
+    // A full disk keeps nobody from starting.
+  }
   console.error(`For the file dialog and the clipboard, please install: ${missing.join(', ')}`)
 }
