@@ -140,7 +140,7 @@ interface Room {
 }
 
 /** The most that characters are moved together, in ems, before a line had better break elsewhere. */
-const TIGHTEST = 0.05
+const TIGHTEST = 0.04
 
 /**
  * How much closer its characters must stand for each line of a paragraph to fit, in points below 0:

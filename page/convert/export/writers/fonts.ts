@@ -130,6 +130,9 @@ interface Tally {
   count: number
 }
 
+/** The characters of a script overlap, which is no spacing that another font could have. */
+const naturalWidth = ({ own, set, gaps }: Tally) => (own - set > 0.05 * gaps ? set : own)
+
 export function facesOf(sources: PageSource[]): Faces {
   const byFont = new Map<string, Tally>()
   const byLook = new Map<string, Tally>()
@@ -165,17 +168,24 @@ export function facesOf(sources: PageSource[]): Faces {
     if (common && !installed.has(common)) installed.set(common, isInstalled(common))
     const isOwn = !!common && installed.get(common)!
     const font = byFont.get(fontOf(look))
-    const ratio = isOwn ? (look.stretch ?? 100) : font ? (100 * font.own) / font.generic : 100
+    const ratio = isOwn
+      ? (look.stretch ?? 100)
+      : font
+        ? (100 * naturalWidth(font)) / font.generic
+        : 100
     const isFull = Math.abs(ratio - 100) <= NEARLY_FULL
     const scale = isFull ? 100 : Math.max(NARROWEST, Math.min(WIDEST, Math.round(ratio)))
-    const size = Math.max(1, Math.round(2 * look.size) / 2)
+    // Very narrow fonts, such as scripts, are set smaller rather than squeezed beyond reading.
+    const shrink = isOwn ? 1 : Math.min(1, ratio / NARROWEST)
+    const size = Math.max(1, Math.round(2 * look.size * shrink) / 2)
     const tally = byLook.get(keyOf(look))
     let spacing = 0
     if (tally && tally.gaps >= LEAST_SAMPLE) {
       const natural = isOwn ? (100 * tally.own) / (look.stretch ?? 100) : tally.generic
       // What the PDF adds between characters, and what makes up for another size or font.
-      const added = ((tally.set - tally.own) * look.size) / tally.gaps
-      const missing = (tally.own * look.size - (natural * size * scale) / 100) / tally.count
+      const width = isOwn ? tally.own : naturalWidth(tally)
+      const added = ((tally.set - width) * look.size) / tally.gaps
+      const missing = (width * look.size - (natural * size * scale) / 100) / tally.count
       const most = MOST_MISSING * look.size
       spacing = Math.round(20 * (added + Math.max(-most, Math.min(most, missing)))) / 20
     }
