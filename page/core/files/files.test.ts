@@ -261,6 +261,15 @@ test('the window closes only when every document may', async () => {
   assert.deepEqual([host.closed, host.settings.session], [true, ['/docs/b.pdf']])
 })
 
+test('a file that comes in while the window closes keeps it open', async () => {
+  await open('/docs/a.pdf')
+  host.files.set('/docs/late.pdf', await makePdf([{}]))
+  host.closed = false
+  const closing = closeWindow()
+  const late = app.openPath('/docs/late.pdf')
+  assert.deepEqual([await closing, host.closed, (await late)?.closed], [false, false, false])
+})
+
 test('a dialog goes with the document that it was opened over', async () => {
   const a = await open('/a.pdf')
   const b = await open('/b.pdf')
