@@ -107,7 +107,8 @@ async function readPage(
   const picture = await engine.call('pictureToRead', id, page, scale)
   signal.throwIfAborted()
   const { data, skew: slant, tilt } = picture
-  const inPixels = await recognize(data, langs, { anyWayUp: true, slant, progress, signal })
+  const how = { anyWayUp: true, slant, ppi: (scale * 72) / unit, progress, signal }
+  const inPixels = await recognize(data, langs, how)
   const centre = { x: w / 2, y: h / 2 }
   const upright = mapResult(inPixels, [w / picture.w, 0, 0, h / picture.h, 0, 0])
   const all = turned(upright, tilt, centre)

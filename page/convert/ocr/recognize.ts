@@ -4,6 +4,7 @@ import { cancelled } from '../../core/errors'
 import { appUrl, velm } from '../../core/velm'
 import { ensureLang, langPath, langUrl } from './languages'
 import type { OcrResult } from './ocr-result'
+import type { ReadOptions } from './tesseract'
 import type { OcrReply, OcrRequest } from './worker'
 
 interface Slot {
@@ -20,11 +21,7 @@ interface Call extends Pick<RecognizeOptions, 'progress'> {
   reject: (failure: unknown) => void
 }
 
-interface RecognizeOptions {
-  /** Also read a picture that lies on its side or upside down. */
-  anyWayUp?: boolean
-  /** By how many degrees the lines fall to the right: the picture is levelled before it is read. */
-  slant?: number
+interface RecognizeOptions extends ReadOptions {
   /** Told the share of the picture that has been read. */
   progress?: (share: number) => void
   /** Calls the reading off at once. */
@@ -56,11 +53,11 @@ export function recognize(
 }
 
 function read(png: Uint8Array, langs: string[], options: RecognizeOptions): Promise<OcrResult> {
-  const { anyWayUp = false, slant = 0, progress, signal } = options
+  const { progress, signal, ...how } = options
   const own = slotFor(langs)
   const stop = () => end(own, signal?.reason)
   signal?.addEventListener('abort', stop)
-  const request: OcrRequest = { png, anyWayUp, slant }
+  const request: OcrRequest = { png, how }
   return new Promise<OcrResult>((resolve, reject) => {
     own.call = { resolve, reject, progress }
     own.ready.then(() => own.worker?.postMessage(request), reject)

@@ -17,11 +17,16 @@ export interface CoreModule {
   TessBaseAPI: new () => BaseApi
 }
 
-/**
- * With `anyWayUp`, a picture that lies on its side or upside down is read as well. `slant` is by how many
- * degrees its lines fall to the right.
- */
-export type ReadPicture = (png: Uint8Array, anyWayUp: boolean, slant?: number) => OcrResult
+export interface ReadOptions {
+  /** Also read a picture that lies on its side or upside down. */
+  anyWayUp?: boolean
+  /** By how many degrees the lines fall to the right: the picture is levelled before it is read. */
+  slant?: number
+  /** Pixels an inch. Without it Tesseract guesses, and takes the rules of many tables for letters. */
+  ppi?: number
+}
+
+export type ReadPicture = (png: Uint8Array, options?: ReadOptions) => OcrResult
 
 const LSTM_ONLY = 1
 /** Page segmentation modes. */
@@ -42,7 +47,8 @@ export function startTesseract(core: CoreModule, data: Map<string, Uint8Array>):
   if (api.Init(null, [...data.keys()].join('+'), LSTM_ONLY) !== 0)
     throw new Error('The data of that language could not be read.')
 
-  return (png, anyWayUp, slant = 0) => {
+  return (png, { anyWayUp = false, slant = 0, ppi = 0 } = {}) => {
+    api.SetVariable('user_defined_dpi', String(Math.round(ppi)))
     core.FS.writeFile('/input', png)
     const { w, h } = sizeOf(png)
     const read = (orientation: number, mode = AUTO) => {

@@ -1,11 +1,11 @@
 // The OCR worker: it loads Tesseract for a set of languages, and reads pictures in turn.
 import type { OcrResult } from './ocr-result'
-import { type CoreModule, type ReadPicture, startTesseract } from './tesseract'
+import { type CoreModule, type ReadOptions, type ReadPicture, startTesseract } from './tesseract'
 
 type Lang = [code: string, url: string]
 
 /** The languages come first, and get no reply. */
-export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; anyWayUp: boolean; slant: number }
+export type OcrRequest = { langs: Lang[] } | { png: Uint8Array; how: ReadOptions }
 
 /** `progress` is the share of the picture that has been read. */
 export type OcrReply = { result: OcrResult } | { error: string } | { progress: number }
@@ -54,7 +54,7 @@ addEventListener('message', async ({ data }: MessageEvent<OcrRequest>) => {
   }
   let reply: OcrReply
   try {
-    reply = { result: (await started)(data.png, data.anyWayUp, data.slant) }
+    reply = { result: (await started)(data.png, data.how) }
   } catch (failure) {
     reply = { error: failure instanceof Error ? failure.message : String(failure) }
   }

@@ -28,7 +28,8 @@ export async function readArea(
   const progress = (share: number) => {
     if (!job?.signal.aborted) job?.step(Math.min(share, 0.99), 1)
   }
-  const { text } = await recognize(data, langs, { anyWayUp: true, progress, signal: job?.signal })
+  const how = { anyWayUp: true, ppi: 72 * scale, progress, signal: job?.signal }
+  const { text } = await recognize(data, langs, how)
   return text.replace(/\n{3,}/g, '\n\n').trim()
 }
 
