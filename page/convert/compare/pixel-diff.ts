@@ -56,7 +56,7 @@ export interface Look {
   /** Packed RGBA. */
   older: Uint32Array
   newer: Uint32Array
-  /** Brightness, by the luma of Rec. 601. */
+  /** Brightness. One array for both when all pixels are the same. */
   oldLuma: Uint8Array
   newLuma: Uint8Array
   tiles: Uint8Array
@@ -77,13 +77,19 @@ export function lookAt(older: PagePixels | null, newer: PagePixels | null): Look
     older: onCanvas(older, w, h),
     newer: onCanvas(newer, w, h),
     oldLuma: new Uint8Array(w * h),
-    newLuma: new Uint8Array(w * h),
+    newLuma: new Uint8Array(),
     tiles: new Uint8Array(columns * Math.ceil(h / TILE)),
     columns,
     isLone: !older || !newer
   }
-  const isSame = readLuma(look)
-  if (!isSame && !look.isLone) sortTiles(look)
+  readLuma(look.older, look.oldLuma)
+  // Most pages of two versions are the same to the last pixel.
+  if (!look.isLone && isSame(look)) look.newLuma = look.oldLuma
+  else {
+    look.newLuma = new Uint8Array(w * h)
+    readLuma(look.newer, look.newLuma)
+    if (!look.isLone) sortTiles(look)
+  }
   return look
 }
 
@@ -98,22 +104,17 @@ function onCanvas(page: PagePixels | null, w: number, h: number): Uint32Array {
   return canvas
 }
 
+/** By the luma of Rec. 601, whose weights are 0.299, 0.587 and 0.114. */
 const lumaOf = (rgba: number) =>
-  (299 * (rgba & 255) + 587 * ((rgba >>> 8) & 255) + 114 * ((rgba >>> 16) & 255)) / 1000
+  (19595 * (rgba & 255) + 38470 * ((rgba >>> 8) & 255) + 7471 * ((rgba >>> 16) & 255) + 32768) >> 16
 
-/** Answers whether all pixels are the same. */
-function readLuma({ older, newer, oldLuma, newLuma }: Look): boolean {
-  let isSame = true
-  for (let i = 0; i < older.length; i++) {
-    const [was, is] = [older[i]!, newer[i]!]
-    oldLuma[i] = was === WHITE ? 255 : lumaOf(was)
-    if (was === is) newLuma[i] = oldLuma[i]!
-    else {
-      newLuma[i] = lumaOf(is)
-      isSame = false
-    }
-  }
-  return isSame
+function isSame({ older, newer }: Look): boolean {
+  for (let i = 0; i < older.length; i++) if (older[i] !== newer[i]) return false
+  return true
+}
+
+function readLuma(pixels: Uint32Array, luma: Uint8Array): void {
+  for (let i = 0; i < pixels.length; i++) luma[i] = pixels[i] === WHITE ? 255 : lumaOf(pixels[i]!)
 }
 
 /** The greatest difference of a component. */
@@ -288,6 +289,10 @@ export function markDifferences(look: Look): MarkedPicture {
   const { w, h, older, newer, oldLuma, newLuma, tiles, columns, isLone } = look
   const indices = new Uint8Array(w * h)
   const faded = Uint8Array.from({ length: 256 }, (_, luma) => 255.5 - (255 - luma) * FADE)
+  if (oldLuma === newLuma) {
+    for (let i = 0; i < indices.length; i++) indices[i] = faded[oldLuma[i]!]!
+    return { w, h, indices, changed: 0, spots: [] }
+  }
   let [inked, changed] = [0, 0]
   for (let y = 0, i = 0; y < h; y++) {
     const row = Math.floor(y / TILE) * columns
