@@ -2,13 +2,9 @@
 
 import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
 import { groupBy } from '../../../common/group-by'
+import { isCompound } from '../../../common/hyphens'
 import type { PageText } from '../../../engine/types'
-import {
-  isLineEndHyphen,
-  selRects,
-  type TextPiece,
-  textOf
-} from '../../core/document/text-geometry'
+import { isLineEndHyphen, selRects, type TextPiece } from '../../core/document/text-geometry'
 
 export interface DocWord {
   w: string
@@ -56,25 +52,26 @@ class PageWord implements DocWord {
 export function pageWords(text: PageText, page: number): DocWord[] {
   const words: DocWord[] = []
   const isBlank = (at: number) => !text.chars[at]?.trim()
-  let start = 0
-  let isDivided = false
+  /** What stands on the lines above, of a word that they hyphenate. */
+  let head = ''
+  let [start, lineStart] = [0, 0]
   for (let end = 0; end <= text.n; end++) {
     if (!isBlank(end)) continue
-    if (end > start && end < text.n && isLineEndHyphen(text, end)) {
+    if (end > lineStart) {
+      const part = text.chars.slice(lineStart, end).join('')
+      const w = head + (head && isCompound(head, part) ? '-' : '') + part
       let next = end + 1
       while (next < text.n && isBlank(next)) next++
-      if (next < text.n) {
-        isDivided = true
+      if (next < text.n && isLineEndHyphen(text, end)) {
+        head = w
+        lineStart = next
         end = next
         continue
       }
+      words.push(new PageWord(w, page, text, start, end, head !== ''))
     }
-    if (end > start) {
-      const w = isDivided ? textOf(text, start, end) : text.chars.slice(start, end).join('')
-      words.push(new PageWord(w, page, text, start, end, isDivided))
-    }
-    start = end + 1
-    isDivided = false
+    head = ''
+    start = lineStart = end + 1
   }
   return words
 }
@@ -108,7 +105,7 @@ export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
 
 /** Spells the divided words as the other version does, if it has them. */
 function settleHyphens(words: DocWord[], others: DocWord[]): void {
-  const plain = ({ w }: DocWord) => w.replaceAll('-', '')
+  const plain = ({ w }: DocWord) => (w.includes('-') ? w.replaceAll('-', '') : w)
   const divided = groupBy(
     words.filter(it => it.isDivided),
     plain
