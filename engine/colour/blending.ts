@@ -6,7 +6,7 @@ import { toXyz } from '../../common/icc/transform'
 import type { EditedFile } from '../file/edited-file'
 import type { PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
-import { cropBoxOf } from '../preflight/boxes'
+import { mediaBoxOf } from '../preflight/boxes'
 import { blendOf, type PageScan, scanPage } from '../preflight/page-scan'
 import type { PagePixels } from '../types'
 import { type Plate, toByte } from './color-spaces'
@@ -74,7 +74,7 @@ async function looksDifferent(
   conv: ColorConv,
   samples: Plate['samples']
 ): Promise<boolean> {
-  const box = cropBoxOf(file, page)
+  const box = mediaBoxOf(file, page)
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
   const scale = MAX_SIDE_PX / Math.max(area.w, area.h)
   const bare = contentOf(file, page)

@@ -3,7 +3,7 @@ import { dictionary, type EditedFile } from '../file/edited-file'
 import type { PdfDict } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { boxEntry } from '../pages/page-boxes'
-import { cropBoxOf } from '../preflight/boxes'
+import { mediaBoxOf } from '../preflight/boxes'
 import { ANNOTATIONS, type Canvas, paintOnPaper, RGBA } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import { Recoloring, type Targets } from './recoloring'
@@ -29,12 +29,12 @@ export async function renderRecolored(
 }
 
 /**
- * A page's content alone, cut to its crop box, as it lies in the page's own space: /Rotate would turn
- * whatever takes its place once more.
+ * A page's content alone, with the bleed around its crop box, as it lies in the page's own space: /Rotate
+ * would turn whatever takes its place once more.
  */
 export function contentOf(file: EditedFile, page: PdfDict): PdfDict {
   return new Map([...page].filter(([key]) => key === 'Contents' || key === 'Group'))
-    .set('MediaBox', boxEntry(cropBoxOf(file, page)))
+    .set('MediaBox', boxEntry(mediaBoxOf(file, page)))
     .set('Resources', file.inherited(page, 'Resources') ?? new Map())
 }
 

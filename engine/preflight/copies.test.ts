@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { judge, judgeBytes, needs } from '../../tests/judges'
 import { stream } from '../../tests/raw-pdf'
 import { readableFile } from '../file/document-edit'
-import { toText } from '../file/pdf-syntax'
+import { toBytes, toText } from '../file/pdf-syntax'
 import { render } from '../reading/rendering'
 import { encodeG4 } from '../scans/g4'
 import { findFont } from '../testing'
@@ -315,6 +315,20 @@ for (const [std, version, images] of [
       )
     }
   )
+
+test('the picture of a see-through page has its bleed, and as many pixels as are said', async () => {
+  const { bytes, report } = await printShop(
+    {
+      content: '/G gs 1 0 0 rg 0 0 3000 3000 re f',
+      resources: '/ExtGState<</G<</ca .5>>>>',
+      page: '/MediaBox[0 0 3000 3000]/CropBox[20 20 2980 2980]'
+    },
+    'X-1a'
+  )
+  assert.match(String(report.changes), /\(186 pixels per inch\)/)
+  const uncropped = toBytes(toText(bytes).replace('/CropBox', '/Cropped'))
+  assert.ok(!isBlank(colorAt(uncropped, 5, 5)))
+})
 
 test('a check mark that is drawn anew keeps its colour', async () => {
   const states = '/AS/Yes/AP<</N<</Yes 6 0 R>>>>'

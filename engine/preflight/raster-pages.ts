@@ -9,12 +9,12 @@ import type { PdfDict, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { removeTags } from '../pages/page-tags'
 import { type Canvas, PRINTING } from '../reading/rendering'
-import { cropBoxOf } from './boxes'
+import { mediaBoxOf } from './boxes'
 import { pagesPhrase, where } from './check'
 import { type Copy, noteCount, type Pace, stage } from './copy'
 import { blendOf, scanPages } from './page-scan'
 
-const PIXELS_PER_POINT = 300 / 72
+const PIXELS_PER_INCH = 300
 const MAX_PIXELS = 60_000_000
 
 /** The number of its components. */
@@ -32,6 +32,7 @@ export async function rasterizePages(
   // A press that knows nothing of optional content would print the hidden layers too.
   const chosen = pages.filter((_, i) => scans[i].effects || scans[i].layers)
   removeTags(file, chosen)
+  let ppi = PIXELS_PER_INCH
   for (const [i, ref] of chosen.entries()) {
     const page = file.dict(ref)
     const own = blendOf(file, page)
@@ -39,7 +40,8 @@ export async function rasterizePages(
     const blend = [...scans[pages.indexOf(ref)].blends].find(one => one && one !== own) ?? own
     const shown = blend === CMYK ? inksOf : colorsOf
     const image = await shown(host, file, page, conv, stage(pace, i, chosen.length))
-    const { left, bottom, right, top } = cropBoxOf(file, page)
+    ppi = Math.min(ppi, (canvasOf(file, page).scale * 72) / unitOf(file, page))
+    const { left, bottom, right, top } = mediaBoxOf(file, page)
     const [w, h, x, y] = [right - left, top - bottom, left, bottom].map(value => value.toFixed(3))
     page.set('Contents', file.addCompressed(new Map(), `q ${w} 0 0 ${h} ${x} ${y} cm /PFlat Do Q`))
     page.set('Resources', dictionary({ XObject: dictionary({ PFlat: image }) }))
@@ -48,7 +50,7 @@ export async function rasterizePages(
   }
   file.catalog.delete('OCProperties')
   const transparent = scans.filter(scan => scan.effects).length
-  const reason = `into pictures (300 pixels per inch), as ${PDFX_NAMES[std]} asks`
+  const reason = `into pictures (${Math.round(ppi)} pixels per inch), as ${PDFX_NAMES[std]} asks`
   noteCount(copy, transparent, `Turned # page(s) with see-through parts ${reason}`)
   noteCount(copy, chosen.length - transparent, `Turned # page(s) with layers ${reason}`)
   const uncertain = where(scans, scan => scan.effects && scan.knockouts)
@@ -58,11 +60,14 @@ export async function rasterizePages(
     )
 }
 
+const unitOf = (file: EditedFile, page: PdfDict) =>
+  Number(file.resolve(page.get('UserUnit'))) || 1
+
 function canvasOf(file: EditedFile, page: PdfDict): Canvas {
-  const box = cropBoxOf(file, page)
+  const box = mediaBoxOf(file, page)
   const area = { x: 0, y: 0, w: box.right - box.left, h: box.top - box.bottom }
-  const unit = Number(file.resolve(page.get('UserUnit'))) || 1
-  const scale = Math.min(PIXELS_PER_POINT * unit, Math.sqrt(MAX_PIXELS / (area.w * area.h)))
+  const wanted = (PIXELS_PER_INCH * unitOf(file, page)) / 72
+  const scale = Math.min(wanted, Math.sqrt(MAX_PIXELS / (area.w * area.h)))
   return { area, scale }
 }
 
