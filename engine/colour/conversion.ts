@@ -49,9 +49,10 @@ export async function rgbToCmyk(
   host: EngineHost,
   file: EditedFile,
   conv: ColorConv | null,
-  pace: Pace = async () => {}
+  pace: Pace = async () => {},
+  withLab = false
 ): Promise<ColorReport> {
-  const { tally, kept, isChanged } = await recolorFile(host, file, 'cmyk', conv, pace)
+  const { tally, kept, isChanged } = await recolorFile(host, file, 'cmyk', conv, pace, withLab)
   const { changed, failed } = tally
   const [drawings, pictures] = [
     counted(changed.drawing, 'drawing'),
@@ -118,7 +119,8 @@ async function recolorFile(
   file: EditedFile,
   to: 'cmyk' | 'rgb',
   conv: ColorConv | null,
-  pace: Pace
+  pace: Pace,
+  withLab = false
 ): Promise<Pick<ColorReport, 'kept' | 'isChanged'> & { tally: Tally }> {
   const pages = pagesIn(file)
   const refs = pages.filter(page => page instanceof Ref)
@@ -127,7 +129,7 @@ async function recolorFile(
   const profile = to === 'cmyk' ? srgb() : conv?.profile
   const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
   const overprints = scans.some(scan => scan.overprints)
-  const targets = to === 'cmyk' ? cmykTargets(conv, overprints) : rgbTargets(conv)
+  const targets = to === 'cmyk' ? cmykTargets(conv, overprints, withLab) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))
   const recoloring = new Recoloring(host, file, targets, part(pace, 2), staying)
   const tally = await recoloring.run(pages, file.trailer.get('Root')!)

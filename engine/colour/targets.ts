@@ -43,16 +43,30 @@ function rgbMaps(source: Source, conv: ColorConv | null): Maps {
   return { solid, tone }
 }
 
+/** Straight through the profile: many spot colours are described in Lab, and lie outside sRGB. */
+function labMaps(conv: ColorConv | null): Maps {
+  if (!conv) return both(chain(labToXyz, fromXyz(srgb(), 1), cmykOf))
+  const solid = chain(labToXyz, fromXyz(conv.profile, conv.intent), withoutScum)
+  const grid = onDemand(() =>
+    table3(([lightness, a, b]) => solid([100 * lightness, 255 * a - 128, 255 * b - 128]), 4)
+  )
+  const tone: ColorMap = ([lightness, a, b]) =>
+    withoutScum(grid([lightness / 100, (a + 128) / 255, (b + 128) / 255]))
+  return { solid, tone }
+}
+
 /** The least ink that presses with 8 bits a colour know from none. No dot comes of it on paper. */
 const TRACE = 0.002
 
 /** Paints over what lies below it also in overprint mode 1, as an RGB colour does. Black needn't. */
 const covering: ColorMap = cmyk => (cmyk[3] > 0.99 ? cmyk : cmyk.map(ink => Math.max(ink, TRACE)))
 
-export function cmykTargets(conv: ColorConv | null, overprints = false): Targets {
+/** With `withLab`, Lab colours change too, which print as they are wherever they are allowed. */
+export function cmykTargets(conv: ColorConv | null, overprints = false, withLab = false): Targets {
   const mapsFor = (source: Source) => {
-    if (source.family !== 'rgb') return null
-    const maps = rgbMaps(source, conv)
+    const isLab = withLab && source.family === 'lab'
+    if (source.family !== 'rgb' && !isLab) return null
+    const maps = isLab ? labMaps(conv) : rgbMaps(source, conv)
     return overprints ? { ...maps, solid: chain(maps.solid, covering) } : maps
   }
   return { main: { family: 'cmyk', mapsFor }, mask: maskTarget(['rgb']) }
@@ -72,8 +86,7 @@ export function rgbTargets(conv: ColorConv | null): Targets {
 function inksOf(source: Source, conv: ColorConv | null): ColorMap {
   if (source.family === 'cmyk') return cmyk => cmyk
   if (source.family === 'gray') return ([gray]) => [0, 0, 0, 1 - gray]
-  const { tone } = rgbMaps(source, conv)
-  return source.family === 'lab' ? chain(labToXyz, fromXyz(srgb(), 1), tone) : tone
+  return (source.family === 'lab' ? labMaps(conv) : rgbMaps(source, conv)).tone
 }
 
 /** For a page that is only rendered: `show` makes a screen colour of each colour's inks. */

@@ -316,6 +316,24 @@ for (const [std, version, images] of [
     }
   )
 
+test('spot colors that are described in Lab, and calibrated grey, go into a PDF/X-1a copy', async () => {
+  const white = '/WhitePoint[.9642 1 .8249]'
+  const tint = '<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[80 -30 60]/N 1>>'
+  const { bytes, report } = await printShop(
+    {
+      content: '/S cs 1 scn 0 0 40 50 re f /G cs .5 sc 50 0 40 50 re f',
+      resources: `/ColorSpace<</S[/Separation/Lime[/Lab<<${white}>>]${tint}]/G[/CalGray<<${white}>>]>>`
+    },
+    'X-1a'
+  )
+  assert.deepEqual(report.problems, [])
+  assert.match(unpacked(bytes), /\/Separation *\/Lime *\/DeviceCMYK/)
+  const [red, green, blue] = colorAt(bytes, 20, 25)
+  assert.ok(green > red && red > blue + 40, `${red} ${green} ${blue}`)
+  const issues = await preflight(host, opened(bytes), 'X-1a', { isCopy: true })
+  assert.match(issues.map(({ text }) => text).join(), /^Spot colors [^.]*: Lime\.$/)
+})
+
 test('the picture of a see-through page has its bleed, and as many pixels as are said', async () => {
   const { bytes, report } = await printShop(
     {

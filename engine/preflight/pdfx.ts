@@ -59,7 +59,13 @@ export async function makePdfx(
   if (isOpaqueOnly(std)) await rasterizePages(host, copy, std, conv, stage(pace, 1, 7))
   await embedFonts(host, copy, options.installed, stage(pace, 2, 7))
 
-  const { changed, problems, kept } = await rgbToCmyk(host, file, conv, stage(pace, 3, 7))
+  const { changed, problems, kept } = await rgbToCmyk(
+    host,
+    file,
+    conv,
+    stage(pace, 3, 7),
+    std === 'X-1a'
+  )
   report.changes.push(...changed, ...keptPages(kept, 'cmyk'))
   report.problems.push(...problems)
   if (std === 'X-1a') removeProfiles(copy)
@@ -80,14 +86,15 @@ export async function makePdfx(
 
 const DEVICE_SPACES: Record<string, string> = { 1: '/DeviceGray', 4: '/DeviceCMYK' }
 
-/** Turns ICC-based grey and CMYK into the device's, also where another colour space is built on them. */
+/** Turns calibrated grey and CMYK into the device's, also where another colour space is built on them. */
 function removeProfiles(copy: Copy): void {
   const { file } = copy
   let count = 0
   const plain = (space: PdfValue, depth = 0): PdfValue => {
     const items = file.list(space)
-    const isIcc = nameOf(file, items[0]) === 'ICCBased'
-    const device = isIcc && DEVICE_SPACES[String(file.resolve(file.dict(items[1]).get('N')))]
+    const family = nameOf(file, items[0])
+    const channels = family === 'CalGray' ? '1' : String(file.resolve(file.dict(items[1]).get('N')))
+    const device = /^(ICCBased|CalGray)$/.test(family) && DEVICE_SPACES[channels]
     if (device) count++
     else if (depth < MAX_SPACE_DEPTH)
       for (const [i, item] of items.entries()) items[i] = plain(item, depth + 1)

@@ -60,8 +60,7 @@ export async function rasterizePages(
     )
 }
 
-const unitOf = (file: EditedFile, page: PdfDict) =>
-  Number(file.resolve(page.get('UserUnit'))) || 1
+const unitOf = (file: EditedFile, page: PdfDict) => Number(file.resolve(page.get('UserUnit'))) || 1
 
 function canvasOf(file: EditedFile, page: PdfDict): Canvas {
   const box = mediaBoxOf(file, page)
