@@ -66,6 +66,11 @@ export class EditedFile {
     return object
   }
 
+  /** False for an object that surely hasn't this name in it. */
+  mayMention(num: number, name: string): boolean {
+    return this.changed.has(num) || this.file.mayMention(num, name)
+  }
+
   /** Follows indirect references to the direct value. */
   resolve(value: PdfValue | undefined): PdfValue | undefined {
     let found = value

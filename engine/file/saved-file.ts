@@ -371,6 +371,19 @@ export class SavedFile {
     }
   }
 
+  /** Whether an object may have this name in it. A look at its text takes a tenth of the time of parsing it. */
+  mayMention(num: number, name: string): boolean {
+    const entry = this.entryOf(num)
+    if (!entry) return false
+    if ('stream' in entry) return this.objectStream(entry.stream).mentions(name)
+    for (let length = 4 * FIRST_READ; ; length *= 4) {
+      const text = this.text(entry.at, length)
+      const [found, end] = [text.indexOf(name), text.indexOf('endobj')]
+      if (end >= 0 || entry.at + length >= this.bytes.length)
+        return found >= 0 && (end < 0 || found < end)
+    }
+  }
+
   /** Whether an object stream has the object of this number in just these words. */
   isPackedAs(num: number, text: string): boolean {
     const entry = this.entryOf(num)
@@ -676,6 +689,10 @@ class ObjectStream {
 
   value(index: number, num: number): PdfValue | null {
     return this.read(index, num)?.value ?? null
+  }
+
+  mentions(name: string): boolean {
+    return this.text.includes(name)
   }
 
   /** Whether the object is this text, on a line that ends with it. */

@@ -16,6 +16,7 @@ export function userUnits(
   const unitsIn = (file: EditedFile) => {
     const units = new Map<number, number>()
     for (const [page, num] of numbers.entries()) {
+      if (!file.mayMention(num, 'UserUnit')) continue
       const unit = Number(file.resolve(file.dict(new Ref(num)).get('UserUnit')))
       if (unit > 0 && unit !== 1) units.set(first + page, unit)
     }

@@ -158,7 +158,7 @@ export interface XfaState {
 const KEPT_BYTES = 64 * 1024 * 1024
 
 /** Pages that are looked at in one go, so that others needn't wait for the engine. */
-const UNITS_AT_A_TIME = 50
+const UNITS_AT_A_TIME = 500
 
 export class Doc extends DocChanges {
   /** Asks whether a read-only document may be changed; the message bar sets it. */
