@@ -52,6 +52,10 @@ interface Rewriting {
   changes: Map<number, ObjectChange>
   /** Sequences that open with another BMC or BDC operation than before. */
   reopened?: Map<MarkedSequence, string>
+  /** Sequences that are taken out; their content stays. */
+  unwrapped?: Set<MarkedSequence>
+  /** The BMC or BDC operations that open a new sequence around single objects. */
+  wrapped?: Map<number, string>
   /** Where a text begins in page space. */
   originOf(object: number): [x: number, y: number]
   /** The resource name of an ExtGState with these alphas. */
@@ -107,15 +111,27 @@ export class ContentRewriter {
     )
     const groups = this.newNeighbours(staying)
     const [lowest] = staying
+    const joins = (index: number) =>
+      staying.has(index - 1) &&
+      staying.has(index) &&
+      !groups.has(index) &&
+      this.sharesWrapping(index - 1, index)
     objects.forEach((object, index) => {
       const group = index === lowest ? undefined : groups.get(index)
       if (group) this.insertAt(gaps[index], group)
       const change = rewriting.changes.get(index)
       if (object.type === OBJECT.text) this.line.goTo(object.at)
+      const opening = staying.has(index) ? rewriting.wrapped?.get(index) : undefined
+      if (opening && !joins(index)) this.replace(object.at, object.at, opening)
       if (!staying.has(index)) this.remove(object)
       else if (change) this.change(object, index, change)
       else if (object.type === OBJECT.text) this.keepText(object, index)
+      if (opening && !joins(index + 1)) this.replace(object.end, object.end, 'EMC')
     })
+    for (const { start, end, close } of rewriting.unwrapped ?? []) {
+      this.replace(start, end, '')
+      this.replace(close!.start, close!.end, '')
+    }
     for (const [{ start, end }, opening] of rewriting.reopened ?? [])
       this.replace(start, end, opening)
     const { state, mark, inText } = content.end
@@ -136,6 +152,17 @@ export class ContentRewriter {
     if (this.isWrapped)
       text = joined(['q', text, this.leave(content.end, this.marksAt(content.end))])
     return joined([...(groups.get(lowest)?.operators ?? []), text, ...over])
+  }
+
+  /** Whether one new sequence can hold both of these neighbours. */
+  private sharesWrapping(index: number, next: number): boolean {
+    const { content, rewriting } = this
+    const [one, other] = [content.objects[index], content.objects[next]]
+    return (
+      rewriting.wrapped!.get(index) === rewriting.wrapped!.get(next) &&
+      one.mark === other.mark &&
+      !/\b(?:ET|EMC|BMC|BDC)\b/.test(content.text.slice(one.end, other.at))
+    )
   }
 
   /** The new or reordered objects to insert before each staying object, or at the end. */
@@ -192,7 +219,7 @@ export class ContentRewriter {
 
   /** The marks that are open at a place, outermost first. */
   private marksAt({ mark }: StreamPosition): MarkedSequence[] {
-    return openMarks(mark)
+    return openMarks(mark).filter(one => !this.rewriting.unwrapped?.has(one))
   }
 
   private leave({ state, inText }: StreamPosition, marks: MarkedSequence[]): string {
@@ -209,7 +236,9 @@ export class ContentRewriter {
   alone(index: number, marks = this.marksAt(this.content.objects[index])): string {
     const object = this.content.objects[index]
     const change = this.rewriting.changes.get(index) ?? {}
-    const painting = this.operatorsOf(object, change, true)
+    const wrapping = this.rewriting.wrapped?.get(index)
+    const own = this.operatorsOf(object, change, true)
+    const painting = wrapping ? `${wrapping} ${own} EMC` : own
     const isText = object.type === OBJECT.text && change.instead === undefined
     const operators = isText
       ? `BT ${setTextMatrix(this.textMatrixAt(index))} ${painting} ET`
@@ -220,12 +249,12 @@ export class ContentRewriter {
       clip => this.clipBy(clip),
       change.unclipped
     )
-    const own = [settings, this.stateOperatorsFor(change)]
+    const setup = [settings, this.stateOperatorsFor(change)]
     const openings = this.openings(marks)
     // In a form XObject, the clipping text doesn't become one more text object of the page.
     const content = object.state.textClip
-      ? [...openings, this.rewriting.asForm(joined([...own, operators]))]
-      : [...own, ...openings, operators]
+      ? [...openings, this.rewriting.asForm(joined([...setup, operators]))]
+      : [...setup, ...openings, operators]
     const moved = change.matrix ? transform(change.matrix) : ''
     return joined(['q', moved, ...content, 'EMC '.repeat(openings.length), 'Q'])
   }

@@ -26,6 +26,7 @@ import {
   UNKNOWN_CHAR
 } from './editing-types'
 import { changeLines, writeChanges } from './glyph-writing'
+import { openLineMarks } from './line-marks'
 import { type OldText, objectOf, readOldText } from './old-text'
 import { frameAlong, type Glyph, PageGlyphs, sizeOf } from './page-glyphs'
 import { type Piece, piecesOf } from './pieces'
@@ -215,9 +216,9 @@ export function rewriteBlock(
           fill(piece, supply[i], widths[i], change.tracking)
         })
       const lines = layOut(block, change, pieces, first)
-      return (
-        writeChanges(glyphs, [changeLines(glyphs, frame, old, lines, first)]) ?? refuse(UNPARSED)
-      )
+      const marks = openLineMarks(old, source, change, lines)
+      const changes = changeLines(glyphs, frame, old, lines, marks, first)
+      return writeChanges(glyphs, [changes]) ?? refuse(UNPARSED)
     })
   })
   return true
@@ -281,7 +282,8 @@ function rewritePage(
         return []
       }
       const lines = layOut(block, change, pieces)
-      return changeLines(glyphs, frame, old, lines, glyphs.handles.length)
+      const marks = openLineMarks(old, source, change, lines)
+      return changeLines(glyphs, frame, old, lines, marks, glyphs.handles.length)
     })
     return writeChanges(glyphs, changes) ?? refuse(UNPARSED)
   })

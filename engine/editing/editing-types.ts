@@ -37,6 +37,10 @@ export interface BlockSource {
   }[]
   /** 0 left, 1 centred, 2 right, 3 justified. */
   align: number
+  /** Whether it reads from the right, when that is known. */
+  rtl?: boolean
+  /** Whether it is a line of its own, whatever paragraph it stands in. */
+  single?: boolean
 }
 
 export interface BlockSpacing {

@@ -23,6 +23,9 @@ interface BlockChanges {
   bars: string[]
   /** Marked content whose ActualText no longer holds. */
   stale: Set<MarkedSequence>
+  /** The marks of the lines that the block had, and those of its unchanged objects now. */
+  unwrapped: MarkedSequence[]
+  wrapped: Map<number, string>
   /** Texts that must be painted later than before: after which object. */
   landings: Map<number, number>
 }
@@ -33,6 +36,7 @@ export function changeLines(
   frame: Matrix,
   old: OldText,
   lines: NewLine[],
+  marks: (string | undefined)[],
   dropFrom: number
 ): BlockChanges {
   const { stream } = page
@@ -42,7 +46,7 @@ export function changeLines(
     ...clusters.flatMap(cluster => cluster.glyphs),
     ...trailing
   ])
-  const after = lines.flatMap(({ placed, baseline, repeats, indentedBy }) => {
+  const after = lines.flatMap(({ placed, baseline, repeats, indentedBy }, i) => {
     const moved = (glyphs: Glyph[] = [], line?: OldLine) =>
       glyphs.map(glyph => ({ ...glyph, y: glyph.y + baseline - line!.baseline }))
     const like = repeats ?? indentedBy
@@ -52,7 +56,7 @@ export function changeLines(
         piece.glyphs.map(glyph => ({ ...glyph, x: x + glyph.x, y: baseline + glyph.y }))
       ),
       ...moved(repeats?.trailing, repeats)
-    ]
+    ].map(glyph => ({ ...glyph, mark: marks[i] }))
   })
   const [had, has] = [before, after].map(glyphs => groupBy(glyphs, glyph => glyph.k))
   const changed = new Set([...had.keys()].filter(k => !sameGlyphs(had.get(k)!, has.get(k) ?? [])))
@@ -87,7 +91,10 @@ export function changeLines(
     const path = `${transform(invert(frame))} ${fillColor(color)} ${box.join(' ')} re f`
     return `/Artifact BMC q ${opacity}${path} Q EMC`
   })
-  return { changes, removed, bars, stale, landings }
+  const wrapped = new Map<number, string>()
+  for (const [k, [{ mark }]] of has) if (mark && !changed.has(k)) wrapped.set(k, mark)
+  const unwrapped = [...had.keys()].flatMap(k => page.lineMarks(k))
+  return { changes, removed, bars, stale, unwrapped, wrapped, landings }
 }
 
 /** The page's content stream with the changes of several blocks; null when it can't be written. */
@@ -99,6 +106,8 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   const rewriting = {
     changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
     reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
+    unwrapped: new Set(blocks.flatMap(block => block.unwrapped)),
+    wrapped: new Map(blocks.flatMap(block => [...block.wrapped])),
     originOf: (k: number) => matrixOf(host, handles[k]).slice(4) as [number, number],
     alphaState: (alphas: readonly [number, number]) => stream.alphaState(alphas),
     asForm: (operators: string) => stream.asForm(operators)
@@ -162,14 +171,16 @@ function showGlyphs(page: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix)
   }
   glyphs.forEach((glyph, i) => {
     const last: Glyph | undefined = glyphs[i - 1]
-    const { style, span, color } = glyph
-    const gap =
-      last && last.span === span && sameStyle(last, glyph) ? gapBetween(last, glyph) : null
+    const { style, span, color, mark } = glyph
+    const isSameLine = last?.mark === mark
+    const isSameSpan = isSameLine && last?.span === span
+    const gap = last && isSameSpan && sameStyle(last, glyph) ? gapBetween(last, glyph) : null
     if (gap === null) {
       flush()
-      if (last?.span && last.span !== span) operators.push('EMC')
-      if (span && last?.span !== span)
-        operators.push(`/Span <</ActualText ${textString(span.text)}>> BDC`)
+      if (last?.span && !isSameSpan) operators.push('EMC')
+      if (last?.mark && !isSameLine) operators.push('EMC')
+      if (mark && !isSameLine) operators.push(mark)
+      if (span && !isSameSpan) operators.push(`/Span <</ActualText ${textString(span.text)}>> BDC`)
       if (color !== last?.color)
         operators.push(color ? fillColor(color) : stateOperatorsOf(state, FILL))
       operators.push(
@@ -179,7 +190,8 @@ function showGlyphs(page: PageGlyphs, k: number, glyphs: Glyph[], frame: Matrix)
     array.push(hexString(glyph.code))
   })
   flush()
-  if (glyphs[glyphs.length - 1].span) operators.push('EMC')
+  const { span, mark } = glyphs[glyphs.length - 1]
+  for (const open of [span, mark]) if (open) operators.push('EMC')
   const restored = glyphs.some(({ color }) => color) ? [...TEXT, ...FILL] : TEXT
   return [...operators, stateOperatorsOf(state, restored), setTextMatrix(state.line)].join('\n')
 }

@@ -87,7 +87,7 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     return line
   })
   const textOf = (clusters: Cluster[]) => clusters.map(({ text }) => text).join('')
-  const rtl = readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
+  const rtl = source.rtl ?? readsRightToLeft(textOf(lines.flatMap(line => line.clusters)))
   for (const [i, line] of lines.entries()) {
     // A mirrored bracket's ToUnicode entry has the typed character already.
     const units = line.clusters.map(cluster => ({ text: cluster.text, cluster }))

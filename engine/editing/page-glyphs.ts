@@ -47,6 +47,8 @@ export interface Glyph {
   span?: Span
   /** A fill colour other than that of its object. */
   color?: string
+  /** The operation that opens the marked content of its line. */
+  mark?: string
 }
 
 export const sizeOf = ({ fontSize, matrix }: GlyphStyle): number =>
@@ -60,6 +62,8 @@ export function frameAlong(x: number, y: number): Matrix {
   const [cos, sin] = [x, y].map(part => part / Math.hypot(x, y))
   return [cos, -sin, sin, cos, 0, 0]
 }
+
+const LINE_MARK = /^\/Span\s*<<\s*\/TCVellumora\s*\(line /
 
 export class PageGlyphs {
   private readonly fonts = new Map<string, PageFont | undefined>()
@@ -164,6 +168,13 @@ export class PageGlyphs {
   actualTextMarks(k: number): MarkedSequence[] {
     return openMarks(this.stream.content.objects[k].mark).filter(mark =>
       this.propertiesOf(mark).properties.has('ActualText')
+    )
+  }
+
+  /** The sequences around an object that tell which line of which block it is part of. */
+  lineMarks(k: number): MarkedSequence[] {
+    return openMarks(this.stream.content.objects[k].mark).filter(
+      mark => mark.close && LINE_MARK.test(this.stream.content.text.slice(mark.start, mark.end))
     )
   }
 

@@ -2,8 +2,18 @@
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
-import { type BlockLine, groupLines, isBarOf, type TextObject, type TextPart } from './lines'
-import { ALIGN, finishParagraph, groupParagraphs } from './paragraphs'
+import { editedBlocks, type KnownLayout } from './edited-blocks'
+import {
+  type BlockLine,
+  byPlace,
+  groupLines,
+  isBarOf,
+  noteRows,
+  type TextObject,
+  type TextPart
+} from './lines'
+import { finishParagraph, groupParagraphs } from './paragraphs'
+import { withSharedEdges } from './shared-edges'
 import { stdFont } from './standard-fonts'
 
 export interface ContentBlock {
@@ -26,6 +36,8 @@ export interface ContentBlock {
   /** 0 left, 1 centred, 2 right, 3 justified. */
   align: number
   pdfFont: string
+  /** Whether it reads from the right, when that is known. */
+  rtl?: boolean
   /** Turned text: its words change only as a whole. */
   fixed?: boolean
   what?: 'picture' | 'line' | 'shape' | 'graphic' | 'shading'
@@ -46,10 +58,16 @@ export function groupBlocks(
   const texts = objects.filter(isEditableText)
   const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
   const paths = objects.filter(({ type }) => type === PATH).map(({ box }) => box)
-  const lines = groupLines(
-    texts.filter(isStraight),
-    paths.filter(({ w, h }) => w < MAX_RULE && h > w)
+  const straight = texts.filter(isStraight)
+  const edited = editedBlocks(straight)
+  const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
+  const free = groupLines(
+    straight,
+    paths.filter(({ w, h }) => w < MAX_RULE && h > w),
+    known
   )
+  const lines = [...free, ...edited.flatMap(block => block.lines)].sort(byPlace)
+  noteRows(lines)
   const graphics: ContentBlock[] = []
   for (const object of objects) {
     const block = graphicBlock(object, width, height)
@@ -60,10 +78,15 @@ export function groupBlocks(
     else graphics.push(block)
   }
   const rules = graphics.map(({ box }) => box).filter(({ w, h }) => h < MAX_RULE && w > h)
-  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(lines, rules)
+  const paragraphs = byLine ? lines.map(line => [line]) : groupParagraphs(free, rules)
+  const blocks = withSharedEdges(
+    paragraphs.map(lines => paragraphBlock(lines)),
+    lines
+  )
+  if (!byLine) blocks.push(...edited.map(({ lines, ...known }) => paragraphBlock(lines, known)))
   const turned = texts.filter(object => !isStraight(object) && object.text.trim())
   return [
-    ...withCentredLines(paragraphs.map(paragraphBlock)),
+    ...blocks.sort((a, b) => byPlace(a.lines[0], b.lines[0])),
     ...turned.map(object => ({ ...textBlock('r', object), fixed: true })),
     ...graphics
   ]
@@ -94,37 +117,14 @@ function textBlock(prefix: string, object: TextObject): ContentBlock {
 }
 
 /** The block of these lines; of a single line, what find and replace rewrites. */
-function paragraphBlock(lines: BlockLine[]): ContentBlock {
+function paragraphBlock(lines: BlockLine[], known?: KnownLayout): ContentBlock {
   return {
     ...textBlock('b', lines[0].obj),
     ks: [...lines.flatMap(line => line.ks), ...lines.flatMap(line => line.bars)],
     box: unionRects(lines.map(line => line.box)),
     lines,
-    ...finishParagraph(lines)
+    ...finishParagraph(lines, known)
   }
-}
-
-/** How far apart the lines of a title page stand, in ems, and how exactly they share their middle. */
-const TITLE_GAP = 8
-const SAME_MIDDLE = 0.15
-/** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
-const MOST_TITLES = 200
-
-/** A line alone doesn't show how it is aligned, but those above and below it do. */
-function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
-  const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
-  if (single.length > MOST_TITLES) return blocks
-  return blocks.map(block => {
-    if (!single.includes(block)) return block
-    const { box, size } = block
-    const near = single.filter(
-      other => other !== block && Math.abs(other.box.y - box.y) < TITLE_GAP * size
-    )
-    const sharesLeft = near.some(other => Math.abs(other.box.x - box.x) < 0.1 * size)
-    const offBy = ({ box: other }: ContentBlock) => other.x + other.w / 2 - box.x - box.w / 2
-    const sharing = near.filter(other => Math.abs(offBy(other)) < SAME_MIDDLE * size)
-    return sharing.length > 1 && !sharesLeft ? { ...block, align: ALIGN.center } : block
-  })
 }
 
 function graphicBlock(object: PageObject, width: number, height: number): ContentBlock | null {

@@ -57,15 +57,24 @@ const GUTTER_REACH = 3.8
 
 const rightOf = ({ box }: { box: Rect }) => box.x + box.w
 const textOf = (objects: TextObject[]) => objects.map(({ text }) => text).join('')
-const hasInk = ({ text, box }: TextObject) => text.trim() !== '' || (box.w > 0.1 && box.h > 0.1)
+export const hasInk = ({ text, box }: TextObject) =>
+  text.trim() !== '' || (box.w > 0.1 && box.h > 0.1)
 
-/** The lines of straight text objects, from the top down. None crosses one of the `rules` of a table. */
-export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
+/**
+ * The lines of straight text objects, from the top down. None crosses one of the `rules` of a table. Of those
+ * in `elsewhere` the lines are known already.
+ */
+export function groupLines(
+  objects: TextObject[],
+  rules: Rect[],
+  elsewhere = new Set<number>()
+): BlockLine[] {
   const inked = objects.filter(hasInk)
   const lines: TextObject[][] = []
   /** The lines that an object further right may still join. */
   let open: { objects: TextObject[]; main: TextObject; right: number }[] = []
-  for (const object of objects.toSorted((a, b) => a.base[0] - b.base[0] || a.k - b.k)) {
+  const free = objects.filter(({ k }) => !elsewhere.has(k))
+  for (const object of free.toSorted(fromLeft)) {
     const left = hasInk(object) ? object.box.x : object.base[0]
     open = open.filter(({ right, main }) => object.base[0] - right < 2 * MAX_GAP * main.size)
     const distance = ({ main }: { main: TextObject }) => Math.abs(main.base[1] - object.base[1])
@@ -95,16 +104,25 @@ export function groupLines(objects: TextObject[], rules: Rect[]): BlockLine[] {
       open.push(started)
     }
   }
-  const found = lines
+  return lines
     .map(lineOf)
     .filter(line => line.text.trim())
-    .sort((a, b) => Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0])
+    .sort(byPlace)
+}
+
+export const fromLeft = (a: TextObject, b: TextObject) => a.base[0] - b.base[0] || a.k - b.k
+
+/** From the top down, and from left to right. */
+export const byPlace = (a: BlockLine, b: BlockLine) =>
+  Math.round(a.base[1] - b.base[1]) || a.base[0] - b.base[0]
+
+/** Notes which of a page's sorted lines stand beside others. */
+export function noteRows(lines: BlockLine[]): void {
   const sharesRow = (a: BlockLine, b?: BlockLine) =>
     !!b && Math.abs(a.base[1] - b.base[1]) < 0.2 * a.size
-  found.forEach((line, i) => {
-    line.inRow = sharesRow(line, found[i - 1]) || sharesRow(line, found[i + 1])
+  lines.forEach((line, i) => {
+    line.inRow = sharesRow(line, lines[i - 1]) || sharesRow(line, lines[i + 1])
   })
-  return found
 }
 
 const isSmaller = (a: TextObject, b: TextObject) => a.size < 0.85 * b.size
@@ -141,7 +159,7 @@ function isGutter(all: TextObject[], from: number, to: number, y: number, size: 
   })
 }
 
-function lineOf(objects: TextObject[]): BlockLine {
+export function lineOf(objects: TextObject[]): BlockLine {
   const inked = objects.filter(hasInk)
   const usual = median(inked.flatMap(({ text, size }) => Array.from(text || ' ', () => size)))!
   const obj = inked.find(({ size }) => Math.abs(size - usual) < 0.15 * usual)!

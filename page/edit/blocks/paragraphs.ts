@@ -1,5 +1,6 @@
 // Joins lines into paragraphs, and tells which lines flow on and how they are aligned.
 import type { Rect } from '../../../engine/types'
+import type { KnownLayout } from './edited-blocks'
 import { endsSentence, fitsAfter, flowingLines, MAX_STACK_WORDS, wordsOf } from './line-breaks'
 import type { BlockLine, TextPart } from './lines'
 
@@ -101,17 +102,18 @@ function alignmentOf(lines: BlockLine[]): number {
   return isFlush(lines.map(({ box }) => box.x + box.w / 2)) ? ALIGN.center : ALIGN.left
 }
 
-/** The text of a paragraph and its alignment. Notes on each line whether it flows on. */
-export function finishParagraph(lines: BlockLine[]): {
-  text: string
-  parts: TextPart[]
-  align: number
-} {
-  let align = alignmentOf(lines)
-  const soft = flowingLines(lines, {
-    isRagged: align !== ALIGN.left,
-    isCentred: align === ALIGN.center
-  })
+/** The text of a paragraph and its alignment, unless that is known. Notes on each line whether it flows on. */
+export function finishParagraph(
+  lines: BlockLine[],
+  known?: KnownLayout
+): { text: string; parts: TextPart[]; align: number; rtl?: boolean } {
+  let align = known?.align ?? alignmentOf(lines)
+  const soft = known
+    ? lines.map(line => !!line.soft)
+    : flowingLines(lines, {
+        isRagged: align !== ALIGN.left,
+        isCentred: align === ALIGN.center
+      })
   const parts: TextPart[] = []
   let text = ''
   lines.forEach((line, i) => {
@@ -122,6 +124,7 @@ export function finishParagraph(lines: BlockLine[]): {
     parts.push(...line.parts.map(part => ({ ...part, at: part.at + text.length })))
     text += line.text
   })
+  if (known) return { text, parts, ...known }
   const wrapped = lines.filter((_, i) => lines[i + 1]?.soft).map(line => line.right)
   if (align === ALIGN.left && wrapped.length >= 2 && spread(wrapped) <= tolerance(lines[0].size))
     align = ALIGN.justify

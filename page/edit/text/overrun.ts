@@ -25,7 +25,7 @@ const placeOf = ({ box }: PageObject) => [box.x, box.y, box.w, box.h].map(n => n
 function overprints(a: Rect, b: Rect): boolean {
   const w = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
   const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
-  return w > 1 && h > 0.15 * Math.max(a.h, b.h)
+  return w > 1 && h > 0.15 * Math.min(a.h, b.h)
 }
 
 const [TEXT, PATH, IMAGE] = [1, 2, 3]

@@ -60,7 +60,8 @@ test('fixing a word leaves every other line and all that follows as it was writt
   await replace('second', 'secund')
   const now = await objects()
   assert.equal(now[1].text, 'and a secund line that is long')
-  assert.deepEqual(now.toSpliced(1, 1), before.toSpliced(1, 1))
+  const unmarked = now.map(({ marks: _, ...object }) => object)
+  assert.deepEqual(unmarked.toSpliced(1, 1), before.toSpliced(1, 1))
   assert.ok((await contentStream()).includes(FIRST))
 })
 
@@ -183,9 +184,55 @@ for (const [gap, name, bottom] of BELOW)
     await draw(`${PARAGRAPH} BT /F1 10 Tf 20 ${214 - gap} Td (Another paragraph) Tj ET`)
     await replace('a second', 'a second and then much longer')
     const [{ lines: now }] = await blocks()
-    console.log(JSON.stringify(now.map(l => [l.text, 300 - l.base[1]])))
     assert.deepEqual([now.length, Math.round(300 - now[4].base[1])], [5, bottom])
   })
+
+const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (${words}) Tj ET `
+const ROW = at(20, 250, 'Name') + at(80, 250, 'Price')
+const HEADING = at(20, 250, 'Heading')
+
+// biome-ignore format: one case a row
+const REOPENED: [name: string, content: string, from: string, to: string, others: string[]][] = [
+  ['the cell of a table that reaches the next one', ROW, 'Name', 'Name and surname', ['Price']],
+  ['a line with a break in it', HEADING, 'Heading', 'Heading one that is long\nand two', []],
+  ['Hebrew with an English sentence', HEADING, 'Heading', 'שלום These are more words than before עולם', []]
+]
+
+for (const [name, content, from, to, others] of REOPENED)
+  test(`edited text opens again as the same block: ${name}`, async () => {
+    await draw(content)
+    await replace(from, to)
+    assert.equal(await read(), to)
+    // Also after the next change, which leaves no marks of the one before.
+    await replace(to, `${to}!`)
+    assert.equal(await read(), `${to}!`)
+    assert.deepEqual(
+      (await blocks()).slice(1).map(block => block.text),
+      others
+    )
+    const marks = (await contentStream()).match(/TCVellumora \(line \w+/g)
+    assert.equal(new Set(marks).size, 1)
+  })
+
+test('a copy of edited text is a block of its own', async () => {
+  await draw(HEADING)
+  await replace('Heading', 'One\nTwo')
+  const [{ ks }] = await blocks()
+  await doc.engine.call('duplicateObjects', doc.id, 0, ks, 0, 0, 60)
+  await open(await doc.saveBytes())
+  assert.deepEqual(
+    (await blocks()).map(block => block.text),
+    ['One\nTwo', 'One\nTwo']
+  )
+})
+
+test('a longer number in a column keeps its right edge', async () => {
+  await draw(at(33.34, 250, '85') + at(22.22, 230, '1285') + at(22.22, 210, '9685'))
+  const [{ box }] = await blocks()
+  await replace('85', '12385')
+  const now = (await blocks()).find(block => block.text === '12385')!.box
+  assert.ok(Math.abs(now.x + now.w - box.x - box.w) < 0.5)
+})
 
 test('one word gets its own look, and the others keep theirs', async () => {
   await draw(text('(one two ) Tj 1 0 0 rg (three) Tj'))

@@ -28,11 +28,12 @@ import {
 export async function sourceOf(
   doc: Doc,
   page: number,
-  { lines, ks, align }: ContentBlock
+  { lines, ks, align, rtl }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
   const own = lines.map(({ ks, bars, soft, compound }) => ({ ks, bars, soft, compound }))
-  return { lines: own.length ? own : [{ ks, bars: [] }], align }
+  const single = !own.length || app.settings.editByLine
+  return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single }
 }
 
 /** A text block's words and looks as they are typed. Fails when the block can't be changed faithfully. */

@@ -1,0 +1,34 @@
+// The marked content by which edited text says which lines form its block. Where they stand doesn't always
+// tell: a sentence in the cell of a table soon looks like a part of the next one.
+
+export interface LineMark {
+  /** Shared by the lines of one block. */
+  block: string
+  /** Counted from the top of the block. */
+  line: number
+  /** 0 left, 1 centred, 2 right, 3 justified. */
+  align: number
+  /** Whether the block reads from the right. */
+  rtl: boolean
+  /** Whether it flows on from the line before. */
+  soft: boolean
+  /** Whether the hyphen at its end stays when the line breaks elsewhere. */
+  compound: boolean
+}
+
+export const writeLineMark = ({ block, line, align, rtl, soft, compound }: LineMark): string =>
+  `line ${block} ${line} ${align}${rtl ? 'r' : ''}${soft ? 's' : ''}${compound ? 'c' : ''}`
+
+export function readLineMark(text = ''): LineMark | undefined {
+  const [, block, line, align, rtl, soft, compound] =
+    /^line (\w+) (\d+) ([0-3])(r?)(s?)(c?)$/.exec(text) ?? []
+  if (!block) return undefined
+  return {
+    block,
+    line: Number(line),
+    align: Number(align),
+    rtl: !!rtl,
+    soft: !!soft,
+    compound: !!compound
+  }
+}

@@ -1,0 +1,26 @@
+// Writes the marked content that keeps the lines of an edited block together.
+import { writeLineMark } from '../../common/line-marks'
+import type { BlockChange, BlockSource } from './editing-types'
+import { type OldText, readsFromRight } from './old-text'
+import type { NewLine } from './reflow'
+
+/** The operations that open the marked content of a block's new lines; none for text edited line by line. */
+export function openLineMarks(
+  old: OldText,
+  source: BlockSource,
+  change: BlockChange,
+  lines: NewLine[]
+): (string | undefined)[] {
+  if (source.single) return []
+  const block = Math.random().toString(36).slice(2, 8)
+  const align = change.align ?? source.align
+  const rtl = readsFromRight(old, change.runs.map(run => run.text).join(''))
+  let line = 0
+  return lines.map(({ soft, placed }) => {
+    const last = placed.findLast(({ piece }) => piece.text.trim())
+    if (!last) return undefined
+    const compound = last.piece.text === '-'
+    const mark = writeLineMark({ block, line: line++, align, rtl, soft, compound })
+    return `/Span <</TCVellumora (${mark})>> BDC`
+  })
+}

@@ -1,0 +1,65 @@
+// A line alone doesn't show how it is aligned, but those above and below it do.
+import type { ContentBlock } from './grouping'
+import { wordsOf } from './line-breaks'
+import type { BlockLine } from './lines'
+import { ALIGN } from './paragraphs'
+
+/** How far away, in ems, the lines are that tell, and how exactly they share an edge or their middle. */
+const REACH = 8
+const SAME_PLACE = 0.15
+/** A page with more lines that stand alone is a table or a form, and comparing them all takes time. */
+const MOST_TITLES = 200
+/** The cells of a table have no more words than this on a line. */
+const MAX_CELL_WORDS = 4
+const NUMBERS = /^[^\p{L}]*\p{N}[^\p{L}]*$/u
+
+/** The blocks with the alignment that other `lines` of the page show. */
+export function withSharedEdges(blocks: ContentBlock[], lines: BlockLine[]): ContentBlock[] {
+  return withRightColumns(withCentredLines(blocks), lines)
+}
+
+function withCentredLines(blocks: ContentBlock[]): ContentBlock[] {
+  const single = blocks.filter(({ lines }) => lines.length === 1 && !lines[0].leads)
+  if (single.length > MOST_TITLES) return blocks
+  return blocks.map(block => {
+    if (!single.includes(block)) return block
+    const { box, size } = block
+    const near = single.filter(
+      other => other !== block && Math.abs(other.box.y - box.y) < REACH * size
+    )
+    const sharesLeft = near.some(other => Math.abs(other.box.x - box.x) < 0.1 * size)
+    const offBy = ({ box: other }: ContentBlock) => other.x + other.w / 2 - box.x - box.w / 2
+    const sharing = near.filter(other => Math.abs(offBy(other)) < SAME_PLACE * size)
+    return sharing.length > 1 && !sharesLeft ? { ...block, align: ALIGN.center } : block
+  })
+}
+
+/** The numbers in a column end at one edge, and start anywhere. */
+function withRightColumns(blocks: ContentBlock[], lines: BlockLine[]): ContentBlock[] {
+  const [byLeft, byRight] = [new Map<number, BlockLine[]>(), new Map<number, BlockLine[]>()]
+  for (const line of lines) {
+    const [left, right] = [line.box.x, line.right].map(Math.round)
+    if (!byLeft.get(left)?.push(line)) byLeft.set(left, [line])
+    if (!byRight.get(right)?.push(line)) byRight.set(right, [line])
+  }
+  return blocks.map(block => {
+    const { align, box, size } = block
+    const isCell = (line: BlockLine) =>
+      !line.soft && wordsOf(line) <= MAX_CELL_WORDS && (!line.leads || !/\p{L}/u.test(line.text))
+    if (align !== ALIGN.left || !block.lines.every(isCell)) return block
+    const near = (edges: Map<number, BlockLine[]>, edge: number) =>
+      [-1, 0, 1]
+        .flatMap(by => edges.get(Math.round(edge) + by) ?? [])
+        .filter(line => Math.abs(line.box.y - box.y) < REACH * size)
+    const isAt = (one: number, other: number) => Math.abs(one - other) < SAME_PLACE * size
+    const right = box.x + box.w
+    const atLeft = near(byLeft, box.x).filter(line => isAt(line.box.x, box.x))
+    const atRight = near(byRight, right).filter(line => isAt(line.right, right))
+    const endTogether = atRight.filter(line => !isAt(line.box.x, box.x)).length
+    const startTogether = atLeft.filter(line => !isAt(line.right, right)).length
+    const needed = NUMBERS.test(block.text) ? 1 : 2
+    return endTogether >= needed && endTogether > startTogether
+      ? { ...block, align: ALIGN.right }
+      : block
+  })
+}
