@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import type { Doc } from '../../core/document/doc'
 import { findClash, freeSlots } from './free-places'
-import type { Slot, StampKind } from './mark-specs'
+import { SLOTS, type Slot, type StampKind, type StampSpec } from './mark-specs'
 import { formOfStored, inSlots, type StampChoices, type StampForm, specOf } from './stamp-choices'
 
 export const POSITIONS: [slot: Slot, label: string][] = [
@@ -16,6 +16,15 @@ export const POSITIONS: [slot: Slot, label: string][] = [
 
 /** While somebody is still typing, nobody looks at the warning. */
 const LOOK_AFTER_MS = 200
+
+type Slots = StampSpec['slots']
+
+/** The slots whose text differs, with the new one. */
+const changedSlots = (from: Slots, to: Slots): Partial<Slots> =>
+  Object.fromEntries(SLOTS.flatMap(slot => (from[slot] === to[slot] ? [] : [[slot, to[slot]]])))
+
+const holds = (slots: Slots, texts: Partial<Slots>): boolean =>
+  SLOTS.every(slot => texts[slot] === undefined || texts[slot] === slots[slot])
 
 interface State {
   form: StampForm
@@ -46,9 +55,10 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
     const spec = specOf(kind, form)
     const slots = await freeSlots(doc, spec, [])
     const now = latest.current.form
-    // Whoever has chosen a place meanwhile keeps it.
-    if (!isSame(specOf(kind, now).slots, spec.slots) || isSame(slots, spec.slots)) return
-    const free = inSlots(kind, now, slots)
+    const present = specOf(kind, now).slots
+    // Whoever has typed into one of these slots meanwhile, or has chosen another, keeps it.
+    if (isSame(slots, spec.slots) || !holds(present, changedSlots(slots, spec.slots))) return
+    const free = inSlots(kind, now, { ...present, ...changedSlots(spec.slots, slots) })
     moved.current = { from: now.choices, to: free.choices }
     change({ form: free })
   }
@@ -86,8 +96,11 @@ export function usePlaces({ doc, kind, subtypes, state, latest, change }: Places
     usual(choices: StampChoices): StampChoices {
       if (!moved.current) return choices
       const { from, to } = moved.current
-      const isAsProposed = choices.pos === to.pos && isSame(choices.slots, to.slots)
-      return isAsProposed ? { ...choices, pos: from.pos, slots: from.slots } : choices
+      const isAsProposed =
+        choices.pos === to.pos && holds(choices.slots, changedSlots(from.slots, to.slots))
+      if (!isAsProposed) return choices
+      const slots = { ...choices.slots, ...changedSlots(to.slots, from.slots) }
+      return { ...choices, pos: from.pos, slots }
     }
   }
 }

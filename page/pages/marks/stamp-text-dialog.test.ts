@@ -43,3 +43,20 @@ test('a place that is taken is told, and the usual one is remembered', async () 
   }
   assert.equal(pos, 'br')
 })
+
+test('a footer makes room for Bates numbers while somebody types a header', async () => {
+  const other = join(testFolder(), 'Other.pdf')
+  writeFileSync(other, await makePdf([{}, {}]))
+  await page.evaluate(`__vellumora.openPath(${JSON.stringify(other)})`)
+  await add('bates-add')
+  await page.evaluate(`void __vellumoraCmds.run('hf-add')`)
+  // In the same moment, before anything can be proposed.
+  await page.locator('.modal .mark-slots textarea').fill('Minutes')
+  await page.click('.modal .button-main')
+  await page.waitForSelector('.modal', { hidden: true })
+  assert.deepEqual(await bottomTexts(), ['ABC000003 right', 'Page 1 of 2 left'])
+  const { slots } = (await page.evaluate(`__vellumora.settings.tools['stamp-header']`)) as {
+    slots: Record<string, string>
+  }
+  assert.deepEqual([slots.tl, slots.br], ['Minutes', 'Page {page} of {pages}'])
+})
