@@ -156,13 +156,16 @@ export interface PrinterPaper {
   /** Inches, as the paper is fed. */
   w: number
   h: number
+  /** What the printer leaves blank on the left and right, and at the top and bottom, if it tells. */
+  hardMargin?: { w: number; h: number }
 }
 
 export interface PrinterPapers {
   /** The usual one first; none when the printer doesn't tell. */
   papers: PrinterPaper[]
-  /** It can be asked for any other size. */
+  /** It can be asked for any other size, up to the largest if it tells that. */
   takesOthers: boolean
+  largest?: { w: number; h: number }
 }
 
 export type DuplexMode = 'simplex' | 'longEdge' | 'shortEdge'

@@ -36,7 +36,10 @@ const ppd = (papers: Papers) => `*PPD-Adobe: "4.3"
 *cupsFilter: "application/pdf 0 -"
 ${ppdOption('PageSize', Object.keys(papers))}
 ${Object.entries(papers)
-  .map(([name, size]) => `*PaperDimension ${name}: "${size.join(' ')}"`)
+  .map(
+    ([name, [w, h]]) =>
+      `*PaperDimension ${name}: "${w} ${h}"\n*ImageableArea ${name}: "9 18 ${w - 9} ${h - 36}"`
+  )
   .join('\n')}
 ${ppdOption('InputSlot', ['Auto', 'Upper', 'Lower'])}
 ${ppdOption('Duplex', ['None', 'DuplexNoTumble', 'DuplexTumble'])}

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { PrinterInfo, PrinterPaper, PrinterPapers } from '../contract'
 import { runTool, type ToolError } from '../system/tools'
 import { mediaFor, papersOf } from './media'
+import { fetchPpd, readPpdPapers } from './ppd'
 import { writeSheetsPdf } from './sheets-pdf'
 import {
   LIST_LIMIT_MS,
@@ -91,12 +92,18 @@ export async function listTrays(printer: string): Promise<string[]> {
   return (await choicesOf(printer))('InputSlot').offered
 }
 
-const papersIn = ({ offered, usual }: Choices) => papersOf(offered, usual)
+async function papersAmong({ offered, usual }: Choices, printer: string): Promise<PrinterPapers> {
+  const [queue] = printer.split('/')
+  const ppd = cups('lpstat', ['-H']).then(server => fetchPpd(server.trim(), queue, LIST_LIMIT_MS))
+  // Printers on the network may have no such file here. Then the names tell the usual sizes.
+  return papersOf(offered, usual, await ppd.then(readPpdPapers).catch(() => undefined))
+}
 
 export async function listPapers(printer: string): Promise<PrinterPapers> {
   // Where there is no printer at all, sending the job tells why.
   if (!printer && !(await listPrinters().catch(() => [])).length) return papersOf([])
-  return papersIn((await choicesOf(printer || (await defaultPrinter())))('PageSize'))
+  const queue = printer || (await defaultPrinter())
+  return papersAmong((await choicesOf(queue))('PageSize'), queue)
 }
 
 /** Sheets in a row that come from one tray on one paper. CUPS takes both for a whole job only. */
@@ -129,7 +136,7 @@ async function defaultPrinter(): Promise<string> {
 export async function spool(job: SpoolJob, folder: string): Promise<boolean> {
   const printer = job.printer || (await defaultPrinter())
   const choices = await choicesOf(printer)
-  const runs = runsOf(job.sheets, papersIn(choices('PageSize')))
+  const runs = runsOf(job.sheets, await papersAmong(choices('PageSize'), printer))
   const fileOf = (run: number) => join(folder, `${run}.pdf`)
   for (const [i, run] of runs.entries()) await writeSheetsPdf(fileOf(i), run.sheets, run.media)
   // Collated copies of several runs come out in order only when all runs are sent for each copy.

@@ -1,5 +1,6 @@
-// The papers of a CUPS printer, read from the PageSize keywords that it offers.
+// The papers of a CUPS printer: the PageSize keywords that it offers, with their sizes.
 import type { PrinterPaper, PrinterPapers } from '../contract'
+import type { PpdPapers } from './ppd'
 import { PAPER_TOLERANCE, type SpoolSheet } from './spool-job'
 
 const mm = (w: number, h: number) => [w / 25.4, h / 25.4]
@@ -59,10 +60,15 @@ function paperNamed(name: string): PrinterPaper | null {
   return w && h ? { name, w, h } : null
 }
 
-/** The papers that tell their size. */
-export function papersOf(offered: string[], usual = ''): PrinterPapers {
-  const papers = [...new Set([usual, ...offered])].map(paperNamed).filter(paper => paper !== null)
-  return { papers, takesOthers: offered.some(name => name.startsWith('Custom')) }
+/** The papers whose size is described, or told by their name. */
+export function papersOf(offered: string[], usual = '', described?: PpdPapers): PrinterPapers {
+  const paperOf = (name: string): PrinterPaper | null => {
+    const known = described?.papers.get(name)
+    return known ? { name, ...known } : paperNamed(name)
+  }
+  const papers = [...new Set([usual, ...offered])].map(paperOf).filter(paper => paper !== null)
+  const takesOthers = offered.some(name => name.startsWith('Custom'))
+  return { papers, takesOthers, largest: described?.largest }
 }
 
 const sidesOf = ({ w, h }: { w: number; h: number }) => [Math.min(w, h), Math.max(w, h)]

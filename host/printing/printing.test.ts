@@ -7,6 +7,7 @@ import type { PrintJob, TrayPrintJob } from '../contract'
 import { ON_POSIX, standIn, testFolder } from '../testing'
 import { userFolder } from '../this-run'
 import { mediaFor, papersOf } from './media'
+import { readPpdPapers } from './ppd'
 import { printHandlers } from './printing'
 
 const folder = testFolder()
@@ -129,4 +130,25 @@ test('in automation mode, jobs can be captured into a folder', async t => {
     ...job,
     pages: [{ cssW: '8.5in', cssH: '11in', rotate: 0 }]
   })
+})
+
+test("a printer's PPD file tells the sizes and margins of its papers", () => {
+  const described = readPpdPapers(`*PageSize Oficio/Oficio: "<</PageSize[612 965]>>setpagedevice"
+*ImageableArea Oficio/Oficio: "18 36 594 947"
+*ImageableArea A3.Transverse/A3 (Long Edge): "0 0 1191 842"
+*PaperDimension Oficio/Oficio: "612 965"
+*PaperDimension A3.Transverse/A3 (Long Edge): "1191 842"
+*MaxMediaWidth: "1224"
+*MaxMediaHeight: "2448"`)
+  const offered = ['Oficio', 'A3.Transverse', 'Letter', 'Custom.WIDTHxHEIGHT']
+  const { papers, largest } = papersOf(offered, 'Letter', described)
+  const rounded = papers.map(({ name, w, h, hardMargin }) =>
+    [name, ...[w, h, hardMargin?.w, hardMargin?.h].map(length => length?.toFixed(2))].join(' ')
+  )
+  assert.deepEqual(rounded, [
+    'Letter 8.50 11.00  ',
+    'Oficio 8.50 13.40 0.25 0.50',
+    'A3.Transverse 16.54 11.69 0.00 0.00'
+  ])
+  assert.deepEqual(largest, { w: 17, h: 34 })
 })

@@ -39,6 +39,8 @@ type Layout = (
 
 const MARGIN = 0.25
 const MARKS_MARGIN = 0.75
+/** On smaller sheets, such as labels, a margin that the printer doesn't need would take too much. */
+const SMALL_SHEET = 4
 const CELL_GAP = 0.12
 const GUTTER = 0.125
 /** The margins of a smaller sheet would leave no room. */
@@ -56,6 +58,13 @@ function sizeOf(src: PrintSource, page: number, part: Size = src.pages[page]): S
 }
 
 const followsPages = ({ paper }: PrintLayout) => !Object.hasOwn(PAPER, paper)
+
+/** What stays blank on the left and right, and at the top and bottom. */
+function marginOf({ w, h, hardMargin }: FedSheet, least = MARGIN): Size {
+  if (!hardMargin) return { w: least, h: least }
+  if (least === MARGIN && Math.min(w, h) < SMALL_SHEET) return hardMargin
+  return { w: Math.max(least, hardMargin.w), h: Math.max(least, hardMargin.h) }
+}
 
 /** The chosen paper, turned as chosen; or a sheet of the content's own size, which is in points. */
 function sheetSize(layout: PrintLayout, content: Size): Size {
@@ -87,7 +96,6 @@ function fitted(src: PrintSource, page: number, box: Rect, isTurned: boolean): P
 const normal: Layout = (src, pages, layout, printer) => {
   const now = fmtDate(new Date())
   const { view, marks, fit } = layout
-  const margin = marks ? MARKS_MARGIN : MARGIN
   const exact = fit === 'actual' || fit === 'custom'
   return pages.map(page => {
     const clip = view?.page === page ? view.rect : undefined
@@ -95,13 +103,17 @@ const normal: Layout = (src, pages, layout, printer) => {
     const content = inches(size)
     const wanted =
       marks && followsPages(layout)
-        ? { w: content.w + 2 * margin, h: content.h + 2 * margin }
+        ? { w: content.w + 2 * MARKS_MARGIN, h: content.h + 2 * MARKS_MARGIN }
         : sheetSize(layout, size)
     const kept = fit === 'custom' ? layout.scale / 100 : 1
-    const border = marks ? 2 * margin : 0
+    const border = marks ? 2 * MARKS_MARGIN : 0
     const fixed = { w: content.w * kept + border, h: content.h * kept + border }
     const sheet = fedSheet(wanted, printer, exact ? fixed : undefined)
-    const room = Math.min((sheet.w - 2 * margin) / content.w, (sheet.h - 2 * margin) / content.h)
+    const margin = marginOf(sheet, marks ? MARKS_MARGIN : MARGIN)
+    const room = Math.min(
+      (sheet.w - 2 * margin.w) / content.w,
+      (sheet.h - 2 * margin.h) / content.h
+    )
     // "Same as each page" doesn't ask for a label that fills a whole sheet.
     const fits = sheet.wanted && followsPages(layout) ? Math.min(1, room) : room
     const scales = { fit: fits, shrink: Math.min(1, fits), custom: kept, actual: kept }
@@ -126,12 +138,14 @@ const multi: Layout = (src, pages, layout, printer) => {
   const wanted = turned(sheetSize(layout, first), isLandscape(layout, suits))
   const sheet = fedSheet(wanted, printer)
   const [columns, rows] = sheet.w < sheet.h ? [fewer, more] : [more, fewer]
-  const w = (sheet.w - 2 * MARGIN - CELL_GAP * (columns - 1)) / columns
-  const h = (sheet.h - 2 * MARGIN - CELL_GAP * (rows - 1)) / rows
+  const margin = marginOf(sheet)
+  const w = (sheet.w - 2 * margin.w - CELL_GAP * (columns - 1)) / columns
+  const h = (sheet.h - 2 * margin.h - CELL_GAP * (rows - 1)) / rows
   const place = (page: number, n: number): PrintPlace => {
     const [column, row] =
       order === 'across' ? [n % columns, Math.floor(n / columns)] : [Math.floor(n / rows), n % rows]
-    const cell = { x: MARGIN + column * (w + CELL_GAP), y: MARGIN + row * (h + CELL_GAP), w, h }
+    const [x, y] = [margin.w + column * (w + CELL_GAP), margin.h + row * (h + CELL_GAP)]
+    const cell = { x, y, w, h }
     const info = src.pages[page]
     const isTurned = info.w > info.h !== w > h && Math.abs(info.w - info.h) > 1
     return { ...fitted(src, page, cell, isTurned), frame: border }
@@ -147,7 +161,9 @@ const multi: Layout = (src, pages, layout, printer) => {
 const booklet: Layout = (src, pages, layout, printer) => {
   const wanted = turned(sheetSize(layout, sizeOf(src, pages[0])), true)
   const sheet = fedSheet(wanted, printer)
-  const half = { x: 0, y: MARGIN, w: sheet.w / 2 - MARGIN - GUTTER, h: sheet.h - 2 * MARGIN }
+  const margin = marginOf(sheet)
+  const [w, h] = [sheet.w / 2 - margin.w - GUTTER, sheet.h - 2 * margin.h]
+  const half = { x: 0, y: margin.h, w, h }
   const place = (position: number, isRight: number): PrintPlace[] => {
     const page = pages[position]
     if (page === undefined) return []
@@ -180,8 +196,8 @@ function tiles(
   const info = src.pages[page]
   const wanted = sheetSize(followsPages(layout) ? { ...layout, paper: 'Letter' } : layout, info)
   const sheet = fedSheet(wanted, printer)
-  const margin = cutMarks || labels ? 2 * MARGIN : MARGIN
-  const room = { w: sheet.w - 2 * margin, h: sheet.h - 2 * margin }
+  const margin = marginOf(sheet, cutMarks || labels ? 2 * MARGIN : MARGIN)
+  const room = { w: sheet.w - 2 * margin.w, h: sheet.h - 2 * margin.h }
   const inchesPerUnit = ((layout.posterScale / 100) * unitOf(src, page)) / 72
   const overlap = clamp(layout.overlap, 0, Math.min(room.w, room.h) / 3)
   /** Where the tiles along one side of the enlarged page begin, and how long they are. */
@@ -203,7 +219,7 @@ function tiles(
         ...sheet,
         src,
         exact: true,
-        places: [{ page, x: margin, y: margin, w, h, rot: 0, clip }],
+        places: [{ page, x: margin.w, y: margin.h, w, h, rot: 0, clip }],
         marks: { crop: cutMarks, reg: false, info: labels ? infoLine(src, page, where) : '' }
       }
     })

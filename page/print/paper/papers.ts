@@ -1,5 +1,5 @@
 // Which of the printer's papers a sheet is printed on. Lengths are in inches.
-import type { PrinterPapers } from '../../../host/contract'
+import type { PrinterPaper, PrinterPapers } from '../../../host/contract'
 
 export interface Size {
   w: number
@@ -12,6 +12,8 @@ export interface FedSheet extends Size {
   wanted?: Size
   /** The printer takes it, but nobody keeps such paper in a tray. */
   isOddSize?: boolean
+  /** What the printer leaves blank on the left and right, and at the top and bottom. */
+  hardMargin?: Size
 }
 
 /** Nothing is known of the printer's papers, so it is asked for whatever a sheet needs. */
@@ -34,23 +36,32 @@ export function turned({ w, h }: Size, landscape: boolean): Size {
  * the sheet's page needs, where that must not shrink.
  */
 export function fedSheet(wanted: Size, printer: PrinterPapers, fixed?: Size): FedSheet {
-  const { papers, takesOthers } = printer
+  const { papers, takesOthers, largest } = printer
   const [usual] = papers
   if (!usual) return wanted
-  const onPaper = (size: Size) => turned(size, wanted.w > wanted.h)
+  const onPaper = ({ w, h, hardMargin }: PrinterPaper): FedSheet => {
+    const size = turned({ w, h }, wanted.w > wanted.h)
+    if (!hardMargin) return size
+    const isTurned = size.w > size.h !== w > h
+    return {
+      ...size,
+      hardMargin: isTurned ? { w: hardMargin.h, h: hardMargin.w } : hardMargin
+    }
+  }
   const own = papers.find(size => {
     const { w, h } = onPaper(size)
     return Math.max(Math.abs(w - wanted.w), Math.abs(h - wanted.h)) <= TOLERANCE
   })
   if (own) return onPaper(own)
   const needed = fixed ?? wanted
-  const fits = (size: Size) => {
-    const { w, h } = onPaper(size)
+  const fits = (paper: PrinterPaper) => {
+    const { w, h } = onPaper(paper)
     return Math.min(w / needed.w, h / needed.h)
   }
   const bySize = papers.toSorted((a, b) => a.w * a.h - b.w * b.h)
   const whole = [usual, ...bySize].find(paper => fits(paper) >= NEARLY_WHOLE)
-  if (!whole && fixed && takesOthers) return { ...fixed, isOddSize: true }
+  const isTaken = takesOthers && (!largest || fits({ name: '', ...largest }) >= 1)
+  if (!whole && fixed && isTaken) return { ...fixed, isOddSize: true }
   const best = whole ?? bySize.reduce((best, one) => (fits(one) > fits(best) ? one : best))
   const mayShrink = !whole || !fixed
   const isWorthIt = Math.min(1, fits(best)) > WORTH_WAITING * fits(usual)

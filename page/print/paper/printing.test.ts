@@ -96,12 +96,14 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
   })
   after(() => cups.close())
 
-  test('printers and their trays are listed', async () => {
+  test('printers, their trays and papers are listed', async () => {
     assert.deepEqual(await printHandlers.printers(), [
       { name: 'Office', displayName: 'Büro, first floor', isDefault: true }
     ])
     assert.deepEqual(await printHandlers.printerTrays('Office'), ['Auto', 'Upper', 'Lower'])
     assert.deepEqual(await printHandlers.printerTrays('Gone'), [])
+    const [letter] = (await printHandlers.printerPapers('')).papers
+    assert.deepEqual(letter, { name: 'Letter', w: 8.5, h: 11, hardMargin: { w: 0.125, h: 0.5 } })
   })
 
   test('actual size keeps 100 mm, also on a sheet that is turned onto the paper', async () => {
@@ -199,7 +201,7 @@ describe('through CUPS', needs('cupsd', 'lp', 'pdftoppm', 'qpdf'), () => {
     await doc.addAnnot(0, { type: 1, contents: 'A note', rect })
     page.bridge.htmlToPdf = async () => (await barred(LETTER)).saveBytes()
     await print(doc, { summary: true, dpi: 150, fit: 'custom', scale: 400 })
-    assertNear(inkSize((await cups.nextJob()).pdf, 2), [94.1, 18.8])
+    assertNear(inkSize((await cups.nextJob()).pdf, 2), [90.9, 18.2])
   })
 
   test('files that are banned, damaged or gone are told, and the others print', async () => {
