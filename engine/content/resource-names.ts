@@ -23,6 +23,8 @@ export function usedNames(
   resources: PdfDict,
   used = new Set<string>()
 ): Set<string> {
+  // Scanning a large drawing takes long, and many name nothing.
+  if (!content.includes('/')) return used
   const forms = file.dict(resources.get('XObject'))
   const scan = new ContentScanner(content)
   while (scan.next()) {

@@ -154,7 +154,8 @@ export class EditedFile {
 
   /** The same in the place of an object. */
   setCompressed(num: number, entries: PdfDict, content: string | Uint8Array): void {
-    const data = zlibSync(typeof content === 'string' ? toBytes(content) : content)
+    const plain = typeof content === 'string' ? toBytes(content) : content
+    const data = zlibSync(plain, { level: plain.length > LONG_STREAM ? 3 : 6 })
     const dict = new Map(entries)
     for (const key of ['DecodeParms', 'DP', 'F', 'FFilter', 'FDecodeParms', 'DL']) dict.delete(key)
     dict.set('Filter', '/FlateDecode').set('Length', String(data.length))
@@ -262,6 +263,9 @@ export class EditedFile {
     return withTempDoc(this.host, pdf, '', use)
   }
 }
+
+/** A longer one is compressed in half the time, to nineteen twentieths of what would be saved. */
+const LONG_STREAM = 1 << 20
 
 const inflated = new Uint8Array(1 << 20)
 

@@ -100,8 +100,9 @@ export function watchObjects(
       const takesPlace = original !== object
       if (isOther) result.redrawn.set(object, { k, takesPlace })
       if (takesPlace) continue
-      const change = changeOf(before[k], now, parsed[k])
       const move = page.edits?.moved.get(object)
+      if (!move && looksTheSame(before[k], now)) continue
+      const change = changeOf(before[k], now, parsed[k])
       if (move) {
         change.matrix = move.matrix
         // A shading fills its whole clip, so its bounds never show that it is clipped.
@@ -117,6 +118,20 @@ export function watchObjects(
     }
     return result
   }
+}
+
+const isSame = (a: ArrayLike<number> | null, b: ArrayLike<number> | null) =>
+  a === b || (!!a && !!b && a[0] === b[0] && a[1] === b[1] && a[2] === b[2] && a[3] === b[3])
+
+/** Most objects of a page are as they were. */
+function looksTheSame(before: ObjectSnapshot, now: ObjectSnapshot): boolean {
+  return (
+    now.width === before.width &&
+    now.mode?.fill === before.mode?.fill &&
+    now.mode?.stroke === before.mode?.stroke &&
+    isSame(now.fill, before.fill) &&
+    isSame(now.stroke, before.stroke)
+  )
 }
 
 function changeOf(

@@ -9,36 +9,36 @@ import type { LoadedPage } from '../loaded-page'
 /** Red, green, blue and alpha, 0 to 255. */
 export type Rgba = [number, number, number, number]
 
+// A drawing may have hundreds of thousands of objects. So these read the answers from the heap's scratch
+// room, which takes a tenth of the time of an allocation for each.
+
 export function matrixOf({ m, mem }: EngineHost, object: number): Matrix {
-  return mem.with(24, ptr =>
-    m.FPDFPageObj_GetMatrix(object, ptr)
-      ? (Array.from({ length: 6 }, (_, i) => mem.f32(ptr, i)) as Matrix)
-      : IDENTITY
-  )
+  const ptr = mem.scratch
+  if (!m.FPDFPageObj_GetMatrix(object, ptr)) return IDENTITY
+  const at = (index: number) => mem.f32(ptr, index)
+  return [at(0), at(1), at(2), at(3), at(4), at(5)]
 }
 
 /** Whether a page object is shown; true when PDFium can't tell. */
 export function isActive({ m, mem }: EngineHost, object: number): boolean {
-  return mem.with(4, ptr => !m.FPDFPageObj_GetIsActive(object, ptr) || mem.i32(ptr) !== 0)
+  return !m.FPDFPageObj_GetIsActive(object, mem.scratch) || mem.i32(mem.scratch) !== 0
 }
 
 /** The object's box in page space, or null when PDFium can't tell. */
 export function boxOf({ m, mem }: EngineHost, geo: PageGeometry, object: number): Rect | null {
-  return mem.with(16, ptr =>
-    m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-      ? pdfRectToPage(geo, mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3))
-      : null
-  )
+  const ptr = mem.scratch
+  return m.FPDFPageObj_GetBounds(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    ? pdfRectToPage(geo, mem.f32(ptr), mem.f32(ptr, 1), mem.f32(ptr, 2), mem.f32(ptr, 3))
+    : null
 }
 
 type ColorCall = (object: number, r: number, g: number, b: number, a: number) => boolean
 
 function readColor({ mem }: EngineHost, call: ColorCall, object: number): Rgba | null {
-  return mem.with(16, ptr =>
-    call(object, ptr, ptr + 4, ptr + 8, ptr + 12)
-      ? (Array.from({ length: 4 }, (_, i) => mem.u32(ptr, i)) as Rgba)
-      : null
-  )
+  const ptr = mem.scratch
+  return call(object, ptr, ptr + 4, ptr + 8, ptr + 12)
+    ? [mem.u32(ptr), mem.u32(ptr, 1), mem.u32(ptr, 2), mem.u32(ptr, 3)]
+    : null
 }
 
 export function fillOf(host: EngineHost, object: number): Rgba | null {
@@ -55,7 +55,7 @@ export function hexColor([r, g, b]: ArrayLike<number> & Iterable<number>): strin
 
 /** 0 when it can't be read. */
 export function strokeWidthOf({ m, mem }: EngineHost, object: number): number {
-  return mem.with(4, ptr => (m.FPDFPageObj_GetStrokeWidth(object, ptr) ? mem.f32(ptr) : 0))
+  return m.FPDFPageObj_GetStrokeWidth(object, mem.scratch) ? mem.f32(mem.scratch) : 0
 }
 
 export interface DrawMode {
@@ -65,11 +65,10 @@ export interface DrawMode {
 }
 
 export function drawModeOf({ m, mem }: EngineHost, path: number): DrawMode | null {
-  return mem.with(8, ptr =>
-    m.FPDFPath_GetDrawMode(path, ptr, ptr + 4)
-      ? { fill: mem.i32(ptr), stroke: mem.i32(ptr, 1) !== 0 }
-      : null
-  )
+  const ptr = mem.scratch
+  return m.FPDFPath_GetDrawMode(path, ptr, ptr + 4)
+    ? { fill: mem.i32(ptr), stroke: mem.i32(ptr, 1) !== 0 }
+    : null
 }
 
 const utf16 = new TextDecoder('utf-16le')

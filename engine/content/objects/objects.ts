@@ -75,9 +75,9 @@ export function objects(
         k,
         type,
         box: boxOf(host, geo, object) ?? { x: 0, y: 0, w: 0, h: 0 },
-        active: isActive(host, object),
-        ...(marks.length && { marks })
+        active: isActive(host, object)
       }
+      if (marks.length) item.marks = marks
       if (type === OBJECT.text)
         Object.assign(
           item,
@@ -86,10 +86,13 @@ export function objects(
         )
       if (type === OBJECT.text || type === OBJECT.path) {
         const fill = fillOf(host, object)
-        if (fill) Object.assign(item, { color: hexColor(fill), opacity: fill[3] / 255 })
+        if (fill) {
+          item.color = hexColor(fill)
+          item.opacity = fill[3] / 255
+        }
       }
       if (type === OBJECT.path) {
-        Object.assign(item, readPath(host, object))
+        readPath(host, object, item)
         if (withSegments) Object.assign(item, readSegments(host, geo, object))
       }
       if (type === OBJECT.image) {
@@ -168,15 +171,15 @@ function readText(
   }
 }
 
-function readPath(host: EngineHost, path: number): Partial<PageObject> {
+function readPath(host: EngineHost, path: number, item: PageObject): void {
   const stroke = strokeOf(host, path)
   const mode = drawModeOf(host, path)
-  return {
-    ...(stroke && { stroke: hexColor(stroke) }),
-    strokeW: strokeWidthOf(host, path),
-    // A path without fill and stroke is kept as one with an invisible stroke.
-    ...(mode && { filled: mode.fill !== 0, stroked: mode.stroke && stroke?.[3] !== 0 })
-  }
+  if (stroke) item.stroke = hexColor(stroke)
+  item.strokeW = strokeWidthOf(host, path)
+  if (!mode) return
+  item.filled = mode.fill !== 0
+  // A path without fill and stroke is kept as one with an invisible stroke.
+  item.stroked = mode.stroke && stroke?.[3] !== 0
 }
 
 function readSegments(
