@@ -280,6 +280,21 @@ for (const kind of ['archival', 'print-shop'])
     }
   )
 
+test('an archival copy keeps the still picture of a video, and no icon of a sound', async () => {
+  const { bytes, report } = await archival({
+    page: '/Annots[6 0 R 7 0 R 8 0 R]',
+    objects: [
+      form('0 0 20 20 re f'),
+      '<</Subtype/Screen/F 4/Rect[0 0 20 20]/AP<</N 5 0 R>>>>',
+      '<</Subtype/Sound/F 4/Rect[25 0 45 20]/AP<</N 5 0 R>>>>',
+      '<</Subtype/Movie/F 2/Rect[50 0 70 20]/AP<</N 5 0 R>>>>'
+    ]
+  })
+  const blanks = [10, 35, 60].map(x => isBlank(colorAt(bytes, x, 40)))
+  assert.deepEqual(blanks, [false, true, true])
+  assert.match(String(report.changes), /Took out 3 sound.*Drew 1 still picture of/)
+})
+
 const TRANSPARENT: Fixture = {
   content: '/G gs 1 0 0 rg 10 0 20 20 re f',
   resources: '/ExtGState<</G<</ca .5>>>>',

@@ -18,6 +18,8 @@ const [INVISIBLE, HIDDEN, PRINT, NO_ZOOM, NO_ROTATE, NO_VIEW, TOGGLE_NO_VIEW] = 
 ]
 
 const MULTIMEDIA = new Set(['Sound', 'Movie', 'Screen', '3D', 'FileAttachment', 'RichMedia'])
+/** These show mere icons, which would promise something that is gone. */
+const ICONS = new Set(['Sound', 'FileAttachment'])
 
 /** The other subtypes of ISO 32000-1, which are all that PDF/A-2 allows. */
 const ARCHIVAL = new Set([
@@ -136,7 +138,7 @@ export function flattenForPrint(copy: Copy): void {
 export function keepForArchive(copy: Copy): void {
   const { file, pages } = copy
   const [multimedia, hidden, unknown]: PdfValue[][] = [[], [], []]
-  let [madePrintable, givenEmpty, actions] = [0, 0, 0]
+  let [madePrintable, givenEmpty, actions, stills] = [0, 0, 0, 0]
   for (const page of pages) {
     const painted: PdfValue[] = []
     for (const annot of annotsOf(file, page)) {
@@ -146,12 +148,19 @@ export function keepForArchive(copy: Copy): void {
         flagsOf(file, annot)
       ]
       if (subtype === 'Popup') continue
-      if (MULTIMEDIA.has(subtype)) multimedia.push(annot)
       // The standard has every annotation show, and what was hidden must not come to light.
-      else if (flags & (HIDDEN | NO_VIEW | (ARCHIVAL.has(subtype) ? 0 : INVISIBLE)))
-        hidden.push(annot)
-      else if (!ARCHIVAL.has(subtype)) painted.push(annot)
-      else {
+      const isHidden = flags & (HIDDEN | NO_VIEW | (ARCHIVAL.has(subtype) ? 0 : INVISIBLE))
+      if (MULTIMEDIA.has(subtype)) {
+        multimedia.push(annot)
+        if (!isHidden && !ICONS.has(subtype) && file.dict(dict.get('AP')).size) {
+          painted.push(annot)
+          stills++
+        }
+      } else if (isHidden) hidden.push(annot)
+      else if (!ARCHIVAL.has(subtype)) {
+        unknown.push(annot)
+        painted.push(annot)
+      } else {
         const printable = (flags | PRINT) & ~(INVISIBLE | TOGGLE_NO_VIEW)
         if (printable !== flags) madePrintable++
         // Readers treat every note as if it had these flags.
@@ -161,7 +170,6 @@ export function keepForArchive(copy: Copy): void {
       }
     }
     paint(file, page, painted)
-    unknown.push(...painted)
   }
   remove(copy, [...multimedia, ...hidden, ...unknown])
   // A form may also have widgets that lie on no page.
@@ -175,6 +183,7 @@ export function keepForArchive(copy: Copy): void {
   noteCount(copy, hidden.length, 'Left out # hidden comment(s) or field(s)')
   noteCount(copy, givenEmpty, 'Gave # comment(s) without a drawing an empty one')
   noteCount(copy, multimedia.length, 'Took out # sound, video, 3D or file comment(s)')
+  noteCount(copy, stills, 'Drew # still picture(s) of videos or 3D views into the pages')
   noteCount(copy, unknown.length, 'Drew # comment(s) of an unknown kind into the pages')
 }
 
