@@ -5,6 +5,7 @@ import { hexColor } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
+import type { PageContext } from '../layer'
 import { render } from '../reading/rendering'
 import { extractText, webLinks } from '../reading/text-reading'
 import type { PageGeometry, PagePixels, WebLink } from '../types'
@@ -15,7 +16,7 @@ import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
-import { unseenText } from './unseen-text'
+import { type Found, suspectText, unseenAmong, unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600
 const URI_ACTION = 3
@@ -33,8 +34,7 @@ export async function pageSource(
 ): Promise<PackedSource> {
   const shown = host.geo(id, page)
   const given = answers ? readAnswers(host, id, page) : []
-  const unseen = unseenText(host, id, page)
-  const { source, drawn } = withPage(host, id, page, ctx => {
+  const read = (ctx: PageContext, unseen: ReadonlySet<number>) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
     const textPage = ctx.getTextPage()
     let glyphs = readGlyphs(host, textPage, shown, unseen)
@@ -60,7 +60,17 @@ export async function pageSource(
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     const source = { i: page, w, h, turns, phrases, rules, fills }
     return { source, drawn: { figures, geo, turns, placed } }
+  }
+  // Loading a page again takes as long as reading it.
+  const first = withPage(host, id, page, ctx => {
+    const found = suspectText(host, id, page, ctx)
+    return found.suspects.length ? found : read(ctx, new Set())
   })
+  const readSeen = (found: Found) => {
+    const unseen = unseenAmong(host, id, page, found)
+    return withPage(host, id, page, ctx => read(ctx, unseen))
+  }
+  const { source, drawn } = 'suspects' in first ? readSeen(first) : first
   nameFills(host, id, page, source.fills, drawn)
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {

@@ -7,8 +7,10 @@ import { marksOf, nameOf } from '../content/marks'
 import { drawModeOf, matrixOf } from '../content/objects/object-reading'
 import { withPage } from '../content/page-edit'
 import { readableFile } from '../file/document-edit'
+import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
 import type { EngineHost } from '../host'
+import type { PageContext } from '../layer'
 import { render } from '../reading/rendering'
 import type { PageGeometry, Rect } from '../types'
 
@@ -36,7 +38,7 @@ interface Suspect extends Rect {
   isSign: boolean
 }
 
-interface Found {
+export interface Found {
   suspects: Suspect[]
   images: Rect[]
   count: number
@@ -47,16 +49,40 @@ interface Found {
  * is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't among them.
  */
 export function unseenText(host: EngineHost, id: string, page: number): ReadonlySet<number> {
+  const found = withPage(host, id, page, ctx => suspectText(host, id, page, ctx))
+  return unseenAmong(host, id, page, found)
+}
+
+/** The characters that may be hidden, found while the page is loaded: nearly all pages have none. */
+export function suspectText(host: EngineHost, id: string, page: number, ctx: PageContext): Found {
+  if (!ctx.pagePtr) return NONE
   const geo = host.geo(id, page)
-  const { suspects, images, count } = withPage(host, id, page, ctx =>
-    ctx.pagePtr ? findSuspects(host, id, objectsOf(host, ctx), () => ctx.getTextPage(), geo) : NONE
-  )
-  const unseen = suspects.length ? withoutInk(host, id, page, suspects, geo) : []
+  return findSuspects(host, id, objectsOf(host, ctx), () => ctx.getTextPage(), geo)
+}
+
+/** Draws the page to see which of them are hidden, so it must not be in use. */
+export function unseenAmong(
+  host: EngineHost,
+  id: string,
+  page: number,
+  { suspects, images, count }: Found
+): ReadonlySet<number> {
+  if (!suspects.length) return new Set()
+  const unseen = withoutInk(host, id, page, suspects, host.geo(id, page))
   const isRecognised = 2 * unseen.length > count
   const hidden = isRecognised
     ? unseen.filter(char => !images.some(image => holdsCentre(image, char)))
     : unseen
   return new Set(hidden.map(({ index }) => index))
+}
+
+/** Opening the file for every page would take long; any change of its layers loads it anew. */
+const layered = new WeakMap<LoadedFile, boolean>()
+
+function mayHideLayers(host: EngineHost, id: string): boolean {
+  const { loaded } = host.peek(id)
+  if (!layered.has(loaded)) layered.set(loaded, readableFile(host, id).catalog.has('OCProperties'))
+  return layered.get(loaded)!
 }
 
 const NONE: Found = { suspects: [], images: [], count: 0 }
@@ -73,7 +99,7 @@ function findSuspects(
   geo: PageGeometry
 ): Found {
   const { m, mem } = host
-  const hasLayers = readableFile(host, id).catalog.has('OCProperties')
+  const hasLayers = mayHideLayers(host, id)
   const sheet = boxBetween(pageToPdf(geo, 0, 0), pageToPdf(geo, geo.w, geo.h))
   const covers: Cover[] = []
   const images: Rect[] = []

@@ -1,6 +1,6 @@
 // Running headers and footers: lines that a page has in common with the pages around it.
 import { groupBy } from '../../../common/group-by'
-import { bottomOf, rightOf } from '../../../common/rects'
+import { bottomOf, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource } from '../../../engine/layout/source-types'
 import { noteCompounds } from './compounds'
 import { bodySize, linesOf, textOfRuns } from './lines'
@@ -190,8 +190,9 @@ function marginsOf(
 ): Pick<RichPage, 'header' | 'footer' | 'number'> {
   if (!running.length) return { header: [], footer: [] }
   const number = running.find(({ counter }) => counter)?.counter
-  const level = linesOf(source.phrases.filter(({ angle }) => !angle))
-  const setting = { ...settingOf(source, level, 1), body: Number.POSITIVE_INFINITY }
+  const { x, w } = unionRects(source.phrases.filter(({ angle }) => !angle))
+  const edges = { left: x, right: x + w }
+  const setting = { ...settingOf(source, [], Number.POSITIVE_INFINITY, edges), typed: false }
   const linesAt = (wanted: Side) =>
     running
       .filter(({ side }) => side === wanted)

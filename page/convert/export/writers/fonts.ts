@@ -102,9 +102,13 @@ function advancesOf({ generic, b, i }: Look): number[] {
 function genericWidth(text: string, look: Look): number | null {
   const advances = advancesOf(look)
   let sum = 0
-  for (const char of /^[ -~]*$/.test(text) ? text : text.normalize('NFD').replace(/\p{M}/gu, '')) {
-    const advance = advances[char.charCodeAt(0) - 32]
-    if (advance === undefined) return null
+  for (let i = 0; i < text.length; i++) {
+    const advance = advances[text.charCodeAt(i) - 32]
+    if (advance === undefined) {
+      // An accent adds nothing to its letter's width.
+      const plain = text.normalize('NFD').replace(/\p{M}/gu, '')
+      return plain === text ? null : genericWidth(plain, look)
+    }
     sum += advance
   }
   return sum / 1000
@@ -191,10 +195,15 @@ export function facesOf(sources: PageSource[]): Faces {
     }
     return { family: isOwn ? common : GENERIC[look.generic], scale, size, spacing, isOwn }
   }
+  // A page's words share their looks.
+  const known = new Map<Look, Face & { isOwn: boolean }>()
   const faceOf = (look: Look) => {
+    const same = known.get(look)
+    if (same) return same
     const key = keyOf(look)
     const face = faces.get(key) ?? choose(look)
     faces.set(key, face)
+    known.set(look, face)
     return face
   }
   return {
