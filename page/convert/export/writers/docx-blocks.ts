@@ -150,8 +150,10 @@ export function tighteningOf(block: TextBlock, room: Room, faces: Faces): number
   const { lines, marker, left, size, rtl } = block
   const hangs = marker && hangsMarker(block)
   let tightening = 0
-  for (const [i, { cells }] of lines.entries()) {
+  for (const [i, { cells, w }] of lines.entries()) {
     if (rtl || (cells.length > 1 && !marker)) continue
+    // A short line fits in any font.
+    if (w < 0.85 * (i ? room.others : room.first)) continue
     const all = cells.flatMap(({ words }) => words)
     const words = hangs && !i ? all.filter(({ x }) => x > left - size / 4) : all
     let [width, count] = [0, 0]
