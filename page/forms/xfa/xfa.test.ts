@@ -197,10 +197,12 @@ test(
     await until('!doc.dirty')
     await page.evaluate('__vellumora.closeDoc(__vellumora.doc, false)')
     const select = await open()
-    const chosen = await select.evaluate(one =>
-      Array.from((one as HTMLSelectElement).selectedOptions, ({ value }) => value)
+    const marked = await select.$$eval('option', all =>
+      all
+        .filter(one => getComputedStyle(one).backgroundColor !== 'rgba(0, 0, 0, 0)')
+        .map(({ value }) => value)
     )
-    assert.deepEqual(chosen, ['red', 'blue'])
+    assert.deepEqual(marked, ['red', 'blue'])
     await page.evaluate('void __vellumoraCmds.run("print")')
     await until('__vellumora.dialogs.some(({ name }) => name === "print")')
     const printed = await page.evaluate(
