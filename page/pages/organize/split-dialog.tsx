@@ -10,6 +10,12 @@ import { plural } from '../../core/util'
 import { partsOfRanges, type SplitRule, splitDocument } from './splitting'
 import './split-dialog.css'
 
+/** Ranges that a document of so many pages has. */
+const exampleFor = (count: number) =>
+  count < 3
+    ? [1, 2].slice(0, count).join(', ')
+    : `1-2, 3${count > 3 ? `-${Math.min(5, count)}` : ''}`
+
 export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
   const [by, setBy] = useState<SplitRule['by']>('count')
   const [pages, setPages] = useState(1)
@@ -70,7 +76,7 @@ export function SplitDialog({ doc, close }: DialogProps<true> & { doc: Doc }) {
         <>
           <TextField
             label="Page ranges"
-            wrong={wrong && `Type ranges from 1 to ${doc.count}, such as 1-2, 3-5.`}
+            wrong={wrong && `Type ranges from 1 to ${doc.count}, such as ${exampleFor(doc.count)}.`}
             value={text}
             onChange={setText}
           />
