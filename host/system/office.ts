@@ -84,13 +84,13 @@ try {
 /**
  * A document's links would tell its sender that it was opened. LibreOffice can be told not to follow
  * them, but does so all the same for the pictures of tables and slides; so nothing listens where it
- * looks for its proxy.
+ * looks for its proxies.
  */
 const OFFLINE = [
   ['Office.Common/Security/Scripting', 'BlockUntrustedRefererLinks', 'true'],
   ['Inet/Settings', 'ooInetProxyType', '2'],
   ['Inet/Settings', 'ooInetNoProxy', ''],
-  ...['HTTP', 'HTTPS'].flatMap(scheme => [
+  ...['HTTP', 'HTTPS', 'FTP'].flatMap(scheme => [
     ['Inet/Settings', `ooInet${scheme}ProxyName`, '127.0.0.1'],
     ['Inet/Settings', `ooInet${scheme}ProxyPort`, '9']
   ])
@@ -102,6 +102,14 @@ const SETTINGS = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
 ${OFFLINE.join('\n')}
 </oor:items>`
+
+/** The libraries that fetch its videos, and files of other computers, know nothing of those settings. */
+const offlineLibraries = (profile: string) => ({
+  GST_PLUGIN_SYSTEM_PATH_1_0: '',
+  // What the user's own programs know of their plug-ins stays as it is.
+  GST_REGISTRY_1_0: join(profile, 'gstreamer'),
+  GIO_USE_VFS: 'local'
+})
 
 /** LibreOffice's settings and state, for this process alone. */
 async function officeProfile(): Promise<string> {
@@ -124,10 +132,14 @@ let lastRun: Promise<unknown> = Promise.resolve()
  */
 function runSoffice(soffice: string, source: string, folder: string, signal: AbortSignal) {
   const run = lastRun.then(async () => {
-    const profile = `-env:UserInstallation=${pathToFileURL(await officeProfile())}`
-    const args = [profile, '--headless', '--convert-to', 'pdf', '--outdir', folder, source]
-    const options = { timeoutMs: SOFFICE_LIMIT_MS, signal: AbortSignal.any([signal, ended.signal]) }
-    return runTool(soffice, args, options)
+    const profile = await officeProfile()
+    const installation = `-env:UserInstallation=${pathToFileURL(profile)}`
+    const args = [installation, '--headless', '--convert-to', 'pdf', '--outdir', folder, source]
+    return runTool(soffice, args, {
+      timeoutMs: SOFFICE_LIMIT_MS,
+      signal: AbortSignal.any([signal, ended.signal]),
+      env: offlineLibraries(profile)
+    })
   })
   lastRun = run.catch(() => {})
   return run.catch((failure: ToolError & { killed?: boolean }) => {
