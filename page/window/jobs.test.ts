@@ -95,7 +95,7 @@ test('the pictures of pages replace no others', async () => {
   assert.equal(readFileSync(at('p-2.png'), 'utf8'), 'mine')
 })
 
-test('a PDF that has the name of a result stays under another', needs('pdftotext'), async () => {
+test('a file that has the name of a result stays under another', needs('pdftotext'), async () => {
   const words = (name: string) => judge('pdftotext', at(name), '-').trim()
   for (const name of ['a.pdf', 'b.pdf']) writeFileSync(at(name), await makePdf([{ text: [name] }]))
   // As "*.pdf" gives the names.
@@ -105,6 +105,9 @@ test('a PDF that has the name of a result stays under another', needs('pdftotext
   assert.equal(words('a (2).pdf'), 'a.pdf')
   assert.equal((await run('--convert', 'a (2).pdf', 'b.pdf')).code, 0)
   assert.deepEqual([words('b.pdf'), words('b (2).pdf')], ['a.pdf', 'b.pdf'])
+  writeFileSync(at('other.txt'), 'mine')
+  assert.match((await run('--convert', 'note.txt', 'other.txt')).out, /now other \(2\)\.txt/)
+  assert.equal(readFileSync(at('other (2).txt'), 'utf8'), 'mine')
 })
 
 test('a job that is ended while an office document is converted ends', ON_POSIX, async t => {

@@ -56,6 +56,10 @@ type Kind = Exclude<CliJob['kind'], 'bad'>
 /** Each answers what it has done. */
 const JOBS: Record<Kind, (job: CliJob) => Promise<string>> = { convert, merge, print }
 
+/** Names with these extensions may come from one pattern, such as "*.docx" or "*.jp*g". */
+const isSameKind = (a: string, b: string) =>
+  a === b || (!!EXPORT_BY_EXTENSION[a] && EXPORT_BY_EXTENSION[a] === EXPORT_BY_EXTENSION[b])
+
 const extensionOf = (path: string) => /(?<=\.)[^.]+$/.exec(basename(path))?.[0].toLowerCase() ?? ''
 
 async function convert({ inputs: [input], output }: CliJob): Promise<string> {
@@ -66,10 +70,10 @@ async function convert({ inputs: [input], output }: CliJob): Promise<string> {
       `Vellumora cannot make ${extension ? `.${extension} files` : 'files without an ending'}. Use .pdf, .docx, .xlsx, .pptx, .rtf, .txt, .csv, .html, .md, .png or .jpg.`
     )
   await mustTakeFile(output!)
+  const write = isSameKind(extensionOf(input!), extension) ? saveBesideOthers : save
   const doc = await open(input!)
-  if (kind) return exportTo(output!, await withBuiltPages(doc), kind, extension)
-  const bytes = await sealed(doc, await currentBytes(doc))
-  await (extensionOf(input!) === 'pdf' ? saveBesideOthers : save)(output!, bytes)
+  if (kind) return exportTo(output!, await withBuiltPages(doc), kind, write)
+  await write(output!, await sealed(doc, await currentBytes(doc)))
   return `Saved ${output}`
 }
 
@@ -80,11 +84,11 @@ async function mustTakeFile(output: string): Promise<void> {
   if ((await velm.stat(output))?.dir) throw new Refusal(`${output} is a folder, not a file.`)
 }
 
-const save = (output: string, bytes: Uint8Array) =>
+const save = (output: string, bytes: Uint8Array): Promise<unknown> =>
   named(basename(output), velm.writeFile(output, bytes))
 
 /**
- * "*.pdf" puts a file of the user's where the result's name should stand: a PDF that has the name already
+ * "*.pdf" puts a file of the user's where the result's name should stand: one that has the name already
  * gives it up, but stays.
  */
 async function saveBesideOthers(output: string, bytes: Uint8Array): Promise<void> {
@@ -127,7 +131,8 @@ async function withBuiltPages(doc: Doc): Promise<Doc> {
   return built
 }
 
-async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: string) {
+async function exportTo(output: string, doc: Doc, kind: ExportKind, write: typeof save) {
+  const extension = extensionOf(output)
   const options: ExportOptions = {
     ...EXPORT_DEFAULTS,
     layout: true,
@@ -140,7 +145,7 @@ async function exportTo(output: string, doc: Doc, kind: ExportKind, extension: s
   const note = unprotectedNote(doc, files.length).trim()
   if (note) app.toast(note)
   if (files.length === 1) {
-    await save(output, files[0]!.data)
+    await write(output, files[0]!.data)
     return `Saved ${output}`
   }
   const names = files.map((_, i) => `${stripExt(basename(output))}-${i + 1}.${extension}`)
