@@ -8,10 +8,7 @@ const isOneOf =
   (...choices: string[]) =>
   (value: unknown) =>
     choices.includes(value as string)
-const isListOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
-  Array.isArray(value) && value.every(isItem)
-export const isRecordOf = (isItem: (value: unknown) => boolean) => (value: unknown) =>
-  isRecord(value) && Object.values(value).every(isItem)
+const isColor = (value: unknown) => /^#[\da-f]{6}$/i.test(String(value))
 /** Stamps and signatures are pictures; anything else under their address could be fetched from outside. */
 const isPicture = (value: unknown) =>
   isRecord(value) &&
@@ -23,24 +20,18 @@ const isMode = isOneOf('continuous', 'single', 'two-continuous', 'two')
 const isBetween = (least: number, most: number) => (value: unknown) =>
   typeof value === 'number' && value >= least && value <= most
 
+type Check = (value: unknown) => boolean
+
 /** For settings whose default doesn't tell all: a value of another kind would break what reads it. */
-const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
+const CHECKS: Partial<Record<keyof Settings, Check>> = {
   nameSet: value => typeof value === 'boolean',
   defaultZoom: value => isText(value) && /^(width|page|\d+)$/.test(String(value)),
   theme: isOneOf('light', 'dark', 'contrast', 'system'),
   pageTheme: isOneOf('normal', 'dark', 'sepia', 'custom'),
-  pageColors: isRecordOf(isText),
+  pageColors: value => isRecord(value) && [value.paper, value.ink].every(isColor),
   defaultMode: isMode,
   units: isOneOf('in', 'mm', 'cm', 'pt'),
-  tools: isRecordOf(isRecord),
-  stamps: isListOf(isPicture),
-  signatures: isListOf(isPicture),
-  ocrLangs: isListOf(isText),
-  quickAccess: isListOf(isText),
   leftPane: value => value === null || isText(value),
-  trusted: isListOf(isText),
-  trustedCertificates: isListOf(isText),
-  dontAsk: isRecordOf(value => typeof value === 'boolean'),
   uiScale: isBetween(0.5, 3),
   leftWidth: isBetween(160, 560),
   readRate: isBetween(0.5, 2),
@@ -56,29 +47,57 @@ const CHECKS: Partial<Record<keyof Settings, (value: unknown) => boolean>> = {
       'number,string,boolean',
   uiLang: isText,
   touch: isOneOf('auto', 'on', 'off'),
-  answers: isRecordOf(isListOf(isText)),
-  session: isListOf(isText),
-  views: isRecordOf(
+  welcomed: value => typeof value === 'boolean',
+  scanPreset: isText,
+  scanLast: isRecord,
+  shapeText: value => typeof value === 'boolean'
+}
+
+const listOf = (isUsable: Check) => (value: unknown) =>
+  Array.isArray(value) ? value.filter(isUsable) : undefined
+const recordOf = (isUsable: Check) => (value: unknown) =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).filter(([, entry]) => isUsable(entry)))
+    : undefined
+
+/**
+ * What the user has collected, without the entries that can't be used. These mustn't take the others with
+ * them: the next stamp would then replace all that were saved.
+ */
+const COLLECTIONS: Partial<Record<keyof Settings, (value: unknown) => unknown>> = {
+  tools: recordOf(isRecord),
+  stamps: listOf(isPicture),
+  signatures: listOf(isPicture),
+  ocrLangs: listOf(isText),
+  quickAccess: listOf(isText),
+  trusted: listOf(isText),
+  trustedCertificates: listOf(isText),
+  dontAsk: recordOf(value => typeof value === 'boolean'),
+  answers: recordOf(value => Array.isArray(value) && value.every(isText)),
+  session: listOf(isText),
+  views: recordOf(
     value =>
       isRecord(value) && isMode(value.mode) && [value.page, value.zoom].every(Number.isFinite)
   ),
-  keys: isRecordOf(isText),
-  welcomed: value => typeof value === 'boolean',
-  scanPresets: isRecordOf(isRecord),
-  scanPreset: isText,
-  scanLast: isRecord,
-  recipes: isListOf(value => isRecord(value) && isText(value.name) && Array.isArray(value.steps)),
-  shapeText: value => typeof value === 'boolean'
+  keys: recordOf(isText),
+  scanPresets: recordOf(isRecord),
+  recipes: listOf(value => isRecord(value) && isText(value.name) && Array.isArray(value.steps))
+}
+
+function isUsable(key: keyof Settings, value: unknown): boolean {
+  if (Object.hasOwn(CHECKS, key)) return CHECKS[key]!(value)
+  if (!Object.hasOwn(defaultSettings, key)) return false
+  const usual = defaultSettings[key]
+  return isRecord(usual) ? isRecord(value) : typeof value === typeof usual
 }
 
 /** The record without what this program doesn't know or couldn't use. */
 export function usableSettings(record: Record<string, unknown>): Partial<Settings> {
-  const usable = Object.entries(record).filter(([name, value]) => {
+  const usable = Object.entries(record).flatMap(([name, value]) => {
     const key = name as keyof Settings
-    if (Object.hasOwn(CHECKS, key)) return CHECKS[key]!(value)
-    if (!Object.hasOwn(defaultSettings, key)) return false
-    const usual = defaultSettings[key]
-    return isRecord(usual) ? isRecord(value) : typeof value === typeof usual
+    if (!Object.hasOwn(COLLECTIONS, key)) return isUsable(key, value) ? [[name, value]] : []
+    const entries = COLLECTIONS[key]!(value)
+    return entries ? [[name, entries]] : []
   })
   return Object.fromEntries(usable)
 }
