@@ -34,8 +34,9 @@ function tests() {
   })
 
   /** Starts a copy; `next` gives the lines that it writes, one by one. */
-  function start(name: string) {
-    const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'copy', name])
+  function start(name: string, userData = process.env.VELLUMORA_USERDATA) {
+    const env = { ...process.env, VELLUMORA_USERDATA: userData }
+    const child = spawn(process.execPath, [fileURLToPath(import.meta.url), 'copy', name], { env })
     copies.push(child)
     const lines = createInterface(child.stdout)[Symbol.asyncIterator]()
     return { child, next: async () => (await lines.next()).value as string }
@@ -50,7 +51,7 @@ function tests() {
 
     first.child.kill('SIGKILL')
     await once(first.child, 'exit')
-    const starts = ['c', 'd', 'e', 'f'].map(start)
+    const starts = ['c', 'd', 'e', 'f'].map(name => start(name))
     const said = await Promise.all(starts.map(each => each.next()))
     assert.deepEqual(said.sort(), ['first', 'later', 'later', 'later'])
   })
@@ -62,6 +63,11 @@ function tests() {
     assert.equal(await ending.next(), 'b.pdf from /here')
     ending.child.kill()
     assert.equal(await later.next(), 'first')
+  })
+
+  test('without a folder of its own, each copy is the first', async () => {
+    const folder = join(fileURLToPath(import.meta.url), 'no-folder')
+    for (const name of ['a', 'b']) assert.equal(await start(name, folder).next(), 'first')
   })
 
   const skip = process.platform === 'win32'

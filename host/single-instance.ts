@@ -22,7 +22,8 @@ export async function isFirstInstance(
   start: Start,
   onSecondInstance: (start: Start) => Promise<boolean>
 ): Promise<boolean> {
-  const address = instanceAddress(userFolder())
+  const address = tryInstanceAddress()
+  if (!address) return true
   const server = createServer({ allowHalfOpen: true }, async socket => {
     const said = await hear(socket).catch(() => '')
     // A start that only wants to know whether somebody is here says nothing.
@@ -33,6 +34,15 @@ export async function isFirstInstance(
     if (await handOver(address, start)) return false
     if (await takePlace(server, address)) return true
     await wait(20)
+  }
+}
+
+/** Nothing without a folder to write into, as for a user without a home: each start is then one of its own. */
+function tryInstanceAddress(): string | null {
+  try {
+    return instanceAddress(userFolder())
+  } catch {
+    return null
   }
 }
 
