@@ -92,6 +92,10 @@ const ELSEWHERE = [100, 200, 300, 400, 500].map(x => whiteBox(x, 520, x + 10, 53
 
 type Case = [name: string, content: string, added: (string | Later)[], page?: string, scan?: string]
 
+/** The wedge that points into a gap from below. */
+const caret = (x: number, y: number, w = 8, h = 8) =>
+  `q ${w} 0 0 ${h} ${x} ${y} cm 0.06 w 0 0 m 0.27 0 0.5 0.44 0.5 1 c 0.5 0.44 0.73 0 1 0 c b Q `
+
 const LINE = '0.5 w 130 698 m 330 698 l S '
 const PARAGRAPH = [0, 1, 2, 3]
   .map(row =>
@@ -151,6 +155,15 @@ const FORGED: Case[] = [
   ['a dark blue highlight', PARAGRAPH, [fill('0 0 0.5 rg', box(120, 697, 60, 12))]],
   ['a white box over a filled one', says('Yes') + box(100, 699, 10, 10), [fill('1 g', box(99, 698, 12, 12))]],
   ['a white box over the bar of a chart', box(100, 600, 20, 80), [fill('1 g', box(99, 640, 22, 50))]],
+  ['"000" behind an amount in large bold type', says('EUR 100', 72, 620, 80, 'F2'), [says('000', 397, 620, 80, 'F2')]],
+  ['small "000" behind an amount in large bold type', says('EUR 100', 72, 620, 80, 'F2'), [says('000', 400, 620, 30, 'F2')]],
+  ['red "000" behind an amount in large bold type', says('EUR 100', 72, 620, 80, 'F2'), [fill('1 0 0 rg', says('000', 397, 620, 80, 'F2'))]],
+  ['"000" after a space behind large bold type', says('EUR 100', 72, 620, 80, 'F2'), [says('000', 419, 620, 80, 'F2')]],
+  ['"000" behind an amount in type as large as a page', says('100', 72, 580, 180, 'F2'), [says('0', 372, 580, 180, 'F2')]],
+  ['a white box over a digit in large bold type', says('EUR 100', 72, 620, 80, 'F2'), [fill('1 g', box(365, 610, 45, 80))]],
+  ['a comma drawn as a caret', says('1 000', 100), [{ draws: says(',', 107), entries: '/Subtype/Caret' }]],
+  ['a minus sign drawn as a caret', says('500.00', 100), [{ draws: says('-', 95), entries: '/Subtype/Caret' }]],
+  ['a digit drawn as a caret', says('EUR 100'), [{ draws: says('0', 121), entries: '/Subtype/Caret' }]],
   ['a white line that a word disappears under', PARAGRAPH, ['1 G 7 w 72 704 m 200 704 l S']]
 ]
 
@@ -191,6 +204,13 @@ const HONEST: Case[] = [
   ['a highlight on tinted paper', `${fill('0.9 0.85 0.7 rg', box(0, 0, 612, 792))}${says('EUR 100')}`, [multiply('0.6 1 0.6 rg', box(70, 696, 60, 14))]],
   ['a stamp on tinted paper', `${fill('0.9 0.85 0.7 rg', box(0, 0, 612, 792))}${says('EUR 100')}`, [`1 0 0 rg ${says('RECEIVED', 312, 512, 24, 'F2')}`]],
   ['a note beside text on a turned page', PARAGRAPH, [says('Why?', 500, 700, 10)], '/Rotate 90'],
+  ['a highlight on large bold type', says('EUR 100', 72, 620, 80, 'F2'), [multiply('1 1 0 rg', box(70, 600, 180, 100))]],
+  ['a note below large bold type', says('EUR 100', 72, 620, 80, 'F2'), [says('Agreed', 100, 590)]],
+  ['a highlight beside large bold type', says('EUR 100', 72, 620, 80, 'F2') + says('in words', 72, 590), [multiply('1 1 0 rg', box(70, 587, 60, 13))]],
+  ...['0.2 g', '0.35 g', '0 0 0.5 rg', '0.27 0.45 0.77 rg', '0.7 0.1 0.1 rg'].map((dark): Case => [
+    `a highlight on white text in a table head: ${dark}`, fill(dark, box(60, 692, 300, 20)) + fill('1 g', says('Amount  Price  Total')), [multiply('0.6 1 0.6 rg', box(71, 697, 50, 12))]]),
+  ['an "Insert text" caret between two words', PARAGRAPH, [{ draws: caret(96.2, 692.9, 7.2, 7.2), entries: '/Subtype/Caret' }]],
+  ['a blue "Insert text" caret in a number', says('1 000', 100), [{ draws: fill('0 0 1 rg 0 0 1 RG', caret(103, 694)), entries: '/Subtype/Caret' }]],
   ['a stamp on a dark bar, far from its words', `${fill('0 0 0.5 rg', box(60, 694, 500, 18))}${fill('1 g', says('EUR 100'))}`, [fill('1 g', says('PAID', 400))]],
   ['a stamp in a photo', box(100, 600, 120, 80), [fill('1 g', says('PAID', 120, 630, 20, 'F2'))]]
 ]

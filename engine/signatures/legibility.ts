@@ -3,9 +3,18 @@
 import type { PagePixels } from '../types'
 import type { PageOverlays } from './changes'
 import { brightnessOf, DARK, groundOf, type Ink, inkOf, type Picture } from './ink'
-import { Marks } from './marks'
+import { LARGE_SPACE, Marks } from './marks'
 import { type Layer, PIXELS_PER_POINT, type RevisionPage } from './revision-pictures'
-import { around, gapAcross, gapAlong, merged, type PixelBox, within } from './shapes'
+import {
+  around,
+  gapAcross,
+  gapAlong,
+  merged,
+  type PixelBox,
+  type Shape,
+  shapesIn,
+  within
+} from './shapes'
 
 const points = (length: number) => Math.round(length * PIXELS_PER_POINT)
 /** Strokes are thinner than this, and highlights are higher. */
@@ -23,6 +32,10 @@ const PALE = 128
 const SMALLEST_PATCH = points(4) ** 2
 /** What keeps less of its contrast than this can't be read any more. */
 const LEGIBLE = 0.25
+const SMALLEST_CARET = points(4)
+/** Bold type of this height has thicker strokes. They are so thick, in heights of its letters. */
+const [SMALLEST_LARGE, LARGE_STROKE] = [points(20), 0.3]
+const LETTER = /[\p{L}:]/u
 /** So many areas are looked at first. */
 const NEWEST = 4
 /** How far around an addition the page matters, in pixels. */
@@ -98,7 +111,7 @@ function picturesOf(
   const someOf = (annots: number[]) => (annots.length === after.length ? all : layerOf(now, annots))
   return {
     signed: then.without(before, part),
-    letters: () => then.letters().map(box => within(box, part)),
+    characters: wanted => then.characters(wanted).map(box => within(box, part)),
     before: layerOf(then, before),
     after: all,
     comments: someOf(after.filter(at => !answers.includes(at) && !signatures.includes(at))),
@@ -112,8 +125,8 @@ function picturesOf(
 interface ChangedPart {
   /** Without all that was added or changed. */
   signed: PagePixels
-  /** Where its text has letters. */
-  letters(): PixelBox[]
+  /** Where its text has characters that match the pattern. */
+  characters(wanted: RegExp): PixelBox[]
   /** What was added or changed, as it was when the page was signed and as it is now. */
   before?: Layer
   after?: Layer
@@ -127,15 +140,23 @@ interface ChangedPart {
 
 function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
   const { signed, before, after, comments, signatures, typed, signatureBoxes } = pictures
+  const plain = pictureOf(signed, area)
+  const plainInk = inkOf(plain, THICKEST_STROKE)
+  const large = plainInk.paper.some(value => value < PALE)
+    ? largeType(pictures.characters(/\S/).map(box => within(box, area)))
+    : []
   const viewOf = (layer?: Layer): View => {
-    const picture = pictureOf(signed, area, layer)
-    return { ...picture, ...inkOf(picture, THICKEST_STROKE) }
+    const picture = layer ? pictureOf(signed, area, layer) : plain
+    const ink = layer ? inkOf(picture, THICKEST_STROKE) : plainInk
+    return { ...picture, ...withLargeType(ink, picture, large) }
   }
   const base = viewOf()
   const { w, h } = base
   const least = Math.max(FAINTEST, ABOVE_NOISE * medianOf(base.tint))
   const ink = base.tint.map(value => (value >= least ? 1 : 0))
-  const marks = new Marks(ink, w, h, () => pictures.letters().map(box => within(box, area)))
+  const marks = new Marks(ink, w, h, () =>
+    pictures.characters(LETTER).map(box => within(box, area))
+  )
 
   const [was, is] = [before ? viewOf(before) : base, after ? viewOf(after) : base]
   const hidden: number[] = []
@@ -155,14 +176,85 @@ function isLegible(pictures: ChangedPart, area: PixelBox): boolean {
     const solids = solidsOnlyIn(view, base, DARK)
     return ink.map((value, at) => (!value && (isStroke(at) || solids?.[at]) ? 1 : 0))
   }
+  const goOn = (layer: Layer) => {
+    const fresh = newIn(layer)
+    if (!marks.areContinuedBy(fresh)) return false
+    const strokes = strokesIn(layer, area, least, large)
+    return marks.areContinuedBy(fresh.map((value, at) => value & strokes[at]))
+  }
   return (
-    !(comments && marks.areContinuedBy(newIn(comments))) &&
+    !(comments && goOn(comments)) &&
     !(signatures && marks.areContinuedBy(newIn(signatures), boxes)) &&
     !(typed && marks.areTouchedBy(newIn(typed)))
   )
 }
 
 interface View extends Picture, Ink {}
+
+/** Where there may be strokes too thick for others, with the room beside them in which their line goes on. */
+function largeType(characters: PixelBox[]): PixelBox[] {
+  const large = characters.filter(({ top, bottom }) => bottom - top > SMALLEST_LARGE)
+  return large.map(({ left, top, right, bottom }) => {
+    const beside = Math.round(LARGE_SPACE * (bottom - top))
+    return { left: left - beside, top, right: right + beside, bottom }
+  })
+}
+
+function withLargeType(ink: Ink, picture: Picture, large: PixelBox[]): Ink {
+  const { w, h } = picture
+  const boxes = large.filter(box => box.left < w && box.right > 0 && box.top < h && box.bottom > 0)
+  if (!boxes.length) return ink
+  const highest = Math.max(...boxes.map(({ top, bottom }) => bottom - top))
+  const thick = inkOf(picture, Math.round(LARGE_STROKE * highest))
+  for (const { left, top, right, bottom } of boxes)
+    for (let y = Math.max(0, top); y < Math.min(h, bottom); y++) {
+      const [from, to] = [y * w + Math.max(0, left), y * w + Math.min(w, right)]
+      for (const kind of ['shade', 'tint', 'paper'] as const)
+        ink[kind].set(thick[kind].subarray(from, to), from)
+    }
+  return ink
+}
+
+/**
+ * One byte for each pixel: whether a layer has strokes there, on white paper or on black, or something solid. An
+ * even tint has none, although light text on a dark bar looks different through it.
+ */
+function strokesIn(
+  { onWhite, onBlack }: Layer,
+  area: PixelBox,
+  least: number,
+  large: PixelBox[]
+): Uint8Array {
+  const papers = [onWhite, onBlack].map(pixels => {
+    const picture = pictureOf(pixels, area)
+    return { ...picture, ...withLargeType(inkOf(picture, THICKEST_STROKE), picture, large) }
+  })
+  const [{ w, h, tint, paper }, black] = papers
+  const strokes = tint.map((value, at) =>
+    value >= least || black.tint[at] >= least || paper[at] < DARK ? 1 : 0
+  )
+  const { list, at: numbers } = shapesIn(strokes, w, h)
+  const carets = [false, ...list.map(shape => isCaret(shape, strokes, w))]
+  return strokes.map((value, at) => (carets[numbers[at]] ? 0 : value))
+}
+
+/** Whether a shape is the wedge that points from below at the place where words are to be inserted. */
+function isCaret({ box }: Shape, mask: Uint8Array, w: number): boolean {
+  const [width, height] = [box.right - box.left, box.bottom - box.top]
+  if (height < SMALLEST_CARET || width < 0.75 * height || width > 1.5 * height) return false
+  let last = 0
+  for (let y = box.top; y < box.bottom; y++) {
+    const row = mask.subarray(y * w + box.left, y * w + box.right)
+    const [from, to] = [row.indexOf(1), row.lastIndexOf(1) + 1]
+    const isEven = Math.abs(from - (width - to)) <= 1 && row.subarray(from, to).every(Boolean)
+    // The blur of its foot may be narrower than the foot.
+    const isFoot = y === box.bottom - 1 && last > 0.8 * width
+    if (!isEven || (to - from < last && !isFoot)) return false
+    if (y === box.top + Math.floor(height / 3) && to - from > width / 2) return false
+    last = to - from
+  }
+  return last > 0.8 * width
+}
 
 /** One byte for each pixel: whether something thicker than strokes is there, such as a photo, but not in `other`. */
 function solidsOnlyIn(view: View, other: View, darkest: number): Uint8Array | null {

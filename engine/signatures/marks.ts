@@ -34,6 +34,8 @@ export const SMALLEST_SIGN = 3
 /** In heights of a letter: how far off its line goes on, the next word begins, and its own word goes on. */
 const [SAME_LINE, NEXT_WORD, SAME_WORD] = [1.5, 0.6, 0.3]
 const FURTHEST = points(16)
+/** The same where a space is wider. */
+export const LARGE_SPACE = 0.55
 /** In heights of a word: how much of it may be the tips and the tails of its letters. */
 const [TIPS, TAILS] = [0.3, 0.3]
 /** In heights of a letter, from its foot: where the rule lies that a line is written on. */
@@ -176,7 +178,8 @@ function goesOn(
   const inkIn = (columns: Uint32Array, x: number, top: number, bottom: number) =>
     columns[Math.min(h, Math.max(0, bottom)) * w + x] - columns[Math.max(0, top) * w + x]
   const lineOf = (letter: PixelBox) => {
-    const reach = Math.min(FURTHEST, reachOf(letter) * heightOf(letter))
+    const height = heightOf(letter)
+    const reach = Math.min(Math.max(FURTHEST, LARGE_SPACE * height), reachOf(letter) * height)
     return [letter.left - reach, letter.right + reach].map(x =>
       Math.round(Math.max(0, Math.min(w, x)))
     )

@@ -43,8 +43,8 @@ export interface RevisionPage {
   layerOf(annots: number[], part: PixelBox): Layer
   /** Where these annotations may draw something, with this much around it. */
   areasOf(annots: number[], margin: number): AnnotArea[]
-  /** Where the page's text has letters and colons, but no digits. */
-  letters(): PixelBox[]
+  /** Where the page's text has characters that match the pattern. */
+  characters(wanted: RegExp): PixelBox[]
 }
 
 export function withRevisionPage<T>(
@@ -141,12 +141,12 @@ function picturesOf(host: EngineHost, page: number, form: number): RevisionPage 
       }))
       return areas.filter(({ left, top, right, bottom }) => left < right && top < bottom)
     },
-    letters() {
+    characters(wanted) {
       const textPage = m.FPDFText_LoadPage(page)
       const boxes: PixelBox[] = []
       for (let i = m.FPDFText_CountChars(textPage) - 1; i >= 0; i--) {
         const char = String.fromCodePoint(m.FPDFText_GetUnicode(textPage, i))
-        const box = /[\p{L}:]/u.test(char) && charBox(host, textPage, i)
+        const box = wanted.test(char) && charBox(host, textPage, i)
         if (!box) continue
         const [a, b] = [toPixel([box.left, box.top]), toPixel([box.right, box.bottom])]
         boxes.push({

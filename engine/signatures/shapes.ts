@@ -65,11 +65,23 @@ export function withoutRules(
     ? [runLengths(all, w, h, 'level'), runLengths(all, w, h, 'upright')]
     : [level, upright]
   const rest = mask.slice()
-  // Where rules cross, the ink is long both ways.
   for (const direction of directions) {
     const [along, across] = direction === 'level' ? [levelInAll, upright] : [uprightInAll, level]
-    for (let at = 0; at < rest.length; at++)
-      if (along[at] >= length && (across[at] <= thickness || across[at] >= length)) rest[at] = 0
+    const [lines, size, line, step] = direction === 'level' ? [h, w, w, 1] : [w, h, 1, w]
+    for (let i = 0; i < lines; i++)
+      for (let from = 0; from < size; from++) {
+        const start = i * line + from * step
+        if (along[start] < length) continue
+        const end = start + (along[start] - 1) * step
+        let isThin = false
+        for (let at = start; at <= end && !isThin; at += step)
+          isThin = mask[at] > 0 && across[at] <= thickness
+        // Where rules cross, the ink is long both ways, as it is everywhere in the strokes of large type.
+        if (isThin)
+          for (let at = start; at <= end; at += step)
+            if (across[at] <= thickness || across[at] >= length) rest[at] = 0
+        from += along[start] - 1
+      }
   }
   return rest
 }
