@@ -86,6 +86,22 @@ test('nothing leaves the computer without consent, which holds for one document 
   assert.deepEqual(asked.slice(4), ['the text you chose'])
 })
 
+test('text goes to the service that the question named, whatever is chosen meanwhile', async t => {
+  t.mock.method(app, 'dialog', async () => {
+    // Settings are shared with other windows.
+    await saveAi({ preset: 'custom', base: 'http://10.0.0.7/v1' })
+    return { ok: true, again: false }
+  })
+  await translateDocument(doc, 'French', [0, 2])
+  await saveAi({ preset: 'claude', base: '' })
+  const other = (await app.openBytes(await makePdf([{ text: ['x'] }]), 'b.pdf'))!
+  await ask(other, 'q')
+  assert.deepEqual(
+    sent.map(({ provider, base }) => provider + base),
+    ['anthropic', 'anthropic', 'anthropic']
+  )
+})
+
 const PLACES: [string, string, boolean][] = [
   ['ollama', '', true],
   ['ollama', 'http://ollama.example/v1', false],

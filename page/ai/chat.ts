@@ -10,7 +10,15 @@ import { velm } from '../core/velm'
 import { mustBeOrdinary } from '../forms/xfa/xfa-state'
 import { docContext, pageList } from './context'
 import { REWRITES, type Rewrite } from './rewrites'
-import { aiBase, chosenModel, isLocal, missing, presetOf, serviceName } from './services'
+import {
+  aiBase,
+  type ChosenModel,
+  chosenModel,
+  isLocal,
+  missing,
+  presetOf,
+  serviceName
+} from './services'
 import { aiSettings, saveAi } from './settings'
 import { DOCUMENT_INSTRUCTIONS, WRITING_INSTRUCTIONS } from './texts'
 
@@ -78,9 +86,10 @@ let hears = false
 
 type Question = Omit<AiChatRequest, 'provider' | 'base' | 'model'>
 
-/** Sends one request to the chosen service. `stop(id)` ends it early. */
+/** Sends one request to a service that `consent` has given. `stop(id)` ends it early. */
 export async function send(
   id: string,
+  service: ChosenModel,
   question: Question,
   receive: (piece: string) => void = () => {}
 ): Promise<AiAnswer> {
@@ -88,7 +97,7 @@ export async function send(
   hears = true
   receivers.set(id, receive)
   try {
-    return await velm.aiChat(id, { ...chosenModel(), ...question })
+    return await velm.aiChat(id, { ...service, ...question })
   } finally {
     receivers.delete(id)
   }
@@ -123,18 +132,22 @@ export const NO_WORDS =
 /** For each document, the service that the user has agreed to send its text to. */
 const agreed = new WeakMap<Doc, string>()
 
-/** Asks before text leaves the computer: "the text of this PDF". */
-export async function consent(what: string, doc: Doc): Promise<boolean> {
+/**
+ * Asks before text leaves the computer: "the text of this PDF". Answers the service that may have it, or
+ * null: while the question stands, another window may choose a different one.
+ */
+export async function consent(what: string, doc: Doc): Promise<ChosenModel | null> {
+  const chosen = chosenModel()
   const service = `${presetOf()?.id}|${aiBase()}`
-  if (isLocal() || aiSettings().ask === false || agreed.get(doc) === service) return true
+  if (isLocal() || aiSettings().ask === false || agreed.get(doc) === service) return chosen
   const answer = await app.dialog<{ ok: boolean; again: boolean }>('ai-consent', {
     what,
     service: serviceName()
   })
-  if (!answer?.ok) return false
+  if (!answer?.ok) return null
   if (answer.again) await saveAi({ ask: false })
   agreed.set(doc, service)
-  return true
+  return chosen
 }
 
 export interface AskOptions {
@@ -170,7 +183,7 @@ export async function ask(
   }
 }
 
-type Prepared = Question & Pick<AiTurn, 'pages' | 'partial'>
+type Prepared = Question & Pick<AiTurn, 'pages' | 'partial'> & { service: ChosenModel }
 
 /** What will be sent, after everything that could forbid it. Null, with a notice, when something does. */
 async function prepare(
@@ -183,8 +196,9 @@ async function prepare(
   if (!(await isReady())) return null
   const question: AiMessage = { role: 'user', content: request }
   if (plain) {
-    if (!(await consent('the text you chose', doc)) || signal.aborted) return null
-    return { system: WRITING_INSTRUCTIONS, messages: [question], maxTokens }
+    const service = await consent('the text you chose', doc)
+    if (!service || signal.aborted) return null
+    return { service, system: WRITING_INSTRUCTIONS, messages: [question], maxTokens }
   }
   if (!mayRead(doc)) return null
   const context = await docContext(doc, request, only, () => signal.throwIfAborted()).catch(
@@ -204,9 +218,10 @@ async function prepare(
     : only?.length === 1
       ? `page ${pageList(only)} of this PDF`
       : 'the text of this PDF'
-  if (!(await consent(what, doc)) || signal.aborted) return null
+  const service = await consent(what, doc)
+  if (!service || signal.aborted) return null
   const messages = [...history(chat), question]
-  return { system: DOCUMENT_INSTRUCTIONS, doc: text, messages, maxTokens, pages, partial }
+  return { service, system: DOCUMENT_INSTRUCTIONS, doc: text, messages, maxTokens, pages, partial }
 }
 
 const MOST_TURNS = 8
@@ -233,7 +248,7 @@ export const shorten = (text: string, length: number): string =>
 async function converse(
   chat: AiChat,
   id: string,
-  { pages, partial, ...question }: Prepared,
+  { service, pages, partial, ...question }: Prepared,
   shown?: string
 ): Promise<AiTurn> {
   const turn: AiTurn = { role: 'assistant', content: '', pending: true, pages, partial }
@@ -241,7 +256,7 @@ async function converse(
   app.ui.aiPane = true
   app.notify()
   try {
-    const { text, cut } = await send(id, question, piece => {
+    const { text, cut } = await send(id, service, question, piece => {
       turn.content += piece
       redrawGrowing()
     })

@@ -163,4 +163,5 @@ export async function missing(): Promise<string> {
 
 export const listModels = async (): Promise<AiModelInfo[]> => velm.aiModels(server())
 
-export const chosenModel = () => ({ ...server(), model: aiSettings().model })
+export type ChosenModel = AiServer & { model: string }
+export const chosenModel = (): ChosenModel => ({ ...server(), model: aiSettings().model })

@@ -8,6 +8,7 @@ import { calledOffBy, runJob } from '../core/job'
 import { escapeHtml, plural, stripExt, uid } from '../core/util'
 import { consent, isReady, mayRead, NO_WORDS, send, stop } from './chat'
 import { pageTexts } from './context'
+import type { ChosenModel } from './services'
 import { WRITING_INSTRUCTIONS } from './texts'
 
 const LONGEST_ANSWER = 8000
@@ -34,7 +35,8 @@ export async function translateDocument(
 ): Promise<Doc | null> {
   if (!(await isReady()) || !mayRead(doc)) return null
   const which = pages.length === doc.count ? 'every page' : plural(pages.length, 'page')
-  if (!(await consent(`the text of ${which} of this PDF, one page at a time`, doc))) return null
+  const service = await consent(`the text of ${which} of this PDF, one page at a time`, doc)
+  if (!service) return null
 
   const before = paidFor.get(doc)
   paidFor.delete(doc)
@@ -46,7 +48,7 @@ export async function translateDocument(
     for (const page of pages) {
       job.step(done.length, pages.length)
       const id = uid()
-      const ask = () => translatePage(id, texts[page]!, language)
+      const ask = () => translatePage(id, service, texts[page]!, language)
       try {
         const known = before?.get(keyOf(page))
         done.push({ ...(known ?? (await calledOffBy(job, () => stop(id), ask))), page })
@@ -71,10 +73,15 @@ export async function translateDocument(
   return copy
 }
 
-async function translatePage(id: string, text: string, language: string): Promise<Translation> {
+async function translatePage(
+  id: string,
+  service: ChosenModel,
+  text: string,
+  language: string
+): Promise<Translation> {
   if (!text) return { text }
   const request = `Translate this page of a document into ${language}. Keep the paragraphs and line breaks where they are. Keep names, numbers and codes as they are.\n\n${text}`
-  const answer = await send(id, {
+  const answer = await send(id, service, {
     system: WRITING_INSTRUCTIONS,
     messages: [{ role: 'user', content: request }],
     maxTokens: LONGEST_ANSWER
