@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { openUnsaved } from '../../core/files/results'
 import { runJob } from '../../core/job'
 import { velm } from '../../core/velm'
-import { htmlToPdf, textToPdf } from './markup'
+import { htmlToPdf, lacksPictures, textToPdf } from './markup'
 import { imagesToPdf } from './pictures-to-pdf'
 
 /** Null after telling the user why there is none. */
@@ -23,10 +23,13 @@ export async function clipboardToPdf(): Promise<Uint8Array | null> {
     app.toast('The clipboard is empty. Copy a picture or some text first.')
     return null
   }
-  return runJob('Making the PDF', job => {
+  const pdf = await runJob('Making the PDF', job => {
     if (image) return imagesToPdf([{ name: 'on the clipboard', bytes: image }], {}, job)
     return html ? htmlToPdf(html, 'Clipboard', job) : textToPdf(text, 'Clipboard', false, job)
   })
+  if (!image && lacksPictures(html ?? ''))
+    app.toast('The clipboard has only the addresses of its pictures, so they were left out.')
+  return pdf
 }
 
 export async function createScreenCommand(): Promise<void> {

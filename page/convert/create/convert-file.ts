@@ -4,7 +4,7 @@ import { writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
 import { basename, dirname, fileBytes, stripExt } from '../../core/util'
 import { markdownToHtml } from './markdown'
-import { csvToPdf, htmlToPdf, textToPdf } from './markup'
+import { csvToPdf, htmlToPdf, lacksPictures, textToPdf } from './markup'
 import { docxToPdf, officeToPdf } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
 import { decodeHtml, decodeText } from './text-decoding'
@@ -35,27 +35,22 @@ const ROUTES: [names: RegExp, convert: (source: Source) => Promise<Uint8Array>][
   [/\.[ct]sv$/i, ({ bytes, title, job }) => csvToPdf(decodeText(bytes), title, job)],
   [
     /\.eml$/i,
-    async ({ bytes, title, job }) => (await import('./mail')).emlToPdf(bytes, title, job)
+    async source =>
+      markupToPdf(await (await import('./mail')).emlToHtml(source.bytes, source.title), source)
   ],
   [
     /\.(txt|log|json|xml|ini|cfg|ps1|js|ts|py|c|cpp|cs|java)$/i,
     ({ bytes, name, job }) => textToPdf(decodeText(bytes), name, true, job)
   ],
-  [
-    /\.(md|markdown)$/i,
-    ({ bytes, title, job }) => htmlToPdf(markdownToHtml(decodeText(bytes)), title, job)
-  ],
-  [/\.html?$/i, htmlFileToPdf],
+  [/\.(md|markdown)$/i, source => markupToPdf(markdownToHtml(decodeText(source.bytes)), source)],
+  [/\.html?$/i, source => markupToPdf(decodeHtml(source.bytes), source)],
   [/\.docx$/i, ({ path, bytes, job, note }) => docxToPdf(path, bytes, job, note)],
   [/\.(doc|rtf|od[tsp]|xlsx?|pptx?)$/i, ({ path, bytes, job }) => officeToPdf(path, bytes, job)]
 ]
 
-async function htmlFileToPdf({ bytes, name, title, job, note }: Source): Promise<Uint8Array> {
-  const html = decodeHtml(bytes)
+async function markupToPdf(html: string, { name, title, job, note }: Source): Promise<Uint8Array> {
   const pdf = await htmlToPdf(html, title, job)
-  // Markup reaches neither other files nor the network.
-  if (/<img\s[^<>]*?(?<![\w-])src\s*=(?!\s*["']?data:)/i.test(html))
-    note?.(`The pictures that are not stored inside ${name} were left out.`)
+  if (lacksPictures(html)) note?.(`The pictures that are not stored inside ${name} were left out.`)
   return pdf
 }
 

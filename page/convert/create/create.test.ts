@@ -133,11 +133,12 @@ test('a damaged office file is refused, not printed as if it were text', async (
   assert.match(notices(), /^(Vellumora could not read [a-c]\.\w+\. It is (damaged|empty)\.\n?){3}$/)
 })
 
-test('the user hears of the pictures that a page of HTML goes without', async () => {
+test('the user hears of the pictures that a file goes without', async () => {
   await fileToPdf('a.html', bytesOf('<img src="data:image/png;base64,AAAA">'))
   assert.equal(notices(), '')
   await fileToPdf('a.html', bytesOf('<IMG alt=x src=logo.png>'))
-  assert.match(notices(), /pictures .* left out/)
+  await fileToPdf('c.eml', bytesOf('Content-Type: text/html\n\n<img src="http://a.example/b.png">'))
+  assert.match(notices(), /a\.html were left out\..*c\.eml were left out/s)
 })
 
 test('converting many files replaces none, and goes on after a failure', async () => {

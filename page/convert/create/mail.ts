@@ -2,9 +2,8 @@
 // the host prints markup without scripts, network or files.
 import PostalMime, { decodeWords } from 'postal-mime'
 import { dataUrl } from '../../core/files/pictures'
-import type { Job } from '../../core/job'
 import { escapeHtml } from '../../core/util'
-import { htmlPage, htmlToPdf } from './markup'
+import { htmlPage } from './markup'
 
 export interface Email {
   from: string
@@ -51,7 +50,7 @@ const STYLE = `
   #mail-header :is(th, td) { all: revert; font: 10pt ${FONT}; color: #000; text-align: left; vertical-align: top; overflow-wrap: anywhere }
   #mail-header th { width: 80pt; font-weight: bold; color: #666 }`
 
-export async function emlToPdf(message: Uint8Array, title: string, job?: Job) {
+export async function emlToHtml(message: Uint8Array, title: string): Promise<string> {
   const { from, to, cc, date, subject, attachments, html, text } = await parseEml(message)
   const fields = {
     From: from,
@@ -65,5 +64,5 @@ export async function emlToPdf(message: Uint8Array, title: string, job?: Job) {
     .filter(([, value]) => value)
     .map(([label, value]) => `<tr><th>${label}</th><td>${escapeHtml(value)}</td></tr>`)
   const body = `<table id="mail-header">${rows.join('')}</table>${html || `<pre>${escapeHtml(text)}</pre>`}`
-  return htmlToPdf(htmlPage(subject || title, body, STYLE), title, job)
+  return htmlPage(subject || title, body, STYLE)
 }

@@ -42,6 +42,10 @@ export function htmlToPdf(html: string, title = 'Document', job?: Job): Promise<
   return printToPdf({ html: page, cssPageSize: true }, job)
 }
 
+/** Markup reaches neither other files nor the network, so these pictures aren't in its PDF. */
+export const lacksPictures = (html: string): boolean =>
+  /<img\s[^<>]*?(?<![\w-])src\s*=(?!\s*["']?data:)/i.test(html)
+
 export function textToPdf(text: string, title: string, monospaced = true, job?: Job) {
   const font = monospaced ? 'font-size: 10.5pt' : 'font: 11pt/1.4 "Segoe UI", Arial, sans-serif'
   const style = `${PAGE_STYLE} @page { margin: 0.75in } pre { margin: 0; background: none; padding: 0; ${font} }`
