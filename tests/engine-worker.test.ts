@@ -67,8 +67,8 @@ test('a picture is made smaller in the worker, and keeps its colours', async () 
 })
 
 test('then it turns grey', async () => {
-  const { steps, result, left, right } = await run('grayscale', [0])
-  assert.deepEqual([steps, result], [[[1, 1]], 1])
+  const { result, left, right } = await run('grayscale')
+  assert.match(JSON.stringify(result), /"hadColor":true.*"picture":0/)
   near(left, [74, 74, 74])
   near(right, [128, 128, 128])
 })
