@@ -222,6 +222,119 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Account number', 'text Account number 2']
   ],
   [
+    'a label in its own cell, under the header of another',
+    ({ text, box }) => {
+      for (const [i, labels] of [
+        ['Department', 'Cost centre'],
+        ['Purpose'],
+        ['From', 'To']
+      ].entries())
+        for (const [k, label] of labels.entries()) {
+          box(72 + 200 * k, 100 + 20 * i, 80, 20)
+          text(label, 76 + 200 * k, 114 + 20 * i)
+          box(152 + 200 * k, 100 + 20 * i, labels[1] ? 120 : 320, 20)
+        }
+    },
+    ['text Department', 'text Cost centre', 'text Purpose', 'text From', 'text To']
+  ],
+  [
+    'a title over the headers of several columns',
+    ({ text, box }) => {
+      box(72, 100, 200, 30)
+      text('Costs', 158, 111)
+      for (const [i, header] of ['Hotel', 'Meals'].entries()) {
+        box(72 + 100 * i, 130, 100, 20)
+        text(header, 76 + 100 * i, 144)
+        box(72 + 100 * i, 150, 100, 20)
+      }
+    },
+    ['text Hotel 1', 'text Meals 1']
+  ],
+  [
+    'a further question behind the answers',
+    ({ text, box }) => {
+      box(72, 100, 9, 9)
+      text('Yes', 84, 109)
+      box(120, 100, 9, 9)
+      text('No   If yes, how far? __________', 132, 109)
+    },
+    ['check Yes', 'check No', 'text If yes, how far?']
+  ],
+  [
+    'questions over their answers',
+    ({ text, box }) => {
+      for (const [i, question] of ['Do you smoke?', 'Do you drive?'].entries()) {
+        text(question, 72, 97 + 40 * i)
+        for (const [k, answer] of ['Yes', 'No'].entries()) {
+          box(72 + 150 * k, 100 + 40 * i, 10, 10)
+          text(answer, 86 + 150 * k, 109 + 40 * i)
+        }
+      }
+    },
+    [
+      'check Do you smoke? Yes',
+      'check Do you smoke? No',
+      'check Do you drive? Yes',
+      'check Do you drive? No'
+    ]
+  ],
+  [
+    'labels at the top of high rows',
+    ({ text, line }) => {
+      for (const [i, label] of ['Name', 'Phone', 'Town'].entries()) {
+        text(label, 72, 110 + 30 * i)
+        line(160, 128 + 30 * i, 300)
+      }
+      text('Please choose your courses from the list:', 72, 200)
+    },
+    ['text Name', 'text Phone', 'text Town']
+  ],
+  [
+    'narrow cells to tick before what they choose',
+    ({ text, box }) => {
+      for (const [i, course] of ['Basic course', 'Advanced course'].entries()) {
+        box(72, 100 + 30 * i, 26, 30)
+        box(98, 100 + 30 * i, 250, 30)
+        text(course, 102, 111 + 30 * i)
+        box(348, 100 + 30 * i, 80, 30)
+        text('120 EUR', 352, 111 + 30 * i)
+      }
+    },
+    ['text Basic course', 'text Advanced course']
+  ],
+  [
+    'the parts of a date',
+    ({ text }) => text('Date of last visit: __/__/____', 72, 100),
+    ['text Date of last visit', 'text Date of last visit 2', 'text Date of last visit 3']
+  ],
+  [
+    'gaps that the words in brackets behind them name',
+    ({ text }) => {
+      text('I, ______________ (print name), of ______________ (address), hereby', 72, 100)
+      text('declare that all this is true.', 72, 113)
+    },
+    ['text print name', 'text address']
+  ],
+  [
+    'like captions in several rows',
+    ({ text }) => {
+      text('Weight: ________ lbs', 72, 70)
+      for (const [i, person] of ['Witness', 'Guardian'].entries())
+        text(`${person}: __________________   Date: __________`, 72, 100 + 24 * i)
+    },
+    ['text Weight', 'text Witness', 'date Witness Date', 'text Guardian', 'date Guardian Date']
+  ],
+  [
+    'the heading of a section in a table',
+    ({ text, box }) => {
+      for (const [i, caption] of ['SECTION 7: SIGNATURE', 'Town'].entries()) {
+        box(72, 100 + 20 * i, 400, 20)
+        text(caption, 76, 114 + 20 * i)
+      }
+    },
+    ['text Town']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

@@ -2,7 +2,7 @@
 import { hasRightToLeft } from '../../../common/bidi'
 import { bottomOf, rightOf } from '../../../common/rects'
 import type { Glyph } from '../../layout/glyphs'
-import { phrasesOf } from '../../layout/phrases'
+import { phraseOf, phrasesOf } from '../../layout/phrases'
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { isLevelWith } from './drawing'
@@ -30,6 +30,8 @@ const UNDER = 13
 /** Longer text is a sentence of its own. */
 const LONGEST = 60
 const MOST_LINES = 4
+/** Wider space than between the words of a line, in ems: three spaces. */
+const WIDE_SPACE = 0.7
 
 /** Phrases end at lines, at the sides of boxes, at marks to tick and at leaders. */
 export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]): Phrase[] {
@@ -44,10 +46,21 @@ export function phrasesBetween(glyphs: Glyph[], { down }: Rules, boxes: Rect[]):
     ...down.map(({ at, from, to }) => ({ x: at, y: from, w: 0, h: to - from })),
     ...boxes.flatMap(({ x, y, w, h }) => [x, x + w].map(side => ({ x: side, y, w: 0, h })))
   ]
-  return phrasesOf(words, [], walls)
+  return phrasesOf(words, [], walls).flatMap(partsOf)
 }
 
-interface Search {
+/** "No   If yes, when?": behind a wide space a capital starts something else. */
+function partsOf(phrase: Phrase): Phrase[] {
+  const parts: Phrase['words'][] = [[]]
+  for (const [i, word] of phrase.words.entries()) {
+    const gap = i ? word.x - rightOf(phrase.words[i - 1]) : 0
+    if (gap > WIDE_SPACE * phrase.size && /^\p{Lu}/u.test(word.text)) parts.push([])
+    parts.at(-1)!.push(word)
+  }
+  return parts.length > 1 ? parts.map(words => phraseOf(words, phrase)) : [phrase]
+}
+
+export interface Search {
   reach?: number
   /** Up to this distance, text behind a rule counts too. */
   overRules?: number

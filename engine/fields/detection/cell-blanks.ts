@@ -5,7 +5,7 @@ import type { Char } from './drawing'
 import { isTelling } from './labels'
 import { holds, SAME_LEVEL } from './rules'
 import type { Spot } from './spots'
-import { type Cell, columnHeader, isAbove, isBefore } from './table-headers'
+import { type Cell, chosenWith, columnHeader, isAbove, isBefore } from './table-headers'
 import { inRows } from './tick-marks'
 
 interface EmptyCell {
@@ -43,15 +43,19 @@ export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
   const isCorner = (cell: Cell) =>
     labelled.some(other => isAbove(cell, other) && headsRow(other)) &&
     labelled.some(other => isBefore(cell, other) && headsColumn(other))
+  const headsHeaders = (cell: Cell) =>
+    isCentred(cell) &&
+    labelled.filter(other => isAbove(cell, other) && headsColumn(other)).length > 1
+  const choices = new Set(empty.map(({ frame }) => chosenWith(frame, cells)))
   const combs = letterBoxRows(cells, empty)
   const used = new Set(combs.flat())
+  const isHeader = (cell: Cell) =>
+    headsColumn(cell) || headsRow(cell) || headsHeaders(cell) || choices.has(cell)
   const isPlace = (cell: Cell) => cell.w <= 0.96 * pageWidth && !isCorner(cell)
   return [
     ...combs.map(combSpot),
     ...empty.flatMap(cell => (!used.has(cell) && isPlace(cell.frame) && emptySpot(cell)) || []),
-    ...labelled.flatMap(
-      cell => (!headsColumn(cell) && !headsRow(cell) && isPlace(cell) && roomIn(cell)) || []
-    )
+    ...labelled.flatMap(cell => (!isHeader(cell) && isPlace(cell) && roomIn(cell)) || [])
   ]
 }
 
@@ -92,8 +96,14 @@ function emptySpot({ frame, box }: EmptyCell): Spot | null {
   return box.h < 9 || box.w < 16 ? null : { kind: 'text', rect: padRect(box, -1), frame }
 }
 
-/** "For office use only", "Do not write in this space". */
-const NOT_FOR_ANSWERS = /\buse only\b|\bdo not (write|use|staple|mark)\b/i
+/** "For office use only", "Do not write in this space", "Section 7: Signature", "120 EUR". */
+const NOT_FOR_ANSWERS =
+  /\buse only\b|\bdo not (write|use|staple|mark)\b|^(section|part) (\d+|[a-z]|[ivx]+)\b|^[\d.,]+ ?(\p{Sc}|\p{L}{3})$/iu
+
+function isCentred({ x, w, chars }: Cell): boolean {
+  const text = unionRects(chars)
+  return text.x - x > 10 && Math.abs(2 * (text.x - x) + text.w - w) < 6
+}
 
 /** The room for an answer under a cell's label, or behind it. */
 function roomIn({ x, y, w, h, chars, label, length, columns, rtl, isTint }: Cell): Spot | null {

@@ -47,8 +47,13 @@ export const cleanLabel = (text: string): string =>
 export const cleanCellLabel = (text: string): string =>
   cleanCaption(withoutNumber(text).split(SENTENCE_END)[0])
 
-/** What stands before a gap in running text: the nearest words tell most. */
+/**
+ * What stands before a gap in running text: the nearest words tell most. Words in brackets stand behind theirs, as
+ * in "____ (print name), of ____ (address)".
+ */
 export function cleanLeadIn(text: string): string {
+  const explained = /^\((\p{L}[^()]+)\)/u.exec(text)
+  if (explained) return cleanCaption(explained[1])
   const sentence = withoutNumber(text).split(SENTENCE_END).at(-1)!
   return shortened(sentence.split(' ').reverse()).reverse().join(' ')
 }
@@ -60,7 +65,7 @@ export const cleanCaption = (text: string): string =>
 const withoutNumber = (text: string) =>
   text
     .replace(/\s+/g, ' ')
-    .replace(/[_.…: ]+$/, '')
+    .replace(/[_.…:( ]+$/, '')
     .replace(/^[ (]*(\d+[a-z]?[.)]|[a-z]\)) |^[ ,;:–-]+/i, '')
     // The number of a footnote.
     .replace(/(?<!\([^)]*) \d{1,2}\)$/, '')

@@ -10,6 +10,7 @@ const HEADROOM = 26
 
 export function underscoreSpots({ chars }: Drawing): Spot[] {
   const runs: Char[][] = []
+  const slashed = new Set<Char[]>()
   for (const [i, char] of chars.entries()) {
     if (char.ch !== '_') continue
     const before = chars[i - 1]
@@ -21,11 +22,13 @@ export function underscoreSpots({ chars }: Drawing): Spot[] {
         0.4 * char.w
     if (touches) runs.at(-1)!.push(char)
     else runs.push([char])
+    // "__/__/____" is a date.
+    if (before?.ch === '/' || chars[i + 1]?.ch === '/') slashed.add(runs.at(-1)!)
   }
   return runs.flatMap(run => {
     const { x, w } = unionRects(run)
     const size = Math.max(9, run[0].size)
-    if (run.length < 3 || w <= 18) return []
+    if (slashed.has(run) ? w < 8 : run.length < 3 || w <= 18) return []
     const rect = { x, y: bottomOf(run[0]) - 1.25 * size, w, h: 1.3 * size }
     return { kind: 'text', rect }
   })

@@ -9,10 +9,12 @@ import {
   captionsUnder,
   isClosed,
   isSpotBetween,
+  type Search,
   wholeCaption
 } from './captions'
+import { isLevelWith } from './drawing'
 import { type Blank, cleanLabel, cleanLeadIn, isTelling, kindFor, withContext } from './labels'
-import { nameGroups, nameMarks, questionOf } from './mark-names'
+import { markBefore, nameGroups, nameMarks, questionOf } from './mark-names'
 import { holds, SLACK } from './rules'
 import type { Names, Spot } from './spots'
 import {
@@ -114,17 +116,17 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     const own: typeof pairs = []
     for (const side of ['left', 'right'] as const) {
       const fits = ({ rtl }: Caption) => rtl === (side === 'right')
-      const next = captionBeside(captions, box, side, {
-        fits,
-        reach: spot.frame && BEFORE_TABLE.reach
-      })
+      const search = { fits, reach: spot.frame && BEFORE_TABLE.reach }
+      const next =
+        captionBeside(captions, box, side, search) ?? captionAtTop(captions, spot, side, search)
       if (!next || isSpotBetween(captions, box, next.caption)) continue
       const { caption, gap } = next
       own.push({ spot, caption, cost: /[:?]$/.test(caption.text) ? gap / 30 : gap / 8 })
     }
     if (!spot.frame && !spot.room) {
       const behind = captionBeside(captions, box, 'right', { reach: BEHIND_GAP })
-      if (behind) own.push({ spot, caption: behind.caption, cost: LAST_CHOICE })
+      const isMeant = behind?.caption.text.startsWith('(')
+      if (behind) own.push({ spot, caption: behind.caption, cost: isMeant ? 0 : LAST_CHOICE })
     }
     // Words belong to the line over them and to the box under them.
     const [under, over] = isClosed(captions, box) ? [3, 0] : [0, 3]
@@ -149,6 +151,24 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     const text = wholeCaption(captions, caption)
     names.set(spot, spot.frame ? cleanLabel(text) : cleanLeadIn(text))
   }
+}
+
+/** In a high row the label stands at the top, and the line to write on at the bottom. */
+function captionAtTop(captions: Captions, spot: Spot, side: 'left' | 'right', search: Search) {
+  const { rect, room } = spot
+  if (!room) return null
+  const row = { ...rect, y: bottomOf(rect) - room, h: room }
+  // Running text goes on below.
+  const isLast = (caption: Caption) =>
+    !captions.all.some(
+      other =>
+        other.base > caption.base + 1 &&
+        other.base < bottomOf(rect) + SLACK &&
+        other.x < rightOf(caption) &&
+        rightOf(other) > caption.x
+    )
+  const fits = (caption: Caption) => !!search.fits?.(caption) && isLast(caption)
+  return captionBeside(captions, row, side, { ...search, fits })
 }
 
 function isBehind({ rect: first, maxLen }: Spot, { rect: second }: Spot): boolean {
@@ -197,36 +217,66 @@ function tellApart(captions: Captions, cells: Cell[], names: Names): void {
     const key = `${name}\n${owners.has(spot)}`
     alike.set(key, [...(alike.get(key) ?? []), spot])
   }
-  const contextOf = (spot: Spot) => {
+  const contextOf = (spot: Spot): string => {
     const own = owners.get(spot)
     const { frame } = spot
     if (!own) return frame ? columnHeader(cells, frame).title : ''
     const rows = around(spot, cells).map(cell => rowHeader(cells, cell).text)
     const question = spot.kind === 'text' ? '' : questionOf(spot, captions)
-    return question || rows.find(Boolean) || sectionOf(own, captions)
+    const context = question || rows.find(Boolean) || sectionOf(own, captions)
+    // A question over a row of answers stands over the first.
+    const before = spot.kind === 'text' || context ? undefined : markBefore(spot, captions)
+    return before ? contextOf(before) : context
   }
   for (const group of alike.values()) {
     const name = names.get(group[0])
     if (!name || group.length < 2) continue
-    const contexts = group.map(contextOf)
-    if (new Set(contexts).size < 2) continue
+    let contexts = group.map(contextOf)
+    if (new Set(contexts).size < 2) {
+      contexts = group.map(spot => nameBefore(spot, names))
+      if (new Set(contexts).size < group.length) continue
+    }
     for (const [i, spot] of group.entries())
       if (contexts[i] !== name) names.set(spot, withContext(name, contexts[i]))
   }
 }
 
+/** The name of the place before it on its line, as in "Witness: ____ Date: ____". */
+function nameBefore({ rect, frame }: Spot, names: Names): string {
+  const isBefore = ({ rect: other, frame: cell }: Spot) =>
+    !cell &&
+    !frame &&
+    rightOf(other) <= rect.x &&
+    Math.abs(bottomOf(other) - bottomOf(rect)) <= SLACK
+  const before = [...names.keys()].filter(isBefore).sort((a, b) => b.rect.x - a.rect.x)
+  return names.get(before[0]) ?? ''
+}
+
 /** The nearest text above a caption, in line with it, that names nothing else. */
 function sectionOf(own: Caption, captions: Captions): string {
-  const above = captions.all.filter(
-    ({ spot, telling, text, x, y, h }) =>
+  // "____ lbs"
+  const isUnit = (caption: Caption) =>
+    captions.spots.some(
+      ({ rect, frame, room }) =>
+        !frame &&
+        !room &&
+        isLevelWith(rect, caption) &&
+        caption.x >= rightOf(rect) - SLACK &&
+        caption.x <= rightOf(rect) + BEHIND_GAP
+    )
+  const above = captions.all.filter(caption => {
+    const { spot, telling, text, x, y, h } = caption
+    return (
       !spot &&
       telling &&
       text.length <= 60 &&
       x <= own.x + 4 &&
       x >= own.x - INDENT &&
       y + h <= own.y + SLACK &&
-      y + h > own.y - SECTION
-  )
+      y + h > own.y - SECTION &&
+      !isUnit(caption)
+    )
+  })
   const [heading] = above.sort((a, b) => b.y - a.y)
   return heading ? cleanLabel(wholeCaption(captions, heading)) : ''
 }

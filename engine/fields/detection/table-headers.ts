@@ -23,6 +23,8 @@ export interface Cell extends Frame {
 /** A header reaches over its own column only; a title stands over several. */
 const WIDEST_HEADER = 1.6
 const FARTHEST_LEFT = 10
+/** A cell to tick or to number has no room for words. */
+const NARROW = 40
 const MOST_STEPS = 60
 /** Between the words of a row and the cells of its table there may be a leader. */
 export const BEFORE_TABLE = { reach: 400, overRules: 240 }
@@ -141,6 +143,18 @@ export const columnHeader = (cells: Cell[], box: Rect): Header =>
 
 export const rowHeader = (cells: Cell[], box: Rect): Header => walk(box, cellBefore(cells))
 
+/** The words behind a narrow cell at the start of a row: what is chosen by ticking it. */
+export function chosenWith(frame: Rect, cells: Cell[]): Cell | undefined {
+  if (frame.w > NARROW || cells.some(cell => isBefore(cell, frame))) return undefined
+  return cells.find(
+    cell =>
+      isTelling(cell.label) &&
+      cell.w > 2 * frame.w &&
+      isLevelCell(cell, frame) &&
+      Math.abs(cell.rtl ? rightOf(cell) - frame.x : cell.x - rightOf(frame)) <= 2 * SLACK
+  )
+}
+
 /** Whether another cell touches it. */
 export function isInTable(frame: Rect, cells: Cell[]): boolean {
   const [outer, inner] = [padRect(frame, 3), padRect(frame, -1)]
@@ -162,15 +176,20 @@ export function headersOf(
     caption ? cleanLabel(wholeCaption(captions, caption)) : ''
   const before = () =>
     captionBeside(captions, row.last, cells[0].rtl ? 'right' : 'left', BEFORE_TABLE)?.caption
-  const rowText = row.text || wordsOf(before()) || row.mark
+  const chosen = row.text ? '' : chosenWith(frame, cells)?.label
+  const rowText = row.text || chosen || wordsOf(before()) || row.mark
   const isAlone = !cells.some(cell => cell !== frame && isOnRow(cell, frame))
   const columnText = column.text || column.mark
   if (columnText || (rowText && isAlone)) return [rowText, columnText]
+  const isInCell = (caption: Rect) =>
+    cells.some(cell => cell.columns < 2 && holdsCentre(cell, caption) && !holdsCentre(cell, frame))
   const over = captionsOver(captions, column.last, OVER_TABLE).filter(
-    ({ caption }) => !caption.spot
+    ({ caption }) => !caption.spot && !isInCell(caption)
   )
   return [rowText, wordsOf(over.sort((a, b) => a.cost - b.cost)[0]?.caption)]
 }
 
-const isOnRow = (a: Rect, b: Rect) =>
-  Math.abs(a.y - b.y) <= SLACK && Math.abs(a.h - b.h) <= SLACK && Math.abs(a.w - b.w) <= b.w / 2
+const isLevelCell = (a: Rect, b: Rect) =>
+  Math.abs(a.y - b.y) <= SLACK && Math.abs(a.h - b.h) <= SLACK
+
+const isOnRow = (a: Rect, b: Rect) => isLevelCell(a, b) && Math.abs(a.w - b.w) <= b.w / 2
