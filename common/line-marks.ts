@@ -12,16 +12,21 @@ export interface LineMark {
   rtl: boolean
   /** Whether it flows on from the line before. */
   soft: boolean
+  /** Whether no space parts it from the line before that flows on. */
+  joined: boolean
   /** Whether the hyphen at its end stays when the line breaks elsewhere. */
   compound: boolean
 }
 
-export const writeLineMark = ({ block, line, align, rtl, soft, compound }: LineMark): string =>
-  `line ${block} ${line} ${align}${rtl ? 'r' : ''}${soft ? 's' : ''}${compound ? 'c' : ''}`
+export const writeLineMark = (mark: LineMark): string => {
+  const { block, line, align, rtl, soft, joined, compound } = mark
+  const flags = [rtl && 'r', soft && 's', joined && 'j', compound && 'c'].filter(Boolean)
+  return `line ${block} ${line} ${align}${flags.join('')}`
+}
 
 export function readLineMark(text = ''): LineMark | undefined {
-  const [, block, line, align, rtl, soft, compound] =
-    /^line (\w+) (\d+) ([0-3])(r?)(s?)(c?)$/.exec(text) ?? []
+  const [, block, line, align, rtl, soft, joined, compound] =
+    /^line (\w+) (\d+) ([0-3])(r?)(s?)(j?)(c?)$/.exec(text) ?? []
   if (!block) return undefined
   return {
     block,
@@ -29,6 +34,7 @@ export function readLineMark(text = ''): LineMark | undefined {
     align: Number(align),
     rtl: !!rtl,
     soft: !!soft,
+    joined: !!joined,
     compound: !!compound
   }
 }

@@ -32,6 +32,8 @@ export interface BlockSource {
     bars: number[]
     /** Whether it flows on from the line before. */
     soft?: boolean
+    /** Whether it does so without a space. */
+    joined?: boolean
     /** Whether the hyphen at its end belongs to a compound, and stays when the line breaks elsewhere. */
     compound?: boolean
   }[]

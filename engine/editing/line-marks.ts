@@ -16,11 +16,15 @@ export function openLineMarks(
   const align = change.align ?? source.align
   const rtl = readsFromRight(old, change.runs.map(run => run.text).join(''))
   let line = 0
+  let end = ''
   return lines.map(({ soft, placed }) => {
-    const last = placed.findLast(({ piece }) => piece.text.trim())
+    const joined = soft && /[^\s\u00ad]$/.test(end)
+    const pieces = placed.map(({ piece }) => piece).sort((a, b) => a.at - b.at)
+    const last = pieces.findLast(({ text }) => text.trim())?.text
+    end = pieces.at(-1)?.text ?? ''
     if (!last) return undefined
-    const compound = last.piece.text === '-'
-    const mark = writeLineMark({ block, line: line++, align, rtl, soft, compound })
+    const compound = last === '-'
+    const mark = writeLineMark({ block, line: line++, align, rtl, soft, joined, compound })
     return `/Span <</TCVellumora (${mark})>> BDC`
   })
 }

@@ -110,7 +110,8 @@ export function readOldText(page: PageGlyphs, source: BlockSource, frame: Matrix
     const hasSpaceGlyphs = line.clusters.some(({ text, glyphs }) => text === ' ' && glyphs.length)
     const hyphenates = !source.lines[i].compound && (source.align === JUSTIFY || !hasSpaceGlyphs)
     if (hyphenates && isHyphenation(before, after, all)) last.text = SOFT_HYPHEN
-    else if (!ENDS_WITHOUT_SPACE.test(before)) line.clusters.push(joint(' '))
+    else if (!source.lines[i + 1].joined && !ENDS_WITHOUT_SPACE.test(before))
+      line.clusters.push(joint(' '))
     return line.clusters
   })
   return { lines, clusters, rtl }

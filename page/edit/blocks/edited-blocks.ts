@@ -31,6 +31,7 @@ export function editedBlocks(objects: TextObject[]): EditedBlock[] {
     const lines = marked.map(({ mark, objects }) => ({
       ...lineOf(objects.sort(fromLeft)),
       soft: mark.soft,
+      joined: mark.joined,
       compound: mark.compound
     }))
     const isWhole = lines.every((line, i) => {

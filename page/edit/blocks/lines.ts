@@ -36,6 +36,8 @@ export interface BlockLine {
   inRow: boolean
   /** Whether it flows on from the line before, instead of following a line break. */
   soft?: boolean
+  /** Whether it does so without a space, when that is known. */
+  joined?: boolean
   /** Whether the hyphen at its end belongs to a compound; unset until somebody has asked. */
   compound?: boolean
 }

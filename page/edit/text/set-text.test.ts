@@ -9,7 +9,7 @@ import { openHost, untagged } from '../../../engine/testing'
 import { drawnPdf } from '../../../tests/drawn-page'
 import { judge, needs } from '../../../tests/judges'
 import { startPage } from '../../../tests/page'
-import '../../core/app'
+import { app } from '../../core/app'
 import { Doc } from '../../core/document/doc'
 import { pageBlocks } from '../blocks/blocks'
 import '../fonts/prepare'
@@ -191,10 +191,14 @@ const at = (x: number, y: number, words: string) => `BT /F1 10 Tf ${x} ${y} Td (
 const ROW = at(20, 250, 'Name') + at(80, 250, 'Price')
 const HEADING = at(20, 250, 'Heading')
 
+const PARAGRAPH_TEXT =
+  'Avery first line of some words and a second line that is long and then a third line follows it to the end'
+
 // biome-ignore format: one case a row
 const REOPENED: [name: string, content: string, from: string, to: string, others: string[]][] = [
   ['the cell of a table that reaches the next one', ROW, 'Name', 'Name and surname', ['Price']],
   ['a line with a break in it', HEADING, 'Heading', 'Heading one that is long\nand two', []],
+  ['a word that breaks at the edge', PARAGRAPH, PARAGRAPH_TEXT, `See ${'abcdefghij'.repeat(5)} there`, []],
   ['Hebrew with an English sentence', HEADING, 'Heading', 'שלום These are more words than before עולם', []]
 ]
 
@@ -213,6 +217,20 @@ for (const [name, content, from, to, others] of REOPENED)
     const marks = (await contentStream()).match(/TCVellumora \(line \w+/g)
     assert.equal(new Set(marks).size, 1)
   })
+
+test('a line that is edited by itself stays in its paragraph', async () => {
+  await draw(PARAGRAPH)
+  await replace('second', 'secund')
+  app.settings.editByLine = true
+  const third = (await blocks())[2]
+  await changeBlock(doc, 0, third, { runs: [{ text: 'and then a 3rd line follows it' }] })
+  app.settings.editByLine = false
+  await open(await doc.saveBytes())
+  assert.deepEqual(
+    (await blocks()).map(block => block.text),
+    [PARAGRAPH_TEXT.replace('second', 'secund').replace('third', '3rd')]
+  )
+})
 
 test('a copy of edited text is a block of its own', async () => {
   await draw(HEADING)

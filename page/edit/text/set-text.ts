@@ -31,7 +31,13 @@ export async function sourceOf(
   { lines, ks, align, rtl }: ContentBlock
 ): Promise<BlockSource> {
   await noteCompounds(doc, page, lines)
-  const own = lines.map(({ ks, bars, soft, compound }) => ({ ks, bars, soft, compound }))
+  const own = lines.map(({ ks, bars, soft, joined, compound }) => ({
+    ks,
+    bars,
+    soft,
+    joined,
+    compound
+  }))
   const single = !own.length || app.settings.editByLine
   return { lines: own.length ? own : [{ ks, bars: [] }], align, rtl, single }
 }
