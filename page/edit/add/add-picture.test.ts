@@ -23,8 +23,20 @@ await page.evaluate(
   `window.__velmTest = { openDialog: async () => [${path}], pathForFile: async () => ${path} }`
 )
 
+/** The page moves when the bar of a tool comes or goes. */
+async function restingBox() {
+  for (let last = ''; ; ) {
+    const box = (await (await page.$('.page'))!.boundingBox())!
+    if (JSON.stringify(box) === last) return box
+    last = JSON.stringify(box)
+    await page.evaluate(
+      () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+    )
+  }
+}
+
 async function at(x: number, y: number): Promise<[number, number]> {
-  const box = (await (await page.$('.page'))!.boundingBox())!
+  const box = await restingBox()
   return [box.x + (x * box.width) / 600, box.y + (y * box.width) / 600]
 }
 
