@@ -335,6 +335,42 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text Town']
   ],
   [
+    'words to tick in the cells of a table, with initials in another',
+    ({ text, box }) => {
+      for (const [i, [name, choice]] of [
+        ['First name', 'Asthma'],
+        ['M.I.', 'Diabetes']
+      ].entries()) {
+        for (const y of [100, 130]) box(72 + 150 * i, y, 150, 30)
+        text(name, 76 + 150 * i, 111)
+        box(76 + 150 * i, 133, 9, 9)
+        text(choice, 88 + 150 * i, 141)
+      }
+    },
+    ['text First name', 'text M.I', 'check Asthma', 'check Diabetes']
+  ],
+  [
+    'places in several sections',
+    ({ text }) => {
+      for (const [i, person] of ['Doctor', 'Insurance'].entries()) {
+        text(person, 72, 100 + 50 * i)
+        text('Name ______________ Telephone __________', 72, 120 + 50 * i)
+      }
+    },
+    ['text Doctor Name', 'text Doctor Telephone', 'text Insurance Name', 'text Insurance Telephone']
+  ],
+  [
+    'answers to a single question',
+    ({ text, box }) => {
+      text('I want to receive letters', 72, 109)
+      for (const [i, answer] of ['YES', 'NO'].entries()) {
+        box(250 + 50 * i, 100, 10, 10)
+        text(answer, 264 + 50 * i, 109)
+      }
+    },
+    ['check I want to receive letters YES', 'check I want to receive letters NO']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

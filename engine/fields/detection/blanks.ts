@@ -32,7 +32,7 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   const phrases = phrasesBetween(drawing.glyphs, rules, [...frames, ...circles])
   const cells = readCells(frames, drawing.chars, phrases)
   // Where two overlap, the surer kind comes first and stays.
-  const found = [...marks, ...cellSpots(cells, drawing.w), ...lines]
+  const found = [...marks, ...cellSpots(cells, drawing.w, marks), ...lines]
   if (!found.length) return []
   const spots: Spot[] = []
   for (const spot of found) {

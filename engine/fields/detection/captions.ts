@@ -170,8 +170,17 @@ export function captionsUnder(captions: Captions, box: Rect): { caption: Caption
 export function wholeCaption(captions: Captions, caption: Caption): string {
   const lines = [caption]
   const isFree = (line: Caption) => !line.spot && !lines.includes(line)
+  // The words behind a mark start beside it; over them stands the question.
+  const { spot } = caption
+  const isStart = (line: Caption) =>
+    !spot ||
+    spot.kind === 'text' ||
+    isLevelWith(spot.rect, line) ||
+    !isLevelWith(spot.rect, caption)
   while (lines.length < MOST_LINES) {
-    const above = captions.all.find(line => isFree(line) && goesOn(captions, line, lines[0]))
+    const above = captions.all.find(
+      line => isFree(line) && isStart(line) && goesOn(captions, line, lines[0])
+    )
     const below = captions.all.find(line => isFree(line) && goesOn(captions, lines.at(-1)!, line))
     if (above) lines.unshift(above)
     if (below) lines.push(below)

@@ -1,5 +1,5 @@
 // Boxes and table cells to fill in: empty ones, rows of letter boxes, and the room beside a label.
-import { bottomOf, padRect, rightOf, unionRects } from '../../../common/rects'
+import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../types'
 import type { Char } from './drawing'
 import { isTelling } from './labels'
@@ -7,6 +7,8 @@ import { holds, SAME_LEVEL } from './rules'
 import type { Spot } from './spots'
 import { type Cell, chosenWith, columnHeader, isAbove, isBefore } from './table-headers'
 import { inRows } from './tick-marks'
+
+const WIDEST_TICK = 22
 
 interface EmptyCell {
   frame: Cell
@@ -21,7 +23,7 @@ function leadingSign({ x, w, chars }: Cell): Char | undefined {
   return leads && /[\p{Sc}+=]/u.test(sign.ch) ? sign : undefined
 }
 
-export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
+export function cellSpots(cells: Cell[], pageWidth: number, marks: Spot[]): Spot[] {
   const leaves = cells.filter(cell => !cells.some(other => holds(cell, other)))
   const labelled = leaves.filter(cell => cell.chars.length && !leadingSign(cell))
   const empty = leaves
@@ -36,7 +38,10 @@ export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
   const answered = cells.filter(
     cell => !isTelling(cell.label) && (cell.chars.length || cells.some(other => holds(cell, other)))
   )
-  const answers = [...empty.map(({ frame }) => frame), ...answered]
+  // The box to tick in a cell has nothing to do with the cell above.
+  const isInner = ({ frame }: EmptyCell) =>
+    frame.w <= WIDEST_TICK && cells.some(cell => holds(cell, frame))
+  const answers = [...empty.filter(cell => !isInner(cell)).map(({ frame }) => frame), ...answered]
   const headsColumn = (cell: Cell) => answers.some(answer => isAbove(cell, answer))
   const headsRow = (cell: Cell) => answers.some(answer => isBefore(cell, answer))
   /** The corner over the row headers and beside the column headers. */
@@ -51,11 +56,14 @@ export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
   const used = new Set(combs.flat())
   const isHeader = (cell: Cell) =>
     headsColumn(cell) || headsRow(cell) || headsHeaders(cell) || choices.has(cell)
+  const isTicked = (cell: Cell) => marks.some(({ rect }) => holdsCentre(cell, rect))
   const isPlace = (cell: Cell) => cell.w <= 0.96 * pageWidth && !isCorner(cell)
   return [
     ...combs.map(combSpot),
     ...empty.flatMap(cell => (!used.has(cell) && isPlace(cell.frame) && emptySpot(cell)) || []),
-    ...labelled.flatMap(cell => (!isHeader(cell) && isPlace(cell) && roomIn(cell)) || [])
+    ...labelled.flatMap(
+      cell => (!isHeader(cell) && !isTicked(cell) && isPlace(cell) && roomIn(cell)) || []
+    )
   ]
 }
 
@@ -91,14 +99,14 @@ function combSpot(row: EmptyCell[]): Spot {
 }
 
 function emptySpot({ frame, box }: EmptyCell): Spot | null {
-  if (box.w >= 6 && box.w <= 22 && Math.abs(box.w - box.h) < 3)
+  if (box.w >= 6 && box.w <= WIDEST_TICK && Math.abs(box.w - box.h) < 3)
     return { kind: 'check', rect: box, frame }
   return box.h < 9 || box.w < 16 ? null : { kind: 'text', rect: padRect(box, -1), frame }
 }
 
-/** "For office use only", "Do not write in this space", "Section 7: Signature", "120 EUR". */
+/** "For office use only", "Do not write in this space", "Check all that apply", "Section 7: Signature", "120 EUR". */
 const NOT_FOR_ANSWERS =
-  /\buse only\b|\bdo not (write|use|staple|mark)\b|^(section|part) (\d+|[a-z]|[ivx]+)\b|^[\d.,]+ ?(\p{Sc}|\p{L}{3})$/iu
+  /\buse only\b|\bdo not (write|use|staple|mark)\b|\b(check|tick|mark|select) (all|one|any)\b|^(section|part) (\d+|[a-z]|[ivx]+)\b|^[\d.,]+ ?(\p{Sc}|\p{L}{3})$/iu
 
 function isCentred({ x, w, chars }: Cell): boolean {
   const text = unionRects(chars)

@@ -33,8 +33,8 @@ export function kindFor(label: string): BlankKind {
 export const textOf = ({ words }: Phrase): string =>
   words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
 
-/** Whether it has a word, or an ideograph, which is one. */
-export const isTelling = (text: string): boolean => /\p{L}\p{M}*\p{L}|\p{Lo}/u.test(text)
+/** Whether it has a word or initials, or an ideograph, which is a word. */
+export const isTelling = (text: string): boolean => /\p{L}\p{M}*\.?\p{L}|\p{Lo}/u.test(text)
 
 /** Between sentences. "No. 5" is one. */
 const SENTENCE_END = /(?<=[\p{L}\p{N})]{3}[.;]) (?=[^\s\p{Ll}])/u

@@ -66,14 +66,6 @@ export function nameMarks(marks: Spot[], captions: Captions, cells: Cell[]): Nam
   return choices
 }
 
-/** The mark before it in its row. */
-export const markBefore = ({ rect }: Spot, { spots }: Captions): Spot | undefined =>
-  spots
-    .filter(
-      ({ kind, rect: { x, y } }) => kind !== 'text' && x < rect.x && Math.abs(y - rect.y) <= 4
-    )
-    .sort((a, b) => b.rect.x - a.rect.x)[0]
-
 const isBesideMark = (a: Spot, b: Spot) => a !== b && Math.abs(a.rect.y - b.rect.y) <= 4
 
 function rowsOf(marks: Spot[]): Spot[][] {

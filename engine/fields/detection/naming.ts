@@ -14,7 +14,7 @@ import {
 } from './captions'
 import { isLevelWith } from './drawing'
 import { type Blank, cleanLabel, cleanLeadIn, isTelling, kindFor, withContext } from './labels'
-import { markBefore, nameGroups, nameMarks, questionOf } from './mark-names'
+import { nameGroups, nameMarks, questionOf } from './mark-names'
 import { holds, SLACK } from './rules'
 import type { Names, Spot } from './spots'
 import {
@@ -31,6 +31,8 @@ import { inRows } from './tick-marks'
 /** "____ days": the word behind a gap in running text names it where nothing else does. */
 const BEHIND_GAP = 10
 const LAST_CHOICE = 12
+/** It tells nothing without its question. */
+const BARE_ANSWER = /^(.|yes|no|ja|nein|oui|non|s[ií])$/i
 /** How far up the heading of a section is looked for. */
 const SECTION = 150
 /** How far its places may be set in. */
@@ -224,16 +226,23 @@ function tellApart(captions: Captions, cells: Cell[], names: Names): void {
     const rows = around(spot, cells).map(cell => rowHeader(cells, cell).text)
     const question = spot.kind === 'text' ? '' : questionOf(spot, captions)
     const context = question || rows.find(Boolean) || sectionOf(own, captions)
-    // A question over a row of answers stands over the first.
-    const before = spot.kind === 'text' || context ? undefined : markBefore(spot, captions)
+    // What stands over a row stands over its first place.
+    const before = context ? undefined : spotBefore(spot, captions)
     return before ? contextOf(before) : context
   }
   for (const group of alike.values()) {
     const name = names.get(group[0])
-    if (!name || group.length < 2) continue
+    if (!name) continue
+    if (group.length < 2) {
+      const context = group[0].kind === 'check' ? contextOf(group[0]) : ''
+      if (context.endsWith('?') || BARE_ANSWER.test(name))
+        names.set(group[0], withContext(name, context))
+      continue
+    }
     let contexts = group.map(contextOf)
     if (new Set(contexts).size < 2) {
-      contexts = group.map(spot => nameBefore(spot, names))
+      // "Witness: ____ Date: ____"
+      contexts = group.map(spot => names.get(spotBefore(spot, captions)!) ?? '')
       if (new Set(contexts).size < group.length) continue
     }
     for (const [i, spot] of group.entries())
@@ -241,15 +250,15 @@ function tellApart(captions: Captions, cells: Cell[], names: Names): void {
   }
 }
 
-/** The name of the place before it on its line, as in "Witness: ____ Date: ____". */
-function nameBefore({ rect, frame }: Spot, names: Names): string {
-  const isBefore = ({ rect: other, frame: cell }: Spot) =>
-    !cell &&
-    !frame &&
-    rightOf(other) <= rect.x &&
-    Math.abs(bottomOf(other) - bottomOf(rect)) <= SLACK
-  const before = [...names.keys()].filter(isBefore).sort((a, b) => b.rect.x - a.rect.x)
-  return names.get(before[0]) ?? ''
+/** The place before it on its line, or the mark before it in its row. */
+function spotBefore(spot: Spot, { spots }: Captions): Spot | undefined {
+  const isMark = spot.kind !== 'text'
+  const isBefore = ({ kind, rect, frame }: Spot) =>
+    (kind !== 'text') === isMark &&
+    (isMark || (!frame && !spot.frame)) &&
+    rightOf(rect) <= spot.rect.x &&
+    Math.abs(bottomOf(rect) - bottomOf(spot.rect)) <= 4
+  return spots.filter(isBefore).sort((a, b) => b.rect.x - a.rect.x)[0]
 }
 
 /** The nearest text above a caption, in line with it, that names nothing else. */
