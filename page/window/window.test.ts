@@ -119,7 +119,7 @@ test('a key that is still held from before answers no question', async () => {
   assert.equal(await page.evaluate(() => window.answer), true)
 })
 
-test('a dialog says what is wrong with an entry, and Enter never goes on with another', async () => {
+test('a dialog says what is wrong with an entry, and never goes on with another', async () => {
   await page.evaluate(() => {
     const { doc } = window.__vellumora
     void window.__vellumora.dialog('insert-blank', { doc })
@@ -129,6 +129,8 @@ test('a dialog says what is wrong with an entry, and Enter never goes on with an
   await page.keyboard.type('9999')
   await page.waitForSelector(`${count}[aria-invalid="true"]`)
   await shows('1 to 500', '.modal')
+  await page.locator('.modal .button-main').click()
+  assert.equal(await page.$eval(count, field => (field as HTMLInputElement).value), '9999')
   await page.keyboard.press('Enter')
   await page.waitForFunction(
     field => document.querySelector<HTMLInputElement>(field)?.value === '500',

@@ -60,7 +60,15 @@ export function Modal({ title, icon, children, footer, onClose, size }: ModalPro
           <IconButton icon="x" label="Close" onClick={() => onClose()} />
         </div>
         <div class="modal-body">{children}</div>
-        {footer && <div class="modal-footer">{footer}</div>}
+        {footer && (
+          <div
+            class="modal-footer"
+            onMouseDownCapture={stayAtWrongNumber}
+            onClickCapture={stayAtWrongNumber}
+          >
+            {footer}
+          </div>
+        )}
       </div>
     </div>
   )
@@ -73,12 +81,25 @@ function ignoreHeldEnter(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
+const MAIN_BUTTON = ':is(.button-main, .button-danger)'
+
+/**
+ * A number field corrects a wrong number when it loses the focus. The press that takes the focus away must
+ * not go on with a number that nobody has typed or seen.
+ */
+function stayAtWrongNumber(event: MouseEvent) {
+  const isWrong = document.activeElement?.matches('input[type=number][aria-invalid=true]')
+  if (!isWrong || !(event.target as Element).closest(MAIN_BUTTON)) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
 /** A click on a dialog's text gives the dialog itself the focus; Enter still means its main button. */
 function pressMainButton(event: KeyboardEvent) {
   const box = event.currentTarget as HTMLElement
   if (event.key !== 'Enter' || event.isComposing || event.target !== box) return
   event.preventDefault()
-  box.querySelector<HTMLElement>('.modal-footer :is(.button-main, .button-danger)')?.click()
+  box.querySelector<HTMLElement>(`.modal-footer ${MAIN_BUTTON}`)?.click()
 }
 
 /** A press beside a dialog must not take the focus out of it. */
