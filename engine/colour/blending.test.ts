@@ -85,6 +85,32 @@ test('a page whose shadow looks alike in both becomes print colours', async () =
   assert.doesNotMatch(String(report.changes), /Kept/)
 })
 
+test('resources that the page tree lists once more are no reason to report a change', async () => {
+  const resources = `<<${STATES}/XObject<</I 5 0 R>>>>`
+  const file = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count 1/Kids[3 0 R]/Resources ${resources}>>`,
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 50]/Contents 4 0 R/Resources ${resources}>>`,
+    stream(`${YELLOW} 50 0 0 50 0 0 cm /I Do`),
+    stream(
+      '\x20\x40\xff',
+      '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB'
+    )
+  ])
+  for (const [std, reason] of [
+    ['X-4', /^Kept screen colors on page 1,/],
+    ['X-1a', /^Turned 1 page/]
+  ] as const) {
+    const { bytes, report } = await printShop(file, std)
+    assert.match(report.changes[0]!, reason)
+    assert.doesNotMatch(String(report.changes), /Changed|Took out/)
+    const images = Buffer.from(bytes)
+      .toString('latin1')
+      .match(/\/Subtype *\/Image/g)
+    assert.equal(images?.length, 1)
+  }
+})
+
 test('a form on two pages is kept on the one and converted on the other', needs('gs'), async () => {
   const page = (content: string) =>
     `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 50]/Contents ${content} 0 R/Resources 5 0 R>>`

@@ -2,6 +2,7 @@
 import { srgb } from '../../common/icc/srgb'
 import { putChanges, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
+import { dropUnusedResources } from '../file/page-tree'
 import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
@@ -128,6 +129,7 @@ async function recolorFile(
   const keeping = conv ? await findBlends(host, file, refs, scans, to, conv, part(pace, 1)) : []
   const profile = to === 'cmyk' ? srgb() : conv?.profile
   const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
+  dropUnusedResources(file)
   const overprints = scans.some(scan => scan.overprints)
   const targets = to === 'cmyk' ? cmykTargets(conv, overprints, withLab) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))

@@ -85,6 +85,30 @@ export function setPages(file: EditedFile, pages: Ref[]): void {
   file.set(tree.num, root)
 }
 
+/**
+ * Removes the resources of nodes whose pages all have their own. Some programs list them in both places,
+ * and what a page no longer paints would stay in the file.
+ */
+export function dropUnusedResources(file: EditedFile): void {
+  const seen = new Set<PdfDict>()
+  /** Whether a page below needs the resources of the nodes above it. */
+  const visit = (node: PdfValue): boolean => {
+    const dict = file.dict(node)
+    if (!dict.has('Kids')) return !dict.has('Resources')
+    if (seen.has(dict)) return true
+    seen.add(dict)
+    const inherits = file.list(dict.get('Kids')).map(visit).includes(true)
+    if (!dict.has('Resources')) return inherits
+    if (!inherits && node instanceof Ref) {
+      const rest = new Map(dict)
+      rest.delete('Resources')
+      file.set(node.num, rest)
+    }
+    return false
+  }
+  visit(treeOf(file))
+}
+
 /** Completes new pages for `setPages`: they must not inherit attributes from the root node. */
 export function pageCompleter(file: EditedFile): (page: PdfDict) => PdfDict {
   const tree = treeOf(file)
