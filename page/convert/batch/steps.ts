@@ -36,6 +36,7 @@ import { exportBytes } from '../export/export-bytes'
 import { linkTo } from '../export/export-doc'
 import { EXPORT_DEFAULTS, EXPORTS } from '../export/kinds'
 import { ocrDoc } from '../ocr/ocr-doc'
+import { scannedPages } from '../ocr/scanned-pages'
 import { flattenDoc, grayscaleDoc, keptColors, reduceSize, SIZE_LEVELS } from '../reduce/reduce'
 import { nameFrom, today } from './names'
 import { kindOf, type RecipeStep, type StepChoices, type StepId } from './step-kinds'
@@ -295,7 +296,10 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       const suffix = files.length > 1 ? stripExt(given).slice(stripExt(doc.name).length) : ''
       written.push(await writeNew(outDir, base + suffix + extension, data))
     }
-    const scans = kind === 'images' || context.recognized ? [] : await scannedPages(doc, job)
+    const scans =
+      kind === 'images' || context.recognized
+        ? []
+        : await scannedPages(doc, allPages(doc), job.signal)
     const lacking = scans.length
       ? `, without the text of scanned ${scans.length === 1 ? 'page' : 'pages'} ${rangesText(scans)}`
       : ''
@@ -311,17 +315,6 @@ const STEPS: { [Id in StepId]: (work: Work<StepChoices[Id]>) => Promise<string> 
       ? `${sent} waiting, because the printer is stopped`
       : `${sent} printed`
   }
-}
-
-/** Pages of pictures whose text nobody has recognized yet. */
-async function scannedPages(doc: Doc, job: Job): Promise<number[]> {
-  const scans: number[] = []
-  for (const page of allPages(doc).filter(page => doc.canDraw(page))) {
-    job.signal.throwIfAborted()
-    const { chars, images } = await doc.engine.call('needsOcr', doc.id, page)
-    if (!chars && images) scans.push(page)
-  }
-  return scans
 }
 
 const STAMP = {

@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import { testFolder } from '../../../host/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
+import { scannedPdf } from '../../../tests/scanned'
 import { openProgram } from '../../../tests/window'
 
 const folder = testFolder()
@@ -103,6 +104,14 @@ test('the copies show beside each other only, until that is ended', async () => 
 test('the same words open no copies', async () => {
   await compareWith(await version('same.pdf', PAGES, 'July'), 'Leave out headers')
   await shows('The two documents have the same text.')
+  assert.equal(await page.evaluate('__vellumora.docs.length'), 1)
+})
+
+test('a scan does not pass as a version without words', async () => {
+  const scan = join(folder, 'scan.pdf')
+  writeFileSync(scan, await scannedPdf(PAGES.map(text => ({ text: [text] }))))
+  await compareWith(scan, 'Leave out headers')
+  await shows('The text of pages 1-3 of scan.pdf was not compared')
   assert.equal(await page.evaluate('__vellumora.docs.length'), 1)
 })
 

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { deflateSync } from 'node:zlib'
 import { diff } from '../../../common/diff'
+import type { EngineHost } from '../../../engine/host'
 import { OPS } from '../../../engine/ops'
 import { openHost } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
+import { markAsides } from './asides'
 import { pairsByText } from './page-pairs'
 import { drawReport } from './visual-report'
 import { compareWords, pageWords } from './word-diff'
@@ -108,6 +110,60 @@ test('a word that another line end divides is the same word', async () => {
     [['house', 'mouse']]
   )
 })
+
+const CLAUSE = 'Each party keeps this clause until the term ends. It binds both.'
+
+/** Five lines a page, with a header, a note in small type and a page number. */
+async function contract(host: EngineHost, lines: string[], title: string, note: string) {
+  const pages = Array.from({ length: Math.ceil(lines.length / 5) }, (_, page) => ({
+    text: [title, ...lines.slice(5 * page, 5 * page + 5)]
+  }))
+  const bytes = await makePdf(pages, pdf => {
+    pdf.getPage(0).drawText(note, { x: 72, y: 60, size: 8 })
+    for (const [i, page] of pdf.getPages().entries())
+      page.drawText(`Page ${i + 1}`, { x: 72, y: 30, size: 12 })
+  })
+  host.open('doc', bytes)
+  return pages.flatMap((_, page) => {
+    const text = OPS.packedPageText(host, 'doc', page)
+    return pageWords({ ...text, chars: text.chars.split('\0') }, page)
+  })
+}
+
+const LINES = Array.from({ length: 13 }, (_, i) => `${i}. ${CLAUSE}`)
+const NOTE = '1 See the rules of 2019.'
+
+const EDITIONS: [string, string[], string, string, string[]][] = [
+  ['a new line', LINES.toSpliced(2, 0, 'No pets.'), 'Lease', NOTE, ['>No pets.']],
+  ['a line less', LINES.toSpliced(7, 1), 'Lease', NOTE, [`7. ${CLAUSE}>`]],
+  [
+    'another note, too',
+    LINES.toSpliced(2, 0, 'No pets.'),
+    'Lease',
+    NOTE.replace('19', '21'),
+    ['>No pets.', '2019.>2021.']
+  ],
+  [
+    'another header, too',
+    LINES.toSpliced(2, 0, 'No pets.'),
+    'Rent',
+    NOTE,
+    ['Lease>Rent', '>No pets.', 'Lease>Rent', 'Lease>Rent']
+  ]
+]
+
+for (const [name, lines, title, note, changes] of EDITIONS)
+  test(`${name} moves no header, page number or note of later pages`, async () => {
+    const host = await openHost()
+    const older = await contract(host, LINES, 'Lease', NOTE)
+    const newer = await contract(host, lines, title, note)
+    host.closeAll()
+    markAsides(older, newer)
+    assert.deepEqual(
+      compareWords(older, newer).map(it => `${it.oldText}>${it.newText}`),
+      changes
+    )
+  })
 
 test('the changes always turn the older words into the newer', () => {
   let seed = 1

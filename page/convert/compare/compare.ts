@@ -73,18 +73,30 @@ export async function compareDocs(
   newer: Doc,
   { noHeaders = false, sideBySide = true } = {}
 ): Promise<void> {
-  const { changes, hasWords, others } = await runJob('Comparing', async job => {
+  const { changes, hasWords, unread, others } = await runJob('Comparing', async job => {
     const found = await wordChanges(older, newer, noHeaders, job)
     return { ...found, others: found.changes.length ? [] : await otherDifferences(older, newer) }
   })
+  const note = unread.length
+    ? `The text of ${listed(unread, ' and ')} was not compared: recognize it first, or compare how the pages look.`
+    : ''
+  const lacking = [older, newer].filter((_, side) => !hasWords[side])
+  if (lacking.length === 2) {
+    app.toast('Neither document has words to compare. Compare how the pages look instead.')
+    return
+  }
+  if (lacking.length && note) {
+    // All words of the other would count as changes.
+    app.toast(note)
+    return
+  }
   if (!changes.length) {
-    if (hasWords && others.length) {
+    if (others.length) {
       const text = `The pages have the same text, but their ${listed(others, ' and ')} differ.`
       const canShow = others.includes('comments') && newer === app.doc
       const show = { label: 'Show comments', run: () => showPane('comments') }
-      app.toast(text, 'info', canShow ? show : undefined)
-    } else if (hasWords) app.toast('The two documents have the same text.', 'ok')
-    else app.toast('Neither document has words to compare. Compare how the pages look instead.')
+      app.toast(`${text} ${note}`.trim(), 'info', canShow ? show : undefined)
+    } else app.toast(`The two documents have the same text. ${note}`.trim(), note ? 'info' : 'ok')
     return
   }
   const [olderCopy, newerCopy] = await runJob('Marking the changes', job =>
@@ -97,13 +109,13 @@ export async function compareDocs(
     setSide(olderCopy, newerCopy)
   }
   const names = { olderName: older.name, newerName: newer.name }
-  await app.dialog('compare-result', { changes, olderCopy, newerCopy, ...names })
+  await app.dialog('compare-result', { changes, note, olderCopy, newerCopy, ...names })
 }
 
 /** Null for a copy that didn't open. A failure or Cancel leaves no half-marked copy behind. */
 async function markedCopies(older: Doc, newer: Doc, changes: WordChange[], job: Job) {
   const before = app.doc
-  const marks = [olderMarks(changes), await newerMarks(changes, newer)] as const
+  const marks = [olderMarks(changes), newerMarks(changes, newer)] as const
   const total = marks[0].length + marks[1].length
   const copies: (Doc | null)[] = []
   let done = 0

@@ -2,12 +2,15 @@
 import type { PageInfo, PagePixels, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
+import { allPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
 import { scaleFor } from '../../core/document/render-scale'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
+import { rangesText } from '../../core/util'
 import { buildsOwnPages } from '../../forms/xfa/xfa-state'
+import { scannedPages } from '../ocr/scanned-pages'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { matchingPages, type PagePair, pairsByIndex } from './page-pairs'
 import { CLOSER } from './pixel-diff'
@@ -65,7 +68,7 @@ async function wordsOverPages({ engine, id }: Doc) {
   }
 }
 
-/** `hasWords` is false when neither has any text to compare, as with scans. */
+/** `hasWords` tells it of each version; `unread` names the pages whose text nobody has recognized yet. */
 export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, job: Job) {
   const docs = [older, newer]
   docs.forEach(mustBeComparable)
@@ -73,12 +76,20 @@ export async function wordChanges(older: Doc, newer: Doc, noHeaders: boolean, jo
     text: await engine.call('packedPageText', id, page),
     height: pages[page]!.h
   })
-  return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
+  const { changes, written } = await withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
     const pairs = pairsByIndex(older.count, newer.count)
     for await (const [page, [was, is]] of readPairs(docs, pairs, job, read))
       await ask('addWords', [page, [was, is], noHeaders])
     return ask('changes', [])
   })
+  const unread: string[] = []
+  for (const [side, doc] of docs.entries()) {
+    const wordless = allPages(doc).filter(page => !written[side]!.has(page))
+    const scans = await scannedPages(doc, wordless, job.signal)
+    if (scans.length)
+      unread.push(`${scans.length === 1 ? 'page' : 'pages'} ${rangesText(scans)} of ${doc.name}`)
+  }
+  return { changes, hasWords: written.map(({ size }) => size > 0), unread }
 }
 
 /** How much of each page looks different, and the report about it as a PDF. */

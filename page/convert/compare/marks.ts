@@ -1,10 +1,11 @@
 // The comments that show the changes in a copy of each version. Each holds the old and the new words, so that
 // a summary or a table of comments tells the change without the other copy.
 import { HIGHLIGHT, NOTE, STRIKEOUT } from '../../../common/annot-subtypes'
-import type { Annot, Point, Rect } from '../../../engine/types'
+import { bottomOf, overlaps } from '../../../common/rects'
+import type { Annot, Rect } from '../../../engine/types'
 import { annotBase, MULTIPLY, type NewComment, segmentsOf } from '../../comments/records'
 import type { Doc } from '../../core/document/doc'
-import { box, type TextPiece } from '../../core/document/text-geometry'
+import type { TextPiece } from '../../core/document/text-geometry'
 import { unionRects } from '../../core/util'
 import type { DocWord, WordChange } from './word-diff'
 
@@ -53,7 +54,7 @@ export function olderMarks(changes: WordChange[]): Mark[] {
   )
 }
 
-export async function newerMarks(changes: WordChange[], newer: Doc): Promise<Mark[]> {
+export function newerMarks(changes: WordChange[], newer: Doc): Mark[] {
   const highlights = changes.flatMap(({ kind, newWords, oldText, newText }) =>
     markup(HIGHLIGHT, newWords, {
       ...(kind === 'replace'
@@ -62,25 +63,21 @@ export async function newerMarks(changes: WordChange[], newer: Doc): Promise<Mar
       blendMode: MULTIPLY
     })
   )
-  return [...highlights, ...(await deletionNotes(changes, newer))]
+  return [...highlights, ...deletionNotes(changes, newer)]
 }
 
-/** A note stands by the next new word on its page, else at the page's beginning. */
-async function deletionNotes(changes: WordChange[], newer: Doc): Promise<Mark[]> {
+/** A note stands by the word that now follows. */
+function deletionNotes(changes: WordChange[], newer: Doc): Mark[] {
   const notes: Mark[] = []
-  let next = 0
-  let last: { page: number; next: number; rect: Rect } | undefined
-  for (const [index, { kind, newPage: page, oldText }] of changes.entries()) {
+  let last: { page: number; rect: Rect } | undefined
+  for (const { kind, newPage: page, newPlace, oldText } of changes) {
     if (kind !== 'delete') continue
-    next = Math.max(next, index)
-    while (changes[next]?.kind === 'delete') next++
-    const word = changes[next]?.newWords[0]
-    const { x, y } = (word?.page === page && word.rects[0]) || (await pageStart(newer, page))
-    const rect = { x: Math.max(0, x - 18), y: Math.max(0, y - 4), w: NOTE_SIDE, h: NOTE_SIDE }
+    const x = Math.max(0, newPlace.x - 18)
+    const rect = { x, y: Math.max(0, newPlace.y - 4), w: NOTE_SIDE, h: NOTE_SIDE }
     // Notes that share a place would hide each other.
-    if (last?.page === page && last.next === next)
-      rect.y = Math.min(last.rect.y + NOTE_SIDE + 2, newer.pages[page]!.h - NOTE_SIDE)
-    last = { page, next, rect }
+    if (last?.page === page && overlaps(last.rect, rect))
+      rect.y = Math.min(bottomOf(last.rect) + 2, newer.pages[page]!.h - NOTE_SIDE)
+    last = { page, rect }
     const annot = annotBase(NOTE, rect, {
       ...look(RED, `Deleted: ${oldText}`),
       name: NOTE_ICON,
@@ -89,9 +86,4 @@ async function deletionNotes(changes: WordChange[], newer: Doc): Promise<Mark[]>
     notes.push({ page, annot })
   }
   return notes
-}
-
-async function pageStart(doc: Doc, page: number): Promise<Point> {
-  const text = await doc.text(page)
-  return text.n ? box(text, 0) : { x: 20, y: 20 }
 }

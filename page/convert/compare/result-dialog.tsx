@@ -12,6 +12,8 @@ import './compare.css'
 
 interface ResultProps extends DialogProps {
   changes: WordChange[]
+  /** What was not compared, as a sentence. */
+  note: string
   olderCopy: Doc | null
   newerCopy: Doc | null
   olderName: string
@@ -27,15 +29,15 @@ function scrollTo(doc: Doc, page: number, y: number): void {
 }
 
 export function CompareResultDialog(props: ResultProps) {
-  const { changes, olderCopy, newerCopy, olderName, newerName, close } = props
+  const { changes, note, olderCopy, newerCopy, olderName, newerName, close } = props
   const [shown, setShown] = useState<WordChange>()
   const count = (kind: DiffKind) => changes.filter(change => change.kind === kind).length
   const show = (change: WordChange) => {
     if (!newerCopy || newerCopy.closed) return
     setShown(change)
     workIn(newerCopy)
-    scrollTo(newerCopy, change.newPage, change.newTop)
-    if (olderCopy && olderCopy === sideDoc()) scrollTo(olderCopy, change.oldPage, change.oldTop)
+    scrollTo(newerCopy, change.newPage, change.newPlace.y)
+    if (olderCopy && olderCopy === sideDoc()) scrollTo(olderCopy, change.oldPage, change.oldPlace.y)
   }
   return (
     <Modal
@@ -56,6 +58,7 @@ export function CompareResultDialog(props: ResultProps) {
           </b>
           {`: ${plural(count('replace'), 'change')}, ${plural(count('insert'), 'addition')}, ${plural(count('delete'), 'removal')}.`}
         </p>
+        {note && <Hint>{note}</Hint>}
         <div class="compare-changes">
           {changes.slice(0, MOST_LISTED).map((change, index) => (
             <button

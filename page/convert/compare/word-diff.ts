@@ -3,7 +3,7 @@
 import { type DiffEdit, type DiffKind, diff, editOf, longestIncreasing } from '../../../common/diff'
 import { groupBy } from '../../../common/group-by'
 import { isCompound } from '../../../common/hyphens'
-import type { PageText } from '../../../engine/types'
+import type { PageText, Point } from '../../../engine/types'
 import { isLineEndHyphen, selRects, type TextPiece } from '../../core/document/text-geometry'
 
 export interface DocWord {
@@ -12,6 +12,8 @@ export interface DocWord {
   rects: TextPiece[]
   /** A line end hyphenates it. Whether the hyphen belongs to the word isn't always known. */
   isDivided?: boolean
+  /** It isn't part of the running text. */
+  isAside?: boolean
 }
 
 export interface WordChange {
@@ -20,9 +22,9 @@ export interface WordChange {
   newText: string
   oldPage: number
   newPage: number
-  /** How far down its page the change sits on each side, also on one without words. */
-  oldTop: number
-  newTop: number
+  /** Where on its page the change sits on each side, also on one without words. */
+  oldPlace: Point
+  newPlace: Point
   oldWords: DocWord[]
   newWords: DocWord[]
 }
@@ -34,7 +36,9 @@ const MARGIN = 0.07
 const SHINGLE = 8
 
 /** Works its rectangles out when asked: few words change, and all of a book's cost more than the diff. */
-class PageWord implements DocWord {
+export class PageWord implements DocWord {
+  isAside = false
+
   constructor(
     public w: string,
     readonly page: number,
@@ -47,10 +51,20 @@ class PageWord implements DocWord {
   get rects(): TextPiece[] {
     return selRects(this.text, this.start, this.end)
   }
+
+  get size(): number {
+    return this.text.sizes[this.start]!
+  }
+
+  /** How far down the page the middle of its first character is. */
+  get middle(): number {
+    const { boxes } = this.text
+    return boxes[4 * this.start + 1]! + boxes[4 * this.start + 3]! / 2
+  }
 }
 
-export function pageWords(text: PageText, page: number): DocWord[] {
-  const words: DocWord[] = []
+export function pageWords(text: PageText, page: number): PageWord[] {
+  const words: PageWord[] = []
   const isBlank = (at: number) => !text.chars[at]?.trim()
   /** What stands on the lines above, of a word that they hyphenate. */
   let head = ''
@@ -82,9 +96,35 @@ export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boo
 
 const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
+/** Words beside the running text are compared by themselves, unless the two versions disagree which those are. */
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   settleHyphens(older, newer)
   settleHyphens(newer, older)
+  const [body, asides] = [false, true].map(isAside => {
+    const isOne = (word: DocWord) => !!word.isAside === isAside
+    return changesBetween(older.filter(isOne), newer.filter(isOne))
+  })
+  if (!asides!.length) return body!
+  const [apart, together] = [merged(body!, asides!), changesBetween(older, newer)]
+  return wordCount(apart) <= wordCount(together) ? apart : together
+}
+
+const wordCount = (changes: WordChange[]) =>
+  changes.reduce((sum, { oldWords, newWords }) => sum + oldWords.length + newWords.length, 0)
+
+/** In the order in which they come in the newer version. */
+function merged(some: WordChange[], others: WordChange[]): WordChange[] {
+  const left = [...others]
+  const comesFirst = (a: WordChange, b: WordChange) =>
+    (a.newPage - b.newPage || a.newPlace.y - b.newPlace.y) < 0
+  const all = some.flatMap(change => {
+    const next = left.findIndex(other => !comesFirst(other, change))
+    return [...left.splice(0, next < 0 ? left.length : next), change]
+  })
+  return [...all, ...left]
+}
+
+function changesBetween(older: DocWord[], newer: DocWord[]): WordChange[] {
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   return edits.map(([kind, a0, a1, b0, b1]) => {
     const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]
@@ -95,12 +135,17 @@ export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
       newText: texts(newWords).join(' '),
       oldPage: atOld?.page ?? 0,
       newPage: atNew?.page ?? 0,
-      oldTop: atOld?.rects[0]?.y ?? 0,
-      newTop: atNew?.rects[0]?.y ?? 0,
+      oldPlace: placeOf(atOld),
+      newPlace: placeOf(atNew),
       oldWords,
       newWords
     }
   })
+}
+
+function placeOf(word?: DocWord): Point {
+  const { x, y } = word?.rects[0] ?? { x: 20, y: 20 }
+  return { x, y }
 }
 
 /** Spells the divided words as the other version does, if it has them. */
@@ -122,28 +167,45 @@ function wholeEdits(older: DocWord[], newer: DocWord[]): DiffEdit[] | null {
 
 /**
  * Myers' search matches a word as early as it can, so that every "the" cuts an inserted passage in two.
- * This slides insertions and deletions back over equal words, where that joins them to the edit before or
- * lets them begin with a page. The script stays a shortest one.
+ * This slides insertions and deletions over equal words, where that joins them to the edit before or lets
+ * them begin with a sentence or a page. The script stays a shortest one.
  */
 function compacted(edits: DiffEdit[], older: DocWord[], newer: DocWord[]): DiffEdit[] {
   const done: DiffEdit[] = []
   for (let edit = edits.pop(); edit; edit = edits.pop()) {
     const [kind, a0, a1, b0, b1] = edit
+    if (kind === 'replace') {
+      done.push(edit)
+      continue
+    }
     const [words, from, to] = kind === 'insert' ? [newer, b0, b1] : [older, a0, a1]
     const before = edits.at(-1)
     const gap = a0 - (before?.[2] ?? 0)
-    let room = 0
-    if (kind !== 'replace')
-      while (room < gap && words[from - room - 1]!.w === words[to - room - 1]!.w) room++
-    if (before && room === gap) {
+    let back = 0
+    while (back < gap && words[from - back - 1]!.w === words[to - back - 1]!.w) back++
+    if (before && back === gap) {
       edits[edits.length - 1] = editOf(before[1], a1 - gap, before[3], b1 - gap)
       continue
     }
-    let back = 0
-    while (back <= room && words[from - back]?.page === words[from - back - 1]?.page) back++
-    done.push(back > room ? edit : shifted(edit, -back, -back))
+    const next = done.at(-1)
+    const room = next ? next[1] - a1 - 1 : older.length - a1
+    let ahead = 0
+    while (ahead < room && words[from + ahead]!.w === words[to + ahead]!.w) ahead++
+    let best = 0
+    for (let shift = -back; shift <= ahead; shift++) {
+      const gain = beginning(words, from + shift) - beginning(words, from + best)
+      if (gain > 0 || (!gain && Math.abs(shift) < Math.abs(best))) best = shift
+    }
+    done.push(shifted(edit, best, best))
   }
   return done.reverse()
+}
+
+/** How well a passage begins there: with a page, better with a sentence, best with both. */
+function beginning(words: DocWord[], at: number): number {
+  const before = words[at - 1]
+  const beginsPage = before?.page !== words[at]?.page
+  return (beginsPage ? 1 : 0) + (!before || /[.!?:]\W*$/.test(before.w) ? 2 : 0)
 }
 
 function shifted([kind, a0, a1, b0, b1]: DiffEdit, a: number, b: number): DiffEdit {

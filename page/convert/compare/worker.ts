@@ -1,9 +1,10 @@
 // The comparison worker. It collects pages one by one, and answers for all of them at the end.
 import type { PackedPageText, PagePixels, Rect } from '../../../engine/types'
 import { serveTasks } from '../../core/task-server'
+import { markAsides } from './asides'
 import { doubtfulArea, type Look, lookAt, lookCloser, markDifferences } from './pixel-diff'
 import { drawReport, type ReportPage } from './visual-report'
-import { compareWords, type DocWord, isBodyWord, pageWords } from './word-diff'
+import { compareWords, type DocWord, isBodyWord, type PageWord, pageWords } from './word-diff'
 
 /** Null for a page that this version lacks. */
 type WrittenPage = { text: PackedPageText; height: number } | null
@@ -11,7 +12,7 @@ type WrittenPage = { text: PackedPageText; height: number } | null
 /** As records that can leave the worker. */
 const plain = (words: DocWord[]) => words.map(({ w, page, rects }) => ({ w, page, rects }))
 
-const words: [older: DocWord[], newer: DocWord[]] = [[], []]
+const words: [older: PageWord[], newer: PageWord[]] = [[], []]
 const pictures: ReportPage[] = []
 let look: Look | undefined
 
@@ -24,14 +25,18 @@ const TASKS = {
         if (!noHeaders || isBodyWord(word, written.height)) words[side]!.push(word)
     })
   },
-  changes: () => ({
-    changes: compareWords(...words).map(change => ({
-      ...change,
-      oldWords: plain(change.oldWords),
-      newWords: plain(change.newWords)
-    })),
-    hasWords: words.some(side => side.length > 0)
-  }),
+  changes() {
+    markAsides(...words)
+    return {
+      changes: compareWords(...words).map(change => ({
+        ...change,
+        oldWords: plain(change.oldWords),
+        newWords: plain(change.newWords)
+      })),
+      /** The pages of each version that have words. */
+      written: words.map(side => new Set(side.map(({ page }) => page)))
+    }
+  },
   /** Answers the part of the picture, in pixels, that `lookCloser` needs in more detail, if any. */
   lookAt(older: PagePixels | null, newer: PagePixels | null): Rect | null {
     look = lookAt(older, newer)

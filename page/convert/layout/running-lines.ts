@@ -5,6 +5,7 @@ import type { PageSource } from '../../../engine/layout/source-types'
 import { noteCompounds } from './compounds'
 import { bodySize, linesOf, textOfRuns } from './lines'
 import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
+import { type Numeral, numeralsOf, withoutNumerals } from './numerals'
 import { pageModel } from './page-model'
 import { type Setting, settingOf, textBlock } from './paragraphs'
 
@@ -29,27 +30,6 @@ const LEAST_COMMON = 12
 
 const SIDES = ['header', 'footer'] as const
 type Side = (typeof SIDES)[number]
-
-const NUMERAL = /\d+|(?<![\p{L}\d])(?:[ivxlc]+|[IVXLC]+)(?![\p{L}\d])/gu
-const ROMAN = /^(xc|xl|l?x{0,3})(ix|iv|v?i{0,3})$/i
-const ROMAN_VALUES: Record<string, number> = { i: 1, v: 5, x: 10, l: 50, c: 100 }
-
-interface Numeral extends PageNumber {
-  from: number
-  to: number
-}
-
-/** The numbers of a text, in digits or in Roman numerals. */
-function numeralsOf(text: string): Numeral[] {
-  return [...text.matchAll(NUMERAL)].flatMap(({ 0: numeral, index: from }) => {
-    const place = { from, to: from + numeral.length }
-    if (/\d/.test(numeral)) return { ...place, style: 'decimal', value: Number(numeral) }
-    if (!ROMAN.test(numeral)) return []
-    const digits = [...numeral.toLowerCase()].map(digit => ROMAN_VALUES[digit])
-    const value = digits.reduce((sum, n, i) => (n < (digits[i + 1] ?? 0) ? sum - n : sum + n), 0)
-    return { ...place, style: numeral < 'a' ? 'upperRoman' : 'lowerRoman', value }
-  })
-}
 
 /** A line that may be part of a header or footer. */
 interface Candidate {
@@ -147,7 +127,7 @@ function candidatesOf(source: PageSource, body: number): Candidate[] {
       side,
       line,
       place: side === 'header' ? line.base : h - line.base,
-      form: line.text.replace(NUMERAL, '#').replace(/\s+/g, ' ').toLowerCase(),
+      form: withoutNumerals(line.text).replace(/\s+/g, ' ').toLowerCase(),
       numerals,
       isLarge: line.size > 1.3 * body
     }
