@@ -32,6 +32,10 @@ type RecoveryCopy = RecoveryRecord & CopyFiles
 const MAX_COPY_BYTES = 400_000_000
 /** Up to this size a copy is made without anybody having to wait for it. */
 const QUICK_COPY_BYTES = 50_000_000
+/** Up to this size a copy is made unnoticed even while somebody reads on. */
+const SMALL_BYTES = 2_000_000
+/** Without a change for so long, somebody has paused. */
+const PAUSE_MS = 5000
 /** After a long task, which no copy interrupts. */
 const RETRY_MS = 10_000
 /** A document whose engine never comes back doesn't keep the others from their copies. */
@@ -76,7 +80,18 @@ export function startAutosave(minutes = 3): void {
       next(waits ? RETRY_MS : minutes * 60_000 - (Date.now() - begun))
     }, ms)
   next(minutes * 60_000)
-  addEventListener('blur', copyOnLeaving)
+  addEventListener('blur', () => copyQuickly(app.docs, QUICK_COPY_BYTES))
+  /** How many edits each document had at the last two looks. */
+  const looks = new WeakMap<Doc, (number | undefined)[]>()
+  setInterval(() => {
+    // Once for each pause: on a full disk it would be tried for ever.
+    const paused = app.docs.filter(doc => {
+      const [last, earlier] = looks.get(doc) ?? []
+      looks.set(doc, [doc.edits, last])
+      return last === doc.edits && earlier !== last
+    })
+    copyQuickly(paused, SMALL_BYTES)
+  }, PAUSE_MS)
 }
 
 function needsCopy(doc: Doc): boolean {
@@ -93,15 +108,15 @@ export async function keepWork(): Promise<void> {
 }
 
 /**
- * A system that shuts down may end the browser in the same moment as the host, too soon for `keepWork`.
- * But whoever shuts down has left the window first.
+ * A system that shuts down may end the browser in the same moment as the host, too soon for `keepWork`. So
+ * there are copies from when the user left the window, or last paused.
  */
-function copyOnLeaving(): void {
-  const isQuick = (doc: Doc) => (doc.info?.fileSize ?? 0) <= QUICK_COPY_BYTES
+function copyQuickly(docs: Doc[], mostBytes: number): void {
   if (app.busy) return
-  // Tried again at the next run.
-  for (const doc of app.docs.filter(needsCopy).filter(isQuick))
-    saveRecoveryCopy(doc).catch(() => {})
+  for (const doc of docs)
+    if (needsCopy(doc) && (doc.info?.fileSize ?? 0) <= mostBytes)
+      // Tried again at the next run.
+      saveRecoveryCopy(doc).catch(() => {})
 }
 
 export async function autosave(): Promise<void> {
