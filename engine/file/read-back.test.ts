@@ -96,6 +96,24 @@ for (const [lost, change] of CHANGES)
     assert.throws(() => save(() => before), { code: 'unreadable' })
   })
 
+test('a comment that only the open document has is missed on the last page of a long file, too', () => {
+  const pages = Array.from({ length: 60 }, (_, i) => `${i + 3} 0 R`)
+  const long = fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count 60/Kids[${pages.join(' ')}]/MediaBox[0 0 99 99]>>`,
+    // PDFium takes another size for an empty box.
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 0 0]>>',
+    ...pages.slice(1).map(() => '<</Type/Page/Parent 2 0 R/Rotate 90>>')
+  ]) as Uint8Array<ArrayBuffer>
+  host.open('a', long)
+  const file = host.version('a')
+  const shown = pageFacts(host, host.docPtr('a'))
+  assert.equal(readBack(host, '', { file, pages: shown }, [() => long]), long)
+  const withComment = [...shown.slice(0, -1), 1]
+  const save = () => readBack(host, '', { file, pages: withComment }, [() => long])
+  assert.throws(save, { code: 'unreadable' })
+})
+
 test('a file that was encrypted for people is read back with their key', () => {
   const seed = new Uint8Array(20).fill(7)
   host.open('a', FILE)
