@@ -1,5 +1,6 @@
 // Blocks that were edited before: their text says which lines belong together (`common/line-marks.ts`).
 import { type LineMark, readLineMark } from '../../../common/line-marks'
+import type { PageObject } from '../../../engine/content/content-types'
 import { type BlockLine, fromLeft, hasInk, lineOf, type TextObject } from './lines'
 
 /** What an edited block tells of itself. */
@@ -12,10 +13,15 @@ interface EditedBlock extends KnownLayout {
 /** In ems. Lines that are further apart, or in another order, were moved one by one. */
 const MAX_STEP = 4
 
+const markOf = ({ marks }: PageObject) => readLineMark(marks?.findLast(({ tc }) => tc)?.tc)
+
+/** Names the edited block that an object is part of. */
+export const editedBlockOf = (object: PageObject): string | undefined => markOf(object)?.block
+
 export function editedBlocks(objects: TextObject[]): EditedBlock[] {
   const blocks = new Map<string, Map<number, { mark: LineMark; objects: TextObject[] }>>()
   for (const object of objects) {
-    const mark = readLineMark(object.marks?.findLast(({ tc }) => tc)?.tc)
+    const mark = markOf(object)
     if (!mark) continue
     const lines = blocks.get(mark.block) ?? new Map()
     blocks.set(mark.block, lines)

@@ -6,6 +6,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { fromE, inRect, overlaps, padRect } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
+import { editedBlockOf } from '../blocks/edited-blocks'
 import { isEditableText } from '../blocks/grouping'
 
 const NOTICES = {
@@ -26,6 +27,16 @@ function overprints(a: Rect, b: Rect): boolean {
   const w = Math.min(a.x + a.w, b.x + b.w) - Math.max(a.x, b.x)
   const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
   return w > 1 && h > 0.15 * Math.min(a.h, b.h)
+}
+
+/** In heights of the text: what is closer than this reads as one word. */
+const WORD_GAP = 0.15
+
+/** Whether two texts in a line stand so close that they read as one. */
+function adjoins(a: Rect, b: Rect): boolean {
+  const gap = Math.max(a.x, b.x) - Math.min(a.x + a.w, b.x + b.w)
+  const h = Math.min(a.y + a.h, b.y + b.h) - Math.max(a.y, b.y)
+  return gap < WORD_GAP * Math.min(a.h, b.h) && h > 0.5 * Math.max(a.h, b.h)
 }
 
 const [TEXT, PATH, IMAGE] = [1, 2, 3]
@@ -88,6 +99,9 @@ export function overrunOf(
     return 'edge'
   const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  const edited = new Set(fresh.map(editedBlockOf))
+  const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))
+  if (others.some(other => hasBegun(box => adjoins(box, other.box)))) return 'text'
   if (fields.some(field => hasBegun(box => overlaps(lettersIn(box), field)))) return 'field'
   const lost = fresh.map(one => lostIn(one, after)).find(Boolean)
   if (lost && !gone.some(one => lostIn(one, before))) return lost

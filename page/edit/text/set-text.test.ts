@@ -460,6 +460,15 @@ for (const [words, name, expected] of OVERRUNS)
     assert.equal(overrunOf(before, await objects(), doc.pages[0]), expected)
   })
 
+test('a number that now touches the one beside it is reported', async () => {
+  await draw(at(109, 250, '823') + at(70, 250, '456'))
+  const before = await objects()
+  await replace('456', '456789')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), undefined)
+  await replace('456789', '4567890')
+  assert.equal(overrunOf(before, await objects(), doc.pages[0]), 'text')
+})
+
 const CROSSED: [string, string, string | undefined][] = [
   ['1 g 110 240 50 30 re f 0 g', 'a white box', undefined],
   ['0.1 0.2 0.3 rg 110 240 50 30 re f 0 g', 'a dark box', 'dark'],
