@@ -371,6 +371,37 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['check I want to receive letters YES', 'check I want to receive letters NO']
   ],
   [
+    'answers before their boxes, behind their question',
+    ({ text, box }) => {
+      for (const [i, question] of ['Do you smoke?', 'Do you drive?'].entries()) {
+        text(`${question} Yes`, 72, 109 + 20 * i)
+        text('No', 190, 109 + 20 * i)
+        for (const x of [170, 208]) box(x, 100 + 20 * i, 10, 10)
+      }
+    },
+    [
+      'check Do you smoke? Yes',
+      'check Do you smoke? No',
+      'check Do you drive? Yes',
+      'check Do you drive? No'
+    ]
+  ],
+  [
+    'a cell to fill in behind one to tick',
+    ({ text, box }) => {
+      for (const [i, row] of [
+        ['', 'Years', 'Finished?', 'Subjects'],
+        ['College', '', 'Yes', '']
+      ].entries())
+        for (const [k, words] of row.entries()) {
+          box(72 + 100 * k, 100 + 30 * i, 100, 30)
+          text(words, 90 + 100 * k, 119 + 30 * i)
+        }
+      box(276, 140, 10, 10)
+    },
+    ['text College Years', 'check College Yes', 'text College Subjects']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

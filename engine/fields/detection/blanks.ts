@@ -30,9 +30,9 @@ export function findBlanks(host: EngineHost, id: string, page: number): Blank[] 
   // Most pages of most documents end here.
   if (!frames.length && !marks.length && !lines.length) return []
   const phrases = phrasesBetween(drawing.glyphs, rules, [...frames, ...circles])
-  const cells = readCells(frames, drawing.chars, phrases)
+  const cells = readCells(frames, drawing, phrases, marks)
   // Where two overlap, the surer kind comes first and stays.
-  const found = [...marks, ...cellSpots(cells, drawing.w, marks), ...lines]
+  const found = [...marks, ...cellSpots(cells, drawing.w), ...lines]
   if (!found.length) return []
   const spots: Spot[] = []
   for (const spot of found) {

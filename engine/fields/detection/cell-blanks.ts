@@ -1,14 +1,19 @@
 // Boxes and table cells to fill in: empty ones, rows of letter boxes, and the room beside a label.
-import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
+import { bottomOf, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { Rect } from '../../types'
 import type { Char } from './drawing'
 import { isTelling } from './labels'
 import { holds, SAME_LEVEL } from './rules'
 import type { Spot } from './spots'
-import { type Cell, chosenWith, columnHeader, isAbove, isBefore } from './table-headers'
+import {
+  type Cell,
+  chosenWith,
+  columnHeader,
+  isAbove,
+  isBefore,
+  WIDEST_TICK
+} from './table-headers'
 import { inRows } from './tick-marks'
-
-const WIDEST_TICK = 22
 
 interface EmptyCell {
   frame: Cell
@@ -23,7 +28,7 @@ function leadingSign({ x, w, chars }: Cell): Char | undefined {
   return leads && /[\p{Sc}+=]/u.test(sign.ch) ? sign : undefined
 }
 
-export function cellSpots(cells: Cell[], pageWidth: number, marks: Spot[]): Spot[] {
+export function cellSpots(cells: Cell[], pageWidth: number): Spot[] {
   const leaves = cells.filter(cell => !cells.some(other => holds(cell, other)))
   const labelled = leaves.filter(cell => cell.chars.length && !leadingSign(cell))
   const empty = leaves
@@ -56,13 +61,12 @@ export function cellSpots(cells: Cell[], pageWidth: number, marks: Spot[]): Spot
   const used = new Set(combs.flat())
   const isHeader = (cell: Cell) =>
     headsColumn(cell) || headsRow(cell) || headsHeaders(cell) || choices.has(cell)
-  const isTicked = (cell: Cell) => marks.some(({ rect }) => holdsCentre(cell, rect))
   const isPlace = (cell: Cell) => cell.w <= 0.96 * pageWidth && !isCorner(cell)
   return [
     ...combs.map(combSpot),
     ...empty.flatMap(cell => (!used.has(cell) && isPlace(cell.frame) && emptySpot(cell)) || []),
     ...labelled.flatMap(
-      cell => (!isHeader(cell) && !isTicked(cell) && isPlace(cell) && roomIn(cell)) || []
+      cell => (!isHeader(cell) && !cell.ticked && isPlace(cell) && roomIn(cell)) || []
     )
   ]
 }

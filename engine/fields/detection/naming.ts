@@ -226,9 +226,13 @@ function tellApart(captions: Captions, cells: Cell[], names: Names): void {
     const rows = around(spot, cells).map(cell => rowHeader(cells, cell).text)
     const question = spot.kind === 'text' ? '' : questionOf(spot, captions)
     const context = question || rows.find(Boolean) || sectionOf(own, captions)
+    const before = spotBefore(spot, captions)
+    if (!before || question) return context
+    // "Do you smoke? Yes [ ] No [ ]"
+    const asked = /^.+\?(?= )/.exec(owners.get(before)?.text ?? '')
+    if (asked) return cleanLabel(asked[0])
     // What stands over a row stands over its first place.
-    const before = context ? undefined : spotBefore(spot, captions)
-    return before ? contextOf(before) : context
+    return context || contextOf(before)
   }
   for (const group of alike.values()) {
     const name = names.get(group[0])
@@ -263,16 +267,13 @@ function spotBefore(spot: Spot, { spots }: Captions): Spot | undefined {
 
 /** The nearest text above a caption, in line with it, that names nothing else. */
 function sectionOf(own: Caption, captions: Captions): string {
-  // "____ lbs"
-  const isUnit = (caption: Caption) =>
-    captions.spots.some(
-      ({ rect, frame, room }) =>
-        !frame &&
-        !room &&
-        isLevelWith(rect, caption) &&
-        caption.x >= rightOf(rect) - SLACK &&
-        caption.x <= rightOf(rect) + BEHIND_GAP
-    )
+  // "____ lbs" and "Do you smoke? [ ]" head nothing.
+  const isBesidePlace = (caption: Caption) =>
+    captions.spots.some(({ rect, frame, room }) => {
+      const [before, behind] = [caption.x - rightOf(rect), rect.x - rightOf(caption)]
+      const isUnit = !frame && !room && before >= -SLACK && before <= BEHIND_GAP
+      return isLevelWith(rect, caption) && (isUnit || (behind >= -SLACK && behind <= BEHIND_GAP))
+    })
   const above = captions.all.filter(caption => {
     const { spot, telling, text, x, y, h } = caption
     return (
@@ -283,7 +284,7 @@ function sectionOf(own: Caption, captions: Captions): string {
       x >= own.x - INDENT &&
       y + h <= own.y + SLACK &&
       y + h > own.y - SECTION &&
-      !isUnit(caption)
+      !isBesidePlace(caption)
     )
   })
   const [heading] = above.sort((a, b) => b.y - a.y)

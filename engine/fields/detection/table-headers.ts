@@ -4,7 +4,7 @@ import { bottomOf, holdsCentre, overlaps, padRect, rightOf } from '../../../comm
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 import { type Caption, type Captions, captionBeside, captionsOver, wholeCaption } from './captions'
-import { type Char, charsInside } from './drawing'
+import { type Char, charsInside, type Drawing } from './drawing'
 import { cleanCellLabel, cleanLabel, isTelling, textOf } from './labels'
 import { type Frame, holds, SLACK } from './rules'
 import type { Spot } from './spots'
@@ -14,6 +14,8 @@ export interface Cell extends Frame {
   label: string
   /** The length of all its text. */
   length: number
+  /** Whether there is something to tick in it. */
+  ticked: boolean
   /** How many texts stand side by side in it. */
   columns: number
   /** Whether the page's tables read from the right. */
@@ -23,6 +25,7 @@ export interface Cell extends Frame {
 /** A header reaches over its own column only; a title stands over several. */
 const WIDEST_HEADER = 1.6
 const FARTHEST_LEFT = 10
+export const WIDEST_TICK = 22
 /** A cell to tick or to number has no room for words. */
 const NARROW = 40
 const MOST_STEPS = 60
@@ -34,7 +37,12 @@ const ROW = 20
 
 const isLevel = (a: Phrase, b: Phrase) => Math.abs(a.base - b.base) < a.size / 2
 
-export function readCells(cells: Frame[], chars: Char[], phrases: Phrase[]): Cell[] {
+export function readCells(
+  cells: Frame[],
+  { chars }: Drawing,
+  phrases: Phrase[],
+  marks: Spot[]
+): Cell[] {
   if (!cells.length) return []
   const text = phrases.map(textOf).join(' ')
   const rtl = hasRightToLeft(text) && isMostlyRightToLeft(text)
@@ -51,6 +59,9 @@ export function readCells(cells: Frame[], chars: Char[], phrases: Phrase[]): Cel
       chars: inside,
       label: cleanCellLabel(said),
       length: said.length,
+      ticked:
+        marks.some(({ rect }) => holdsCentre(cell, rect)) ||
+        cells.some(box => box.w <= WIDEST_TICK && holds(cell, box)),
       columns,
       rtl
     }
@@ -113,7 +124,8 @@ function walk(
   for (let step = 0; step < MOST_STEPS; step++) {
     const next = nextTo(last)
     if (!next) break
-    if (isTelling(next.label)) {
+    // "Yes [ ] No [ ]" is another answer.
+    if (isTelling(next.label) && !next.ticked) {
       const [text, title] = isTitle(next) ? ['', next.label] : [next.label, '']
       return { last, mark, text, title }
     }
