@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { degrees, drawImage } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
 import { fileOf, stream } from '../../tests/raw-pdf'
@@ -24,6 +25,7 @@ const noise = (w: number, h: number, alpha = 255) => {
     return [seed & 255, (seed >> 8) & 255, (seed >> 16) & 255, alpha]
   })
 }
+const UPRIGHT = { rotate: degrees(0), xSkew: degrees(0), ySkew: degrees(0) }
 const PNG = 'image/png'
 const JPEG = 'image/jpeg'
 
@@ -72,6 +74,23 @@ test('an image on several pages stays one, as sharp as its largest place needs',
     ]
   )
   assert.deepEqual(OPS.extractText(host, 'doc', [0, 1]), ['One', 'Two'])
+})
+
+test('an image whose data is damaged stays as it is', async () => {
+  const file = await makePdf([{}], pdf => {
+    const { context } = pdf
+    const entries = { Type: 'XObject', Subtype: 'Image', Width: 400, Height: 400 }
+    const pixels = { ColorSpace: 'DeviceRGB', BitsPerComponent: 8, Filter: 'FlateDecode' }
+    const image = context.stream(new Uint8Array(90_000).fill(0xef), { ...entries, ...pixels })
+    const name = pdf.getPage(0).node.newXObject('Image', context.register(image))
+    pdf
+      .getPage(0)
+      .pushOperators(...drawImage(name, { x: 0, y: 0, width: 72, height: 72, ...UPRIGHT }))
+  })
+  host.open('doc', file)
+  await OPS.compress(host, 'doc', 100, 0.5)
+  host.open('doc', host.save('doc'))
+  assert.deepEqual(OPS.imageList(host, 'doc')[0].px, [400, 400])
 })
 
 test('images of a protected document are made smaller, too', async () => {

@@ -1,7 +1,7 @@
 // Making a document smaller: images are downsampled to a target resolution and recompressed as
 // JPEG.
 import type { ImagePixels } from '../content/content-types'
-import { ContentWalker, resourceOf } from '../content/content-walker'
+import { ContentWalker, decodedOrNull, resourceOf } from '../content/content-walker'
 import { editDocument, readableFile } from '../file/document-edit'
 import type { EditedFile } from '../file/edited-file'
 import { Ref } from '../file/pdf-syntax'
@@ -37,6 +37,7 @@ interface Candidate {
   put(made: ImageStream): void
 }
 
+const IMAGE_CODEC = /DCT|JPX|CCITT|JBIG2/
 /** Smaller images aren't worth the work. */
 const MIN_PIXELS = 4096
 /** JPEGs up to this many times the wanted resolution only gain from a lower quality. */
@@ -61,8 +62,13 @@ export async function compress(
     if (!image || isStencilMask(file, image.dict)) return []
     const { dict, data } = image
     const filter = String(file.items(dict.get('Filter')).map(name => file.resolve(name)))
+    // PDFium shows damaged samples as black, other programs as white or not at all.
+    const isSound = () =>
+      IMAGE_CODEC.test(filter) || !!decodedOrNull(file, { value: dict, data })?.length
     const pixels = () =>
-      withLoneImage(host, file, dict, data, (page, object) => readPixels(host, page, object))
+      isSound()
+        ? withLoneImage(host, file, dict, data, (page, object) => readPixels(host, page, object))
+        : null
     const put = (made: ImageStream) => exchanged.set(num, made)
     return [{ px: pixelSize(file, new Ref(num)), ppi, filter, size: data.length, pixels, put }]
   })
