@@ -70,6 +70,13 @@ test('Bates numbers go on from file to file, but not from one that failed', asyn
   assert.match((await doc.text(0)).chars.join(''), /ABC000007/)
 })
 
+test('the result of a file whose end is missing says so', async () => {
+  const whole = await makePdf(pages(...'1234567'))
+  const cut = whole.subarray(0, Buffer.from(whole).indexOf('xref'))
+  const [result] = await run({ 'cut.pdf': cut, 'whole.pdf': whole }, { steps: [step('rotate')] })
+  assert.match(result!.note, /^The end of this file is missing.*Turn every page: turned$/)
+})
+
 test('a file is split into parts, and results never take the place of other files', async () => {
   const seven = await makePdf(pages(...'1234567'))
   const [result] = await run(

@@ -2,6 +2,7 @@
 // one, the next has its turn.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { LOSSES } from '../../core/document/losses'
 import { errorText, Refusal } from '../../core/errors'
 import { backUp, backupWarning } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
@@ -152,7 +153,8 @@ async function reasonAt(path: string, failure: unknown): Promise<string> {
 function workOn(run: RecipeJob, path: string, context: StepContext, job: Job): Promise<string[]> {
   const { steps } = run
   return withFile(path, run.password, job.signal, async doc => {
-    const notes: string[] = []
+    const { loss } = await doc.engine.call('openingFacts', doc.id)
+    const notes: string[] = loss ? [LOSSES[loss].replace(/\.$/, '')] : []
     for (const [i, step] of steps.entries()) {
       job.step(i, steps.length)
       // Files that have been written can't be taken back.

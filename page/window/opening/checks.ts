@@ -6,6 +6,7 @@ import type { OpeningFacts } from '../../../engine/document/opening-facts'
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc } from '../../core/document/doc'
+import { LOSSES } from '../../core/document/losses'
 import { addMessage, type DocMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { allows } from '../../core/document/permissions'
 import { saveAction } from '../../core/files/files'
@@ -62,12 +63,6 @@ export function allRead(doc: Doc): Promise<void> {
     }
     doc.listeners.add(listener)
   })
-}
-
-const LOSSES = {
-  end: 'The end of this file is missing, as after a download that broke off.',
-  pages: 'This file is damaged: some of its pages are missing.',
-  parts: 'This file is damaged: parts of it are missing.'
 }
 
 const CHECKS: Record<string, (doc: Doc, facts: OpeningFacts) => Message | Promise<Message>> = {
