@@ -1,5 +1,5 @@
 // A page's characters in logical order, each with its place on its baseline and its look.
-import { inRect } from '../../common/rects'
+import type { Matrix } from '../../common/matrix'
 import { isCjk } from '../../common/scripts'
 import { hexColor } from '../content/objects/object-reading'
 import { readFont } from '../content/objects/objects'
@@ -40,7 +40,15 @@ export function turned(x: number, y: number, degrees: number): [number, number] 
   return [x * cos - y * sin, x * sin + y * cos]
 }
 
-/** `unseen`: the indices of characters to leave out. */
+/** From the page's user space to places along and across a baseline of this direction. */
+function baselineMatrix(geo: PageGeometry, angle: number): Matrix {
+  const direction = { ...geo, w: 0, h: 0, ox: 0, oy: 0 }
+  const [a, b] = turned(...pdfToPage(direction, 1, 0), -angle)
+  const [c, d] = turned(...pdfToPage(direction, 0, 1), -angle)
+  return [a, b, c, d, ...turned(...pdfToPage(geo, 0, 0), -angle)]
+}
+
+/** `unseen`: the indices of characters to leave out. Numbers are read one by one: pages have thousands. */
 export function readGlyphs(
   host: EngineHost,
   textPage: number,
@@ -51,7 +59,10 @@ export function readGlyphs(
   const count = textPage ? m.FPDFText_CountChars(textPage) : 0
   const order = readingOrder(host, textPage, geo.rot)
   const glyphs: Glyph[] = []
-  const sheet = { x: 0, y: 0, w: geo.w, h: geo.h }
+  const { ox, oy } = geo
+  const [right, top] = geo.rot % 2 ? [ox + geo.h, oy + geo.w] : [ox + geo.w, oy + geo.h]
+  let direction: number | undefined
+  let [a, b, c, d, e, f] = [0, 0, 0, 0, 0, 0]
   mem.with(32, ptr => {
     const settingOf = settingReader(host, textPage, geo, ptr)
     let space: Glyph['space'] = null
@@ -68,14 +79,18 @@ export function readGlyphs(
       const setting = unseen.has(index) ? null : settingOf(index)
       if (!setting || !m.FPDFText_GetCharOrigin(textPage, index, ptr, ptr + 8)) continue
       const { look, angle } = setting
-      const [pageX, pageY] = pdfToPage(geo, mem.f64(ptr), mem.f64(ptr, 1))
+      const { size } = look
+      const px = mem.f64(ptr)
+      const py = mem.f64(ptr, 1)
       // Text beside the crop box is no part of the page.
-      if (!inRect(sheet, pageX, pageY, look.size)) continue
-      const [x, base] = turned(pageX, pageY, -angle)
+      if (px < ox - size || px > right + size || py < oy - size || py > top + size) continue
+      if (angle !== direction) [a, b, c, d, e, f] = baselineMatrix(geo, (direction = angle))
+      const x = a * px + c * py + e
+      const base = b * px + d * py + f
       m.FPDFText_GetLooseCharBox(textPage, index, ptr)
-      const [one] = turned(...pdfToPage(geo, mem.f32(ptr), mem.f32(ptr, 1)), -angle)
-      const [other] = turned(...pdfToPage(geo, mem.f32(ptr, 2), mem.f32(ptr, 3)), -angle)
-      const w = Math.max(0, Math.max(one, other) - x)
+      const one = a * mem.f32(ptr) + c * mem.f32(ptr, 1)
+      const other = a * mem.f32(ptr, 2) + c * mem.f32(ptr, 3)
+      const w = Math.max(0, Math.max(one, other) + e - x)
       glyphs.push({ text: isHyphen ? '-' : textOf(code), x, w, base, angle, look, space })
       space = null
     }

@@ -1,27 +1,46 @@
 // A page's words in a form that is cheap to hand from worker to worker. As records, a long document's
 // words cost the window more time on their way than reading them takes.
-import type { PackedSource, PageSource } from './source-types'
+import type { Look, PackedSource, PageSource } from './source-types'
+
+/** As many for a phrase as for a word. */
+const FIGURES = 9
+
+/** Where the value is in the list, which gets it if need be. */
+function placeIn<Value>(list: Value[], value: Value): number {
+  const at = list.lastIndexOf(value)
+  return at < 0 ? list.push(value) - 1 : at
+}
 
 export function pack({ phrases, ...rest }: PageSource): PackedSource {
-  const words = phrases.flatMap(phrase => phrase.words)
-  const looks = [...new Set(words.map(({ look }) => look))]
-  const hrefs = [...new Set(words.map(({ href }) => href))]
-  const numbers: number[] = []
-  for (const { x, y, w, h, size, base, angle, vertical, words } of phrases) {
-    numbers.push(x, y, w, h, size, base, angle, vertical ? 1 : 0, words.length)
-    for (const { x, w, advance, base, order, look, href, spaced, underlined } of words)
-      numbers.push(
-        x,
-        w,
-        advance,
-        base,
-        order,
-        looks.indexOf(look),
-        hrefs.indexOf(href),
-        +spaced,
-        underlined ? 1 : 0
-      )
+  const count = phrases.reduce((sum, { words }) => sum + words.length, phrases.length)
+  const numbers = new Float64Array(FIGURES * count)
+  const texts: string[] = []
+  const looks: Look[] = []
+  const hrefs: (string | undefined)[] = []
+  let at = 0
+  for (const phrase of phrases) {
+    const { words } = phrase
+    numbers[at++] = phrase.x
+    numbers[at++] = phrase.y
+    numbers[at++] = phrase.w
+    numbers[at++] = phrase.h
+    numbers[at++] = phrase.size
+    numbers[at++] = phrase.base
+    numbers[at++] = phrase.angle
+    numbers[at++] = phrase.vertical ? 1 : 0
+    numbers[at++] = words.length
+    for (const word of words) {
+      texts.push(word.text)
+      numbers[at++] = word.x
+      numbers[at++] = word.w
+      numbers[at++] = word.advance
+      numbers[at++] = word.base
+      numbers[at++] = word.order
+      numbers[at++] = placeIn(looks, word.look)
+      numbers[at++] = placeIn(hrefs, word.href)
+      numbers[at++] = word.spaced ? 1 : 0
+      numbers[at++] = word.underlined ? 1 : 0
+    }
   }
-  const texts = words.map(({ text }) => text).join('\n')
-  return { ...rest, texts, looks, hrefs, numbers: Float64Array.from(numbers) }
+  return { ...rest, texts: texts.join('\n'), looks, hrefs, numbers }
 }

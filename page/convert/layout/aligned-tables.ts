@@ -109,6 +109,9 @@ const NARROWEST_GAP = 0.4
 
 /** The line's phrases, divided where a column begins although the gap before it is narrow. */
 function atColumns(rows: TextLine[][], { phrases, size }: TextLine): Phrase[] {
+  const hasGap = ({ words }: Phrase) =>
+    words.some((word, i) => i && word.x - rightOf(words[i - 1]) > NARROWEST_GAP * size)
+  if (!phrases.some(hasGap)) return phrases
   const columns = findColumns(rows.flat().filter(isRow))
   return phrases.flatMap(phrase => {
     const parts: Word[][] = []

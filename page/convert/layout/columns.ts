@@ -40,33 +40,44 @@ export function splitColumns<Box extends Rect>(
   const extent = unionRects(phrases)
   if (extent.w < 0.3 * pageWidth) return whole
   const rtl = readsFromRight(phrases.map(({ words }) => textOfWords(words)).join(''))
+  const profile = profileOf(phrases, extent, body)
   for (const share of EMPTY_SHARES) {
-    const gutters = findGutters(phrases, extent, body, share)
+    const gutters = findGutters(profile, extent, body, share)
     if (!gutters.length || gutters.length > MOST_GUTTERS) continue
     const regions = regionsOf<Box>([...phrases, ...boxes], extent, gutters, body, rtl, areProse)
     if (regions.some(({ cols }) => cols)) return regions
   }
-  const [gutter, another] = findGutters(phrases, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
+  const [gutter, another] = findGutters(profile, extent, body, EMPTY_SHARES[0], NARROWEST_SIDEBAR)
   if (!gutter || another) return whole
   return regionsOf<Box>([...phrases, ...boxes], extent, [gutter], body, rtl, areIndependent)
 }
 
+interface Profile {
+  /** How much of the height has text, for each point from left to right. */
+  heights: Float32Array
+  most: number
+}
+
+function profileOf(phrases: Phrase[], { x: left, w: span }: Rect, body: number): Profile {
+  const heights = new Float32Array(Math.ceil(span) + 2)
+  for (const { x, w, h, size } of phrases) {
+    if (w > 0.7 * span || Math.abs(size - body) > 0.35 * body) continue
+    for (let bin = Math.floor(x - left); bin < x + w - left; bin++) heights[bin] += h
+  }
+  return { heights, most: heights.reduce((a, b) => Math.max(a, b)) }
+}
+
 function findGutters(
-  phrases: Phrase[],
+  { heights, most }: Profile,
   { x: left, w: span }: Rect,
   body: number,
   share: number,
   narrowest = 0.2
-) {
-  const profile = new Float32Array(Math.ceil(span) + 2)
-  for (const { x, w, h, size } of phrases) {
-    if (w > 0.7 * span || Math.abs(size - body) > 0.35 * body) continue
-    for (let bin = Math.floor(x - left); bin < x + w - left; bin++) profile[bin] += h
-  }
-  const empty = share * profile.reduce((a, b) => Math.max(a, b))
+): Span[] {
+  const empty = share * most
   const gutters: Span[] = []
-  for (let from = 0, to = 0; from < profile.length; from = ++to) {
-    while (profile[to] <= empty) to++
+  for (let from = 0, to = 0; from < heights.length; from = ++to) {
+    while (heights[to] <= empty) to++
     if (
       to - from >= Math.max(7, 0.7 * body) &&
       from > narrowest * span &&

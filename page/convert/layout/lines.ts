@@ -38,6 +38,12 @@ function sharesLine(a: Phrase, b: Phrase): boolean {
 const isAnswer = ({ words }: Phrase) => words[0].look.answer === true
 
 export function lineOf(phrases: Phrase[]): TextLine {
+  // Most lines are one phrase.
+  if (phrases.length === 1) {
+    const [{ x, y, w, h, size, base, words }] = phrases
+    const text = textOfWords(words)
+    return { x, y, w, h, text, size, base, cells: [{ text, x, w, words }], phrases }
+  }
   const { size, base } = phrases.reduce((a, b) => (b.w > a.w ? b : a))
   const groups: Phrase[][] = []
   let right = Number.NEGATIVE_INFINITY

@@ -112,14 +112,14 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
     if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < size)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * size) return false
-  // Ragged text often leaves more room at a line's end than its next word needs.
-  const isLong = last.w > 0.4 * (right - setting.left) || /\p{L}-$/u.test(last.text)
-  if (isLong && isMidSentence(last.text, line.text)) return true
   // A line was ended on purpose when the next word would have fitted on it.
   const before = last.x - setting.left
   const after = right - rightOf(last)
   const room = isCentred ? before + after : rtl ? before : after
-  return room < firstWordWidth(line) + (isCentred ? 4 : 1) * size
+  if (room < firstWordWidth(line) + (isCentred ? 4 : 1) * size) return true
+  // But ragged text often leaves more room than that.
+  const isLong = last.w > 0.4 * (right - setting.left) || /\p{L}-$/u.test(last.text)
+  return isLong && isMidSentence(last.text, line.text)
 }
 
 function firstWordWidth({ cells, size }: TextLine): number {

@@ -7,7 +7,7 @@ import { bodySize, linesOf, textOfRuns } from './lines'
 import type { PageNumber, RichModel, RichPage, RunningLine, TextLine } from './model'
 import { type Numeral, numeralsOf, withoutNumerals } from './numerals'
 import { pageModel } from './page-model'
-import { type Setting, settingOf, textBlock } from './paragraphs'
+import { type Setting, textBlock } from './paragraphs'
 
 /** The shares of a page's height in which they begin, and to which further lines of them reach. */
 const BAND = 0.1
@@ -111,32 +111,34 @@ function runningOf(
   return [...found, ...lines.filter(({ line, place }) => place < innermost && !taken.has(line))]
 }
 
-const isInBand = ({ side, line, source: { h } }: Candidate, band: number) =>
-  side === 'header' ? bottomOf(line) < band * h : line.y > (1 - band) * h
+const isInBand = (
+  { side, line, source: { h } }: Pick<Candidate, 'side' | 'line' | 'source'>,
+  band: number
+) => (side === 'header' ? bottomOf(line) < band * h : line.y > (1 - band) * h)
 
 function candidatesOf(source: PageSource, body: number): Candidate[] {
   const { phrases, rules, h } = source
   const outer = phrases.filter(
     ({ angle, y }) => !angle && Math.abs(y / h - 0.5) > 0.48 - WIDEST_BAND
   )
-  return linesOf(outer).flatMap(line => {
+  return linesOf(outer).flatMap((line): Candidate | [] => {
     const side = line.base < h / 2 ? 'header' : 'footer'
-    const numerals = numeralsOf(line.text)
-    const candidate: Candidate = {
-      source,
-      side,
-      line,
-      place: side === 'header' ? line.base : h - line.base,
-      form: withoutNumerals(line.text).replace(/\s+/g, ' ').toLowerCase(),
-      numerals,
-      isLarge: line.size > 1.3 * body
-    }
+    if (!isInBand({ side, line, source }, WIDEST_BAND)) return []
     // The rows of a table that goes on are no header.
     const crossing = rules.filter(
       ({ x, y, w, h }) => !w && y < line.base && y + h > line.y && x > line.x && x < rightOf(line)
     )
     const isInTable = new Set(crossing.map(({ x }) => Math.round(x))).size > 1
-    return isInBand(candidate, WIDEST_BAND) && !isInTable ? candidate : []
+    if (isInTable) return []
+    return {
+      source,
+      side,
+      line,
+      place: side === 'header' ? line.base : h - line.base,
+      form: withoutNumerals(line.text).replace(/\s+/g, ' ').toLowerCase(),
+      numerals: numeralsOf(line.text),
+      isLarge: line.size > 1.3 * body
+    }
   })
 }
 
@@ -171,8 +173,8 @@ function marginsOf(
   if (!running.length) return { header: [], footer: [] }
   const number = running.find(({ counter }) => counter)?.counter
   const { x, w } = unionRects(source.phrases.filter(({ angle }) => !angle))
-  const edges = { left: x, right: x + w }
-  const setting = { ...settingOf(source, [], Number.POSITIVE_INFINITY, edges), typed: false }
+  const body = Number.POSITIVE_INFINITY
+  const setting: Setting = { source, body, left: x, right: x + w, pitch: 1.3, typed: false }
   const linesAt = (wanted: Side) =>
     running
       .filter(({ side }) => side === wanted)

@@ -1,6 +1,7 @@
 // Paragraphs, tables and pictures of a Word document, placed between the edges of their column.
 import { rightOf } from '../../../../common/rects'
 import { escapeXml } from '../../../../common/xml'
+import type { Fill } from '../../../../engine/layout/source-types'
 import { SCHEMAS } from '../../../core/tables/ooxml'
 import { readsFromRight, textOfRuns } from '../../layout/lines'
 import type {
@@ -87,10 +88,14 @@ function tabsXml(stops: TabStop[], left: number): string {
   return tabs.length ? `<w:tabs>${tabs.join('')}</w:tabs>` : ''
 }
 
-/** All of a text block's paragraph but its content and its place in the flow, and the width of its lines. */
+/**
+ * All of a text block's paragraph but its content and its place in the flow, and the width of its lines.
+ * `shade` is what to paint behind it.
+ */
 export function textLayout(
   block: TextBlock,
-  frame: Frame
+  frame: Frame,
+  shade: Fill | undefined
 ): Pick<Paragraph, 'decoration' | 'placing'> & { room?: Room } {
   const { bb, align, rtl, size, lines, marker } = block
   const lineCount = lines.length
@@ -112,10 +117,10 @@ export function textLayout(
   // Sizes are rounded and fonts differ, so a line that fills its room gets a little more.
   else end = Math.min(0, after - (lineCount > 1 ? 0.01 : 0.03) * bb.w)
   // Shading runs from indent to indent.
-  if (block.shade && block.shade.w > bb.w + size) {
-    end = Math.max(end, frame.right - rightOf(block.shade))
+  if (shade && shade.w > bb.w + size) {
+    end = Math.max(end, frame.right - rightOf(shade))
     if (align === 'center') start = end + before - after
-  } else if (block.shade && align === 'center') [start, end] = [before - size, after - size]
+  } else if (shade && align === 'center') [start, end] = [before - size, after - size]
   const hangs = marker && hangsMarker(block)
   if (hangs && first > -size / 2) [start, first] = [start + first + 1.5 * size, -1.5 * size]
   const width = frame.right - frame.left - start - end
@@ -127,7 +132,7 @@ export function textLayout(
     .filter(([name, length]) => Math.abs(length) >= 1 || (marker && name !== 'right'))
     .map(([name, length]) => ` w:${name}="${twips(length)}"`)
   return {
-    decoration: shadeXml(block.shade?.color) + tabsXml(rtl ? [] : block.tabs, frame.left) + bidi,
+    decoration: shadeXml(shade?.color) + tabsXml(rtl ? [] : block.tabs, frame.left) + bidi,
     placing: (indents.length ? `<w:ind${indents.join('')}/>` : '') + alignXml(align, rtl),
     room: { first: width - Math.max(first, 0), others: width }
   }
@@ -154,16 +159,17 @@ export function tighteningOf(block: TextBlock, room: Room, faces: Faces): number
     if (rtl || (cells.length > 1 && !marker)) continue
     // A short line fits in any font.
     if (w < 0.85 * (i ? room.others : room.first)) continue
-    const all = cells.flatMap(({ words }) => words)
-    const words = hangs && !i ? all.filter(({ x }) => x > left - size / 4) : all
+    const start = hangs && !i ? left - size / 4 : Number.NEGATIVE_INFINITY
     let [width, count] = [0, 0]
-    for (const [k, word] of words.entries()) {
-      const hasSpace = k && word.spaced
-      const length = word.text.length + (hasSpace ? 1 : 0)
-      width += faces.widthOf(word) + (hasSpace ? faces.spaceOf(word.look) : 0)
-      width += length * faces.of(word.look).spacing
-      count += length
-    }
+    for (const { words } of cells)
+      for (const word of words) {
+        if (word.x <= start) continue
+        const hasSpace = count > 0 && word.spaced
+        const length = word.text.length + (hasSpace ? 1 : 0)
+        width += faces.widthOf(word) + (hasSpace ? faces.spaceOf(word.look) : 0)
+        width += length * faces.of(word.look).spacing
+        count += length
+      }
     const spare = (i ? room.others : room.first) - width
     if (count) tightening = Math.min(tightening, spare / count)
   }

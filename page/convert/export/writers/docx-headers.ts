@@ -144,7 +144,7 @@ export class HeaderParts {
     const places = placesOf(lines)
     const paragraphs = lines.map((line, i) => {
       const above = places[i - 1]
-      const { decoration, placing } = textLayout(line.block, this.frameOf(page))
+      const { decoration, placing } = textLayout(line.block, this.frameOf(page), line.block.shade)
       return paragraphXml({
         decoration,
         placing,

@@ -1,5 +1,6 @@
 // Styles, runs and list numbering of a Word document (ECMA-376, WordprocessingML).
 import { hasRightToLeft } from '../../../../common/bidi'
+import { groupBy } from '../../../../common/group-by'
 import { escapeXml } from '../../../../common/xml'
 import type { Look } from '../../../../engine/layout/source-types'
 import { type Relationship, SCHEMAS } from '../../../core/tables/ooxml'
@@ -28,11 +29,12 @@ export interface Typography {
 
 export function usualLooks({ pages, body }: RichModel): Record<StyleId, Look> {
   const blocks = pages.flatMap(page => page.blocks).filter(isText)
+  const byStyle = groupBy(blocks, styleOf)
   const usual = (style: StyleId, size: number): Look => {
     const looks = new Map<string, Look>()
     const tally = new Map<string, number>()
-    for (const block of blocks)
-      for (const { look, text } of styleOf(block) === style ? block.runs : []) {
+    for (const { runs } of byStyle.get(style) ?? [])
+      for (const { look, text } of runs) {
         const key = `${look.font} ${look.size}`
         looks.set(key, look)
         tally.set(key, (tally.get(key) ?? 0) + text.length)
@@ -104,7 +106,10 @@ export function runsXml(
       const { text, href, script } = run
       const color = onWhite && (href || isPale(run.look.color)) ? '' : run.look.color
       // Word processors make raised and lowered text smaller themselves.
-      const look = { ...run.look, color, size: script ? run.look.size * 1.45 : run.look.size }
+      const size = script ? run.look.size * 1.45 : run.look.size
+      // A page's runs share their looks, whose faces are known.
+      const isOwn = color !== run.look.color || size !== run.look.size
+      const look = isOwn ? { ...run.look, color, size } : run.look
       const properties = [
         href && '<w:rStyle w:val="Hyperlink"/>',
         lookXml(look, type.faces, type.styles[style], tightening),

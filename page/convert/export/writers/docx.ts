@@ -203,7 +203,8 @@ function topOfBand({ blocks }: PageModel, band: number): number {
 }
 
 function add(flow: Flow, paragraph: Paragraph): void {
-  flow.items.push({ ...paragraph, startsPage: flow.breakPending })
+  paragraph.startsPage = flow.breakPending
+  flow.items.push(paragraph)
   flow.breakPending = false
 }
 
@@ -265,13 +266,15 @@ function addBlock(
       )
     const shade = pageBreaks && block.shade && covers(block.shade) ? undefined : block.shade
     const style = styleOf(block)
-    const { room, ...layout } = textLayout({ ...block, shade }, frame)
+    const { room, decoration, placing } = textLayout(block, frame, shade)
     const tightening = room ? tighteningOf(block, room, type.faces) : 0
     add(flow, {
       style,
       numbering: block.marker ? listOf(flow.numbering, block) : undefined,
-      ...layout,
-      ...(!block.aside && { line, before: advance(flow, top, line * block.lines.length) }),
+      decoration,
+      placing,
+      line: block.aside ? undefined : line,
+      before: block.aside ? undefined : advance(flow, top, line * block.lines.length),
       content: runsXml(block.runs, style, !shade && !isOnPicture, type, tightening)
     })
   } else if (block.kind === 'table') {
