@@ -79,13 +79,14 @@ test("Windows' printers, trays and papers are read from its lines", ON_POSIX, as
   standIn(
     t,
     'powershell.exe',
-    `case "$*" in *Installed*) printf 'A 1\\tFalse\\r\\nB\\tTrue\\r\\n';; *PaperSizes*) printf '850\\t1100\\tLetter\\r\\n0\\t0\\tCustom\\r\\n';; *) printf 'Top \\r\\n\\r\\nSide\\r\\nTop\\r\\n';; esac`
+    `case "$*" in *Installed*) printf 'A 1\\tFalse\\r\\nB\\tTrue\\r\\n';; *PaperSizes*) printf '850\\t1100\\t25\\t16.5\\tLetter\\r\\n0\\t0\\t25\\t16.5\\tCustom\\r\\n';; *) printf 'Top \\r\\n\\r\\nSide\\r\\nTop\\r\\n';; esac`
   )
   const listed = (await printers()).map(({ name, isDefault }) => `${name} ${isDefault}`)
   assert.deepEqual(listed, ['A 1 false', 'B true'])
   assert.deepEqual(await printerTrays('B'), ['Top', 'Side'])
   const { papers } = await printHandlers.printerPapers('B')
-  assert.deepEqual(papers, [{ name: 'Letter', w: 8.5, h: 11 }])
+  const hardMargin = { w: 0.25, h: 0.165 }
+  assert.deepEqual(papers, [{ name: 'Letter', w: 8.5, h: 11, hardMargin }])
 })
 
 const OFFERED = ['Letter', 'A4', '4x6.Borderless', 'w72h154', '100x150mm', 'Custom.WIDTHxHEIGHT']

@@ -44,12 +44,16 @@ export async function listPapers(printer: string): Promise<PrinterPapers> {
 $settings = New-Object Drawing.Printing.PrinterSettings
 ${printer && `$settings.PrinterName = ${psq(printer)}`}
 if ($settings.IsValid) {
-  @($settings.DefaultPageSettings.PaperSize) + @($settings.PaperSizes) |
-    ForEach-Object { [string]$_.Width + [char]9 + $_.Height + [char]9 + $_.PaperName }
+  $usual = $settings.DefaultPageSettings
+  $usual.Landscape = $false
+  $margin = [string]$usual.HardMarginX + [char]9 + $usual.HardMarginY
+  @($usual.PaperSize) + @($settings.PaperSizes) |
+    ForEach-Object { [string]$_.Width + [char]9 + $_.Height + [char]9 + $margin + [char]9 + $_.PaperName }
 }`
   const papers = linesOf(await ps(script, LIST_LIMIT_MS)).map(line => {
-    const [w, h, name] = line.split('\t')
-    return { name, w: Number(w) / 100, h: Number(h) / 100 }
+    const fields = line.split('\t')
+    const [w, h, across, down] = fields.map(field => Number(field) / 100)
+    return { name: fields[4], w, h, hardMargin: { w: across, h: down } }
   })
   // "Custom" sizes that nobody has set up yet measure nothing.
   return { papers: papers.filter(({ w, h }) => w > 0 && h > 0), takesOthers: false }
