@@ -2,16 +2,22 @@
 import { writeLineMark } from '../../common/line-marks'
 import type { BlockChange, BlockSource } from './editing-types'
 import { type OldText, readsFromRight } from './old-text'
+import type { PageGlyphs } from './page-glyphs'
 import type { NewLine } from './reflow'
 
-/** The operations that open the marked content of a block's new lines; none for text edited line by line. */
+/**
+ * The operations that open the marked content of a block's new lines; none for text edited line by line. Some
+ * readers take the end of an inner sequence for that of a tagged one, and no longer read what follows.
+ */
 export function openLineMarks(
+  page: PageGlyphs,
   old: OldText,
   source: BlockSource,
   change: BlockChange,
   lines: NewLine[]
 ): (string | undefined)[] {
-  if (source.single) return []
+  const isTagged = source.lines.some(({ ks }) => ks.some(k => page.isTagged(k)))
+  if (source.single || isTagged) return []
   const block = Math.random().toString(36).slice(2, 8)
   const align = change.align ?? source.align
   const rtl = readsFromRight(old, change.runs.map(run => run.text).join(''))

@@ -171,6 +171,13 @@ export class PageGlyphs {
     )
   }
 
+  /** Whether an object belongs to the structure tree. */
+  isTagged(k: number): boolean {
+    return openMarks(this.stream.content.objects[k].mark).some(mark =>
+      this.propertiesOf(mark).properties.has('MCID')
+    )
+  }
+
   /** The sequences around an object that tell which line of which block it is part of. */
   lineMarks(k: number): MarkedSequence[] {
     return openMarks(this.stream.content.objects[k].mark).filter(
