@@ -349,6 +349,17 @@ test('spot colors that are described in Lab, and calibrated grey, go into a PDF/
   assert.match(issues.map(({ text }) => text).join(), /^Spot colors [^.]*: Lime\.$/)
 })
 
+test('a report names the spot colors that end in the picture of a page', async () => {
+  const tint = '<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .6 1 0]/N 1>>'
+  const file = {
+    content: '/S cs 1 scn 0 0 40 50 re f /G gs 20 0 40 50 re f',
+    resources: `/ExtGState<</G<</ca .5>>>>/ColorSpace<</S[/Separation/Gold/DeviceCMYK${tint}]>>`
+  }
+  const said = async (std: 'X-1a' | 'X-4') => String((await printShop(file, std)).report.changes)
+  assert.match(await said('X-1a'), /mixed from the four print colors: Gold/)
+  assert.doesNotMatch(await said('X-4'), /Gold/)
+})
+
 test('the picture of a see-through page has its bleed, and as many pixels as are said', async () => {
   const { bytes, report } = await printShop(
     {

@@ -11,7 +11,7 @@ import { removeTags } from '../pages/page-tags'
 import { type Canvas, PRINTING } from '../reading/rendering'
 import { mediaBoxOf } from './boxes'
 import { pagesPhrase, where } from './check'
-import { type Copy, noteCount, type Pace, stage } from './copy'
+import { type Copy, listed, noteCount, type Pace, stage } from './copy'
 import { blendOf, scanPages } from './page-scan'
 
 const PIXELS_PER_INCH = 300
@@ -53,6 +53,11 @@ export async function rasterizePages(
   const reason = `into pictures (${Math.round(ppi)} pixels per inch), as ${PDFX_NAMES[std]} asks`
   noteCount(copy, transparent, `Turned # page(s) with see-through parts ${reason}`)
   noteCount(copy, chosen.length - transparent, `Turned # page(s) with layers ${reason}`)
+  const spots = new Set(chosen.flatMap(ref => [...scans[pages.indexOf(ref)].spots]))
+  if (spots.size)
+    copy.report.changes.push(
+      `Spot colors in these pictures are mixed from the four print colors: ${listed(spots, 6)}`
+    )
   const uncertain = where(scans, scan => scan.effects && scan.knockouts)
   if (uncertain.length)
     copy.report.changes.push(
