@@ -18,6 +18,9 @@ export interface LineMark {
   compound: boolean
 }
 
+/** The operation that opens a line's marked content. */
+export const OPENS_LINE = /^\/Span\s*<<\s*\/TCVellumora\s*\(line /
+
 export const writeLineMark = (mark: LineMark): string => {
   const { block, line, align, rtl, soft, joined, compound } = mark
   const flags = [rtl && 'r', soft && 's', joined && 'j', compound && 'c'].filter(Boolean)

@@ -1,5 +1,6 @@
 // The glyphs of a page's text objects, with their codes, characters and positions. Positions are in the
 // "frame": PDF space turned so that the edited text runs along the x axis, with y upwards.
+import { OPENS_LINE } from '../../common/line-marks'
 import { apply, invert, type Matrix, multiply } from '../../common/matrix'
 import { ContentScanner } from '../content/content-scanner'
 import { OBJECT } from '../content/content-types'
@@ -62,8 +63,6 @@ export function frameAlong(x: number, y: number): Matrix {
   const [cos, sin] = [x, y].map(part => part / Math.hypot(x, y))
   return [cos, -sin, sin, cos, 0, 0]
 }
-
-const LINE_MARK = /^\/Span\s*<<\s*\/TCVellumora\s*\(line /
 
 export class PageGlyphs {
   private readonly fonts = new Map<string, PageFont | undefined>()
@@ -181,7 +180,7 @@ export class PageGlyphs {
   /** The sequences around an object that tell which line of which block it is part of. */
   lineMarks(k: number): MarkedSequence[] {
     return openMarks(this.stream.content.objects[k].mark).filter(
-      mark => mark.close && LINE_MARK.test(this.stream.content.text.slice(mark.start, mark.end))
+      mark => mark.close && OPENS_LINE.test(this.stream.content.text.slice(mark.start, mark.end))
     )
   }
 

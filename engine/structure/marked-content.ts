@@ -1,5 +1,6 @@
 // Puts marked-content sequences (ISO 32000-1, 14.6) into a page's content stream. They are all that
 // changes, so the page looks as before.
+import { OPENS_LINE } from '../../common/line-marks'
 import { ContentScanner } from '../content/content-scanner'
 import type { MarkedSequence, PageContent, StreamPosition } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
@@ -40,7 +41,9 @@ export class PageMarks {
     const tag = scanner.operand(op === 'BDC' ? 1 : 0)
     if (decodeName(tag) === '/Artifact') this.artifacts.add(start)
     const properties = op === 'BDC' ? this.propertiesOf(scanner.operand()) : new Map()
-    if (!properties.has('MCID')) return false
+    // Within a tagged sequence it would keep some readers from the text behind it.
+    const isLine = OPENS_LINE.test(this.content.text.slice(start, end))
+    if (!properties.has('MCID') && !isLine) return false
     const rest = new Map(
       [...properties].filter(([key, value]) => OWN_ENTRIES.includes(key) && !(value instanceof Ref))
     )

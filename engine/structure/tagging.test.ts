@@ -63,6 +63,11 @@ const CASES: [name: string, content: string, structure: string[]][] = [
     ['P', '"y"']
   ],
   [
+    'text that was edited before',
+    'BT /F 12 Tf 10 145 Td /Span <</TCVellumora (line a 0 0)>> BDC (one ) Tj EMC (two) Tj ET',
+    ['P', '"one two"']
+  ],
+  [
     'artifacts, and text at the foot of a q that never ends',
     '/Artifact BMC BT /F 12 Tf 10 175 Td (Head) Tj ET EMC q q 1 0 0 rg BT /F 12 Tf 10 145 Td (on) Tj ET',
     ['P', '"on"']

@@ -232,6 +232,12 @@ test('a line that is edited by itself stays in its paragraph', async () => {
   )
 })
 
+test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {
+  await draw(text('/P <</MCID 0>> BDC (one) Tj (two) Tj EMC'))
+  await replace('one', 'three')
+  assert.deepEqual((await contentStream()).match(/B[DM]C|EMC/g), ['BDC', 'EMC'])
+})
+
 test('a copy of edited text is a block of its own', async () => {
   await draw(HEADING)
   await replace('Heading', 'One\nTwo')
