@@ -402,6 +402,14 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text College Years', 'check College Yes', 'text College Subjects']
   ],
   [
+    'gaps in running text over several lines',
+    ({ text }) => {
+      text('The rent is $__________ and is due every month. It has', 72, 100)
+      text('been paid by ______________ ("Tenant") in full.', 72, 113)
+    },
+    ['text The rent is $', 'text Tenant']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

@@ -169,19 +169,20 @@ export function captionsUnder(captions: Captions, box: Rect): { caption: Caption
 /** With the lines before and behind it, where they go on. */
 export function wholeCaption(captions: Captions, caption: Caption): string {
   const lines = [caption]
-  const isFree = (line: Caption) => !line.spot && !lines.includes(line)
-  // The words behind a mark start beside it; over them stands the question.
   const { spot } = caption
-  const isStart = (line: Caption) =>
-    !spot ||
-    spot.kind === 'text' ||
-    isLevelWith(spot.rect, line) ||
-    !isLevelWith(spot.rect, caption)
+  const isBeside = !!spot && isLevelWith(spot.rect, caption)
+  // Over the words beside a mark stands the question, and under those before a gap goes on what follows the gap.
+  const startsHere = isBeside && spot.kind !== 'text'
+  const endsHere = isBeside && !startsHere && !spot.frame && caption.x < spot.rect.x
+  const isFree = (line: Caption, isEnd: boolean) =>
+    !line.spot && !lines.includes(line) && (!isEnd || isLevelWith(spot!.rect, line))
   while (lines.length < MOST_LINES) {
     const above = captions.all.find(
-      line => isFree(line) && isStart(line) && goesOn(captions, line, lines[0])
+      line => isFree(line, startsHere) && goesOn(captions, line, lines[0])
     )
-    const below = captions.all.find(line => isFree(line) && goesOn(captions, lines.at(-1)!, line))
+    const below = captions.all.find(
+      line => isFree(line, endsHere) && goesOn(captions, lines.at(-1)!, line)
+    )
     if (above) lines.unshift(above)
     if (below) lines.push(below)
     if (!above && !below) break

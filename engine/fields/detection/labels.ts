@@ -52,7 +52,7 @@ export const cleanCellLabel = (text: string): string =>
  * in "____ (print name), of ____ (address)".
  */
 export function cleanLeadIn(text: string): string {
-  const explained = /^\((\p{L}[^()]+)\)/u.exec(text)
+  const explained = /^\(["“„«]?(\p{L}[^()"”“»]+)["”“»]?\)/u.exec(text)
   if (explained) return cleanCaption(explained[1])
   const sentence = withoutNumber(text).split(SENTENCE_END).at(-1)!
   return shortened(sentence.split(' ').reverse()).reverse().join(' ')
