@@ -65,6 +65,8 @@ const CASES: [name: string, Fixture, Standard, ...expected: RegExp[]][] = [
     'X-3',
     /^error: See-through.*PDF\/X-3:2003 does not/
   ],
+  ['layers, which PDF/X-4 keeps', { content: '/OC/L BDC EMC' }, 'X-4'],
+  ['layers', { content: '/OC/L BDC EMC' }, 'X-1a', /^error: Layers are on page 1\. PDF\/X-1a/],
   [
     'a blend mode',
     { content: '/G gs', resources: '/ExtGState<</G<</BM[/Multiply]>>>>' },

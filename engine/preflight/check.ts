@@ -144,7 +144,8 @@ function contentIssues(scans: PageScan[], std: Standard): PreflightIssue[] {
     ...onPages(
       where(scans, scan => scan.lab && isX1a),
       'error',
-      'Lab or calibrated colors are used on <pages>; PDF/X-1a allows print colors only.'
+      'Lab or calibrated colors are used on <pages>; PDF/X-1a allows print colors only.',
+      'pdfx'
     ),
     ...onPages(
       where(scans, scan => scan.spots.size),
@@ -163,6 +164,14 @@ function contentIssues(scans: PageScan[], std: Standard): PreflightIssue[] {
           'info',
           'See-through parts (transparency) are on <pages>. PDF/X-4 keeps them; older print workflows may need them flattened.'
         )),
+    ...(std !== 'basic' && isOpaqueOnly(std)
+      ? onPages(
+          where(scans, scan => scan.layers),
+          'error',
+          `Layers are on <pages>. ${PDFX_NAMES[std]} does not allow them, and hidden ones may print: in the print-shop copy those pages become pictures, or choose PDF/X-4, which keeps them.`,
+          'pdfx'
+        )
+      : []),
     ...onPages(
       where(scans, scan => scan.hairlines),
       'warn',
