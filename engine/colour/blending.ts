@@ -98,15 +98,19 @@ async function looksDifferent(
 function asPrinted({ w, h, data: colors }: PagePixels, black: PagePixels, conv: ColorConv) {
   const data = new Uint8Array(colors.length)
   const known = new Map<number, number[]>()
+  let [last, rgb] = [-1, [0, 0, 0]]
   for (let at = 0; at < data.length; at += 4) {
-    const paper = [colors[at], colors[at + 1], colors[at + 2], black.data[at]]
-    const key = paper.reduce((sum, value) => sum * 256 + value)
-    let rgb = known.get(key)
-    if (!rgb) {
-      rgb = conv.cmykToRgb(paper.map(value => 1 - value / 255)).map(toByte)
+    const key = ((colors[at] * 256 + colors[at + 1]) * 256 + colors[at + 2]) * 256 + black.data[at]
+    // Most pixels are as the one before.
+    if (key !== last) {
+      const paper = [colors[at], colors[at + 1], colors[at + 2], black.data[at]]
+      rgb = known.get(key) ?? conv.cmykToRgb(paper.map(value => 1 - value / 255)).map(toByte)
       known.set(key, rgb)
+      last = key
     }
-    data.set(rgb, at)
+    data[at] = rgb[0]
+    data[at + 1] = rgb[1]
+    data[at + 2] = rgb[2]
   }
   return { w, h, data }
 }

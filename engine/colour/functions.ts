@@ -11,6 +11,8 @@ const MAX_SAMPLES = 2 ** 24
 /** How many samples a new function has, at most, and along one input. */
 const MAX_NODES = 2 ** 15
 const MAX_POINTS = 256
+/** Enough between two colours that go over into each other evenly. */
+const EVEN_POINTS = 33
 
 const malformed = () => new Error('A function is malformed.')
 
@@ -111,13 +113,21 @@ export function mappedFunction(
     return copy
   }
   const domain = file.numbers(file.dict(file.items(value)[0]).get('Domain'))
-  return newFunction(file, domain, input => map(evaluate(input)))
+  const isEven =
+    file.resolve(dict.get('FunctionType')) === '2' && Number(file.resolve(dict.get('N'))) === 1
+  const points = isEven ? EVEN_POINTS : MAX_POINTS
+  return newFunction(file, domain, input => map(evaluate(input)), points)
 }
 
 /** A sampled function for this one, whose results are in 0..1. */
-export function newFunction(file: EditedFile, domain: number[], evaluate: ColorMap): PdfValue {
+export function newFunction(
+  file: EditedFile,
+  domain: number[],
+  evaluate: ColorMap,
+  mostPoints = MAX_POINTS
+): PdfValue {
   const inputs = domain.length / 2
-  const points = Math.min(MAX_POINTS, Math.floor(MAX_NODES ** (1 / inputs)))
+  const points = Math.min(mostPoints, Math.floor(MAX_NODES ** (1 / inputs)))
   if (!inputs || !(points >= 2)) throw malformed()
   const nodes = points ** inputs
   const samples = Array.from({ length: nodes }, (_, node) => {

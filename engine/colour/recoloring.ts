@@ -176,6 +176,8 @@ export class Recoloring {
         follow(dict.get('Annots') ?? [])
         continue
       }
+      // Only the glyphs of a Type 3 font can have colours.
+      if (dict.get('Type') === '/Font' && dict.get('Subtype') !== '/Type3') continue
       const isImage = dict.get('Subtype') === '/Image' && !!object.data
       const isXObject = isImage || dict.get('Subtype') === '/Form'
       // Pages may share their resources, and a plate shows one page.

@@ -1,9 +1,10 @@
 // Finds the places on a printed form's page where answers belong. Nothing is changed.
+import { WIDGET } from '../../../common/annot-subtypes'
 import { overlaps } from '../../../common/rects'
+import { eachAnnot } from '../../annots/annotations'
+import { pdfRectToPage } from '../../geometry'
 import type { EngineHost } from '../../host'
 import type { Rect } from '../../types'
-import { widgetRect } from '../form-logic'
-import { openForm } from '../open-form'
 import { captionsOf, phrasesBetween } from './captions'
 import { cellSpots } from './cell-blanks'
 import { readDrawing } from './drawing'
@@ -55,9 +56,15 @@ function collides(a: Rect, b: Rect): boolean {
 }
 
 function widgetRects(host: EngineHost, id: string, page: number): Rect[] {
-  if (!host.m.EPDFPage_GetAnnotCountRaw(host.docPtr(id), page)) return []
-  const form = openForm(host, id)
-  return [...form.fields.values()]
-    .flatMap(({ widgets }) => widgets.filter(widget => widget.page === page))
-    .map(widget => widgetRect(form, widget))
+  const { m, mem } = host
+  const geo = host.geo(id, page)
+  const rects: Rect[] = []
+  mem.with(16, ptr =>
+    eachAnnot(host, host.docPtr(id), page, (annot, subtype) => {
+      if (subtype !== WIDGET || !m.FPDFAnnot_GetRect(annot, ptr)) return
+      const [left, top, right, bottom] = [0, 1, 2, 3].map(i => mem.f32(ptr, i))
+      rects.push(pdfRectToPage(geo, left, bottom, right, top))
+    })
+  )
+  return rects
 }

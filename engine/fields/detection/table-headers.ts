@@ -44,15 +44,16 @@ export function readCells(
   marks: Spot[]
 ): Cell[] {
   if (!cells.length) return []
-  const text = phrases.map(textOf).join(' ')
+  const texts = new Map(phrases.map(phrase => [phrase, textOf(phrase)]))
+  const text = [...texts.values()].join(' ')
   const rtl = hasRightToLeft(text) && isMostlyRightToLeft(text)
   const charsIn = byHeight(chars)
   const phrasesIn = byHeight(phrases)
   return cells.map(cell => {
     const inside = charsInside(charsIn(cell), cell)
-    const texts = inside.length ? phrasesIn(cell).filter(phrase => holdsCentre(cell, phrase)) : []
-    const said = texts.map(textOf).join(' ')
-    const words = texts.filter(phrase => isTelling(textOf(phrase)))
+    const own = inside.length ? phrasesIn(cell).filter(phrase => holdsCentre(cell, phrase)) : []
+    const said = own.map(phrase => texts.get(phrase)).join(' ')
+    const words = own.filter(phrase => isTelling(texts.get(phrase)!))
     const columns = Math.max(0, ...words.map(one => words.filter(two => isLevel(one, two)).length))
     return {
       ...cell,
