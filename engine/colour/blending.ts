@@ -27,18 +27,17 @@ const UNSMOOTHED = 0x1000 | 0x2000 | 0x4000
 export async function findBlends(
   host: EngineHost,
   file: EditedFile,
-  pages: Ref[],
-  scans: PageScan[],
+  scans: Map<Ref, PageScan>,
   to: 'cmyk' | 'rgb',
   conv: ColorConv,
   pace: Pace
 ): Promise<Ref[]> {
   const samples: Plate['samples'] = new Map()
   const found: Ref[] = []
-  for (const [i, ref] of pages.entries()) {
+  for (const [i, [ref, scan]] of [...scans].entries()) {
     const page = file.dict(ref)
-    if (!blendsElsewhere(file, page, scans[i], to)) continue
-    await pace(i, pages.length)
+    if (!blendsElsewhere(file, page, scan, to)) continue
+    await pace(i, scans.size)
     if (await looksDifferent(host, file, page, conv, samples)) found.push(ref)
   }
   return found

@@ -8,7 +8,7 @@ import type { EngineHost } from '../host'
 import { pacer } from '../pacing'
 import { pagesPhrase, where } from '../preflight/check'
 import { stage } from '../preflight/copy'
-import { scanPages } from '../preflight/page-scan'
+import { hasEffects, type PageScan, scanPage } from '../preflight/page-scan'
 import { findBlends } from './blending'
 import { type ColorConv, type ColorOptions, colorConv } from './converter'
 import type { Pace } from './images'
@@ -115,6 +115,25 @@ export function pagesIn(file: EditedFile): PdfValue[] {
   return [...nodes].flatMap(([node, value]) => (node.has('Kids') ? [] : [value]))
 }
 
+/** Only of the pages that may be see-through or overprint. */
+async function scanEffects(
+  file: EditedFile,
+  pages: Ref[],
+  pace: Pace
+): Promise<Map<Ref, PageScan>> {
+  const scans = new Map<Ref, PageScan>()
+  // Many pages share their resources.
+  const known = new Map<PdfDict, boolean>()
+  for (const [i, page] of pages.entries()) {
+    const resources = file.dict(file.inherited(file.dict(page), 'Resources'))
+    const mayMatter = known.get(resources) ?? hasEffects(file, resources)
+    known.set(resources, mayMatter)
+    if (mayMatter) scans.set(page, scanPage(file, page))
+    await pace(i + 1, pages.length)
+  }
+  return scans
+}
+
 async function recolorFile(
   host: EngineHost,
   file: EditedFile,
@@ -125,12 +144,12 @@ async function recolorFile(
 ): Promise<Pick<ColorReport, 'kept' | 'isChanged'> & { tally: Tally }> {
   const pages = pagesIn(file)
   const refs = pages.filter(page => page instanceof Ref)
-  const scans = await scanPages(file, refs, part(pace, 0))
-  const keeping = conv ? await findBlends(host, file, refs, scans, to, conv, part(pace, 1)) : []
+  const scans = await scanEffects(file, refs, part(pace, 0))
+  const keeping = conv ? await findBlends(host, file, scans, to, conv, part(pace, 1)) : []
   const profile = to === 'cmyk' ? srgb() : conv?.profile
   const lackedProfile = keeping.length > 0 && !!profile && keepColors(file, keeping, profile)
   dropUnusedResources(file)
-  const overprints = scans.some(scan => scan.overprints)
+  const overprints = [...scans.values()].some(scan => scan.overprints)
   const targets = to === 'cmyk' ? cmykTargets(conv, overprints, withLab) : rgbTargets(conv)
   const staying = new Set(keeping.map(({ num }) => num))
   const recoloring = new Recoloring(host, file, targets, part(pace, 2), staying)

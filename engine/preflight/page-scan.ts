@@ -9,7 +9,7 @@ import {
 } from '../content/content-walker'
 import { inlineImage } from '../content/inline-images'
 import type { EditedFile } from '../file/edited-file'
-import type { PdfDict, PdfValue } from '../file/pdf-syntax'
+import { type PdfDict, type PdfValue, Ref } from '../file/pdf-syntax'
 import { nameOf, type Pace } from './copy'
 import { fontName, lacksProgram } from './font-embedding'
 
@@ -132,6 +132,31 @@ export function scanPage(file: EditedFile, page: PdfValue): PageScan {
     for (const font of Array.from(table.values(), value => file.dict(value)))
       if (lacksProgram(file, font)) scan.fontsMissing.add(fontName(file, font))
   return scan
+}
+
+/**
+ * Whether a page's resources have anything that is see-through or overprints. Reading them takes far less
+ * time than scanning its content, and most pages have nothing of the kind.
+ */
+export function hasEffects(file: EditedFile, resources: PdfDict): boolean {
+  // The loop also reaches what it adds.
+  const values = new Set<PdfValue>([resources])
+  const numbers = new Set<number>()
+  for (const value of values) {
+    if (value instanceof Ref) {
+      if (numbers.has(value.num)) continue
+      numbers.add(value.num)
+      values.add(file.object(value.num)?.value ?? 'null')
+    } else if (Array.isArray(value)) for (const item of value) values.add(item)
+    else if (value instanceof Map) {
+      if (value.get('Type') === '/Font' && value.get('Subtype') !== '/Type3') continue
+      const number = (key: string) => Number(file.resolve(value.get(key)))
+      if (isTransparent(file, value) || number('SMaskInData') > 0 || number('OPM') === 1)
+        return true
+      for (const [key, item] of value) if (key !== 'Parent') values.add(item)
+    }
+  }
+  return false
 }
 
 function isTransparent(file: EditedFile, state: PdfDict): boolean {
