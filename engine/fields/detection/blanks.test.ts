@@ -450,6 +450,7 @@ const LABELS = [
   ['Signature and date of signing', 'Signature and date of signing', 'sig'],
   ['B) Wages (line 2) 4)', 'Wages (line 2)', 'text'],
   ['Typed signature', 'Typed signature', 'text'],
+  ['Place, date', 'Place, date', 'text'],
   ['Last update', 'Last update', 'text']
 ]
 

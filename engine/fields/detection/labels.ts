@@ -24,6 +24,8 @@ const LONGEST = 60
 
 /** What a place for text becomes under this label. */
 export function kindFor(label: string): BlankKind {
+  // A date field takes nothing else.
+  if (/\bdate\b/i.test(label) && /\b(place|city|town|location|time)\b/i.test(label)) return 'text'
   const isDate = /\b(date|dob)\b/i.test(label) && !/\bsignature\b/i.test(label)
   if (isDate || /\bdate$/i.test(label)) return 'date'
   const isSigned = /\bsign(ature|ed)?\b/i.test(label)
