@@ -28,7 +28,19 @@ const COLORANTS = [
   [0.1431, 0.0606, 0.7141]
 ]
 
-export function srgbIcc(): Uint8Array<ArrayBuffer> {
+const srgbTone = (x: number) => (x <= 0.04045 ? x / 12.92 : ((x + 0.055) / 1.055) ** 2.4)
+
+export const srgbIcc = (): Uint8Array<ArrayBuffer> => displayIcc(NAME, COLORANTS, srgbTone)
+
+/**
+ * An RGB profile with this white, red, green and blue, as XYZ relative to D50. `tone` gives the light
+ * of a component. The name has at most as many letters as that of sRGB.
+ */
+export function displayIcc(
+  name: string,
+  colorants: number[][],
+  tone: (component: number) => number
+): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(SIZE)
   const view = new DataView(bytes.buffer)
   const text = (at: number, value: string) => bytes.set(new TextEncoder().encode(value), at)
@@ -44,26 +56,25 @@ export function srgbIcc(): Uint8Array<ArrayBuffer> {
   xyz(68, D50)
 
   view.setUint32(128, TAGS.length)
-  for (const [i, [name, at, size]] of TAGS.entries()) {
-    text(132 + i * 12, name)
+  for (const [i, [tag, at, size]] of TAGS.entries()) {
+    text(132 + i * 12, tag)
     view.setUint32(136 + i * 12, at)
     view.setUint32(140 + i * 12, size)
   }
 
   text(240, 'desc')
-  view.setUint32(248, NAME.length + 1)
-  text(252, NAME)
+  view.setUint32(248, name.length + 1)
+  text(252, name)
   text(348, `text\0\0\0\0${COPYRIGHT}`)
-  for (const [i, colorant] of COLORANTS.entries()) {
+  for (const [i, colorant] of colorants.entries()) {
     text(384 + i * 20, 'XYZ ')
     xyz(392 + i * 20, colorant)
   }
   text(464, 'curv')
   view.setUint32(472, SAMPLES)
   for (let i = 0; i < SAMPLES; i++) {
-    const x = i / (SAMPLES - 1)
-    const linear = x <= 0.04045 ? x / 12.92 : ((x + 0.055) / 1.055) ** 2.4
-    view.setUint16(476 + i * 2, Math.round(linear * 65_535))
+    const light = tone(i / (SAMPLES - 1))
+    view.setUint16(476 + i * 2, Math.round(light * 65_535))
   }
   return bytes
 }

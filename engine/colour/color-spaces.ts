@@ -9,8 +9,10 @@ import {
   type PdfValue,
   stringBytes,
   toBytes,
-  toText
+  toText,
+  writeValue
 } from '../file/pdf-syntax'
+import { calibratedRgb } from './calibrated-rgb'
 import { mappedFunction, newFunction } from './functions'
 import type { Samples } from './image-samples'
 import { embeddedProfile } from './output-intents'
@@ -26,7 +28,7 @@ const DEVICE = {
 /** A space whose components are a colour themselves, unlike an index or a tint. */
 export interface Source {
   family: Family
-  /** The profile of an ICCBased space, read on demand; null for others and for damaged ones. */
+  /** The profile of an ICCBased or CalRGB space, made on demand; null for others and for damaged ones. */
   profile(): IccProfile | null
 }
 
@@ -106,7 +108,9 @@ export class SpaceConverter {
   conversionOf(space: PdfValue | undefined): Conversion | null {
     const [kind, parameters] = this.file.items(space).map(item => this.file.resolve(item))
     // Many spaces share one profile, whose grid is costly.
-    const key = kind === '/ICCBased' || kind === '/Lab' ? parameters : kind
+    let key = kind === '/ICCBased' || kind === '/Lab' ? parameters : kind
+    // Older programs spell the same CalRGB space out for each picture.
+    if (kind === '/CalRGB' && parameters) key = writeValue(parameters)
     if (!this.conversions.has(key)) this.conversions.set(key, this.newConversion(space))
     return this.conversions.get(key)!
   }
@@ -121,6 +125,7 @@ export class SpaceConverter {
     if (!family) return null
     const channels = family === 'lab' ? 3 : DEVICE[family].channels
     const profile = () => {
+      if (kind === '/CalRGB') return calibratedRgb(file, entries)
       const found = isIcc ? embeddedProfile(file, parameters) : null
       return found?.space.trim().toLowerCase() === family ? found : null
     }

@@ -349,6 +349,24 @@ test('spot colors that are described in Lab, and calibrated grey, go into a PDF/
   assert.match(issues.map(({ text }) => text).join(), /^Spot colors [^.]*: Lime\.$/)
 })
 
+test('calibrated RGB keeps its look as print colours', async () => {
+  // The primaries are those of sRGB, but the gamma is that of old Macs.
+  const space = `[/CalRGB<</WhitePoint[.9505 1 1.089]/Gamma[1.8 1.8 1.8]
+    /Matrix[.4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505]>>]`
+  const { bytes } = await printShop(
+    {
+      content: '/C cs .7 .5 .4 sc 0 0 50 50 re f .746 .573 .48 rg 50 0 50 50 re f',
+      resources: `/ColorSpace<</C ${space}>>`
+    },
+    'X-4'
+  )
+  const [left, right] = [colorAt(bytes, 25, 25), colorAt(bytes, 75, 25)]
+  assert.ok(
+    left.every((part, i) => Math.abs(part - right[i]) <= 3),
+    `${left} is not ${right}`
+  )
+})
+
 test('a report names the spot colors that end in the picture of a page', async () => {
   const tint = '<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .6 1 0]/N 1>>'
   const file = {
