@@ -34,10 +34,16 @@ export function problemOf(steps: RecipeStep[], savePdf: boolean): string {
     if (problem) return problem
   }
   if (!steps.length) return 'Add at least one step.'
-  const hasResult = steps.some(({ action }) => action === 'print' || kindOf(action)?.makesFiles)
-  return savePdf || hasResult
-    ? ''
-    : 'Nothing would be saved: tick “Save the changed PDF” or add a step that saves files.'
+  if (savePdf) return ''
+  const saving = steps.findLastIndex(
+    ({ action }) => action === 'print' || kindOf(action)?.makesFiles
+  )
+  if (saving < 0)
+    return 'Nothing would be saved: tick “Save the changed PDF” or add a step that saves files.'
+  const lost = steps[saving + 1]
+  return lost
+    ? `No file would have the step “${kindOf(lost.action)?.label}”: tick “Save the changed PDF” or move the step up.`
+    : ''
 }
 
 export function BatchDialog({ close }: DialogProps) {

@@ -66,6 +66,15 @@ test('files are listed once, and the steps must give a result', async () => {
   assert.equal(await page.$('.modal .button-main:enabled'), null)
 })
 
+test('a step behind the one that saves the files is not lost in silence', async () => {
+  await openDialog()
+  await addStep('split')
+  await addStep('rotate')
+  assert.match((await textOf('.form-wrong'))!, /^No file would have the step “Turn every page”/)
+  await page.locator('.batch-steps li:nth-child(2) [aria-label="Move up"]').click()
+  await page.waitForSelector('.modal .button-main:enabled')
+})
+
 test('a scan that is exported without recognition says what its text file lacks', async () => {
   const scan = join(root, 'scan.pdf')
   writeFileSync(scan, await scannedPdf([{ text: ['One'] }, { text: ['Two'] }]))
