@@ -2,7 +2,7 @@
 // these stand between other words of the same text, so they are compared by themselves.
 import { groupBy } from '../../../common/group-by'
 import { numeralsOf } from '../layout/numerals'
-import type { PageWord } from './word-diff'
+import { compareWords, type PageWord, type WordChange } from './word-diff'
 
 /** A header or footer has no more lines than this. */
 const MOST_LINES = 3
@@ -18,19 +18,55 @@ interface EdgeLine {
 /** The lines at one end of a page, from its edge inwards. */
 type Edge = EdgeLine[]
 
-export function markAsides(older: PageWord[], newer: PageWord[]): void {
+export function compareVersions(older: PageWord[], newer: PageWord[]): WordChange[] {
+  const together = compareWords(older, newer)
+  if (!hasMoves(together)) return together
+  const asides = asidesOf(older, newer)
+  const [body, beside] = [false, true].map(isAside => {
+    const isOne = (word: PageWord) => asides.has(word) === isAside
+    return compareWords(older.filter(isOne), newer.filter(isOne))
+  })
+  const apart = merged(body!, beside!)
+  // The two versions may disagree which words those are.
+  return wordCount(apart) <= wordCount(together) ? apart : together
+}
+
+/** Whether words went that came again elsewhere. */
+function hasMoves(changes: WordChange[]): boolean {
+  const gone = new Set(changes.flatMap(({ oldWords }) => oldWords.map(({ w }) => w)))
+  return changes.some(({ newWords }) => newWords.some(({ w }) => gone.has(w)))
+}
+
+const wordCount = (changes: WordChange[]) =>
+  changes.reduce((sum, { oldWords, newWords }) => sum + oldWords.length + newWords.length, 0)
+
+/** In the order in which they come in the newer version. */
+function merged(some: WordChange[], others: WordChange[]): WordChange[] {
+  const left = [...others]
+  const comesFirst = (a: WordChange, b: WordChange) =>
+    (a.newPage - b.newPage || a.newPlace.y - b.newPlace.y) < 0
+  const all = some.flatMap(change => {
+    const next = left.findIndex(other => !comesFirst(other, change))
+    return [...left.splice(0, next < 0 ? left.length : next), change]
+  })
+  return [...all, ...left]
+}
+
+function asidesOf(older: PageWord[], newer: PageWord[]): Set<PageWord> {
+  const asides = new Set<PageWord>()
   const edges = [older, newer].map(edgesOf)
-  const forms = new Set(edges.flatMap(formsOnPages))
+  const shared = new Set(edges.flatMap(formsOnPages))
   for (const edge of edges.flat())
-    for (const { words, forms: own } of edge) {
-      if (!own.some(form => forms.has(form))) break
-      for (const word of words) word.isAside = true
+    for (const { words, forms } of edge) {
+      if (!forms.some(form => shared.has(form))) break
+      for (const word of words) asides.add(word)
     }
   for (const words of [older, newer]) {
     const sizes = Float32Array.from(words, ({ size }) => size).sort()
     const least = SMALL * (sizes[sizes.length >> 1] ?? 0)
-    for (const word of words) if (word.size < least) word.isAside = true
+    for (const word of words) if (word.size < least) asides.add(word)
   }
+  return asides
 }
 
 function edgesOf(words: PageWord[]): Edge[] {

@@ -7,7 +7,7 @@ import { OPS } from '../../../engine/ops'
 import { openHost } from '../../../engine/testing'
 import { judge, needs } from '../../../tests/judges'
 import { makePdf } from '../../../tests/pdf'
-import { markAsides } from './asides'
+import { compareVersions } from './asides'
 import { pairsByText } from './page-pairs'
 import { drawReport } from './visual-report'
 import { compareWords, pageWords } from './word-diff'
@@ -158,9 +158,8 @@ for (const [name, lines, title, note, changes] of EDITIONS)
     const older = await contract(host, LINES, 'Lease', NOTE)
     const newer = await contract(host, lines, title, note)
     host.closeAll()
-    markAsides(older, newer)
     assert.deepEqual(
-      compareWords(older, newer).map(it => `${it.oldText}>${it.newText}`),
+      compareVersions(older, newer).map(it => `${it.oldText}>${it.newText}`),
       changes
     )
   })

@@ -12,8 +12,6 @@ export interface DocWord {
   rects: TextPiece[]
   /** A line end hyphenates it. Whether the hyphen belongs to the word isn't always known. */
   isDivided?: boolean
-  /** It isn't part of the running text. */
-  isAside?: boolean
 }
 
 export interface WordChange {
@@ -37,8 +35,6 @@ const SHINGLE = 8
 
 /** Works its rectangles out when asked: few words change, and all of a book's cost more than the diff. */
 export class PageWord implements DocWord {
-  isAside = false
-
   constructor(
     public w: string,
     readonly page: number,
@@ -96,35 +92,9 @@ export function isBodyWord({ rects: [first] }: DocWord, pageHeight: number): boo
 
 const texts = (words: DocWord[]) => words.map(({ w }) => w)
 
-/** Words beside the running text are compared by themselves, unless the two versions disagree which those are. */
 export function compareWords(older: DocWord[], newer: DocWord[]): WordChange[] {
   settleHyphens(older, newer)
   settleHyphens(newer, older)
-  const [body, asides] = [false, true].map(isAside => {
-    const isOne = (word: DocWord) => !!word.isAside === isAside
-    return changesBetween(older.filter(isOne), newer.filter(isOne))
-  })
-  if (!asides!.length) return body!
-  const [apart, together] = [merged(body!, asides!), changesBetween(older, newer)]
-  return wordCount(apart) <= wordCount(together) ? apart : together
-}
-
-const wordCount = (changes: WordChange[]) =>
-  changes.reduce((sum, { oldWords, newWords }) => sum + oldWords.length + newWords.length, 0)
-
-/** In the order in which they come in the newer version. */
-function merged(some: WordChange[], others: WordChange[]): WordChange[] {
-  const left = [...others]
-  const comesFirst = (a: WordChange, b: WordChange) =>
-    (a.newPage - b.newPage || a.newPlace.y - b.newPlace.y) < 0
-  const all = some.flatMap(change => {
-    const next = left.findIndex(other => !comesFirst(other, change))
-    return [...left.splice(0, next < 0 ? left.length : next), change]
-  })
-  return [...all, ...left]
-}
-
-function changesBetween(older: DocWord[], newer: DocWord[]): WordChange[] {
   const edits = wholeEdits(older, newer) ?? betweenAnchors(older, newer)
   return edits.map(([kind, a0, a1, b0, b1]) => {
     const [oldWords, newWords] = [older.slice(a0, a1), newer.slice(b0, b1)]

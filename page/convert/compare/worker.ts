@@ -1,10 +1,10 @@
 // The comparison worker. It collects pages one by one, and answers for all of them at the end.
 import type { PackedPageText, PagePixels, Rect } from '../../../engine/types'
 import { serveTasks } from '../../core/task-server'
-import { markAsides } from './asides'
+import { compareVersions } from './asides'
 import { doubtfulArea, type Look, lookAt, lookCloser, markDifferences } from './pixel-diff'
 import { drawReport, type ReportPage } from './visual-report'
-import { compareWords, type DocWord, isBodyWord, type PageWord, pageWords } from './word-diff'
+import { type DocWord, isBodyWord, type PageWord, pageWords } from './word-diff'
 
 /** Null for a page that this version lacks. */
 type WrittenPage = { text: PackedPageText; height: number } | null
@@ -26,9 +26,8 @@ const TASKS = {
     })
   },
   changes() {
-    markAsides(...words)
     return {
-      changes: compareWords(...words).map(change => ({
+      changes: compareVersions(...words).map(change => ({
         ...change,
         oldWords: plain(change.oldWords),
         newWords: plain(change.newWords)
