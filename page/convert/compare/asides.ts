@@ -2,7 +2,7 @@
 // these stand between other words of the same text, so they are compared by themselves.
 import { groupBy } from '../../../common/group-by'
 import { numeralsOf } from '../layout/numerals'
-import { compareWords, type PageWord, type WordChange } from './word-diff'
+import { compareWords, type DocWord, type PageWord, type WordChange } from './word-diff'
 
 /** A header or footer has no more lines than this. */
 const MOST_LINES = 3
@@ -26,7 +26,10 @@ export function compareVersions(older: PageWord[], newer: PageWord[]): WordChang
     const isOne = (word: PageWord) => asides.has(word) === isAside
     return compareWords(older.filter(isOne), newer.filter(isOne))
   })
-  const apart = merged(body!, beside!)
+  const places = new Map(
+    [older, newer].flatMap(words => words.map((word, i) => [word, i] as const))
+  )
+  const apart = merged(body!, beside!, places)
   // The two versions may disagree which words those are.
   return wordCount(apart) <= wordCount(together) ? apart : together
 }
@@ -40,11 +43,20 @@ function hasMoves(changes: WordChange[]): boolean {
 const wordCount = (changes: WordChange[]) =>
   changes.reduce((sum, { oldWords, newWords }) => sum + oldWords.length + newWords.length, 0)
 
-/** In the order in which they come in the newer version. */
-function merged(some: WordChange[], others: WordChange[]): WordChange[] {
+/** In the order of the text; `places` has that of all words. */
+function merged(
+  some: WordChange[],
+  others: WordChange[],
+  places: Map<DocWord, number>
+): WordChange[] {
+  const comesFirst = (a: WordChange, b: WordChange) => {
+    for (const side of ['newWords', 'oldWords'] as const) {
+      const [one, other] = [a[side][0], b[side][0]]
+      if (one && other) return places.get(one)! < places.get(other)!
+    }
+    return (a.newPage - b.newPage || a.newPlace.y - b.newPlace.y) < 0
+  }
   const left = [...others]
-  const comesFirst = (a: WordChange, b: WordChange) =>
-    (a.newPage - b.newPage || a.newPlace.y - b.newPlace.y) < 0
   const all = some.flatMap(change => {
     const next = left.findIndex(other => !comesFirst(other, change))
     return [...left.splice(0, next < 0 ? left.length : next), change]

@@ -114,9 +114,16 @@ test('a word that another line end divides is the same word', async () => {
 const CLAUSE = 'Each party keeps this clause until the term ends. It binds both.'
 
 /** Five lines a page, with a header, a note in small type and a page number. */
-async function contract(host: EngineHost, lines: string[], title: string, note: string) {
+async function contract(
+  host: EngineHost,
+  lines: string[],
+  title: string,
+  note: string,
+  rotate = 0
+) {
   const pages = Array.from({ length: Math.ceil(lines.length / 5) }, (_, page) => ({
-    text: [title, ...lines.slice(5 * page, 5 * page + 5)]
+    text: [title, ...lines.slice(5 * page, 5 * page + 5)],
+    rotate
   }))
   const bytes = await makePdf(pages, pdf => {
     pdf.getPage(0).drawText(note, { x: 72, y: 60, size: 8 })
@@ -152,11 +159,11 @@ const EDITIONS: [string, string[], string, string, string[]][] = [
   ]
 ]
 
-for (const [name, lines, title, note, changes] of EDITIONS)
+for (const [i, [name, lines, title, note, changes]] of EDITIONS.entries())
   test(`${name} moves no header, page number or note of later pages`, async () => {
     const host = await openHost()
-    const older = await contract(host, LINES, 'Lease', NOTE)
-    const newer = await contract(host, lines, title, note)
+    const older = await contract(host, LINES, 'Lease', NOTE, 90 * i)
+    const newer = await contract(host, lines, title, note, 90 * i)
     host.closeAll()
     assert.deepEqual(
       compareVersions(older, newer).map(it => `${it.oldText}>${it.newText}`),

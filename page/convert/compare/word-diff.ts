@@ -52,10 +52,11 @@ export class PageWord implements DocWord {
     return this.text.sizes[this.start]!
   }
 
-  /** How far down the page the middle of its first character is. */
+  /** How far down the page the middle of its first character is, as its line runs. */
   get middle(): number {
-    const { boxes } = this.text
-    return boxes[4 * this.start + 1]! + boxes[4 * this.start + 3]! / 2
+    const [x, y, w, h] = this.text.boxes.subarray(4 * this.start, 4 * this.start + 4)
+    const angle = this.text.angles?.[this.start] ?? 0
+    return Math.cos(angle) * (y! + h! / 2) - Math.sin(angle) * (x! + w! / 2)
   }
 }
 
