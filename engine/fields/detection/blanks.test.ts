@@ -410,6 +410,22 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text The rent is $', 'text Tenant']
   ],
   [
+    'spaces that are underlined one by one',
+    ({ text, line }) => {
+      text('Class:', 72, 100)
+      for (let i = 0; i < 30; i++) line(110 + 2.8 * i, 102, 2.9)
+    },
+    ['text Class']
+  ],
+  [
+    'lines under a question, with room between',
+    ({ text }) => {
+      text('What should we know of:', 72, 100)
+      for (const y of [128, 154]) text('_'.repeat(60), 72, y)
+    },
+    ['text What should we know of', 'text What should we know of 2']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

@@ -145,7 +145,9 @@ export function captionsOver(
 ): { caption: Caption; cost: number }[] {
   return captions.all.flatMap(caption => {
     const gap = box.y - bottomOf(caption)
-    if (gap < -SLACK || gap > reach || isRuleBetween(captions, caption, box, SLACK)) return []
+    // "Your remarks:" may stand a whole line higher.
+    const farthest = caption.text.endsWith(':') ? 1.5 * reach : reach
+    if (gap < -SLACK || gap > farthest || isRuleBetween(captions, caption, box, SLACK)) return []
     const misfit = misfitOf(caption, box)
     const long = caption.text.length > LONGEST ? 6 : 0
     const shared = Math.min(rightOf(caption), rightOf(box)) - Math.max(caption.x, box.x)

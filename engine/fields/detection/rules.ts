@@ -23,6 +23,9 @@ const HIGHEST_CELL = 90
 /** More are graph paper or a drawing. */
 const MOST_CELLS = 400
 
+/** Some word processors underline each space on its own. */
+const SHORTEST_PIECE = 2
+
 /** Filled shapes up to this thickness are lines; others are areas, whose edges divide no table. */
 const THICKEST_RULE = 3.5
 
@@ -55,10 +58,11 @@ function rulesOf(shapes: Shape[]): Rules {
   for (const { segments } of shapes)
     for (const [a, b] of segments) {
       const [dx, dy] = [Math.abs(a.x - b.x), Math.abs(a.y - b.y)]
-      if (dy < 0.8 && dx >= 3) across.push(rule((a.y + b.y) / 2, a.x, b.x))
+      if (dy < 0.8 && dx >= SHORTEST_PIECE) across.push(rule((a.y + b.y) / 2, a.x, b.x))
       else if (dx < 0.8 && dy >= 3) down.push(rule((a.x + b.x) / 2, a.y, b.y))
     }
-  return { across: mergeRules(across), down: mergeRules(down) }
+  const isRule = ({ from, to }: Rule) => to - from >= 3
+  return { across: mergeRules(across).filter(isRule), down: mergeRules(down) }
 }
 
 /** Joins the pieces and the two edges of each line. The result is sorted by level. */
