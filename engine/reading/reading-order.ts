@@ -42,6 +42,9 @@ const RETURN = 13
 const COLUMN_GAP = 0.8
 const LEAST_SPACE = 0.05
 
+/** PDFium turns the letters of a ligature around with their line, but no other ligature begins with an alef. */
+const TURNED_LAM_ALEF = /^[\u0622\u0623\u0625\u0627\u0671]\u0644$/
+
 const isMark = (text: string) => /^\p{M}+$/u.test(text)
 const middle = ({ from, to }: Unit) => (from + to) / 2
 const joined = (parts: { text: string }[]) => parts.map(({ text }) => text).join('')
@@ -66,7 +69,7 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
   let spare: TextChar[] = []
   let rtl = false
   const endLine = () => {
-    const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line, spare.length)
+    const units = hasRightToLeft(joined(line)) && visualUnits(host, textPage, line, spare)
     // A line with a word of each direction at its ends goes by the page, or by the line before it.
     if (line.length) rtl = !!units && readsRightToLeft(joined(units), mostlyRtl || rtl || undefined)
     const columns = units ? columnsOf(units, rtl) : null
@@ -78,11 +81,20 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
     spare = []
   }
   const indexAt = (i: number) => (rows ? rows.order[i] : i)
+  // A mark has a baseline of its own, and PDFium may put it behind the words that follow its letter.
+  const letterBefore = (i: number) => {
+    const textAt = (at: number) =>
+      String.fromCodePoint(m.FPDFText_GetUnicode(textPage, indexAt(at)) % 0x110000)
+    let at = i - 1
+    if (!isMark(textAt(at))) return at
+    while (at > 0 && /^[\p{M} ]$/u.test(textAt(at))) at--
+    return at
+  }
   const goesOn = (i: number) =>
     i > 0 &&
     i < count - 2 &&
     m.FPDFText_GetUnicode(textPage, indexAt(i)) === RETURN &&
-    isLevel(host, textPage, indexAt(i - 1), indexAt(i + 2))
+    isLevel(host, textPage, indexAt(letterBefore(i)), indexAt(i + 2))
   for (let i = 0; i < count; i++) {
     const index = indexAt(i)
     const space = rows?.spaces.get(index)
@@ -161,12 +173,12 @@ function charsOf({ text, chars }: Unit): TextChar[] {
   return chars.length === 1 ? [{ ...chars[0], text }] : chars
 }
 
-/** A line from left to right; null when its characters don't share a baseline. */
+/** A line from left to right; null when its characters don't share a baseline. Needless spaces become `spare`. */
 function visualUnits(
   host: EngineHost,
   textPage: number,
   line: TextChar[],
-  doubtful: number
+  spare: TextChar[]
 ): Unit[] | null {
   const { m, mem } = host
   const first = line.find(({ text }) => hasRightToLeft(text))!
@@ -204,8 +216,13 @@ function visualUnits(
     }
   })
   if (bottom > top) return null
+  for (const unit of byOrigin.values())
+    if (TURNED_LAM_ALEF.test(unit.text)) {
+      unit.chars.reverse()
+      unit.text = joined(unit.chars)
+    }
   const units = withMarksAttached([...byOrigin.values()]).sort((a, b) => middle(a) - middle(b))
-  return withSignsAttached(withBracketsAsDrawn(withSpaces(units, spaces, doubtful)))
+  return withSignsAttached(withBracketsAsDrawn(withSpaces(units, spaces, spare)))
 }
 
 /** Puts each mark behind the letter that it stands on. */
@@ -235,10 +252,10 @@ function inCanonicalOrder(chars: TextChar[]): TextChar[] {
 }
 
 /**
- * The spaces that PDFium made up have no place of their own: they go into the widest gaps. As many as are
- * doubtful go to the end if no gap is left.
+ * The spaces that PDFium made up have no place of their own: they go into the widest gaps. Those for which
+ * no gap is left are spare, because it also sees some within a word or a number.
  */
-function withSpaces(units: Unit[], spaces: TextChar[], doubtful: number): Unit[] {
+function withSpaces(units: Unit[], spaces: TextChar[], spare: TextChar[]): Unit[] {
   const gapAfter = (i: number) =>
     !units[i + 1] || units[i].text === ' ' || units[i + 1].text === ' '
       ? -1e9
@@ -247,10 +264,10 @@ function withSpaces(units: Unit[], spaces: TextChar[], doubtful: number): Unit[]
   const after = units.map(unit => [unit])
   const isGap = (i: number) => gapAfter(i) > units[i].height * LEAST_SPACE
   for (const [n, space] of spaces.entries()) {
-    const i = widest[n % widest.length]
-    const isSure = n < spaces.length - doubtful || isGap(i)
-    const unit = { text: space.text, chars: [space], from: 0, to: 0, height: 0 }
-    after[isSure ? i : units.length - 1].push(unit)
+    const i = widest[n]
+    if (i !== undefined && isGap(i))
+      after[i].push({ text: space.text, chars: [space], from: 0, to: 0, height: 0 })
+    else spare.push(space)
   }
   return after.flat()
 }

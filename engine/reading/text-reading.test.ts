@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { degrees, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib'
 import { makePdf } from '../../tests/pdf'
+import { fileOf, stream } from '../../tests/raw-pdf'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 import type { Rect } from '../types'
@@ -167,3 +168,36 @@ test('text on a layer that is off is told from what people see, also inside a fo
     ]
   )
 })
+
+/** A page of Arabic in which each of the letters A to G stands for a glyph, as word processors write it. */
+function arabicPage(content: string): Uint8Array {
+  const glyphs = { A: '06440627', B: '0644', C: '062E', D: '064B', E: '062F', F: '0633', G: '0627' }
+  const map = Object.entries(glyphs).map(
+    ([letter, text]) => `<${letter.charCodeAt(0).toString(16)}> <${text}>`
+  )
+  const cmap = `/CIDInit /ProcSet findresource begin begincmap 1 begincodespacerange <00> <FF> endcodespacerange ${map.length} beginbfchar ${map.join('\n')} endbfchar endcmap end`
+  return fileOf([
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</A 5 0 R/L 7 0 R>>>>>>',
+    stream(content),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>',
+    stream(cmap),
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>'
+  ])
+}
+
+const ARABIC: [string, string, string][] = [
+  ['a ligature of lam and alef', '/A 12 Tf 72 700 Td (BAC) Tj', 'خلال'],
+  [
+    'a raised mark before the rest of its line',
+    '/L 12 Tf 1 0 0 1 140 700 Tm (North) Tj /A 12 Tf 1 0 0 1 73 703 Tm (D) Tj 1 0 0 1 72 700 Tm (GEF) Tj 1 0 0 1 104 700 Tm (BC) Tj',
+    'North خل سداً'
+  ]
+]
+
+for (const [what, content, text] of ARABIC)
+  test(`${what} keeps its place in right-to-left text`, () => {
+    host.open('doc', arabicPage(`BT ${content} ET`))
+    assert.equal(OPS.pageText(host, 'doc', 0).chars.join('').trim(), text)
+  })
