@@ -37,12 +37,13 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
     const size = Math.max(look.size, last?.look.size ?? 0)
     const step = last ? Math.abs(base - last.base) : 0
     const isOnLine = last?.angle === glyph.angle && step < 0.6 * size
-    // Right-to-left text grows at the left end, and numbers within it at neither.
-    if (!isOnLine || Math.max(x - right, left - x - w) > PHRASE_GAP * size) {
+    // Right-to-left text grows at the left end, where a number in it begins with its far side.
+    const end = x + w < left ? endOfRun(glyphs, i) : x + w
+    if (!isOnLine || Math.max(x - right, left - end) > PHRASE_GAP * size) {
       finish()
       left = right = x
     }
-    const gap = last ? Math.max(x - rightOf(last), last.x - x - w) : 0
+    const gap = last ? Math.max(x - rightOf(last), last.x - end) : 0
     // Some writers put a space under a ligature, where it takes no room.
     const isAfterLigature = !!last && (last.text.length > 1 || last.x === glyphs[i - 2]?.x)
     const isSure = glyph.space === 'real' && !isAfterLigature
@@ -61,6 +62,13 @@ export function phrasesOf(glyphs: Glyph[], links: WebLink[], rules: Rect[]): Phr
   }
   finish()
   return phrases
+}
+
+/** The right end of the glyphs that follow each other to the right. */
+function endOfRun(glyphs: Glyph[], from: number): number {
+  let i = from
+  while (glyphs[i + 1]?.x > glyphs[i].x && glyphs[i + 1].base === glyphs[from].base) i++
+  return rightOf(glyphs[i])
 }
 
 function linkAt(links: WebLink[], x: number, y: number): string | undefined {

@@ -74,17 +74,20 @@ function cellOf(phrases: Phrase[]): TextCell {
   const { x, w } = unionRects(phrases)
   if (phrases.length === 1)
     return { text: textOfWords(phrases[0].words), x, w, words: phrases[0].words }
-  const words = phrases.flatMap(({ words }, i) => {
-    // Some writers draw a line in several goes, and so in the middle of a word.
-    const last = phrases[i - 1]
-    const touches =
-      last &&
-      Math.abs(words[0].x - rightOf(last)) < 0.1 * phrases[i].size &&
-      ![last, phrases[i]].some(isAnswer)
-    return touches ? [{ ...words[0], spaced: false }, ...words.slice(1)] : words
-  })
-  if (words.some(({ text }) => hasRightToLeft(text))) words.sort((a, b) => a.order - b.order)
+  const isRtl = phrases.some(({ words }) => words.some(({ text }) => hasRightToLeft(text)))
+  const asRead = isRtl ? phrases.toSorted((a, b) => a.words[0].order - b.words[0].order) : phrases
+  const words = asRead.flatMap(({ words }, i) =>
+    i && touches(asRead[i - 1], asRead[i])
+      ? [{ ...words[0], spaced: false }, ...words.slice(1)]
+      : words
+  )
   return { text: textOfWords(words), x, w, words }
+}
+
+/** Some writers draw a line in several goes, and so in the middle of a word. */
+function touches(a: Phrase, b: Phrase): boolean {
+  const [left, right] = a.x < b.x ? [a, b] : [b, a]
+  return Math.abs(right.x - rightOf(left)) < 0.1 * b.size && !isAnswer(a) && !isAnswer(b)
 }
 
 /**

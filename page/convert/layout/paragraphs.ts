@@ -223,10 +223,13 @@ function alignOf(
     return 'center'
   const isFlushRight = (line: TextLine) => Math.abs(rightOf(line) - right) < 0.3 * size
   const full = lines.slice(0, -1)
-  if (rtl)
+  if (rtl) {
+    const isFlushLeft = ({ x }: TextLine) => Math.abs(x - left) < 0.3 * size
+    if (lines.every(line => isFlushLeft(line) && !isFlushRight(line))) return 'left'
     return full.length > 1 && full.every(({ x }) => Math.abs(x - full[1].x) < 1)
       ? 'justify'
       : 'right'
+  }
   if (!isItem && lines.every(line => isFlushRight(line) && line.x > (left + right) / 2))
     return 'right'
   return full.length && !setting.typed && full.every(isFlushRight) ? 'justify' : 'left'

@@ -109,9 +109,10 @@ export function textLayout(
     start = Math.max(0, before - after) + spare
     end = Math.max(0, after - before) + spare
     first = 0
-  } else if (rtl)
-    [start, first] = marker ? [after + size, -size] : [align === 'left' ? 0 : after, 0]
-  else if (align === 'right') [start, end, first] = [0, after, 0]
+  } else if (rtl) {
+    ;[start, first] = marker ? [after + size, -size] : [align === 'left' ? 0 : after, 0]
+    if (align === 'right') end = Math.min(0, before - 0.03 * bb.w)
+  } else if (align === 'right') [start, end, first] = [0, after, 0]
   else if (align === 'justify') end = after
   else if (lineCount > 1 && after > 8 * size) end = after - 2 * size
   // Sizes are rounded and fonts differ, so a line that fills its room gets a little more.

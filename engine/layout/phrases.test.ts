@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Glyph } from './glyphs'
+import { phrasesOf } from './phrases'
+
+const look = { font: 'Naskh', generic: 'serif' as const, size: 10, b: false, i: false, color: '' }
+
+test('a long number in right-to-left text is no gap between columns', () => {
+  // In logical order: a word at the right, the number to its left, and another word left of that.
+  const glyphs = [...'رقم'].map((text, i) => ({ text, x: 195 - 5 * i }))
+  glyphs.push(...[...'1234567'].map((text, i) => ({ text, x: 147 + 5 * i })))
+  glyphs.push(...[...'عبر'].map((text, i) => ({ text, x: 139 - 5 * i })))
+  const spaced = new Set([glyphs[3], glyphs[10]])
+  const phrases = phrasesOf(
+    glyphs.map((glyph): Glyph => {
+      const space = spaced.has(glyph) ? 'guessed' : null
+      return { ...glyph, w: 5, base: 100, angle: 0, look, space }
+    }),
+    [],
+    []
+  )
+  const texts = phrases.map(({ words }) => words.map(({ text }) => text).join(' '))
+  assert.deepEqual(texts, ['رقم 1234567 عبر'])
+})
