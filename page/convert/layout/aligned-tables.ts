@@ -2,8 +2,9 @@
 import { bottomOf, holdsCentre, padRect, rightOf, unionRects } from '../../../common/rects'
 import type { PageSource, Phrase, Word } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
+import { hasMarker } from './lines'
 import type { Align, TableBlock, TableCell, TextLine } from './model'
-import { isListing, LEADER, markerOf } from './paragraphs'
+import { isListing, LEADER } from './paragraphs'
 import { MOST_COLUMNS } from './ruled-tables'
 import { tableCell } from './table-cells'
 
@@ -26,8 +27,8 @@ function widen(column: Stretch, by: Stretch): void {
 }
 
 /**
- * Cells that overlap from above are one column, however they are aligned. The narrow ones come first,
- * so that a heading over several columns doesn't melt them into one.
+ * Cells that overlap from above are one column, however they are aligned. The rows with most cells come
+ * first, and their narrow ones, so that a heading over several columns doesn't melt them into one.
  */
 export function findColumns(lines: TextLine[]): Column[] {
   const cells = lines.flatMap(line => line.cells.map(({ x, w }) => ({ x, w, line })))
@@ -38,7 +39,8 @@ export function findColumns(lines: TextLine[]): Column[] {
     for (const line of other.lines) into.lines.add(line)
     columns = columns.filter(column => column !== other)
   }
-  for (const { x, w, line } of cells.sort((a, b) => a.w - b.w)) {
+  cells.sort((a, b) => b.line.cells.length - a.line.cells.length || a.w - b.w)
+  for (const { x, w, line } of cells) {
     const own = { x, w, lines: new Set([line]) }
     const met = columns.filter(column => overlap(column, own) > 0)
     if (!met.length) columns.push(own)
@@ -66,7 +68,7 @@ const isRow = (line: TextLine) =>
   !isListing(line) &&
   // Dots lead to one page number in a table of contents, and to several figures in accounts.
   !(LEADER.test(line.text) && !/\d {4}\S*\d$/.test(line.text)) &&
-  !(line.cells.length === 2 && markerOf(`${line.cells[0].text} `)?.[1] === line.cells[0].text)
+  !hasMarker(line)
 
 /** Lines from top to bottom, of which those that form tables are replaced by them. */
 export function withAlignedTables(

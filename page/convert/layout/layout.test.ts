@@ -227,6 +227,51 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
     ],
     ['img 102 r', 'p caption'],
     page => page.drawCircle({ x: 200, y: 592, size: 50, opacity: 0.5 })
+  ],
+  [
+    'clauses hang on their numbers, and are no table',
+    [
+      ['1.1', 72, 100],
+      ...stacked([FULL, 'and ends here.'], 99, 100),
+      ['a)', 99, 140],
+      ['The first point;', 120, 140],
+      ['b)', 99, 154],
+      ['the second one.', 120, 154]
+    ],
+    [`p 1.1\t${FULL} and ends here.`, 'p a)\tThe first point;', 'p b)\tthe second one.']
+  ],
+  [
+    'footnotes stay apart',
+    [
+      ...stacked(['1', '2', '3'], 72, 600),
+      ...stacked(['See the first book.', 'See another one.', 'See both.'], 89, 600)
+    ],
+    ['p 1\tSee the first book.', 'p 2\tSee another one.', 'p 3\tSee both.']
+  ],
+  [
+    'lines that stand at the right margin stay apart',
+    [
+      [FULL, 72, 100],
+      ['Invoice no. 2024-0815', 540, 140, RIGHT],
+      ['Date: 3 May', 540, 152, RIGHT],
+      ['Customer: 99812', 540, 164, RIGHT]
+    ],
+    [`p ${FULL}`, 'p Invoice no. 2024-0815', 'p Date: 3 May', 'p Customer: 99812']
+  ],
+  [
+    'a heading over two columns leaves both',
+    [
+      ['Pos', 72, 100],
+      ['Description', 101, 100],
+      ['Qty', 400, 100, RIGHT],
+      ['1', 72, 114],
+      ['A longer name than the heading', 101, 114],
+      ['4', 400, 114, RIGHT],
+      ['2', 72, 128],
+      ['Another long name of a thing', 101, 128],
+      ['12', 400, 128, RIGHT]
+    ],
+    ['Pos|Description|Qty / 1|A longer name than the heading|4 / 2|Another long name of a thing|12']
   ]
 ]
 

@@ -47,11 +47,13 @@ export function lineOf(phrases: Phrase[]): TextLine {
   const { size, base } = phrases.reduce((a, b) => (b.w > a.w ? b : a))
   const groups: Phrase[][] = []
   let right = Number.NEGATIVE_INFINITY
-  for (const phrase of phrases.toSorted((a, b) => a.x - b.x)) {
+  const fromLeft = phrases.toSorted((a, b) => a.x - b.x)
+  for (const [i, phrase] of fromLeft.entries()) {
     const last = groups.at(-1)?.at(-1)
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
-    if (isNextAnswer || phrase.x - right > CELL_GAP * size) groups.push([])
+    const isApart = phrase.x - right > CELL_GAP * size || (i === 1 && isSetApart(last!, phrase))
+    if (isNextAnswer || isApart) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }
@@ -110,11 +112,29 @@ export function withStretchedLines(lines: TextLine[]): TextLine[] {
   return found
 }
 
-/** Alone at the start of a line: a bullet or a number, behind which the text has a place of its own. */
-const isMarker = (text: string) => /^([^\p{L}\d]|\d{1,3}[.)])$/u.test(text)
+/** Alone at the start of a line: a bullet, or the number or letter of a clause, such as "2.1", "(iv)" or "b)". */
+const isMarker = (text: string) =>
+  /^([^\p{L}\d]|\d{1,3}(\.\d{1,2})+\.?|\(?(\d{1,3}|\p{L}|[ivxlc]{1,5})[.)])$/u.test(text)
 
-const isInOnePiece = ({ cells }: TextLine) =>
-  cells.length === 1 || (cells.length === 2 && isMarker(cells[0].text))
+/** Whether a line is one text that hangs on its marker, or on a number close before it. */
+export function hasMarker({ cells, size }: TextLine): boolean {
+  if (cells.length !== 2 || !/\p{L}{2}/u.test(cells[1].text)) return false
+  const [{ text }, next] = cells
+  return isMarker(text) || (isNumber(text) && next.x - rightOf(cells[0]) < CELL_GAP * size)
+}
+
+const isNumber = (text: string) => /^\d{1,3}$/.test(text)
+
+/** Whether a marker, or a footnote's number, has more room behind it than the words of its text have between them. */
+function isSetApart({ words, x, w }: Phrase, next: Phrase): boolean {
+  const [{ text }] = words
+  const isCounted = /[\p{L}\d]/u.test(text) && (isMarker(text) || isNumber(text))
+  if (words.length > 1 || !isCounted) return false
+  const gaps = next.words.slice(1).map((word, i) => word.x - rightOf(next.words[i]))
+  return next.x - x - w > 2 * Math.max(0, ...gaps)
+}
+
+const isInOnePiece = (line: TextLine) => line.cells.length === 1 || hasMarker(line)
 
 function hasEvenGaps({ cells, size }: TextLine): boolean {
   const all = cells.flatMap(cell => cell.words)

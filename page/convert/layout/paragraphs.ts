@@ -115,7 +115,9 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
   // A line was ended on purpose when the next word would have fitted on it.
   const before = last.x - setting.left
   const after = right - rightOf(last)
-  const room = isCentred ? before + after : rtl ? before : after
+  const isFlushRight =
+    Math.abs(rightOf(line) - rightOf(last)) < 1 && Math.abs(shift) > 1 && before > last.w
+  const room = isCentred ? before + after : rtl || isFlushRight ? before : after
   if (room < firstWordWidth(line) + (isCentred ? 4 : 1) * size) return true
   // But ragged text often leaves more room than that.
   const isLong = last.w > 0.4 * (right - setting.left) || /\p{L}-$/u.test(last.text)
