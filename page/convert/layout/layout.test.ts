@@ -236,9 +236,17 @@ const PAGES: [name: string, placed: Placed[], blocks: string[], decorate?: Decor
       ['a)', 99, 140],
       ['The first point;', 120, 140],
       ['b)', 99, 154],
-      ['the second one.', 120, 154]
+      ['the second one.', 120, 154],
+      ['(2)', 99, 180],
+      [FULL.slice(10), 124, 180],
+      ['and on at the margin.', 72, 192]
     ],
-    [`p 1.1\t${FULL} and ends here.`, 'p a)\tThe first point;', 'p b)\tthe second one.']
+    [
+      `p 1.1\t${FULL} and ends here.`,
+      'p a)\tThe first point;',
+      'p b)\tthe second one.',
+      `p (2)\t${FULL.slice(10)} and on at the margin.`
+    ]
   ],
   [
     'footnotes stay apart',

@@ -47,16 +47,17 @@ export function lineOf(phrases: Phrase[]): TextLine {
   const { size, base } = phrases.reduce((a, b) => (b.w > a.w ? b : a))
   const groups: Phrase[][] = []
   let right = Number.NEGATIVE_INFINITY
-  const fromLeft = phrases.toSorted((a, b) => a.x - b.x)
-  for (const [i, phrase] of fromLeft.entries()) {
+  for (const phrase of phrases.toSorted((a, b) => a.x - b.x)) {
     const last = groups.at(-1)?.at(-1)
     // The answers in neighbouring fields are two things, however close they are.
     const isNextAnswer = last && isAnswer(last) && isAnswer(phrase)
-    const isApart = phrase.x - right > CELL_GAP * size || (i === 1 && isSetApart(last!, phrase))
-    if (isNextAnswer || isApart) groups.push([])
+    if (isNextAnswer || phrase.x - right > CELL_GAP * size) groups.push([])
     groups.at(-1)!.push(phrase)
     right = Math.max(right, rightOf(phrase))
   }
+  const [[first, ...rest]] = groups
+  if (groups.length === 1 && rest.length && isSetApart(first, rest[0]))
+    groups.splice(0, 1, [first], rest)
   const cells = groups.map(cellOf)
   const { x, y, w, h } = unionRects(phrases)
   return {

@@ -3,7 +3,7 @@ import { holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
-import { isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
+import { hasMarker, isMidSentence, readsFromRight, runsOf, textOfRuns } from './lines'
 import type { Align, StyledRun, TabStop, TextBlock, TextLine } from './model'
 
 /** With the bullets of the Symbol and Wingdings fonts. */
@@ -108,7 +108,7 @@ function continues(open: TextLine[], line: TextLine, setting: Setting, right: nu
   const start = (one: { x: number; w: number }) => (rtl ? -rightOf(one) : one.x)
   const shift = start(line) - start(last)
   const isCentred = Math.abs(line.x + line.w / 2 - last.x - last.w / 2) < 1 && Math.abs(shift) > 1
-  if (last.cells.length > 1) {
+  if (last.cells.length > 1 && !hasMarker(last)) {
     if (!last.cells.some(cell => Math.abs(start(cell) - start(line)) < size)) return false
     if (isFixedPitch(last)) return false
   } else if (!isCentred && Math.abs(shift) > (open.length > 1 ? 0.6 : 8) * size) return false
