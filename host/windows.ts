@@ -52,8 +52,8 @@ interface WindowBounds extends Partial<Place> {
 
 const storedBounds = () => (readSettings().windowBounds ?? {}) as WindowBounds
 
-/** Nobody knows the screen before the browser runs. */
-const ANY_SCREEN = { x: 0, y: 0, width: Infinity, height: Infinity }
+/** Nobody knows the screen before the browser runs. With a far larger window, it would fail. */
+const ANY_SCREEN = { x: 0, y: 0, width: 7680, height: 4320 }
 
 /** The window that `createWindow` makes first. It opens in its place, together with the browser. */
 export function firstWindow(): RuntimeOptions['first'] {
