@@ -44,7 +44,7 @@ export async function pageSource(
     if (turns) glyphs = readGlyphs(host, textPage, geo, unseen)
     const graphics = readGraphics(host, objectsOf(host, ctx), geo)
     const { rules, fills } = graphics
-    const written = turns ? [] : webLinks(host, id, page)
+    const written = turns || !mayHaveAddress(glyphs) ? [] : webLinks(host, id, page)
     const links = [...linkAnnots(host, ctx.docPtr, ctx.pagePtr, geo), ...written]
     const placed = turnedAnswers(given, shown, geo)
     const all = withoutRepeats(
@@ -118,6 +118,10 @@ export function textWithAnswers(host: EngineHost, id: string, page: number): str
 
 const textOf = ({ words }: Phrase) =>
   words.map(({ text, spaced }, i) => (i && spaced ? ` ${text}` : text)).join('')
+
+/** PDFium takes long to look for written addresses, which most pages don't have. */
+const mayHaveAddress = (glyphs: Glyph[]) =>
+  /:\/\/|www\.|@/i.test(glyphs.map(({ text }) => text).join(''))
 
 /** The clockwise quarter turns after which most of the text is level. */
 function turnsToUpright(glyphs: Glyph[]): number {
