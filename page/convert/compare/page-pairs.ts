@@ -14,10 +14,12 @@ export function pairsByIndex(older: number, newer: number): PagePair[] {
   ])
 }
 
+const withoutNumbers = (text: string) => text.replace(/[\d\s]+/g, '')
+
 /** Pages that have come or gone move all later ones, which are known by their texts. */
 export function pairsByText(older: string[], newer: string[]): PagePair[] {
   // Page numbers change with the pages' places.
-  const [was, is] = [older, newer].map(texts => texts.map(text => text.replace(/[\d\s]+/g, '')))
+  const [was, is] = [older, newer].map(texts => texts.map(withoutNumbers))
   const edits = diff(was!, is!)
   if (!edits) return pairsByIndex(older.length, newer.length)
   const pairs: PagePair[] = []
@@ -34,13 +36,26 @@ export function pairsByText(older: string[], newer: string[]): PagePair[] {
 
 export async function matchingPages(older: Doc, newer: Doc, { signal }: Job): Promise<PagePair[]> {
   if (older.count === newer.count) return pairsByIndex(older.count, newer.count)
-  const textsOf = async ({ engine, id, count }: Doc) => {
-    const texts: string[] = []
-    for (let page = 0; page < count; page++) {
+  const marksOf = async (doc: Doc) => {
+    const marks: string[] = []
+    for (let page = 0; page < doc.count; page++) {
       signal.throwIfAborted()
-      texts.push(...(await engine.call('extractText', id, [page])))
+      const [text = ''] = await doc.engine.call('extractText', doc.id, [page])
+      marks.push(withoutNumbers(text).length < LEAST_LETTERS ? await sketchOf(doc, page) : text)
     }
-    return texts
+    return marks
   }
-  return pairsByText(...(await Promise.all([textsOf(older), textsOf(newer)])))
+  return pairsByText(...(await Promise.all([marksOf(older), marksOf(newer)])))
+}
+
+/** Scans and drawings may have a stamped number, or a few words that all of them share. */
+const LEAST_LETTERS = 40
+const SKETCH_WIDTH_PX = 40
+
+/** What a page looks like from afar, in letters. */
+async function sketchOf({ engine, id, pages }: Doc, page: number): Promise<string> {
+  const scale = SKETCH_WIDTH_PX / pages[page]!.w
+  const { data } = await engine.call('render', id, page, { scale, annots: false })
+  const greens = data.filter((_, i) => i % 4 === 1)
+  return Array.from(greens, green => 'abcd'[green >> 6]).join('')
 }

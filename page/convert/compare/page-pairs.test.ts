@@ -1,0 +1,38 @@
+// Which pages belong together when some have come or gone, with the real engine in process.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { startPage } from '../../../tests/page'
+import { makePdf } from '../../../tests/pdf'
+import { Doc } from '../../core/document/doc'
+import { matchingPages } from './page-pairs'
+
+startPage()
+
+const job = { step() {}, signal: new AbortController().signal }
+
+/** A drawing on each page, further right with each number, under the same stamp. */
+async function drawings(...places: number[]): Promise<Doc> {
+  const bytes = await makePdf(
+    places.map((_, i) => ({ text: [`ABC00${i}`] })),
+    pdf => {
+      for (const [i, place] of places.entries())
+        pdf.getPage(i).drawRectangle({ x: 60 * place, y: 300, width: 50, height: 200 })
+    }
+  )
+  const doc = new Doc()
+  await doc.open(bytes)
+  return doc
+}
+
+test('drawings without words are known by their looks', async () => {
+  const [older, newer] = [await drawings(1, 2, 3), await drawings(1, 7, 2, 3)]
+  const pairs = await matchingPages(older, newer, job)
+  older.dispose()
+  newer.dispose()
+  assert.deepEqual(pairs, [
+    [0, 0],
+    [null, 1],
+    [1, 2],
+    [2, 3]
+  ])
+})
