@@ -426,6 +426,20 @@ const PAGES: [what: string, draw: (pen: Pen) => void, found: string[]][] = [
     ['text What should we know of', 'text What should we know of 2']
   ],
   [
+    'captions under the parts of a labelled line',
+    ({ text, line }) => {
+      text('Full name:', 72, 100)
+      for (const [i, part] of ['Last', 'First', 'Middle'].entries()) {
+        line(140 + 130 * i, 102, 120)
+        text(part, 142 + 130 * i, 114)
+      }
+      text('Address: ____________________ ______________', 72, 140)
+      text('Street', 150, 152)
+      text('Town', 270, 152)
+    },
+    ['text Last', 'text First', 'text Middle', 'text Street', 'text Town']
+  ],
+  [
     'running text with an underlined word',
     ({ text, line }) => {
       text('Please read the following conditions with care.', 72, 100)

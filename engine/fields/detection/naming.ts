@@ -149,6 +149,19 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     caption.spot = spot
     chosen.set(spot, caption)
   }
+  // "Name: ____ ____" has "First" and "Last" under it.
+  const isUnder = (caption: Caption, { rect }: Spot) => caption.y > bottomOf(rect) - SLACK
+  const subtitles = [...chosen].filter(([spot, caption]) => isUnder(caption, spot))
+  for (const { spot, caption } of pairs) {
+    const isSubtitle = ([other, its]: [Spot, Caption]) =>
+      Math.abs(bottomOf(other.rect) - bottomOf(spot.rect)) <= SLACK &&
+      Math.abs(its.base - caption.base) < 1
+    const own = chosen.get(spot)
+    if (caption.spot || !isUnder(caption, spot) || (own && isUnder(own, spot))) continue
+    if (!subtitles.some(isSubtitle)) continue
+    caption.spot = spot
+    chosen.set(spot, caption)
+  }
   for (const [spot, caption] of chosen) {
     const text = wholeCaption(captions, caption)
     names.set(spot, spot.frame ? cleanLabel(text) : cleanLeadIn(text))
