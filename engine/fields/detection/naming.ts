@@ -110,12 +110,18 @@ function nameCells(places: Spot[], captions: Captions, cells: Cell[], names: Nam
   }
 }
 
+interface Pair {
+  spot: Spot
+  caption: Caption
+  cost: number
+}
+
 /** Each place takes the words that fit it best, and no words name two places. */
 function namePlaces(places: Spot[], captions: Captions, names: Names): void {
-  const pairs: { spot: Spot; caption: Caption; cost: number }[] = []
+  const pairs: Pair[] = []
   for (const spot of places) {
     const box = spot.frame ?? spot.rect
-    const own: typeof pairs = []
+    const own: Pair[] = []
     for (const side of ['left', 'right'] as const) {
       const fits = ({ rtl }: Caption) => rtl === (side === 'right')
       const search = { fits, reach: spot.frame && BEFORE_TABLE.reach }
@@ -149,22 +155,26 @@ function namePlaces(places: Spot[], captions: Captions, names: Names): void {
     caption.spot = spot
     chosen.set(spot, caption)
   }
-  // "Name: ____ ____" has "First" and "Last" under it.
-  const isUnder = (caption: Caption, { rect }: Spot) => caption.y > bottomOf(rect) - SLACK
-  const subtitles = [...chosen].filter(([spot, caption]) => isUnder(caption, spot))
-  for (const { spot, caption } of pairs) {
-    const isSubtitle = ([other, its]: [Spot, Caption]) =>
-      Math.abs(bottomOf(other.rect) - bottomOf(spot.rect)) <= SLACK &&
-      Math.abs(its.base - caption.base) < 1
-    const own = chosen.get(spot)
-    if (caption.spot || !isUnder(caption, spot) || (own && isUnder(own, spot))) continue
-    if (!subtitles.some(isSubtitle)) continue
-    caption.spot = spot
-    chosen.set(spot, caption)
-  }
+  takeSubtitles(pairs, chosen)
   for (const [spot, caption] of chosen) {
     const text = wholeCaption(captions, caption)
     names.set(spot, spot.frame ? cleanLabel(text) : cleanLeadIn(text))
+  }
+}
+
+/** "Name: ____ ____" with "First" and "Last" under it: where one place has such words, its neighbours take theirs. */
+function takeSubtitles(pairs: Pair[], chosen: Map<Spot, Caption>): void {
+  const isUnder = (caption: Caption, { rect }: Spot) => caption.y > bottomOf(rect) - SLACK
+  const subtitles = [...chosen].filter(([spot, caption]) => isUnder(caption, spot))
+  for (const { spot, caption } of pairs) {
+    const own = chosen.get(spot)
+    if (caption.spot || !isUnder(caption, spot) || (own && isUnder(own, spot))) continue
+    const isNeighbour = ([other, subtitle]: [Spot, Caption]) =>
+      Math.abs(bottomOf(other.rect) - bottomOf(spot.rect)) <= SLACK &&
+      Math.abs(subtitle.base - caption.base) < 1
+    if (!subtitles.some(isNeighbour)) continue
+    caption.spot = spot
+    chosen.set(spot, caption)
   }
 }
 
