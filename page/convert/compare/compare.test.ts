@@ -95,6 +95,16 @@ test('a long chapter that moved is one removal and one addition', () => {
   assert.deepEqual(changes, [`${chapter}>`, `>${chapter}`])
 })
 
+test('an accent and a hyphen that are written in another way are the same', () => {
+  const words = (line: string) => {
+    const chars = [...line]
+    const rows = (each: number) => new Float32Array(each * chars.length)
+    const flags = new Uint8Array(chars.length)
+    return pageWords({ n: chars.length, chars, boxes: rows(4), sizes: rows(1), flags }, 0)
+  }
+  assert.deepEqual(compareWords(words('café co-op'), words('cafe\u0301 co\u2010op')), [])
+})
+
 test('a word that another line end divides is the same word', async () => {
   const host = await openHost()
   const read = async (...text: string[]) => {

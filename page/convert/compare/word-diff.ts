@@ -60,6 +60,10 @@ export class PageWord implements DocWord {
   }
 }
 
+/** Programs write an accent and a hyphen in several ways that look the same. */
+const asWritten = (text: string) =>
+  /^[ -~]*$/.test(text) ? text : text.normalize('NFC').replace(/[\u2010\u2011]/g, '-')
+
 export function pageWords(text: PageText, page: number): PageWord[] {
   const words: PageWord[] = []
   const isBlank = (at: number) => !text.chars[at]?.trim()
@@ -69,7 +73,7 @@ export function pageWords(text: PageText, page: number): PageWord[] {
   for (let end = 0; end <= text.n; end++) {
     if (!isBlank(end)) continue
     if (end > lineStart) {
-      const part = text.chars.slice(lineStart, end).join('')
+      const part = asWritten(text.chars.slice(lineStart, end).join(''))
       const w = head + (head && isCompound(head, part) ? '-' : '') + part
       let next = end + 1
       while (next < text.n && isBlank(next)) next++
