@@ -44,13 +44,25 @@ const ROUTES: [names: RegExp, convert: (source: Source) => Promise<Uint8Array>][
   ],
   [/\.(md|markdown)$/i, source => markupToPdf(markdownToHtml(decodeText(source.bytes)), source)],
   [/\.html?$/i, source => markupToPdf(decodeHtml(source.bytes), source)],
-  [/\.docx$/i, ({ path, bytes, job, note }) => docxToPdf(path, bytes, job, note)],
-  [/\.(doc|rtf|od[tsp]|xlsx?|pptx?)$/i, ({ path, bytes, job }) => officeToPdf(path, bytes, job)]
+  [/\.(docx?|rtf|od[tsp]|xlsx?|pptx?)$/i, officeFileToPdf]
 ]
 
-async function markupToPdf(html: string, { name, title, job, note }: Source): Promise<Uint8Array> {
-  const pdf = await htmlToPdf(html, title, job)
-  if (lacksPictures(html)) note?.(`The pictures that are not stored inside ${name} were left out.`)
+async function officeFileToPdf(source: Source): Promise<Uint8Array> {
+  const { path, bytes, job, note } = source
+  const pdf = await (/\.docx$/i.test(path)
+    ? docxToPdf(path, bytes, job, note)
+    : officeToPdf(path, bytes, job))
+  const { linksPictures } = await import('./linked-pictures')
+  if (linksPictures(bytes)) tellMissingPictures(source)
+  return pdf
+}
+
+const tellMissingPictures = ({ name, note }: Source) =>
+  note?.(`The pictures that are not stored inside ${name} were left out.`)
+
+async function markupToPdf(html: string, source: Source): Promise<Uint8Array> {
+  const pdf = await htmlToPdf(html, source.title, source.job)
+  if (lacksPictures(html)) tellMissingPictures(source)
   return pdf
 }
 

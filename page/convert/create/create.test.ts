@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
+import { strToU8, zipSync } from 'fflate'
 import { startPage } from '../../../tests/page'
 import { makeJpeg } from '../../../tests/picture-files'
 import { scannedPdf } from '../../../tests/scanned'
@@ -8,6 +9,7 @@ import '../../core/files/files'
 import { fileHooks } from '../../core/files/hooks'
 import { filesToPdfs } from './convert-file'
 import { fileToPdf } from './create'
+import { linksPictures } from './linked-pictures'
 import { parseEml } from './mail'
 import { markdownToHtml } from './markdown'
 import { SCAN_PRESETS } from './scan-settings'
@@ -132,6 +134,27 @@ test('a damaged office file is refused, not printed as if it were text', async (
     assert.equal(await fileToPdf(`/${name}`, bytesOf(content)), null)
   assert.match(notices(), /^(Vellumora could not read [a-c]\.\w+\. It is (damaged|empty)\.\n?){3}$/)
 })
+
+const BLIP = '<a:blip r:link="a"/>'
+const IMAGE = '<Relationship Id="a" Type="http://a.example/image" Target="http://a.example/b.png"/>'
+const PACKAGES: [what: string, links: boolean, parts: Record<string, string>][] = [
+  ['a linked picture', true, { 'word/document.xml': BLIP, 'word/_rels/document.xml.rels': IMAGE }],
+  [
+    'a picture that is stored as well',
+    false,
+    {
+      'ppt/slides/slide1.xml': '<a:blip r:embed="b" r:link="a"/>',
+      'ppt/slides/_rels/slide1.xml.rels': IMAGE
+    }
+  ],
+  ['a linked picture', true, { 'content.xml': '<draw:image xlink:href="https://a.example/b"/>' }],
+  ['a stored picture', false, { 'content.xml': '<draw:image xlink:href="Pictures/b.png"/>' }]
+]
+for (const [what, links, parts] of PACKAGES)
+  test(`${Object.keys(parts)[0]} with ${what}`, () => {
+    const file = Object.entries(parts).map(([name, text]) => [name, strToU8(text)])
+    assert.equal(linksPictures(zipSync(Object.fromEntries(file))), links)
+  })
 
 test('the user hears of the pictures that a file goes without', async () => {
   await fileToPdf('a.html', bytesOf('<img src="data:image/png;base64,AAAA">'))
