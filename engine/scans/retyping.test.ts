@@ -14,10 +14,13 @@ setGlyphlessFont(readFileSync('fonts/GlyphLess.ttf'))
 
 const [WIDTH, HEIGHT] = [400, 200]
 const SCALE = 300 / 72
+/** The recognition overlooks their points. */
+const FIGURES = '3.1 4.1 88.8 333333.33 10.5 0.80 1111.11 44444.4 22222222.2 7.0'.split(' ')
 const LINES: [text: string, font: StandardFonts, size: number][] = [
   ['Please return the enclosed form before Friday', StandardFonts.TimesRoman, 12],
   ['A late payment costs interest', StandardFonts.TimesRomanBold, 12],
   ['and the office is closed on Sundays', StandardFonts.TimesRomanItalic, 12],
+  [`${FIGURES.join(' ')} paid`, StandardFonts.TimesRoman, 12],
   ['LOGO', StandardFonts.HelveticaBold, 40]
 ]
 
@@ -27,7 +30,7 @@ async function printed(): Promise<Uint8Array> {
   for (const [i, [text, font, size]] of LINES.entries())
     page.drawText(text, {
       x: 30,
-      y: i < 3 ? 160 - 24 * i : 40,
+      y: i < 4 ? 160 - 24 * i : 40,
       size,
       font: await doc.embedFont(font)
     })
@@ -43,7 +46,11 @@ const lines = LINES.map(([text]) => {
   const base = Math.max(...own.map(({ y, h }) => y + h))
   const [start, end] = [own[0].x, own.at(-1)!.x + own.at(-1)!.w]
   return {
-    words: own.map(word => ({ ...word, conf: word.text === 'late' ? 60 : 95 })),
+    words: own.map(word => ({
+      ...word,
+      text: word.text.replace('.', ''),
+      conf: word.text === 'late' ? 60 : 95
+    })),
     baseline: [
       { x: start, y: base },
       { x: end, y: base }
@@ -86,8 +93,14 @@ test('a word becomes text like its print, or stays untouched', async () => {
   assert.equal(Math.abs(skew), 0)
   const all = lines.flatMap(line => line.words)
   const stays = all.filter((_, i) => !typed[i]).map(({ text }) => text)
-  // Crossed out, doubtful, on a picture, and much larger than the other words.
-  assert.deepEqual(stays, ['return', 'late', 'interest', 'LOGO'])
+  // Crossed out, doubtful, on a picture, without their points, and much larger than the other words.
+  assert.deepEqual(stays, [
+    'return',
+    'late',
+    'interest',
+    ...FIGURES.map(text => text.replace('.', '')),
+    'LOGO'
+  ])
   const set = typed.filter(word => !!word)
   const fontOf = (text: string) => set.find(word => word.text.trim() === text)?.font
   assert.deepEqual(['form', 'payment', 'office'].map(fontOf), [

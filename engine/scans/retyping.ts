@@ -100,7 +100,7 @@ const TYPEWRITTEN = 0.03
 /** How thick strokes may be beside regular ones, and how thick bold ones are. */
 const BOLD: [number, number] = [1.12, 1.22]
 /** How much thicker, at most, ink makes all strokes of a page. Beyond that they are bold. */
-const DARKEST = 0.3
+const DARKEST = 0.45
 /** Other letters have no upright strokes that could slant. */
 const STEMS = /[bdfhijklmnprtuBDEFHIJKLMNPRTU1]/
 /** The slope of slanted letters. */
@@ -124,7 +124,11 @@ export async function retype(
   const found = lines.flatMap(line => measured(shown, scale, line, skew))
   const words = found.filter(word => !!word)
   const plain = words.filter(
-    ({ conf, ink }) => conf >= leastConf && ink.foreign <= DIRT && ink.unevenness <= DIRT
+    word =>
+      word.conf >= leastConf &&
+      word.ink.foreign <= DIRT &&
+      word.ink.unevenness <= DIRT &&
+      !hasUnreadPoint(word, shown.w)
   )
   const typed = fit(host, plain, looksOf(host, plain, shown, scale, fonts), family, fonts)
   dropParts(words, typed, shown)
@@ -181,6 +185,29 @@ function measured(
     const end = words[i + 1] && hasSpace(text, words[i + 1].text) ? ' ' : ''
     return { text, conf, end, ink, line, slant, from, to, top, bottom }
   })
+}
+
+/** The least width of a decimal point, and its greatest height, in heights of the digits beside it. */
+const POINT = [0.06, 0.4]
+
+/** Whether a number has a point that wasn't read: "31" covers the ink of "3.1" well, and is another number. */
+function hasUnreadPoint({ text, ink, line }: Word, width: number): boolean {
+  if (!/\d/.test(text) || /[.,:;]/.test(text)) return false
+  const [, , top, bottom] = edgesAlong(line, ink.letters, width)
+  const height = bottom - top
+  const rest = new Set(ink.letters)
+  for (const start of rest) {
+    const piece = [start]
+    rest.delete(start)
+    for (const at of piece)
+      for (const next of [at - 1, at + 1, at - width, at + width])
+        if (rest.delete(next)) piece.push(next)
+    const [from, to, high, low] = edgesAlong(line, piece, width)
+    const isSmall = low - high < POINT[1] * height && to - from < POINT[1] * height
+    if (isSmall && to - from > POINT[0] * height && (high + low) / 2 > bottom - height / 4)
+      return true
+  }
+  return false
 }
 
 /** Scripts that are written without spaces, in which Tesseract finds "words" nevertheless. */
