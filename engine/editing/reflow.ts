@@ -185,12 +185,15 @@ class Reflow {
     const fills =
       spaces.length > 0 && !this.grows && (isOver || (this.align === JUSTIFY && !isLast))
     const align = this.align === JUSTIFY && this.rtl ? RIGHT : this.align
-    let x = left + (fills ? 0 : align === CENTER ? slack / 2 : align === RIGHT ? slack : 0)
+    // A ragged line whose words are set closer still reaches as far beyond the edge as it may.
+    const stretch = fills ? slack + this.overhang : 0
+    const shift = slack - stretch
+    let x = left + (align === CENTER ? shift / 2 : align === RIGHT ? shift : 0)
     const base = Number(this.rtl)
     const ordered = visualOrder(
       pieces.map((piece, i) => ({
         piece,
-        w: widths[i] + (fills && spaces.includes(piece) ? slack / spaces.length : 0),
+        w: widths[i] + (spaces.includes(piece) ? stretch / spaces.length : 0),
         // Spaces at the end of a line hang beyond its end.
         level: i < count ? this.levels[piece.at] : base
       }))

@@ -173,6 +173,21 @@ test('a word of which one letter is missing is set in one font', async () => {
   )
 })
 
+test('however much a ragged line grows, its words stay apart', async () => {
+  const others = "(where another line)' (is as long as the first)'"
+  for (let letters = 1; letters < 20; letters++) {
+    await draw(text(`(This line is the longest) Tj ${others}`))
+    await replace('another', `${'i'.repeat(letters)} another`)
+    const { chars, boxes } = await doc.text(0)
+    const gaps = chars.flatMap((char, i) => {
+      const [x, y, w] = boxes.slice(4 * (i - 1), 4 * i)
+      const [next, nextY] = boxes.slice(4 * (i + 1))
+      return char === ' ' && Math.abs(nextY! - y!) < 5 ? next! - x! - w! : []
+    })
+    assert.ok(Math.min(...gaps) > 1.65, `${letters} letters: ${gaps}`)
+  }
+})
+
 const BELOW: [gap: number, name: string, bottom: number][] = [
   [30, 'takes the free space below', 202],
   [20, 'sets its lines closer where a little space is missing', 207],
