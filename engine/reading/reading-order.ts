@@ -42,8 +42,12 @@ const RETURN = 13
 const COLUMN_GAP = 0.8
 const LEAST_SPACE = 0.05
 
-/** PDFium turns the letters of a ligature around with their line, but no other ligature begins with an alef. */
-const TURNED_LAM_ALEF = /^[\u0622\u0623\u0625\u0627\u0671]\u0644$/
+/**
+ * PDFium turns the letters of an Arabic ligature around with their line, unless the file has a presentation
+ * form for it. An alef joins no letter after it, so one at the end is in its place.
+ */
+const isTurned = (text: string) =>
+  /^(?=\p{Script=Arabic}+$)\p{L}+[^\u0622\u0623\u0625\u0627\u0671]$/u.test(text) && text !== 'الله'
 
 const isMark = (text: string) => /^\p{M}+$/u.test(text)
 const middle = ({ from, to }: Unit) => (from + to) / 2
@@ -217,7 +221,7 @@ function visualUnits(
   })
   if (bottom > top) return null
   for (const unit of byOrigin.values())
-    if (TURNED_LAM_ALEF.test(unit.text)) {
+    if (isTurned(unit.text)) {
       unit.chars.reverse()
       unit.text = joined(unit.chars)
     }

@@ -169,9 +169,18 @@ test('text on a layer that is off is told from what people see, also inside a fo
   )
 })
 
-/** A page of Arabic in which each of the letters A to G stands for a glyph, as word processors write it. */
+/** A page of Arabic in which each of the letters A to H stands for a glyph, as word processors write it. */
 function arabicPage(content: string): Uint8Array {
-  const glyphs = { A: '06440627', B: '0644', C: '062E', D: '064B', E: '062F', F: '0633', G: '0627' }
+  const glyphs = {
+    A: '06440627',
+    B: '0644',
+    C: '062E',
+    D: '064B',
+    E: '062F',
+    F: '0633',
+    G: '0627',
+    H: '06440645'
+  }
   const map = Object.entries(glyphs).map(
     ([letter, text]) => `<${letter.charCodeAt(0).toString(16)}> <${text}>`
   )
@@ -189,6 +198,7 @@ function arabicPage(content: string): Uint8Array {
 
 const ARABIC: [string, string, string][] = [
   ['a ligature of lam and alef', '/A 12 Tf 72 700 Td (BAC) Tj', 'خلال'],
+  ['a ligature of lam and meem', '/A 12 Tf 72 700 Td (BHG) Tj', 'المل'],
   [
     'a raised mark before the rest of its line',
     '/L 12 Tf 1 0 0 1 140 700 Tm (North) Tj /A 12 Tf 1 0 0 1 73 703 Tm (D) Tj 1 0 0 1 72 700 Tm (GEF) Tj 1 0 0 1 104 700 Tm (BC) Tj',
