@@ -8,6 +8,7 @@ import {
   readsRightToLeft
 } from '../../common/bidi'
 import type { EngineHost } from '../host'
+import { interleavedOrder } from './interleaved-text'
 import { rowOrder } from './row-order'
 
 /** A character, and its index in PDFium's text page. */
@@ -64,8 +65,11 @@ export function readingOrder(host: EngineHost, textPage: number, turns: number):
   const all = mem.with((count * 2 + 1) * 2, ptr =>
     m.FPDFText_GetText(textPage, 0, count, ptr) > 1 ? m.pdfium.UTF16ToString(ptr) : ''
   )
-  const rows = rowOrder(host, textPage, turns)
-  if (!rows && !hasRightToLeft(all)) return null
+  const isLeftToRight = !hasRightToLeft(all)
+  const rows =
+    rowOrder(host, textPage, turns) ??
+    (isLeftToRight && !turns ? interleavedOrder(host, textPage, all) : null)
+  if (!rows && isLeftToRight) return null
   const mostlyRtl = isMostlyRightToLeft(all)
   const ordered: TextChar[] = []
   let line: TextChar[] = []

@@ -211,3 +211,25 @@ for (const [what, content, text] of ARABIC)
     host.open('doc', arabicPage(`BT ${content} ET`))
     assert.equal(OPS.pageText(host, 'doc', 0).chars.join('').trim(), text)
   })
+
+test('characters that a second font draws into the gaps of a line stand where they are seen', async () => {
+  const file = await makePdf([{}], doc => {
+    const { context } = doc
+    const page = doc.getPage(0)
+    for (const name of ['Helvetica', 'Symbol'])
+      page.node.setFontDictionary(
+        PDFName.of(name),
+        context.register(context.obj({ Type: 'Font', Subtype: 'Type1', BaseFont: name }))
+      )
+    const line = '/Helvetica 10 Tf 72 700 Td [(Press File)-1900(Print, then o)-900(ce)-1900(5.)] TJ'
+    const gaps = '/Symbol 10 Tf 1 0 0 1 122 700 Tm (\\256) Tj 1 0 0 1 216 700 Tm (\\243) Tj'
+    const ligature = '/Helvetica 10 Tf 1 0 0 1 190 700 Tm (ffi) Tj'
+    page.node.addContentStream(
+      context.register(context.flateStream(`BT ${line} ${gaps} ${ligature} ET`))
+    )
+  })
+  host.open('doc', file)
+  const text = OPS.pageText(host, 'doc', 0).chars.join('')
+  assert.equal(text.trimEnd(), 'Press File → Print, then office ≤ 5.')
+  assert.equal(OPS.search(host, 'doc', 0, 'office ≤ 5').length, 1)
+})
