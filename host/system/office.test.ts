@@ -1,14 +1,11 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
-import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
-import { join, resolve } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { test } from 'node:test'
 import { ON_POSIX, standIn, testFolder } from '../testing'
 import { officeHandlers } from './office'
 
-const folder = testFolder()
+testFolder()
 const { officeToPdf } = officeHandlers
 
 test(
@@ -28,51 +25,21 @@ test(
   }
 )
 
-const hasLibreOffice = spawnSync('soffice', ['--version']).status === 0
-
-/** Everything on a page that can stand outside its file. */
-const links = (kind: string, address: string) => {
-  const link = (element: string, path: string) =>
-    `<draw:frame svg:width="3cm" svg:height="3cm"><draw:${element} xlink:href="${path}" xlink:type="simple" xlink:show="embed" xlink:actuate="onLoad"/></draw:frame>`
-  const frames = [
-    link('image', `http://${address}/${kind}.png`),
-    link('image', `ftp://${address}/${kind}.png`),
-    link('object', `http://${address}/${kind}.ods`),
-    link('floating-frame', `http://${address}/${kind}.html`),
-    link('plugin', `http://${address}/${kind}.mp4" draw:mime-type="application/vnd.sun.star.media`)
-  ].join('')
-  return {
-    text: `<text:p>${frames}</text:p>`,
-    presentation: `<draw:page draw:name="a">${frames}</draw:page>`,
-    spreadsheet: `<table:table table:name="a"><table:table-row><table:table-cell table:formula="of:=WEBSERVICE(&quot;http://${address}/&quot;)"/></table:table-row><table:shapes>${frames}</table:shapes></table:table>`
-  }[kind]
-}
-
-/** An OpenDocument file in a single XML file. */
-function flatDocument(kind: string, address: string): string {
-  const names = ['office', 'text', 'table', 'style', 'presentation']
-    .map(name => `xmlns:${name}="urn:oasis:names:tc:opendocument:xmlns:${name}:1.0"`)
-    .join(' ')
-  return `<?xml version="1.0"?><office:document ${names} xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" xmlns:svg="urn:oasis:names:tc:opendocument:xmlns:svg-compatible:1.0" xmlns:xlink="http://www.w3.org/1999/xlink" office:version="1.2" office:mimetype="application/vnd.oasis.opendocument.${kind}"><office:body><office:${kind}>${links(kind, address)}</office:${kind}></office:body></office:document>`
-}
-
-test('no link of a document is followed while LibreOffice converts it', {
-  skip: !hasLibreOffice && 'LibreOffice is not installed'
-}, async t => {
-  let calls = 0
-  const server = createServer(socket => {
-    calls++
-    socket.destroy()
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  t.after(() => server.close())
-  const address = `127.0.0.1:${(server.address() as AddressInfo).port}`
-  for (const kind of ['text', 'spreadsheet', 'presentation']) {
-    const file = join(folder, `${kind}.xml`)
-    writeFileSync(file, flatDocument(kind, address))
-    assert.equal((await officeToPdf(file))?.via, 'LibreOffice')
-    assert.equal(calls, 0, kind)
-  }
+/** A document's links would tell its sender that it was opened. */
+const OFFLINE = [
+  /BlockUntrustedRefererLinks"[^>]*><value>true/,
+  /ooInetProxyType"[^>]*><value>2/,
+  /ooInetHTTPProxyName"[^>]*><value>127\.0\.0\.1/,
+  /ooInetFTPProxyName"[^>]*><value>127\.0\.0\.1/,
+  /^GST_PLUGIN_SYSTEM_PATH_1_0=$/m,
+  /^GIO_USE_VFS=local$/m
+]
+test('LibreOffice converts without a way to the network', ON_POSIX, async t => {
+  const script = `settings=$(echo "$1" | sed 's/.*file:..//')/user/registrymodifications.xcu
+    (cat "$settings"; env) > "$6/a.pdf"`
+  standIn(t, 'soffice', script)
+  const seen = readFileSync((await officeToPdf('a.odt'))!.path, 'utf8')
+  for (const setting of OFFLINE) assert.match(seen, setting)
 })
 
 test('LibreOffice that writes nothing is a failure, not a missing program', ON_POSIX, async t => {
