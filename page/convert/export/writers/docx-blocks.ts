@@ -224,7 +224,8 @@ export function tableXml({ xs, ys, rows, bb }: TableBlock, frame: Frame, type: T
     return `<w:tr><w:trPr><w:trHeight w:val="${least}"/>${r ? '' : '<w:tblHeader/>'}</w:trPr>${cells.map(cell => cellXml(cell, height)).join('')}</w:tr>`
   })
   const grid = xs.slice(1).map((_, c) => `<w:gridCol w:w="${widthOf(c, c + 1)}"/>`)
-  return `<w:tbl><w:tblPr><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
+  // Cells are written from the left. Without a word on it, some programs mirror a table of right-to-left text.
+  return `<w:tbl><w:tblPr><w:bidiVisual w:val="0"/><w:tblW w:w="${widthOf(0, xs.length - 1)}" w:type="dxa"/><w:tblInd w:w="${twips(bb.x - frame.left)}" w:type="dxa"/><w:tblLayout w:type="fixed"/><w:tblCellMar>${margin('left')}${margin('right')}</w:tblCellMar></w:tblPr><w:tblGrid>${grid.join('')}</w:tblGrid>${body.join('')}</w:tbl>`
 }
 
 export const emu = (points: number): number => Math.round(points * 12_700)
