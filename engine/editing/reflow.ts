@@ -7,6 +7,7 @@ import { DEFAULT_LEAD, LIST_MARKER_SOURCE } from '../../common/text-metrics'
 import { breakOpportunities } from '../text/line-breaking'
 import { type BlockChange, CENTER, JUSTIFY, LEFT, RIGHT } from './editing-types'
 import { type OldLine, type OldText, readsFromRight, SOFT_HYPHEN } from './old-text'
+import { widthOf } from './page-glyphs'
 import type { Piece } from './pieces'
 
 export interface PlacedPiece {
@@ -29,7 +30,7 @@ export interface NewLine {
   indentedBy?: OldLine
 }
 
-/** In ems, for a block that has no space to go by. */
+/** In ems, for a block that has no space to go by, in a font that has none either. */
 const DEFAULT_SPACE = 0.28
 /** How far, in ems, a ragged line may reach beyond the longest old one. */
 const OVERHANG = 0.35
@@ -73,8 +74,8 @@ class Reflow {
   private readonly grows: boolean
   /** Whether the change affects every line. */
   private readonly resets: boolean
-  /** The width of an unstretched space, in ems. */
-  private readonly space: number
+  /** The width of the block's unstretched spaces, in ems. */
+  private readonly space: number | undefined
   private readonly breaks: Set<number>
   private readonly levels: Uint8Array
   private readonly rtl: boolean
@@ -105,7 +106,7 @@ class Reflow {
     const spacesOf = (lines: OldLine[]) => lines.flatMap(line => usualSpace(line) ?? [])
     const loose = spacesOf(old.lines.filter(line => !this.isStretched(line)))
     const usual = median(loose) ?? spacesOf(old.lines).sort((a, b) => a - b)[0]
-    this.space = change.replacesFont?.space ?? (usual && usual < 0.7 ? usual : DEFAULT_SPACE)
+    this.space = change.replacesFont?.space ?? (usual && usual < 0.7 ? usual : undefined)
   }
 
   /** Whether the lines have started at a left edge, and still do. */
@@ -240,11 +241,10 @@ class Reflow {
     const markerEnd = start ? 0 : markerLength(paragraph)
     let x = left
     return paragraph.slice(start).map((piece, i) => {
-      const { owner, kept, look, text } = piece
+      const { owner, kept, text } = piece
       let w = text === SOFT_HYPHEN ? 0 : piece.w
       if (isSpace(piece)) {
-        const usual =
-          this.space * look.size + (tracking ?? owner.line.tracking) - owner.line.tracking
+        const usual = this.spaceOf(piece) + (tracking ?? owner.line.tracking) - owner.line.tracking
         // What follows a tab stays at its stop, and a new list item lines up with the one before.
         const listTab = i + 1 === markerEnd && home.clusters[markerLength(home.clusters) - 1]
         const tab = listTab || (isTab(piece) && owner.line === home && owner)
@@ -256,6 +256,12 @@ class Reflow {
       x += w
       return w
     })
+  }
+
+  private spaceOf({ glyphs, look, owner }: Piece): number {
+    if (this.space === undefined && glyphs.length)
+      return sum(glyphs.map(widthOf)) + owner.line.tracking
+    return (this.space ?? DEFAULT_SPACE) * look.size
   }
 
   /** How many of these pieces go on the line when its end is given. */

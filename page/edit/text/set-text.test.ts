@@ -1,6 +1,7 @@
 // Changing blocks of page text, from the page through to the real engine.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
 import { PageStream } from '../../../engine/content/page-stream'
 import type { BlockChange } from '../../../engine/editing/editing-types'
 import { EditedFile } from '../../../engine/file/edited-file'
@@ -186,6 +187,17 @@ test('however much a ragged line grows, its words stay apart', async () => {
     })
     assert.ok(Math.min(...gaps) > 1.65, `${letters} letters: ${gaps}`)
   }
+})
+
+test('the first space of a typewritten line is as wide as its letters', async () => {
+  const pdf = await PDFDocument.create()
+  const font = await pdf.embedFont(StandardFonts.Courier)
+  pdf.addPage().drawText('WARDEN, ', { x: 20, y: 250, size: 10, font })
+  await open(await pdf.save())
+  await replace('WARDEN,', 'WARDEN, et al')
+  const [{ box }] = await blocks()
+  // Less the white beside the first and the last letter.
+  assert.ok(Math.abs(box.w - 6 * 'WARDEN, et al'.length) < 2, String(box.w))
 })
 
 const BELOW: [gap: number, name: string, bottom: number][] = [
