@@ -12,6 +12,8 @@ export interface PageContext {
   readonly pagePtr: number
   /** Set once the text page has been made; whoever closes it early must clear it. */
   textPagePtr?: number
+  /** Set once PDFium takes objects for changed that aren't, and would regenerate the content stream. */
+  isSpoilt?: boolean
   getTextPage(): number
   withAnnotation<T>(index: number, use: (annot: number) => T): T
   /** Runs `use` with a form-fill environment of the document that knows this page. */

@@ -89,6 +89,11 @@ export function changeText(
   edits?.redrawn.set(object, object)
 }
 
+/** Closes a spoilt page, unless someone still uses it: withPage sees to that one. */
+export function dropSpoilt(page: PageContext): void {
+  if (page.isSpoilt && !page.getRefCount()) page.disposeImmediate()
+}
+
 /** Closes the cached text page, so that the next request extracts the text of the current objects. */
 export function resetTextPage({ m }: EngineHost, page: LoadedPage): void {
   if (page.textPagePtr === undefined) return

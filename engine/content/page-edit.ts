@@ -6,7 +6,7 @@ import type { PageContext } from '../layer'
 import { withTempDoc } from '../temp-doc'
 import type { Placement } from './content-types'
 import { ContentWriter, waitingWriter } from './content-writer'
-import type { LoadedPage } from './loaded-page'
+import { dropSpoilt, type LoadedPage } from './loaded-page'
 import type { Inserter } from './placing'
 
 /** Runs `use` on the page that is held for editing, or else on one from the page cache. */
@@ -20,13 +20,16 @@ export function withPage<T>(
   if (waitingWriter(host, id)?.hasChanged(page)) host.st(id)
   const state = host.peek(id)
   const { settle } = state
+  let borrowed: PageContext | undefined
   // Pending changes to other pages stay pending: applying them would reload the page that is in
   // use.
   state.settle = undefined
   try {
     const held = state.hold.get(page)
-    return held ? use(held) : host.e.cache.getContext(id)!.borrowPage(page, use)
+    if (held) return use(held)
+    return host.e.cache.getContext(id)!.borrowPage(page, ctx => use((borrowed = ctx)))
   } finally {
+    if (borrowed) dropSpoilt(borrowed)
     state.settle ??= settle
   }
 }

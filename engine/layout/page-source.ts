@@ -16,7 +16,7 @@ import { readGraphics } from './graphics'
 import { pack } from './packing'
 import { markUnderlines, phrasesOf, touches, withoutRepeats } from './phrases'
 import type { Fill, PackedSource, Phrase, SourceOptions, SourcePicture } from './source-types'
-import { type Found, suspectText, unseenAmong, unseenText } from './unseen-text'
+import { unseenText } from './unseen-text'
 
 const LONGEST_PICTURE_PX = 1600
 const URI_ACTION = 3
@@ -34,8 +34,9 @@ export async function pageSource(
 ): Promise<PackedSource> {
   const shown = host.geo(id, page)
   const given = answers ? readAnswers(host, id, page) : []
-  const read = (ctx: PageContext, unseen: ReadonlySet<number>) => {
+  const read = (ctx: PageContext) => {
     if (!ctx.pagePtr) throw new Error(`Page ${page + 1} is damaged and could not be read.`)
+    const unseen = unseenText(host, id, page, ctx)
     const textPage = ctx.getTextPage()
     let glyphs = readGlyphs(host, textPage, shown, unseen)
     const turns = asShown ? 0 : turnsToUpright(glyphs)
@@ -59,19 +60,11 @@ export async function pageSource(
     const labels = new Set(figures.flatMap(figure => figure.labels))
     const phrases = [...all.filter(phrase => !labels.has(phrase)), ...answerPhrases(placed, all)]
     const source = { i: page, w, h, turns, phrases, rules, fills }
+    nameFills(host, id, page, fills, { geo, turns })
     return { source, drawn: { figures, geo, turns, placed } }
   }
-  // Loading a page again takes as long as reading it.
-  const first = withPage(host, id, page, ctx => {
-    const found = suspectText(host, id, page, ctx)
-    return found.suspects.length ? found : read(ctx, new Set())
-  })
-  const readSeen = (found: Found) => {
-    const unseen = unseenAmong(host, id, page, found)
-    return withPage(host, id, page, ctx => read(ctx, unseen))
-  }
-  const { source, drawn } = 'suspects' in first ? readSeen(first) : first
-  nameFills(host, id, page, source.fills, drawn)
+  // Loading a page again takes as long as reading it, so whatever needs it happens in here.
+  const { source, drawn } = withPage(host, id, page, read)
   const found: SourcePicture[] = []
   for (const figure of drawn.figures) {
     const { x, y, w, h, labels } = figure
@@ -89,10 +82,12 @@ export async function pageSource(
 /** A page's text in the file's order, with each answer beside or below the text that it follows. */
 export function textWithAnswers(host: EngineHost, id: string, page: number): string {
   const given = readAnswers(host, id, page)
-  const unseen = unseenText(host, id, page)
-  if (!given.length && !unseen.size) return extractText(host, id, [page])[0]
-  const geo = host.geo(id, page)
-  const glyphs = withPage(host, id, page, ctx => readGlyphs(host, ctx.getTextPage(), geo, unseen))
+  const glyphs = withPage(host, id, page, ctx => {
+    const unseen = unseenText(host, id, page, ctx)
+    if (!given.length && !unseen.size) return null
+    return readGlyphs(host, ctx.getTextPage(), host.geo(id, page), unseen)
+  })
+  if (!glyphs) return extractText(host, id, [page])[0]
   const phrases = phrasesOf(withoutBlanks(glyphs, given), [], [])
   const isOnLine = (a: Phrase, b: Phrase) =>
     a.angle === b.angle && Math.abs(a.base - b.base) < a.size / 2

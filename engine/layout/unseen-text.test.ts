@@ -123,6 +123,18 @@ test('pale text, text on a dark box or a picture, and text in a clip stay', asyn
   assert.equal(text, 'a. b. c. d.')
 })
 
+test('a page that was loaded before is loaded anew once its hidden text was looked for', async () => {
+  const draw = (page: PDFPage) => page.drawText('secret', { x: 50, y: 700, color: WHITE })
+  host.open('shown', await makePdf([{}], async doc => draw(doc.getPage(0))))
+  const before = host.ctx('shown').acquirePage(0)
+  before.release()
+  await OPS.pageSource(host, 'shown', 0)
+  // PDFium would write the content stream of the old one anew.
+  const now = host.ctx('shown').acquirePage(0)
+  now.release()
+  assert.notEqual(now, before)
+})
+
 test('the recognised text of a scan stays', async () => {
   const text = await seenText(async page => {
     await picture(page, { x: 0, y: 0, width: 612, height: 792 })

@@ -5,7 +5,6 @@ import { OBJECT } from '../content/content-types'
 import { objectsOf, objectsOfForm } from '../content/loaded-page'
 import { marksOf, nameOf } from '../content/marks'
 import { drawModeOf, matrixOf } from '../content/objects/object-reading'
-import { withPage } from '../content/page-edit'
 import { readableFile } from '../file/document-edit'
 import type { LoadedFile } from '../file/loaded-file'
 import { pageToPdf, pdfRectToPage } from '../geometry'
@@ -38,7 +37,7 @@ interface Suspect extends Rect {
   isSign: boolean
 }
 
-export interface Found {
+interface Found {
   suspects: Suspect[]
   images: Rect[]
   count: number
@@ -48,27 +47,18 @@ export interface Found {
  * The indices of a page's characters that are invisible, hidden behind something, of the colour of what
  * is behind them, clipped away or on a hidden layer. The recognised text of a scan isn't among them.
  */
-export function unseenText(host: EngineHost, id: string, page: number): ReadonlySet<number> {
-  const found = withPage(host, id, page, ctx => suspectText(host, id, page, ctx))
-  return unseenAmong(host, id, page, found)
-}
-
-/** The characters that may be hidden, found while the page is loaded: nearly all pages have none. */
-export function suspectText(host: EngineHost, id: string, page: number, ctx: PageContext): Found {
-  if (!ctx.pagePtr) return NONE
-  const geo = host.geo(id, page)
-  return findSuspects(host, id, objectsOf(host, ctx), () => ctx.getTextPage(), geo)
-}
-
-/** Draws the page to see which of them are hidden, so it must not be in use. */
-export function unseenAmong(
+export function unseenText(
   host: EngineHost,
   id: string,
   page: number,
-  { suspects, images, count }: Found
+  ctx: PageContext
 ): ReadonlySet<number> {
+  if (!ctx.pagePtr) return new Set()
+  const geo = host.geo(id, page)
+  const textPageOf = () => ctx.getTextPage()
+  const { suspects, images, count } = findSuspects(host, id, objectsOf(host, ctx), textPageOf, geo)
   if (!suspects.length) return new Set()
-  const unseen = withoutInk(host, id, page, suspects, host.geo(id, page))
+  const unseen = withoutInk(host, id, page, suspects, geo)
   const isRecognised = 2 * unseen.length > count
   const hidden = isRecognised
     ? unseen.filter(char => !images.some(image => holdsCentre(image, char)))

@@ -3,7 +3,7 @@
 import { annotsAboveFields } from '../annots/annots-above-fields'
 import { withAnnots, withHidden, withLayers } from '../annots/layered-annots'
 import { OBJECT } from '../content/content-types'
-import { objectsOf, objectsOfForm } from '../content/loaded-page'
+import { dropSpoilt, objectsOf, objectsOfForm } from '../content/loaded-page'
 import { isActive } from '../content/objects/object-reading'
 import type { EngineHost } from '../host'
 import { release } from '../transfer'
@@ -225,8 +225,8 @@ export function setTextActive(
   return () => {
     for (const object of changed) m.FPDFPageObj_SetIsActive(object, !active)
     ctx.release()
-    // PDFium takes these objects for changed ones and would regenerate the content stream.
-    if (changed.length && !ctx.getRefCount()) ctx.disposeImmediate()
+    if (changed.length) ctx.isSpoilt = true
+    dropSpoilt(ctx)
   }
 }
 
