@@ -1,5 +1,5 @@
 // Lines to paragraphs, headings and list items, with their indents and alignment.
-import { holdsCentre, rightOf, unionRects } from '../../../common/rects'
+import { bottomOf, holdsCentre, rightOf, unionRects } from '../../../common/rects'
 import { isCjk } from '../../../common/scripts'
 import type { Fill, PageSource } from '../../../engine/layout/source-types'
 import type { Rect } from '../../../engine/types'
@@ -237,10 +237,30 @@ function alignOf(
   return full.length && !setting.typed && full.every(isFlushRight) ? 'justify' : 'left'
 }
 
+/** In points. */
+const BAND_HEIGHT = 24
+/** Each page's fills by the bands of the page that they reach: tables may have thousands of tinted cells. */
+const bandsOfFills = new WeakMap<Fill[], Fill[][]>()
+
+/** The fills at this height, in the order in which they are painted. A page's own tint isn't among them. */
+function fillsAt({ fills, w, h }: PageSource, y: number): Fill[] {
+  const last = Math.ceil(h / BAND_HEIGHT)
+  const bandAt = (y: number) => Math.min(last, Math.max(0, Math.floor(y / BAND_HEIGHT)))
+  let bands = bandsOfFills.get(fills)
+  if (!bands) {
+    bands = Array.from({ length: last + 1 }, () => [])
+    for (const fill of fills)
+      if (fill.w * fill.h < 0.9 * w * h)
+        for (let band = bandAt(fill.y); band <= bandAt(bottomOf(fill)); band++)
+          bands[band].push(fill)
+    bandsOfFills.set(fills, bands)
+  }
+  return bands[bandAt(y)]
+}
+
 /** What is painted behind an area; white paper and a page's own tint don't count. */
-export function fillBehind({ fills, w, h }: PageSource, area: Rect): Fill | undefined {
-  const isBehind = (fill: Fill) =>
-    holdsCentre(fill, area) && fill.w > 0.9 * area.w && fill.w * fill.h < 0.9 * w * h
-  const fill = fills.findLast(isBehind)
+export function fillBehind(source: PageSource, area: Rect): Fill | undefined {
+  const isBehind = (fill: Fill) => fill.w > 0.9 * area.w && holdsCentre(fill, area)
+  const fill = fillsAt(source, area.y + area.h / 2).findLast(isBehind)
   return fill?.color === 'ffffff' ? undefined : fill
 }
