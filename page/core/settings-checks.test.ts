@@ -8,10 +8,7 @@ const colors = { paper: '#000000', ink: '#FFFFFF' }
 const STORED: [stored: Record<string, unknown>, usable: Record<string, unknown>][] = [
   // The next stamp is saved together with those that were read.
   [{ stamps: [null, stamp, { ...stamp, data: 'http://a/b.png' }] }, { stamps: [stamp] }],
-  [
-    { keys: { save: 'Ctrl+S', open: 5 }, dontAsk: { a: 'yes' } },
-    { keys: { save: 'Ctrl+S' }, dontAsk: {} }
-  ],
+  [{ keys: { save: 'Ctrl+S', open: 5 }, dontAsk: { a: 'yes' } }, { keys: { save: 'Ctrl+S' } }],
   [{ stamps: {}, keys: [], recipes: 'x', views: null }, {}],
   [
     { pageColors: colors, theme: 'dark' },

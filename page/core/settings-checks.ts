@@ -97,7 +97,8 @@ export function usableSettings(record: Record<string, unknown>): Partial<Setting
     const key = name as keyof Settings
     if (!Object.hasOwn(COLLECTIONS, key)) return isUsable(key, value) ? [[name, value]] : []
     const entries = COLLECTIONS[key]!(value)
-    return entries ? [[name, entries]] : []
+    const isSpoilt = !Object.keys(entries ?? {}).length && Object.keys(value ?? {}).length > 0
+    return entries && !isSpoilt ? [[name, entries]] : []
   })
   return Object.fromEntries(usable)
 }

@@ -44,6 +44,8 @@ export function listenToPointer(
   const touches = new Map<number, { x: number; y: number }>()
   let pinch = 0
   let drag: Drag | null = null
+  /** A press on a link, whose text may be about to be selected. */
+  let onLink: PointerEvent | null = null
   let edgeTimer: ReturnType<typeof setInterval> | undefined
   let turned = 0
   let steps = false
@@ -72,7 +74,11 @@ export function listenToPointer(
     const pans = e.button === 1 || state.space || (e.button === 0 && tool?.id === 'hand')
     // A page can be full of links: it is dragged by them, too.
     const link = pans && e.target instanceof Element && e.target.closest('.page-link, .page-field')
-    if (ownsPress(e) && !link) return
+    if (ownsPress(e) && !link) {
+      const isText = e.target instanceof Element && !!e.target.closest('.page-link')
+      onLink = isText && !e.button && e.pointerType === 'mouse' && tool?.id === 'select' ? e : null
+      return
+    }
     if (isOnScrollBar(el, e)) {
       vc.dragsBar = true
       return
@@ -106,7 +112,10 @@ export function listenToPointer(
     // A pen draws at once; its eraser end selects.
     const draws = e.pointerType === 'pen' && selecting && app.settings.penDraws
     const used = (draws && getTool('pencil')) || tool
-    if (!used) return
+    if (used) use(used, e)
+  }
+
+  const use = (used: Tool, e: PointerEvent) => {
     const event = toolEvent(vc, e, used.loose)
     if (!event) used.outside?.(vc.doc)
     else if (used.down?.(event) !== false) {
@@ -123,6 +132,11 @@ export function listenToPointer(
   const move = (e: PointerEvent) => {
     if (waitsForTool(() => move(e))) return
     if (touches.has(e.pointerId)) touches.set(e.pointerId, { x: e.clientX, y: e.clientY })
+    if (onLink && isFar(e, onLink.clientX, onLink.clientY)) {
+      // Captured, the pointer clicks no link when it is released.
+      use(currentTool()!, onLink)
+      onLink = null
+    }
     if (pinch) {
       const { a, b, distance } = fingers()
       const ratio = distance / pinch
@@ -130,8 +144,7 @@ export function listenToPointer(
       vc.zoomBy(ratio, (a.x + b.x) / 2, (a.y + b.y) / 2)
       pinch = distance
     } else if (drag?.kind === 'pan') {
-      const far = Math.hypot(e.clientX - drag.x, e.clientY - drag.y) > CLICK_PX
-      if (far && !el.hasPointerCapture(e.pointerId)) capture(e)
+      if (isFar(e, drag.x, drag.y) && !el.hasPointerCapture(e.pointerId)) capture(e)
       vc.scrollTo(drag.top - (e.clientY - drag.y), drag.left - (e.clientX - drag.x))
     } else if (drag) {
       const event = toolEvent(vc, e, true)
@@ -146,6 +159,7 @@ export function listenToPointer(
   const release = (e: PointerEvent) => {
     if (waitsForTool(() => release(e))) return
     touches.delete(e.pointerId)
+    onLink = null
     if (touches.size < 2) pinch = 0
     stopEdgeScroll()
     const ended = drag
@@ -268,6 +282,9 @@ export function listenToPointer(
     stopEdgeScroll()
   }
 }
+
+const isFar = ({ clientX, clientY }: PointerEvent, x: number, y: number) =>
+  Math.hypot(clientX - x, clientY - y) > CLICK_PX
 
 function isOnScrollBar(el: HTMLElement, { target, clientX, clientY }: MouseEvent): boolean {
   const { left, top } = el.getBoundingClientRect()

@@ -267,3 +267,25 @@ test('a picture that is drawn before the next frame shows', async () => {
   assert.ok(missing.length > 0)
   assert.ok(!missing.includes(true), `${missing}`)
 })
+
+test('dragging over a link selects its text, and only a click follows it', async () => {
+  const linked = join(folder, 'linked.pdf')
+  writeFileSync(linked, await makePdf([{ text: ['www.example.com/pears'] }]))
+  await show(linked)
+  await page.waitForSelector('.doc-column:not([hidden]) .page-link')
+  await page.evaluate(() => window.__vellumora.doc!.text(0).then(() => {}))
+  const link = await page.$('.doc-column:not([hidden]) .page-link')
+  const { x, y, width, height } = (await link!.boundingBox())!
+  await page.mouse.move(x + 1, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width - 1, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+  await becomes('the whole address', ({ sel }) => sel?.kind === 'text' && sel.end === 21)
+  assert.equal(await page.$('.modal'), null)
+  // The toolbar at the selection goes with it.
+  await page.keyboard.press('Escape')
+  await becomes('nothing selected', ({ sel }) => !sel)
+  await page.mouse.click(x + width / 2, y + height / 2)
+  await page.waitForSelector('.modal ::-p-text(www.example.com)')
+  await page.keyboard.press('Escape')
+})
