@@ -146,6 +146,7 @@ test('typing in a form that builds its own pages goes on after a save', async ()
 test('one undo too many in a text field does nothing', async () => {
   await page.evaluate(() => window.__vellumora.closeDoc(window.__vellumora.doc!, false))
   await until('doc.path.endsWith("a.pdf")')
+  await page.waitForSelector('.status-page')
   await page.focus('.status-page')
   await keyboard.type('1')
   await page.evaluate("__vellumoraCmds.run('edit-content')")

@@ -80,6 +80,7 @@ test('ten quick arrow keys are ten points and one undo step', async () => {
 
 test('no place of a page lies under the hint of a tool', async () => {
   await page.evaluate(`__vellumoraMods.run('tool-rect')`)
+  await page.waitForSelector('.tool-hint')
   const overlaps = await page.evaluate(() => {
     const hint = document.querySelector('.tool-hint')!.getBoundingClientRect()
     return hint.bottom > document.querySelector('.viewer-box')!.getBoundingClientRect().top
