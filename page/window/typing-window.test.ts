@@ -39,8 +39,23 @@ async function press(keys: string): Promise<void> {
   for (const key of all) await keyboard.down(key)
   for (const key of all.reverse()) await keyboard.up(key)
 }
+/** Where the page lies once it rests: bars that open move it. */
+async function pageBox(): Promise<{ x: number; y: number; width: number }> {
+  const place = () =>
+    page.$eval('.page', async el => {
+      // After the next frame, whatever was asked for before it is drawn.
+      await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+      const { x, y, width } = el.getBoundingClientRect()
+      return { x, y, width }
+    })
+  for (let last = await place(); ; ) {
+    const now = await place()
+    if (now.x === last.x && now.y === last.y && now.width === last.width) return now
+    last = now
+  }
+}
 async function click(x: number, y: number, count = 1): Promise<void> {
-  const box = (await (await page.$('.page'))!.boundingBox())!
+  const box = await pageBox()
   const scale = box.width / 612
   await page.mouse.click(box.x + x * scale, box.y + y * scale, { count })
 }
