@@ -18,14 +18,14 @@ export const INK = 15
 export const POPUP = 16
 export const FILE_ATTACHMENT = 17
 export const SOUND = 18
-export const MOVIE = 19
+const MOVIE = 19
 export const WIDGET = 20
-export const SCREEN = 21
+const SCREEN = 21
 export const PRINTER_MARK = 22
 export const TRAP_NET = 23
 export const WATERMARK = 24
 export const THREE_D = 25
-export const RICH_MEDIA = 26
+const RICH_MEDIA = 26
 export const REDACTION = 28
 
 export const TEXT_MARKUP: ReadonlySet<number> = new Set([HIGHLIGHT, UNDERLINE, SQUIGGLY, STRIKEOUT])

@@ -3,7 +3,7 @@
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
 const [GRAYSCALE, TRUECOLOR] = [0, 2]
 
-export interface PngImage {
+interface PngImage {
   w: number
   h: number
   /** Grey, or red, green and blue. */

@@ -65,7 +65,7 @@ export function turnRect(rect: Rect, sheet: { w: number; h: number }, turns: num
   return turnRect(turned, { w: sheet.h, h: sheet.w }, (turns % 4) - 1)
 }
 
-export interface Cluster<Member> {
+interface Cluster<Member> {
   box: Rect
   members: Member[]
 }

@@ -1,6 +1,6 @@
 // Distances from the four sides of a rectangle.
 
-export interface Sides {
+interface Sides {
   left: number
   top: number
   right: number

@@ -14,7 +14,7 @@ const FOLDERS: Record<string, () => string> = {
 }
 
 /** Whether a path lies inside a folder. A sibling folder whose name begins alike is outside. */
-export function isInside(folder: string, path: string): boolean {
+function isInside(folder: string, path: string): boolean {
   const steps = relative(resolve(folder), resolve(path))
   return steps !== '' && steps.split(sep)[0] !== '..' && !isAbsolute(steps)
 }
@@ -37,7 +37,7 @@ export function addressedFile(host: string, path: string): string | null {
 }
 
 /** An installed font that can stand in for a downloaded Chinese, Japanese or Korean one. */
-export function systemCjkFont(path: string): string | null {
+function systemCjkFont(path: string): string | null {
   if (process.env.VELLUMORA_NO_SYSTEM_CJK) return null
   const code = /^[\\/]?fonts[\\/]cjk[\\/]NotoSans(SC|TC|JP|KR)-Regular\.otf$/i.exec(path)?.[1]
   if (!code) return null

@@ -258,7 +258,7 @@ export interface EmailRequest {
   file?: string
 }
 
-export interface DownloadProgress {
+interface DownloadProgress {
   /** The destination of a `download`, or the address of a `fetchUrl`, as the page gave it. */
   rel: string
   got: number
@@ -266,7 +266,7 @@ export interface DownloadProgress {
   total: number
 }
 
-export interface FetchedFile {
+interface FetchedFile {
   data: Uint8Array
   /** Fit to be a file's name; may be "". */
   name: string
@@ -541,7 +541,7 @@ export interface HostMessages {
 }
 
 /** What a page answers by itself, without the host. */
-export interface PageQueries {
+interface PageQueries {
   /** Waits until the dictionary has loaded; before that no word counts as wrong. */
   spellReady(): Promise<void>
   spellWrong(word: string): boolean

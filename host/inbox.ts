@@ -10,7 +10,7 @@ const GATHER_MS = 900
 /** A page that has just said "ready" needs a moment to listen. */
 const SETTLE_MS = 400
 
-export interface Windows {
+interface Windows {
   frontWindow: typeof frontWindow
   send: typeof send
   bringToFront: typeof bringToFront

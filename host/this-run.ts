@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { removeAtExit, runFolder } from './run-folders'
 
-export interface ThisRun {
+interface ThisRun {
   /** Automation mode: several copies side by side, and no dialog that waits for somebody. */
   test: boolean
   /** Windows are shown. */
@@ -23,7 +23,7 @@ export function thisRun(): ThisRun {
   return run
 }
 
-export function readRun(env: NodeJS.ProcessEnv, executable: string): ThisRun {
+function readRun(env: NodeJS.ProcessEnv, executable: string): ThisRun {
   const test = Boolean(env.VELLUMORA_TEST)
   // From the sources, the executable is Node's own.
   const packaged = !/^node/i.test(basename(executable))

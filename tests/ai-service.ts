@@ -47,7 +47,7 @@ export const STREAMS = {
       .join('')
 }
 
-export interface ServiceRequest {
+interface ServiceRequest {
   path: string
   headers: IncomingMessage['headers']
   // biome-ignore lint/suspicious/noExplicitAny: each kind of service has its own

@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
-export interface ArrivedJob {
+interface ArrivedJob {
   title: string
   copies: number
   /** Such as "sides=one-sided". */

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import PACKAGES from './judges.json'
 
-export type Judge = keyof typeof PACKAGES
+type Judge = keyof typeof PACKAGES
 
 const isInstalled = (program: string) =>
   (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, program)))

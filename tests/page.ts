@@ -56,7 +56,7 @@ export class LocalWorker implements EngineWorker {
 }
 
 /** What the window showed and asked, and the files that the page sees. */
-export interface TestHost {
+interface TestHost {
   files: Map<string, Uint8Array>
   settings: Record<string, unknown>
   recent: string[]

@@ -21,7 +21,7 @@ import { type Program, startProgram } from './program'
 /** A frozen page fails the test that froze it, before the whole file runs out of time. */
 const ANSWER_LIMIT_MS = 60_000
 
-export interface ProgramOptions {
+interface ProgramOptions {
   userData?: string
   env?: Record<string, string>
 }

@@ -10,7 +10,7 @@ export interface PublicKey {
   curve?: CurveName
 }
 
-export interface SignatureScheme {
+interface SignatureScheme {
   hash: HashName
   /** For RSASSA-PSS. */
   saltLength?: number

@@ -20,7 +20,7 @@ export interface RevocationAnswer {
 }
 
 /** What an authority has said about a certificate. */
-export interface RevocationStatus {
+interface RevocationStatus {
   revokedAt?: Date
   /** When the answer is out of date. */
   nextUpdate?: Date

@@ -8,7 +8,7 @@ import { CMS_OIDS, DIGEST_NAMES, type HashName } from './oids'
 /** Sends a query to a time-stamp server and gives its answer. */
 export type AskTimeStamp = (query: Uint8Array) => Promise<Uint8Array>
 
-export interface TstInfo {
+interface TstInfo {
   /** Missing when the imprint's algorithm is unknown. */
   hash?: HashName
   imprint: Uint8Array

@@ -6,7 +6,7 @@ import { type PublicKey, schemeOf, type Verified, verifyWithKey } from './keys'
 import { CMS_OIDS, CURVE_NAMES, EXTENSION_OIDS, NAME_OIDS } from './oids'
 
 /** The texts of a distinguished name, by the OIDs of their attributes. */
-export type Name = Record<string, string | undefined>
+type Name = Record<string, string | undefined>
 
 export interface ParsedCertificate extends PublicKey {
   der: Uint8Array

@@ -3,7 +3,7 @@ import type { ChoiceOption } from './form-types'
 
 const JOIN = ', '
 
-export interface ChoiceReading {
+interface ChoiceReading {
   isMultiple: boolean
   /** A text that is one option's label and another's export value means the label. */
   byLabel?: boolean

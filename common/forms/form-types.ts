@@ -92,7 +92,7 @@ export interface FieldLogic extends FieldScripts {
 }
 
 /** In page points, from the top left of the page as it shows. */
-export interface WidgetRect {
+interface WidgetRect {
   x: number
   y: number
   w: number

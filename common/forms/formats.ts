@@ -86,7 +86,7 @@ export function editedValue(format: FieldFormat | undefined, value: string): str
   return text.replace('.', separators(format.sep)[1])
 }
 
-export type Input = { raw: string } | { error: string }
+type Input = { raw: string } | { error: string }
 
 /** What a field stores for typed text, or why it refuses it. */
 export function readInput({ fmt, range }: FieldScripts = {}, typed: string): Input {

@@ -2,7 +2,7 @@
 import { type CalcOp, type Calculation, isAmong } from './form-types'
 import { toNumber } from './formats'
 
-export interface FormulaToken {
+interface FormulaToken {
   kind: 'op' | 'num' | 'name'
   text: string
 }

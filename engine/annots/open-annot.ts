@@ -26,7 +26,7 @@ const FLAGS = [
   ...['toggleNoView', 'lockedContents']
 ]
 
-export interface Border {
+interface Border {
   style: number
   width: number
   dashes?: number[]

@@ -32,7 +32,7 @@ function turnedAbout(middle: Point, { x, y }: Point, degrees: number): Point {
 }
 
 /** The annotation to be drawn, and the clockwise degrees by which the drawing is then turned. */
-export interface Unturned {
+interface Unturned {
   annot: DrawnAnnot
   rotation: number
 }

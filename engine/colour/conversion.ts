@@ -171,7 +171,7 @@ export function keptPages(kept: number[], to: 'cmyk' | 'rgb'): string[] {
   ])
 }
 
-export interface ConvertColorsSpec extends ColorOptions {
+interface ConvertColorsSpec extends ColorOptions {
   to: 'cmyk' | 'rgb'
   /** To CMYK: note the profile in the file. */
   outputIntent: boolean

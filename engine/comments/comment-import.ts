@@ -15,7 +15,7 @@ import { isDrawable } from './comment-limits'
 import { incomingOf } from './comment-merging'
 import { readXfdf } from './xfdf-reader'
 
-export interface CommentImport {
+interface CommentImport {
   added: number
   /** Not understood, or for pages that the document lacks. */
   skipped: number

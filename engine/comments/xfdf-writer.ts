@@ -19,7 +19,7 @@ const LARGEST_STAMP = 100_000_000
 
 type Attributes = Record<string, string | undefined>
 
-export interface XfdfExport {
+interface XfdfExport {
   xfdf: string
   written: number
   skipped: number

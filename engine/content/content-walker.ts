@@ -20,7 +20,7 @@ export interface Content {
   inMask: boolean
 }
 
-export interface Paint {
+interface Paint {
   /** A family name or a colour space array; resource names and references are resolved. */
   space: PdfValue
   /** Empty for the space's initial colour. */
@@ -35,7 +35,7 @@ export interface WalkState {
   lineWidth: number
 }
 
-export interface Visitor {
+interface Visitor {
   /** Each operation, with the state as it is after it, before what it paints is walked. */
   operation?(scanner: ContentScanner, state: Readonly<WalkState>, content: Content): void
   /** After the last operation of a content. */

@@ -42,7 +42,7 @@ export interface GlyphPosition {
 }
 
 /** What a text-showing operator shows: glyphs, and TJ adjustments between them. */
-export type AppearanceTextSpec = (Glyph | number)[]
+type AppearanceTextSpec = (Glyph | number)[]
 
 /** The text state that a form XObject inherits from the content stream that paints it. */
 export interface TextState {

@@ -87,7 +87,7 @@ const isSameKey = (a: string, b: string) =>
   isStringToken(a) && isStringToken(b) ? stringBytes(a) === stringBytes(b) : a === b
 
 /** Where a new destination leads: only one of its numbers is given, so that the reader keeps the rest. */
-export interface Spot {
+interface Spot {
   page: number
   x: number | null
   y: number | null

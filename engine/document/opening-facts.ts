@@ -52,7 +52,7 @@ export function openingFacts(host: EngineHost, id: string): OpeningFacts {
 }
 
 /** The PDF/A identification in an XMP packet (ISO 19005-1, 6.7.11): attributes or elements. */
-export function pdfaClaim(xmp: string): PdfaClaim | null {
+function pdfaClaim(xmp: string): PdfaClaim | null {
   const stated = (name: string, value: string) => {
     const found = new RegExp(`pdfaid:${name}(?:\\s*=\\s*["']|>\\s*)(${value})\\s*["'<]`).exec(xmp)
     return found?.[1] ?? ''

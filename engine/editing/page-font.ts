@@ -12,7 +12,7 @@ import type { OutlineGlyph } from '../text/opentype/outline-font'
 import { UNKNOWN_CHAR } from './editing-types'
 import { codeNumber, readToUnicode } from './to-unicode'
 
-export interface CodeInfo {
+interface CodeInfo {
   text: string
   /** In ems. */
   advance: number

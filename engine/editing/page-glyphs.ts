@@ -19,7 +19,7 @@ import {
 import type { EngineHost } from '../host'
 import { PageFont, plainText } from './page-font'
 
-export interface GlyphStyle {
+interface GlyphStyle {
   /** The font's name operand. */
   font: string
   /** The size operand of Tf. */

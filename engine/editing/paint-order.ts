@@ -8,7 +8,7 @@ import { type Bounds, boundsOf, meet, type Spot } from '../polygons'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 
 /** Text of one object, where it stood and where it is to stand. */
-export interface MovedText {
+interface MovedText {
   k: number
   had: Glyph[]
   has: Glyph[]

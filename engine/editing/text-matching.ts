@@ -3,7 +3,7 @@
 import { diff, editOf } from '../../common/diff'
 import { needsShaping } from '../../common/scripts'
 
-export interface CharMatch {
+interface CharMatch {
   /** The offset of the same character in the old text; -1 for a new one. */
   from: number[]
   /** The offset of the old character whose font and place in the content stream it takes. */

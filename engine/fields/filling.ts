@@ -99,7 +99,7 @@ function fill(host: EngineHost, id: string, work: (filling: Filling, form: Form)
   })
 }
 
-export interface FillOptions {
+interface FillOptions {
   /** A calculated field that is given a value keeps it. */
   keepsTotals?: boolean
   /** People wrote the values, so a choice's label counts before another's export value. */
@@ -146,7 +146,7 @@ export function restoreFields(
   })
 }
 
-export interface Clearing {
+interface Clearing {
   /** Without it, all fields. */
   fields?: string[]
   /** All but `fields`. */

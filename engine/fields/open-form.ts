@@ -121,7 +121,7 @@ export function designForm<T>(host: EngineHost, id: string, change: (form: Form)
 }
 
 /** Programs that know XFA show its fields, and so not those that only the ordinary form has. */
-export function forgetXfa(file: EditedFile): void {
+function forgetXfa(file: EditedFile): void {
   if (acroForm(file).has('XFA')) changeCatalog(file, ['AcroForm'], form => form.delete('XFA'))
 }
 

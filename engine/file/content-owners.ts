@@ -3,7 +3,7 @@ import type { EditedFile } from './edited-file'
 import { type PdfDict, toText } from './pdf-syntax'
 import type { SavedObject } from './saved-file'
 
-export interface OwnContent {
+interface OwnContent {
   resources: PdfDict
   text(): string
 }

@@ -11,7 +11,7 @@ import {
   utf16Bytes
 } from './pdf-syntax'
 
-export interface FileToEmbed {
+interface FileToEmbed {
   name: string
   mime: string
   data: Uint8Array

@@ -18,7 +18,7 @@ import { FileBuilder } from './xref-writer'
 /** Few enough that a reader needn't inflate much to get at one object. */
 const OBJECTS_PER_STREAM = 200
 
-export interface FullSaveOptions {
+interface FullSaveOptions {
   decrypt?: boolean
   /** Encrypts a file that isn't encrypted yet. */
   encryption?: Encryption

@@ -10,7 +10,7 @@ import { eachRef, isStringToken, type PdfDict, type PdfValue, Ref, stringBytes }
 import type { SavedFile, SavedObject } from './saved-file'
 
 /** Whether a change has touched the annotation with this object number; 0 stands for direct objects. */
-export type IsTouched = (num: number) => boolean
+type IsTouched = (num: number) => boolean
 
 /** The entries that are written into an annotation when it is merely displayed. */
 const GENERATED = ['AP', 'AS', 'DA', 'Rect', 'RD', 'RO', 'PDFIUM_HasGeneratedAP']

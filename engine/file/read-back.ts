@@ -8,7 +8,7 @@ import { FACTS, type PageFacts, pageFacts, storedPageFacts } from './page-facts'
 import { openSaved, type SavedFile } from './saved-file'
 
 /** What a result is to hold: all that this file says, and the pages as the open document has them. */
-export interface Expected {
+interface Expected {
   file: Uint8Array | FileVersion
   /** Left out when the document is just this file. */
   pages?: PageFacts

@@ -18,9 +18,9 @@ import {
 import type { SavedObject } from './xref-writer'
 
 /** Encrypts or decrypts one string or stream of the object with this number and generation. */
-export type Transform = (data: Uint8Array, num: number, gen: number) => Uint8Array
+type Transform = (data: Uint8Array, num: number, gen: number) => Uint8Array
 
-export interface CryptFilter {
+interface CryptFilter {
   encrypt: Transform
   decrypt: Transform
 }

@@ -18,7 +18,7 @@ export interface ImageCut {
 }
 
 /** How the rows and columns of an image lie on the page, to the nearest quarter turn. */
-export interface ImageLie {
+interface ImageLie {
   /** Its rows run up or down the page. */
   transposed: boolean
   /** Mirrored across and down the page, after transposing. */

@@ -78,7 +78,7 @@ export function replaceImage(
   return true
 }
 
-export function replaceImageData(
+function replaceImageData(
   host: EngineHost,
   { docPtr, edits }: LoadedPage,
   image: number,

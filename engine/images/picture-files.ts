@@ -6,7 +6,7 @@ import { withPage } from '../content/page-edit'
 import type { EngineHost } from '../host'
 import { fileOfImage } from './images'
 
-export interface PictureFile {
+interface PictureFile {
   /** The same for the same picture, wherever it is drawn. */
   fingerprint: string
   extension: 'jpg' | 'png'

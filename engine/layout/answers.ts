@@ -16,7 +16,7 @@ import type { Glyph } from './glyphs'
 import { phraseOf } from './phrases'
 import type { Look, Phrase, Word } from './source-types'
 
-export interface Answer {
+interface Answer {
   text: string
   /** On the page as it shows. */
   box: Rect

@@ -18,7 +18,7 @@ import type { EngineHost } from '../host'
 import type { PageGeometry, Rect } from '../types'
 import type { Fill } from './source-types'
 
-export interface PlacedImage extends Rect {
+interface PlacedImage extends Rect {
   /** Its own pixels per point. */
   scale: number
 }

@@ -29,7 +29,7 @@ export interface PreflightIssue {
   fix?: Fix
 }
 
-export interface CheckOptions {
+interface CheckOptions {
   /** A finished copy is checked against the standard alone, not for picture sharpness and ink. */
   isCopy?: boolean
   /** Without them the ink isn't measured. */

@@ -63,7 +63,7 @@ const ENCODINGS: Record<string, string> = {
 }
 
 /** By code; undefined where a code has no glyph. */
-export type GlyphNames = (string | undefined)[]
+type GlyphNames = (string | undefined)[]
 
 function baseNames(encoding: string): GlyphNames {
   return Array.from({ length: 256 }, (_, code) => GLYPH_NAMES.get(ENCODINGS[encoding][code - 32]))

@@ -10,7 +10,7 @@ import { type Copy, liveObjects, noteCount, type Pace } from './copy'
 
 const NEWER = ['/JBIG2Decode', '/JPXDecode']
 
-export const usesNewerCodec = (file: EditedFile, image: Image): boolean =>
+const usesNewerCodec = (file: EditedFile, image: Image): boolean =>
   NEWER.includes(codecOf(file, image))
 
 export async function replaceNewerCodecs(host: EngineHost, copy: Copy, pace: Pace): Promise<void> {

@@ -19,7 +19,7 @@ import { findWrongWidths, trimSymbolicCmaps } from './font-programs'
 import { replaceLzw } from './lzw'
 import { repair } from './repairs'
 
-export interface ArchivalOptions extends CopyNames {
+interface ArchivalOptions extends CopyNames {
   installed: InstalledFaces
   /** Null when the chosen profile can't be read: the plain formulas then turn CMYK into RGB. */
   colors: ColorOptions | null

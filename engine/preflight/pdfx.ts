@@ -29,7 +29,7 @@ import { scanPages } from './page-scan'
 import { rasterizePages } from './raster-pages'
 import { repair } from './repairs'
 
-export interface PrintShopOptions extends CopyNames {
+interface PrintShopOptions extends CopyNames {
   std: PdfxStandard
   installed: InstalledFaces
   colors: ColorOptions

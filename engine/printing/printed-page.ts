@@ -10,7 +10,7 @@ import type { PrintContent } from './sheet-types'
 /** Annotation flags (ISO 32000-1, 12.5.3). */
 const [HIDDEN, PRINT] = [2, 4]
 
-export interface PageTarget {
+interface PageTarget {
   bitmap: number
   w: number
   h: number

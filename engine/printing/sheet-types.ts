@@ -12,7 +12,7 @@ export interface PrintPlace extends Rect {
 }
 
 /** What is drawn around a sheet's first place. */
-export interface SheetMarks {
+interface SheetMarks {
   /** Crop marks, which on a poster's tile show where to cut. */
   crop: boolean
   /** Registration targets. */

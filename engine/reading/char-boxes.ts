@@ -5,7 +5,7 @@ import { type Bounds, include } from '../polygons'
 /** PDFium gives a character without an outline a box of a thousandth of an em. */
 const FLAT_PART = 0.01
 
-export interface CharBox extends Bounds {
+interface CharBox extends Bounds {
   /** Whether this is the glyph cell, standing in for an outline that isn't there. */
   isCell: boolean
 }

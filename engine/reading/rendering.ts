@@ -280,7 +280,7 @@ export async function encodePage(
 }
 
 /** Converts RGBA pixels to luma in place; answers whether there was any colour. */
-export function toGrayscale(rgba: Uint8Array): boolean {
+function toGrayscale(rgba: Uint8Array): boolean {
   let changed = false
   for (let i = 0; i < rgba.length; i += 4) {
     const gray = Math.round((299 * rgba[i] + 587 * rgba[i + 1] + 114 * rgba[i + 2]) / 1000)

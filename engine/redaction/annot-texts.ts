@@ -10,7 +10,7 @@ import { pageNumbers } from '../pages/page-order'
 import type { Bounds } from '../polygons'
 import type { Rect } from '../types'
 
-export interface AnnotText {
+interface AnnotText {
   rect: Rect
   text: string
 }

@@ -12,7 +12,7 @@ import { type Bounds, boundsOf, type Spot } from '../polygons'
 import type { Rect } from '../types'
 import { shownRect } from './annot-texts'
 
-export interface GlyphReading {
+interface GlyphReading {
   text: string
   /** For each UTF-16 unit of the text, the glyph that it comes from; none for a gap. */
   glyphs: (Glyph | undefined)[]

@@ -8,7 +8,7 @@ import { changeEveryDict, nameIn } from './dictionaries'
 import { cutFromXfa } from './xfa-packets'
 
 /** Tells by an action's type, such as "Launch", and its dictionary whether it has to go. */
-export type ActionTest = (type: string, action: PdfDict) => boolean
+type ActionTest = (type: string, action: PdfDict) => boolean
 
 /** Entries that hold an action; /Next may hold an array of them. */
 const ACTION_KEYS = ['A', 'OpenAction', 'PA', 'NA', 'Next']

@@ -47,7 +47,7 @@ const PLACES = {
 
 export type MentionPlace = keyof typeof PLACES | 'fieldNames'
 
-export interface RemainingMentions {
+interface RemainingMentions {
   /** The pages whose text has the words. */
   pages: number[]
   places: MentionPlace[]

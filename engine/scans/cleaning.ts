@@ -17,7 +17,7 @@ import { type CleanScanOptions, cleanPixels } from './levels'
 import { paperBounds, removeHoles, whitenEdges } from './paper-edges'
 
 /** An image that covers most of a page. */
-export interface Scan {
+interface Scan {
   /** Where it is drawn; a duplicated page shares its scan. */
   places: Place[]
   /** The object number of its XObject; null when it has none that can be replaced. */

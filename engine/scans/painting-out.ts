@@ -29,7 +29,7 @@ export interface Stain {
 }
 
 /** The picture of a page in which the ink was found. */
-export interface Canvas {
+interface Canvas {
   w: number
   h: number
   /** Pixels for each point of the page. */

@@ -11,7 +11,7 @@ import { drawnImages } from './cleaning'
 import { isTypeset } from './page-makeup'
 import { skewOf } from './skew'
 
-export interface PictureToRead extends EncodedPage {
+interface PictureToRead extends EncodedPage {
   /** Clockwise degrees by which the page is turned from this picture, in which its scan is upright. */
   tilt: number
   /** Clockwise degrees by which the picture is to be levelled before it is read. */

@@ -14,7 +14,7 @@ import { paintOut, type Repainted } from './painting-out'
 import { type TypedWord, typeWords } from './typed-words'
 import { type Color, inkOfWord, type WordInk } from './word-ink'
 
-export interface ScannedLine {
+interface ScannedLine {
   /** With the confidence of the recognition, from 0 to 100. */
   words: (OcrWord & { conf: number })[]
   /** Its two ends, from left to right for someone who reads the line. */
@@ -23,7 +23,7 @@ export interface ScannedLine {
   size: number
 }
 
-export interface RetypedPage {
+interface RetypedPage {
   /** For each word in turn what takes its place; null for one that stays as it is. */
   typed: (TypedWord | null)[]
   pictures: Repainted[]

@@ -6,7 +6,7 @@ import { render } from '../reading/rendering'
 import type { PagePixels } from '../types'
 import { isTypeset } from './page-makeup'
 
-export interface Skew {
+interface Skew {
   /** Degrees; positive when the lines fall to the right. */
   angle: number
   sure: boolean

@@ -14,7 +14,7 @@ export interface WordInk extends Stain {
 }
 
 /** Other ink beside a word. */
-export interface Neighbour {
+interface Neighbour {
   pixels: number[]
   /** Whether it stands as close to the word as the letters to each other. */
   isClose: boolean

@@ -27,7 +27,7 @@ export type Change =
   | 'pages'
   | 'tags'
 
-export interface RevisionDifference {
+interface RevisionDifference {
   changes: Set<Change>
   /** By page: the annotations that differ, and so might hide or reveal content. */
   overlays: Map<number, PageOverlays>

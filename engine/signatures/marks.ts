@@ -30,7 +30,7 @@ const HAIRLINE = 2
 /** In widths of a dot: how far apart those of a row are. */
 const [CLOSEST_DOTS, FURTHEST_DOTS] = [0.5, 4]
 /** In pixels of ink. */
-export const SMALLEST_SIGN = 3
+const SMALLEST_SIGN = 3
 /** In heights of a letter: how far off its line goes on, the next word begins, and its own word goes on. */
 const [SAME_LINE, NEXT_WORD, SAME_WORD] = [1.5, 0.6, 0.3]
 const FURTHEST = points(16)

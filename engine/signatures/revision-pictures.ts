@@ -31,7 +31,7 @@ export interface Layer {
 }
 
 /** Where one annotation may draw something. */
-export interface AnnotArea extends PixelBox {
+interface AnnotArea extends PixelBox {
   annot: number
 }
 

@@ -53,7 +53,7 @@ export function readSecurityStore(file: EditedFile): ValidationData {
 }
 
 /** A signature's certificates, those of its time stamps among them. */
-export interface SignatureCertificates {
+interface SignatureCertificates {
   /** The key of its VRI dictionary. */
   key: string
   /** A root has no issuer to ask about it, nor has a certificate whose issuer isn't in the file. */

@@ -48,7 +48,7 @@ export function shapesIn(mask: Uint8Array, w: number, h: number): Shapes {
   return { list, at }
 }
 
-export type Direction = 'level' | 'upright'
+type Direction = 'level' | 'upright'
 
 /** Takes thin straight lines of at least this length off the mask, even where they run on in other ink. */
 export function withoutRules(

@@ -47,7 +47,7 @@ export interface SignatureSpec {
 }
 
 /** A whole file that lacks only the signature value. */
-export interface PreparedSignature {
+interface PreparedSignature {
   bytes: Uint8Array
   /** From the "<" of /Contents to just after its ">". */
   contentsAt: [start: number, end: number]

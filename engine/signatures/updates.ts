@@ -12,7 +12,7 @@ import {
 import type { SavedFile } from '../file/saved-file'
 
 /** An indirect object of an update, between these byte offsets. */
-export interface UpdateObject {
+interface UpdateObject {
   num: number
   gen: number
   start: number

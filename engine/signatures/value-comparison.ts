@@ -8,7 +8,7 @@ import type { SavedObject } from '../file/saved-file'
 type Value = PdfValue | undefined
 
 /** "grown": a resource dictionary that is the same but for new resources. */
-export type Likeness = 'same' | 'grown' | 'different'
+type Likeness = 'same' | 'grown' | 'different'
 
 /** How a stream is stored; its decoded data is compared. */
 const ENCODING = ['Length', 'Filter', 'DL']

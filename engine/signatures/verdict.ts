@@ -6,7 +6,7 @@ import type { Identity, Stamp } from './identity'
 import type { Integrity } from './integrity'
 import type { LaterChanges } from './revisions'
 
-export interface ChainLink {
+interface ChainLink {
   name: string
   issuer: string
   from: string

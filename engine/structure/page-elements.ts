@@ -6,7 +6,7 @@ import type { Rect } from '../types'
 import { type Element, elementOf } from './elements'
 import type { TagBlock } from './structure-types'
 
-export interface PlacedObject {
+interface PlacedObject {
   type: number
   box: Rect
   isBlank: () => boolean

@@ -135,7 +135,7 @@ function meanColor({ w, h, data }: PagePixels, box: Rect): Rgb {
 }
 
 /** The contrast ratio of two colours as WCAG 2 defines it, from 1 to 21. */
-export function contrast(color: Rgb, background = WHITE): number {
+function contrast(color: Rgb, background = WHITE): number {
   const [dark, light] = [luminance(color), luminance(background)].sort((a, b) => a - b)
   return (light + 0.05) / (dark + 0.05)
 }

@@ -28,7 +28,7 @@ const TEXT_PART = /^(P|H\d*|Title|LBody|Lbl|TD|TH|Caption|Note|Quote|BlockQuote|
 const MAX_DEPTH = 200
 
 /** The elements but for pieces of lines, parents before their kids. Empty for an untagged document. */
-export function readStructure(file: EditedFile, pages: number[]): StructItem[] {
+function readStructure(file: EditedFile, pages: number[]): StructItem[] {
   const root = file.dict(file.catalog.get('StructTreeRoot'))
   const roles = file.dict(root.get('RoleMap'))
   const indices = new Map(pages.map((number, page) => [number, page]))

@@ -16,7 +16,7 @@ export function paragraphOf(text: string, reorders = true): Paragraph {
   return { text, rtl, levels: reorders ? bidiLevels(text, rtl) : new Uint8Array(text.length) }
 }
 
-export interface Item<Font> {
+interface Item<Font> {
   from: number
   to: number
   level: number

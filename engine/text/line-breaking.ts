@@ -58,7 +58,7 @@ export function breakOpportunities(text: string): Set<number> {
   return offsets
 }
 
-export interface Words<P extends Piece> {
+interface Words<P extends Piece> {
   words: Word<P>[]
   rtl: boolean
 }

@@ -2,7 +2,7 @@
 import { childrenNamed, childrenOf, localName, type XmlElement } from '../../common/xml-reader'
 
 /** A name and an index among the siblings of that name, as in "Row[2]". */
-export interface Step {
+interface Step {
   name: string
   index: number
 }

@@ -2,7 +2,7 @@
 import type { AiAnswer, AiChatRequest, AiModelInfo, AiProvider } from '../contract'
 
 /** One event of a streamed answer. */
-export interface ChatEvent {
+interface ChatEvent {
   piece?: string
   /** The answer is complete, or ends here for this reason. */
   end?: 'whole' | AiAnswer['cut']
@@ -10,7 +10,7 @@ export interface ChatEvent {
   error?: string
 }
 
-export interface Service {
+interface Service {
   /** As sentences call it. */
   name: string
   /** Its address unless the user gives another one. */

@@ -10,7 +10,7 @@ import * as linux from './linux-thumbnailer'
 import * as windows from './windows-extension'
 
 /** How a system's file manager is told of the program. */
-export interface Registration {
+interface Registration {
   /** Whether its file manager can use the program. */
   available(): boolean
   /** Whether it now uses this very copy. */

@@ -72,7 +72,7 @@ function isSnap(path: string): boolean {
   return statSync(path).size < 10_000 && readFileSync(path, 'latin1').includes('/snap/bin/')
 }
 
-export interface BrowserOptions {
+interface BrowserOptions {
   /** The folder for what belongs to the browser's windows. Without one, it goes with this run. */
   profile?: string
   /** No window shows. */

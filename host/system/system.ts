@@ -72,7 +72,7 @@ function openByDefault(what: string): Promise<boolean> {
   return startTool(platform === 'darwin' ? 'open' : 'xdg-open', [what])
 }
 
-export async function openExternal(address: string): Promise<boolean> {
+async function openExternal(address: string): Promise<boolean> {
   return /^(https?|mailto):/i.test(address) && openByDefault(address)
 }
 

@@ -36,7 +36,7 @@ export interface AiTurn extends AiMessage {
   partial?: boolean
 }
 
-export interface AiChat {
+interface AiChat {
   turns: AiTurn[]
   /** The running request, from its first preparations on. */
   busy?: { id: string; control: AbortController }
@@ -150,7 +150,7 @@ export async function consent(what: string, doc: Doc): Promise<ChosenModel | nul
   return chosen
 }
 
-export interface AskOptions {
+interface AskOptions {
   /** Send the request alone, without the document. */
   plain?: boolean
   /** The pages to look at. */
@@ -242,7 +242,7 @@ function history({ turns }: AiChat): AiMessage[] {
 export const start = (text: string, length: number): string =>
   text.slice(0, length).replace(/\p{Cs}$/u, '')
 
-export const shorten = (text: string, length: number): string =>
+const shorten = (text: string, length: number): string =>
   text.length > length ? `${start(text, length)}…` : text
 
 async function converse(

@@ -3,7 +3,7 @@ import type { Doc } from '../core/document/doc'
 import { clamp, rangesText, stripExt } from '../core/util'
 import { aiSettings } from './settings'
 
-export interface DocContext {
+interface DocContext {
   text: string
   /** Those included, ascending. */
   pages: number[]

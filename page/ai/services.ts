@@ -3,7 +3,7 @@ import type { AiKeyState, AiModelInfo, AiProvider, AiServer } from '../../host/c
 import { velm } from '../core/velm'
 import { aiSettings } from './settings'
 
-export interface AiPreset {
+interface AiPreset {
   id: string
   label: string
   provider: AiProvider

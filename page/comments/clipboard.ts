@@ -12,7 +12,7 @@ import { mustShowFilePages } from '../forms/xfa/xfa-state'
 import { annotRect, ctl } from '../viewer/controller'
 import { annotBase, HELVETICA, type NewComment, props, selectComment } from './records'
 
-export interface PagePoint extends Point {
+interface PagePoint extends Point {
   page: number
 }
 

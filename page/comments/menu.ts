@@ -60,7 +60,7 @@ function commentOfMenuKey(doc: Doc, event: MouseEvent): Annot | undefined {
   return doc.cachedAnnots(sel.page)?.find(({ id }) => id === sel.ids[0])
 }
 
-export async function makeLookDefault(comment: Annot): Promise<void> {
+async function makeLookDefault(comment: Annot): Promise<void> {
   if (await rememberLook(comment)) app.toast('New comments of this kind will look like this one.')
 }
 

@@ -132,7 +132,7 @@ export function borderStyle(style: number, width: number): Partial<Annot> {
   }
 }
 
-export interface CommentKind {
+interface CommentKind {
   name: string
   icon: IconName
 }

@@ -15,7 +15,7 @@ export type { Settings } from './settings'
 /** Left and right, or top and bottom. */
 export type SplitDirection = 'lr' | 'tb'
 
-export interface UiState {
+interface UiState {
   /** Ribbon tab. */
   tab: string
   /** The open page of the File view, or null. */
@@ -64,7 +64,7 @@ export interface ToastAction {
   saves?: string
 }
 
-export interface Toast {
+interface Toast {
   id: number
   text: string
   kind: 'info' | 'ok' | 'error'
@@ -72,7 +72,7 @@ export interface Toast {
 }
 
 /** The running long task. */
-export interface BusyState {
+interface BusyState {
   label: string
   cancel?: () => void
   done?: number
@@ -82,7 +82,7 @@ export interface BusyState {
 }
 
 /** Work that goes on beside what the user does. */
-export interface SideTask {
+interface SideTask {
   label: string
   cancel: () => void
 }

@@ -6,7 +6,7 @@ import { COMMAND_KEYWORDS, COMMAND_TIPS, FILLERS } from './command-words'
 import type { IconName } from './controls/icons'
 import { type Act, mustAllow } from './document/permissions'
 
-export type CommandTab =
+type CommandTab =
   | 'File'
   | 'Home'
   | 'Comment'

@@ -3,7 +3,7 @@ import type { PageFit, PageMode } from './document/doc'
 import type { LengthUnit } from './util'
 
 /** Where a file was left, to be opened there again. */
-export interface RememberedView {
+interface RememberedView {
   page: number
   zoom: number
   fit: PageFit | null

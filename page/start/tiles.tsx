@@ -5,7 +5,7 @@ import type { IconName } from '../core/controls/icons'
 import './tiles.css'
 
 /** A task with the command that it runs. */
-export type TaskRow = [command: string, icon: IconName, label: string, description: string]
+type TaskRow = [command: string, icon: IconName, label: string, description: string]
 
 export const START_TILES: TaskRow[] = [
   ['open', 'folder-open', 'Open a file', 'PDFs, or pictures and documents to turn into PDFs'],

@@ -18,7 +18,7 @@ import {
 import { barAt, ENDS, TALLEST, topAt } from './tall-view'
 
 /** A page point that stays under a screen offset when the next drawing changes the zoom. */
-export interface ViewAnchor {
+interface ViewAnchor {
   /** Page index. */
   i: number
   px: number
@@ -46,16 +46,16 @@ export interface ToolEvent {
   inside: boolean
 }
 
-export interface PageHit extends Point {
+interface PageHit extends Point {
   i: number
   box: LayoutBox
   inside: boolean
 }
 
-export type ShownView = Pick<DocView, 'view' | 'bitmaps' | 'scrollTo'>
+type ShownView = Pick<DocView, 'view' | 'bitmaps' | 'scrollTo'>
 
 /** Called to redraw a page's overlay; `scrolled` when only the scroll position changed. */
-export type PageListener = (scrolled: boolean) => void
+type PageListener = (scrolled: boolean) => void
 
 export const MIN_ZOOM = 0.1
 export const MAX_ZOOM = 64

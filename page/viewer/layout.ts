@@ -25,7 +25,7 @@ export interface LayoutBox {
 }
 
 /** Boxes `from` up to but not including `to` stand side by side between `top` and `bottom`. */
-export interface LayoutRow {
+interface LayoutRow {
   top: number
   bottom: number
   from: number
@@ -165,7 +165,7 @@ function layOut(doc: LaidOut, current: number, viewWidth: number, viewHeight: nu
 }
 
 /** The first row that ends at or below `y`; the number of rows when none does. */
-export function rowAt({ rows }: Pick<ViewLayout, 'rows'>, y: number): number {
+function rowAt({ rows }: Pick<ViewLayout, 'rows'>, y: number): number {
   let low = 0
   let high = rows.length
   while (low < high) {

@@ -8,7 +8,7 @@ import { isSpread } from './layout'
 import { choosePane } from './panes/pane-header'
 
 /** The factors that zooming in and out steps through. */
-export const ZOOM_STEPS = [
+const ZOOM_STEPS = [
   0.1, 0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5, 6.4, 8, 12, 16,
   24, 32, 64
 ]

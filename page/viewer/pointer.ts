@@ -297,11 +297,7 @@ function ownsPress(e: Event): boolean {
 }
 
 /** What a tool hears of a pointer event; null off every page, or without any page when `loose`. */
-export function toolEvent(
-  vc: ViewerCtl,
-  e: PointerEvent | MouseEvent,
-  loose = false
-): ToolEvent | null {
+function toolEvent(vc: ViewerCtl, e: PointerEvent | MouseEvent, loose = false): ToolEvent | null {
   const hit = vc.hit(e.clientX, e.clientY, loose)
   if (!hit) return null
   const { i, x, y, inside } = hit

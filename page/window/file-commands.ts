@@ -15,7 +15,7 @@ import { basename, dirname, fileBytes, joinPath, stripExt } from '../core/util'
 import { velm } from '../core/velm'
 import { selectedText } from '../viewer/tools/text-selection'
 
-export async function openDialog(): Promise<void> {
+async function openDialog(): Promise<void> {
   // It is ready when the user has found the file.
   warmEngine()
   const paths = await velm.openDialog({
@@ -36,7 +36,7 @@ export async function openDialog(): Promise<void> {
 }
 
 /** False when the user cancelled or the document could not be saved. */
-export async function saveAs(doc: Doc): Promise<boolean> {
+async function saveAs(doc: Doc): Promise<boolean> {
   const path = await velm.saveDialog({
     title: 'Save As',
     defaultPath: doc.path ?? `${stripExt(doc.name)}.pdf`,

@@ -2,7 +2,7 @@
 import type { Phrase } from '../../layout/source-types'
 import type { Rect } from '../../types'
 
-export type BlankKind = 'text' | 'date' | 'sig' | 'check' | 'radio'
+type BlankKind = 'text' | 'date' | 'sig' | 'check' | 'radio'
 
 /** A place where an answer belongs. */
 export interface Blank {

@@ -96,7 +96,7 @@ export const isBefore = (cell: Cell, box: Rect): boolean =>
   Math.abs(cell.rtl ? cell.x - rightOf(box) : rightOf(cell) - box.x) <= 2 * SLACK &&
   shared(box, cell, ['y', 'h']) >= 0.5
 
-export interface Header {
+interface Header {
   text: string
   /** What stands over several columns. */
   title: string

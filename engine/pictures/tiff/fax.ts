@@ -3,7 +3,7 @@
 import { HORIZONTAL, MAKE_UP, PASS, TERMINATING, VERTICAL } from '../../scans/g4'
 
 /** "rows" is Modified Huffman without end-of-line codes, each row beginning at a byte. */
-export type FaxCoding = 'rows' | 'g3' | 'g3-2d' | 'g4'
+type FaxCoding = 'rows' | 'g3' | 'g3-2d' | 'g4'
 
 const LONGEST_CODE = 13
 /** Zeros in an end-of-line code, before its 1. */

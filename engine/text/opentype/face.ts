@@ -6,7 +6,7 @@ import { type HarfBuzz, shaper, tag } from './harfbuzz'
 import { readTables, type Tables, viewOf } from './sfnt'
 
 /** A glyph and its offset from the cluster's origin, in font units. */
-export interface PlacedGlyph {
+interface PlacedGlyph {
   id: number
   x: number
   y: number

@@ -16,13 +16,13 @@ const FILTERS = {
   csv: { name: 'CSV (comma separated)', extensions: ['csv'] },
   txt: { name: 'Text', extensions: ['txt'] }
 }
-export type TableKind = keyof typeof FILTERS
+type TableKind = keyof typeof FILTERS
 
 const LINE_BREAK = /\r\n?|\n/g
 
 const dateOf = ({ modified, created }: Annot) => fmtDate(modified ?? created)
 
-export async function commentRows(doc: Doc): Promise<Table> {
+async function commentRows(doc: Doc): Promise<Table> {
   const rows = (await readThreads(doc)).map(({ comment, status, ticked, replies }) => {
     const { type, subject } = comment
     return [

@@ -58,7 +58,7 @@ export async function importComments(doc: Doc): Promise<void> {
 }
 
 /** A file that can't be opened fails the whole job before anything is added. */
-export async function mergeCommentsFrom(
+async function mergeCommentsFrom(
   doc: Doc,
   paths: string[],
   job?: Job

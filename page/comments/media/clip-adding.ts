@@ -43,7 +43,7 @@ export async function addClipFromFile(doc: Doc): Promise<void> {
 }
 
 /** Answers the new comment's id. */
-export async function addMediaBytes(
+async function addMediaBytes(
   doc: Doc,
   page: number,
   name: string,

@@ -1,7 +1,7 @@
 // Trying a clip in the browser's player: its length, the size of its picture and a poster frame.
 import type { Poster } from '../../../engine/media/clip-writing'
 
-export interface ProbedClip {
+interface ProbedClip {
   /** 0 when the file doesn't say. */
   seconds: number
   /** Height over width; a clip without a picture has none. */

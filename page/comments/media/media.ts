@@ -28,7 +28,7 @@ export interface PlayingClip {
 /** The clip that plays, or null. */
 export let playing: PlayingClip | null = null
 
-export function clipOf(doc: Doc, page: number, { id }: Pick<Annot, 'id'>): Promise<ClipAsset> {
+function clipOf(doc: Doc, page: number, { id }: Pick<Annot, 'id'>): Promise<ClipAsset> {
   return doc.engine.call('clipOf', doc.id, page, id)
 }
 

@@ -15,7 +15,7 @@ declare global {
 }
 
 /** Samples per second; enough for speech. */
-export const RATE = 22_050
+const RATE = 22_050
 const ICON = 20
 
 export const secondsOf = ({ samples, rate }: Sound) => samples.length / rate
@@ -49,7 +49,7 @@ export async function recordSoundComment(doc: Doc): Promise<void> {
 }
 
 /** Answers the new comment's id. */
-export async function addSound(doc: Doc, page: number, at: Point, sound: Sound): Promise<string> {
+async function addSound(doc: Doc, page: number, at: Point, sound: Sound): Promise<string> {
   const { w, h } = doc.pages[page]!
   const spec = {
     id: `snd-${uid().slice(0, 8)}`,

@@ -7,7 +7,7 @@ const GUESSED_PX = 84
 /** Drawn beyond the view on either side, so that scrolling meets no gap. */
 const AHEAD_PX = 600
 
-export interface RowWindow {
+interface RowWindow {
   /** The rows to draw, the last one excluded. Each one's element has its key in `data-row`. */
   first: number
   end: number

@@ -47,7 +47,7 @@ export async function replaceText(doc: Doc, newWords?: string): Promise<Annot | 
 }
 
 /** Records no undo step: it runs inside its caller's `change`. */
-export async function addRedactionMark(
+async function addRedactionMark(
   doc: Doc,
   page: number,
   rects: TextPiece[],

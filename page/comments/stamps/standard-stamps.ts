@@ -4,7 +4,7 @@ import { dataUrl } from '../../core/files/pictures'
 import { prepareShown } from '../../edit/fonts/prepare'
 import type { PendingStamp } from './placing'
 
-export interface StandardStamp {
+interface StandardStamp {
   id: string
   text: string
   color: string

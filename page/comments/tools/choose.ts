@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { loadTool, lockTool, setTool } from '../../viewer/tools/tools'
 import { drawState } from '../records'
 
-export interface ToolChoice {
+interface ToolChoice {
   /** The tool stays chosen after each use. */
   lock?: boolean
   /** It draws into the page's content instead of adding comments. */

@@ -127,7 +127,7 @@ export function toolFormat(tool: string): Format {
 }
 
 /** The comment in the changed look; keys that mean nothing for its kind are passed over. */
-export function formatted(annot: Annot, format: Format): Annot {
+function formatted(annot: Annot, format: Format): Annot {
   const { type } = annot
   const given = formatKeys(type).filter(key => format[key] !== undefined)
   const has = (key: FormatKey) => given.includes(key)

@@ -26,7 +26,7 @@ import './batch-dialog.css'
 const FIRST_STEPS: RecipeStep[] = [{ action: 'compress', o: { level: 'medium' } }]
 
 /** Why these steps can't run, or "". */
-export function problemOf(steps: RecipeStep[], savePdf: boolean): string {
+function problemOf(steps: RecipeStep[], savePdf: boolean): string {
   for (const { action, o } of steps) {
     const kind = kindOf(action)
     const check = kind?.check as ((choices: object) => string | false) | undefined

@@ -39,7 +39,7 @@ const NEXT_WORD = 0.25
 const MOST_CHARS_OF_A_SCAN = 9
 
 /** The characters whose centres lie in the area, as one line. */
-export function textInBox(text: PageText, area: Rect): string {
+function textInBox(text: PageText, area: Rect): string {
   let found = ''
   let last: Rect | undefined
   text.chars.forEach((char, i) => {

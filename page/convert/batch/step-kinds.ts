@@ -55,7 +55,7 @@ interface StepKindOf<Id extends StepId> {
   makesFiles?: boolean
 }
 
-export type StepKind = { [Id in StepId]: StepKindOf<Id> }[StepId]
+type StepKind = { [Id in StepId]: StepKindOf<Id> }[StepId]
 
 /** As it is stored in the settings, where choices may be missing. */
 export interface RecipeStep {

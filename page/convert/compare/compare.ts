@@ -53,7 +53,7 @@ export async function openVersion(
   }
 }
 
-export async function visualCompare(older: Doc, newer: Doc, dpi = 100) {
+async function visualCompare(older: Doc, newer: Doc, dpi = 100) {
   const { pages, report } = await runJob('Comparing how the pages look', job =>
     lookChanges(older, newer, dpi, job)
   )

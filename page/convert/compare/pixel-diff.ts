@@ -5,7 +5,7 @@
 // something may have changed. The closer one tells a shift that nobody sees from a digit that is another.
 import type { PagePixels, Rect } from '../../../engine/types'
 
-export interface MarkedPicture {
+interface MarkedPicture {
   w: number
   h: number
   /** An index into `PALETTE` for each pixel. */

@@ -7,7 +7,7 @@ import { htmlToPdf, lacksPictures, textToPdf } from './markup'
 import { imagesToPdf } from './pictures-to-pdf'
 
 /** Null after telling the user why there is none. */
-export function screenToPdf(): Promise<Uint8Array | null> {
+function screenToPdf(): Promise<Uint8Array | null> {
   return app.working('Taking a picture of the screen', async () => {
     const bytes = await velm.screenCapture().catch(() => null)
     if (bytes) return imagesToPdf([{ name: 'of the screen', bytes }])

@@ -9,7 +9,7 @@ import { docxToPdf, officeToPdf } from './office'
 import { imagesToPdf } from './pictures-to-pdf'
 import { decodeHtml, decodeText } from './text-decoding'
 
-export interface ConvertOptions {
+interface ConvertOptions {
   /** The file's bytes, when they have been read already. */
   bytes?: Uint8Array
   job?: Job
@@ -75,7 +75,7 @@ export async function convertFile(path: string, options: ConvertOptions = {}): P
   return convert({ ...options, path, name, title: stripExt(name), bytes })
 }
 
-export interface ConvertedFiles {
+interface ConvertedFiles {
   /** The paths written. */
   done: string[]
   failed: { path: string; failure: unknown }[]

@@ -5,7 +5,7 @@ import { dataUrl } from '../../core/files/pictures'
 import { escapeHtml } from '../../core/util'
 import { htmlPage } from './markup'
 
-export interface Email {
+interface Email {
   from: string
   to: string
   cc: string

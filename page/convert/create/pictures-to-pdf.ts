@@ -5,7 +5,7 @@ import { Refusal } from '../../core/errors'
 import { type Job, reporterOf } from '../../core/job'
 import { basename, fileBytes, PAPER, type PaperName } from '../../core/util'
 
-export interface PictureFit {
+interface PictureFit {
   /** "page" puts each picture on paper, as does naming a `paper`; else its page is as large as it is. */
   fit?: 'page' | 'image'
   /** Letter, unless it is a name of `PAPER`. */

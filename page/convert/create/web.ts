@@ -9,7 +9,7 @@ import { stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { margins, printToPdf } from './markup'
 
-export function webToPdf(url: string, job?: Job): Promise<Uint8Array> {
+function webToPdf(url: string, job?: Job): Promise<Uint8Array> {
   return printToPdf({ url, margins: margins(0.4) }, job)
 }
 

@@ -14,7 +14,7 @@ import type { Tasks } from './worker'
 import type { Heading } from './writers/headings'
 import { toText } from './writers/text'
 
-export interface ExportedFile {
+interface ExportedFile {
   name: string
   data: Uint8Array
 }

@@ -10,7 +10,7 @@ export interface OcrWord extends Rect {
   angle: number
 }
 
-export interface OcrLine extends Rect {
+interface OcrLine extends Rect {
   text: string
   /** The y of the baseline's middle. */
   base: number
@@ -44,7 +44,7 @@ export interface TesseractLine {
   rowAttributes?: { rowHeight: number }
 }
 
-export interface TesseractBlock {
+interface TesseractBlock {
   paragraphs: { lines: TesseractLine[] }[]
 }
 
@@ -99,7 +99,7 @@ function rectOf({ x0, y0, x1, y1 }: Ends): Rect {
 }
 
 /** Degrees from the x axis, counter-clockwise. */
-export function angleOf([from, to]: [Point, Point]): number {
+function angleOf([from, to]: [Point, Point]): number {
   return (Math.atan2(from.y - to.y, to.x - from.x) * 180) / Math.PI
 }
 

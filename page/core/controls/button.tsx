@@ -5,7 +5,7 @@ import type { IconName } from './icons'
 import { type Marked, marks } from './marks'
 import './button.css'
 
-export interface ButtonProps {
+interface ButtonProps {
   label: string
   onClick: () => void
   /** "main" for the one thing people came for, "danger" where something is lost for good. */
@@ -31,7 +31,7 @@ export function Button({ label, onClick, kind = 'plain', icon, disabled, focus }
   )
 }
 
-export interface IconButtonProps extends Marked {
+interface IconButtonProps extends Marked {
   icon: IconName
   /** Names the button for screen readers and in its tooltip. */
   label: string

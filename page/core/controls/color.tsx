@@ -12,7 +12,7 @@ import { recordKey } from './record-key'
 import './color.css'
 
 /** Shown in a grid of 8 columns. */
-export const PALETTE = [
+const PALETTE = [
   ...['#000000', '#404040', '#7f7f7f', '#bfbfbf', '#ffffff', '#c00000', '#ff0000', '#ff7a00'],
   ...['#ffc000', '#ffff00', '#92d050', '#00b050', '#00b0f0', '#0070c0', '#002060', '#7030a0'],
   ...['#ffeb3b', '#fff176', '#a5d6a7', '#80deea', '#90caf9', '#f48fb1', '#ffcc80', '#e1bee7']
@@ -147,7 +147,7 @@ function moveInGrid(event: KeyboardEvent) {
   event.preventDefault()
 }
 
-export interface ColorButtonProps {
+interface ColorButtonProps {
   label: string
   value: string | null | undefined
   onPick: PickColor

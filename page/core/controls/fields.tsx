@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import './fields.css'
 
-export interface SegmentedProps<V extends string | number> {
+interface SegmentedProps<V extends string | number> {
   value: V
   options: readonly (readonly [value: V, label: string])[]
   onChange: (value: V) => void
@@ -33,7 +33,7 @@ export function Segmented<V extends string | number>(props: SegmentedProps<V>) {
   )
 }
 
-export interface CheckBoxProps {
+interface CheckBoxProps {
   label: string
   value: boolean
   onChange: (value: boolean) => void
@@ -54,7 +54,7 @@ export function CheckBox({ label, value, onChange, disabled }: CheckBoxProps) {
   )
 }
 
-export interface NumberFieldProps {
+interface NumberFieldProps {
   value: number
   onChange: (value: number) => void
   min?: number

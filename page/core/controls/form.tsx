@@ -8,7 +8,7 @@ import { NumberField } from './fields'
 import { Modal, type ModalProps } from './modal'
 import './form.css'
 
-export interface FormDialogProps extends Omit<ModalProps, 'footer'> {
+interface FormDialogProps extends Omit<ModalProps, 'footer'> {
   /** The main button's label. */
   ok?: string
   /** The other button's label. */

@@ -2,7 +2,7 @@
 import { ICONS, type IconName } from './icons'
 import './icon.css'
 
-export interface IconProps {
+interface IconProps {
   name: IconName
   /** 24 pixels instead of 16. */
   large?: boolean

@@ -11,7 +11,7 @@ import './ribbon-button.css'
 /** Says that a button opens a menu or a group. The label stays a text of its own, for translation. */
 const ARROW = <i aria-hidden="true">{'\u00a0▾'}</i>
 
-export interface RibbonButtonProps extends Marked {
+interface RibbonButtonProps extends Marked {
   icon: IconName
   label: string
   onClick?: (event: MouseEvent) => void
@@ -24,7 +24,7 @@ export interface RibbonButtonProps extends Marked {
   expanded?: boolean
 }
 
-export interface SmallButtonProps extends Omit<RibbonButtonProps, 'icon'> {
+interface SmallButtonProps extends Omit<RibbonButtonProps, 'icon'> {
   icon?: IconName
   iconOnly?: boolean
   /** Drawn between icon and label, such as a colour swatch. */

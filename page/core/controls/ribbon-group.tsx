@@ -24,7 +24,7 @@ export function startRibbonPass(folded: ReadonlySet<number>): void {
   folding.pass++
 }
 
-export interface RibbonGroupProps {
+interface RibbonGroupProps {
   label: string
   children: ComponentChildren
 }

@@ -10,7 +10,7 @@ const NEAR_PX = 200
 const USUAL_ROW_PX = 28
 const USUAL_HEIGHT_PX = 900
 
-export interface RowWindow {
+interface RowWindow {
   /** The indices of the rows to draw, in order. */
   rows: number[]
   /** Scrolls as little as it takes to show this row. */

@@ -11,7 +11,7 @@ export function scrollAcross(event: WheelEvent): void {
   ;(event.currentTarget as Element).scrollLeft += event.deltaY
 }
 
-export interface StripEndsProps {
+interface StripEndsProps {
   /** The element that scrolls; it stands beside this one in an element of its size. */
   strip: RefObject<HTMLElement | null>
   /** Changes whenever the strip may have got wider or narrower inside. */

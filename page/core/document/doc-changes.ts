@@ -69,13 +69,13 @@ interface OpStep {
   redo: () => Promise<unknown>
 }
 
-export type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
+type UndoRecord = SnapStep | AnnotStep | FieldStep | OpStep
 
 /**
  * Comments whose making undoes by replaying the opposite edit: notes, free text, lines, shapes, text markup,
  * carets, ink and redaction marks. The others need a copy of the document.
  */
-export const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
+const LIGHT_ANNOT_TYPES: ReadonlySet<number> = new Set([
   ...TEXT_MARKUP,
   ...[NOTE, FREE_TEXT, LINE, SQUARE, CIRCLE, POLYGON, POLYLINE, CARET, INK, REDACTION]
 ])

@@ -75,7 +75,7 @@ export type Selection =
   | { kind: 'pages'; pages: number[]; reading?: number }
 
 /** Where the viewer shall scroll after its next layout. */
-export interface ScrollRequest {
+interface ScrollRequest {
   page: number
   x?: number
   y?: number

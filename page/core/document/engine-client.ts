@@ -355,7 +355,7 @@ export async function withEngine<Result>(
   }
 }
 
-export interface RenderJob {
+interface RenderJob {
   /** Names what the job draws; one key is queued at most once. */
   key: string
   /** The lowest runs first. */

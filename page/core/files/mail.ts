@@ -8,7 +8,7 @@ import { velm } from '../velm'
 import { writeCopy } from './files'
 import { pdfFileName } from './results'
 
-export interface Message {
+interface Message {
   to?: string
   subject?: string
   body?: string

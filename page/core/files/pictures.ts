@@ -14,7 +14,7 @@ export interface Picture {
   heightPx: number
 }
 
-export interface PictureOptions {
+interface PictureOptions {
   /** A larger picture is scaled down until its longer side has so many pixels. */
   longestPx?: number
   /** Makes a PNG of a JPEG too. */

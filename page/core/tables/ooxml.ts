@@ -19,7 +19,7 @@ export interface PackagePart {
   relationships?: Relationship[]
 }
 
-export interface PackageProperties {
+interface PackageProperties {
   title: string
   creator: string
   description: string

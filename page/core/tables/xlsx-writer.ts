@@ -18,7 +18,7 @@ const STYLES = `<styleSheet xmlns="${MAIN}">
 const PERCENT_STYLE = ' s="1"'
 const HEADER_STYLE = ' s="2"'
 
-export interface SheetData {
+interface SheetData {
   name: string
   rows: Table
   /** The first row is bold, and stays in place while the others scroll. */
@@ -26,7 +26,7 @@ export interface SheetData {
 }
 
 /** The number that a cell's text stands for; null for text. */
-export type NumberReader = (text: string) => number | null
+type NumberReader = (text: string) => number | null
 
 /** "A" for column 0, "AA" for 26. */
 export function columnName(column: number): string {

@@ -6,7 +6,7 @@ import { type ContentBlock, groupBlocks } from './grouping'
 
 export type { ContentBlock }
 
-export interface PageBlocks {
+interface PageBlocks {
   /** The page's content version that they were made for. */
   ver: number
   objs: PageObject[]

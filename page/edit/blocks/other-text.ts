@@ -31,7 +31,7 @@ function reasonAt(objects: PageObject[], x: number, y: number): string {
   return holder.type === FORM ? IN_GRAPHIC : isTurnedLetter(holder) ? IN_LETTERS : IN_SCAN
 }
 
-export interface OtherText {
+interface OtherText {
   text: string
   /** Why the character at this offset can't be changed. */
   reasonAt(offset: number): string

@@ -18,7 +18,7 @@ export interface Found {
 }
 
 /** Fails with the engine's words when the user's own expression is invalid. */
-export function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
+function findRegex({ find, matchCase, whole, regex }: FindSpec): RegExp {
   const flags = matchCase ? 'g' : 'gi'
   if (regex) {
     // By itself first: what is put around it for whole words would close the bracket of "[a". Where both

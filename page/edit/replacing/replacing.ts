@@ -228,7 +228,7 @@ const withoutEmptied = (pages: PageChanges[]) =>
     .filter(({ changes }) => changes.length)
 
 /** The runs with each match replaced; new text looks like the first character that it replaces. */
-export function withReplaced(runs: RichRun[], found: Found[]): RichRun[] {
+function withReplaced(runs: RichRun[], found: Found[]): RichRun[] {
   const made: RichRun[] = []
   const left = [...found]
   let at = 0

@@ -178,7 +178,7 @@ export function editorSelection(editor: HTMLElement, base: TextLook): [number, n
   return [start, range.collapsed ? start : offsetOf(range.endContainer, range.endOffset)]
 }
 
-export function positionAt(editor: HTMLElement, offset: number, base: TextLook): [Node, number] {
+function positionAt(editor: HTMLElement, offset: number, base: TextLook): [Node, number] {
   let left = offset
   let found: [Node, number] | undefined
   walk(editor, base, ({ text }, node) => {

@@ -23,7 +23,7 @@ export function blockAt(doc: Doc, page: number, x: number, y: number): ContentBl
   return blocksAt(doc, page, x, y)[0]
 }
 
-export type WantedBlock = Pick<ContentBlock, 'kind' | 'box'>
+type WantedBlock = Pick<ContentBlock, 'kind' | 'box'>
 
 /** After a change: selects the blocks of the regrouped page that stand at these boxes. */
 async function reselect(doc: Doc, page: number, wanted: WantedBlock[]): Promise<void> {

@@ -6,7 +6,7 @@ import { basename } from '../../core/util'
 import { velm } from '../../core/velm'
 import { isExported, mayTakeAnswers } from './answers'
 
-export interface Collected {
+interface Collected {
   /** "File" and the names of the fields, then a row for each form. */
   rows: Table
   /** The files that have no fields or can't be read. */

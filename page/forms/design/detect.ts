@@ -8,7 +8,7 @@ import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
 import { addFields, claimName, fieldSpec, takenNames, uniqueName } from '../fields/new-fields'
 
-export interface Place extends Blank {
+interface Place extends Blank {
   page: number
 }
 
@@ -27,7 +27,7 @@ const SORTS = {
 
 const sortOf = ({ kind, maxLen }: Blank) => (maxLen ? 'comb' : kind)
 
-export async function findPlaces(doc: Doc, job?: Job): Promise<Place[]> {
+async function findPlaces(doc: Doc, job?: Job): Promise<Place[]> {
   const places: Place[] = []
   for (let page = 0; page < doc.count; page++) {
     job?.step(page, doc.count)
@@ -66,7 +66,7 @@ function tooltipOf(places: Place[]): string {
 }
 
 /** One undo step. */
-export async function makeFields(doc: Doc, places: Place[]): Promise<void> {
+async function makeFields(doc: Doc, places: Place[]): Promise<void> {
   const taken = await takenNames(doc)
   const specs = byField(places).flatMap(own => {
     const options = { name: freeName(taken, own[0]), tooltip: tooltipOf(own) }

@@ -54,7 +54,7 @@ export function claimName(taken: Set<string>, name: string): string {
   return name
 }
 
-export interface FieldOptions {
+interface FieldOptions {
   name?: string
   tooltip?: string
   /** The choices of a drop-down list or list box. */

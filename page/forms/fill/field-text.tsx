@@ -15,7 +15,7 @@ import type { FieldEdit } from './editing'
 import { cssFont, textWidth } from './field-fonts'
 
 /** A widget as its text sees it: `w` runs along the lines, which are turned clockwise on the page. */
-export interface TextBox extends WidgetStyle {
+interface TextBox extends WidgetStyle {
   w: number
   h: number
   turn: number
@@ -39,7 +39,7 @@ export const isPassword = (field: FormField) => has(field, FIELD_FLAGS.PASSWORD)
 export const cellsOf = (field: FormField): number =>
   has(field, FIELD_FLAGS.COMB) && !isMultiline(field) ? (field.maxLen ?? 0) : 0
 
-export function fontSize(field: FormField, box: TextBox, text: string): number {
+function fontSize(field: FormField, box: TextBox, text: string): number {
   if (box.size) return statedFontSize(box.size, box.h - 2 * box.inset)
   const room = box.w - (cellsOf(field) ? 0 : 2 * (box.inset + FIELD_PADDING))
   const fitting = isMultiline(field) ? Number.POSITIVE_INFINITY : room / textWidth(box, text)

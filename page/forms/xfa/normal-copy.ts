@@ -81,7 +81,7 @@ function xfaFieldBoxes(form: XfaForm) {
   })
 }
 
-export async function normalCopy(doc: Doc): Promise<Uint8Array> {
+async function normalCopy(doc: Doc): Promise<Uint8Array> {
   const form = builtForm(doc)
   mustAllow(doc, 'copy')
   const blank = await staticPdf(form, true)

@@ -15,11 +15,7 @@ const GAP = 14
 type Size = { w: number; h: number }
 
 /** Pixels per point. */
-export function scaleFor(
-  { fit, zoom }: Pick<ViewState, 'fit' | 'zoom'>,
-  pages: Size[],
-  view: Size
-) {
+function scaleFor({ fit, zoom }: Pick<ViewState, 'fit' | 'zoom'>, pages: Size[], view: Size) {
   const width = Math.max(view.w - 2 * EDGE - 2, 100)
   const height = Math.max(view.h - 2 * EDGE, 100)
   const fitted = {

@@ -14,7 +14,7 @@ import type { Tasks } from './tagging-worker'
 const WORKER = { script: 'tagging.js', crashed: 'The layout analysis stopped unexpectedly.' }
 
 /** What each part of each page is, in reading order. */
-export function planTags(doc: Doc, job: Job): Promise<TagBlock[][]> {
+function planTags(doc: Doc, job: Job): Promise<TagBlock[][]> {
   const { engine, id, count } = doc
   return withWorker(WORKER, job, async (ask: Ask<Tasks>) => {
     const pages = Array.from({ length: count }, (_, page) => page)
@@ -26,7 +26,7 @@ export function planTags(doc: Doc, job: Job): Promise<TagBlock[][]> {
 }
 
 /** Tags the whole document anew. Its pages look as before. */
-export function autoTag(doc: Doc, job: Job): Promise<TagCounts> {
+function autoTag(doc: Doc, job: Job): Promise<TagCounts> {
   // Reading the pages takes about as long as writing their tags.
   const half = (done: number): Job => ({
     signal: job.signal,

@@ -26,7 +26,7 @@ const LEAST_SHARE = 0.6
 const FULL_PAGE = 0.97
 
 /** The same for "Page 3 of 10" and "Page 4 of 10". */
-export function repeatKey(text: string): string {
+function repeatKey(text: string): string {
   return text.replace(/\d+/g, '#').replace(/\s+/g, ' ').trim().toLowerCase()
 }
 

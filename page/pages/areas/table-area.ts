@@ -15,7 +15,7 @@ import { plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 
 /** The rows of cells in the box, without those rows and columns that are blank. */
-export async function tableAt(doc: Doc, page: number, box: Rect): Promise<Table> {
+async function tableAt(doc: Doc, page: number, box: Rect): Promise<Table> {
   mustAllow(doc, 'copy')
   const source = unpack(await doc.engine.call('pageSource', doc.id, page, { answers: true }))
   const turns = source.turns ?? 0
@@ -30,7 +30,7 @@ function withoutBlanks(rows: Table): Table {
 }
 
 /** Puts the table on the clipboard as text and as HTML, for whichever the other program takes. */
-export async function copyTable(rows: Table): Promise<void> {
+async function copyTable(rows: Table): Promise<void> {
   const cells = rows.map(row => row.map(cell => neutralised(cell.replace(/[\t\r\n]+/g, ' '))))
   const text = cells.map(row => row.join('\t')).join('\r\n')
   const cellsOf = (row: string[]) => row.map(cell => `<td>${escapeXml(cell)}</td>`).join('')

@@ -18,7 +18,7 @@ export function setBarcode(code: CodeToPlace): void {
   pending = code
 }
 
-export async function placeBarcode(doc: Doc, page: number, rect: Rect, code: CodeToPlace) {
+async function placeBarcode(doc: Doc, page: number, rect: Rect, code: CodeToPlace) {
   const add = () => doc.engine.call('addPdfPage', doc.id, page, { data: code.bytes, page: 0, rect })
   await doc.change(`Add ${code.label}`, add, [page])
 }

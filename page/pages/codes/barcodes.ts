@@ -4,7 +4,7 @@ import { code39Widths, code128Widths, ean13Bits, type QrLevel, qrMatrix } from '
 
 export type CodeKind = 'qr' | 'code128' | 'code39' | 'ean13'
 
-export interface CodeOptions {
+interface CodeOptions {
   level?: QrLevel
   /** The width of one module. */
   module?: number
@@ -23,7 +23,7 @@ export interface CodeDrawing {
   texts: { text: string; x: number }[]
 }
 
-export interface CodePdf {
+interface CodePdf {
   bytes: Uint8Array
   w: number
   h: number

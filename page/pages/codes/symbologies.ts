@@ -66,7 +66,7 @@ const SET_B = SET_C.map(bits => [...bits].reverse().join(''))
 /** The first digit has no bars of its own: it chooses the sets of the next six. */
 const PARITY = words('AAAAAA AABABB AABBAB AABBBA ABAABB ABBAAB ABBBAA ABABAB ABABBA ABBABA')
 
-export function ean13Check(twelve: string): string {
+function ean13Check(twelve: string): string {
   const sum = Array.from(twelve, Number).reduce((sum, digit, i) => sum + digit * (i % 2 ? 3 : 1), 0)
   return String((10 - (sum % 10)) % 10)
 }

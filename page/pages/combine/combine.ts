@@ -19,14 +19,14 @@ export interface CombineEntry {
   pdf: boolean
 }
 
-export interface CombineOptions {
+interface CombineOptions {
   /** A bookmark for each file. */
   bookmarks: boolean
   /** Every page gets the size of the first. */
   sameSize: boolean
 }
 
-export interface Combined {
+interface Combined {
   bytes: Uint8Array
   /** The names of the files that could not be turned into PDFs. */
   leftOut: string[]

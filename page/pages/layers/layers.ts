@@ -47,7 +47,7 @@ export async function mergeLayers(doc: Doc): Promise<boolean> {
 }
 
 /** Lays the pages of another PDF over these, page for page, as a new layer. */
-export async function addPdfAsLayer(doc: Doc, path: string, layer: string): Promise<void> {
+async function addPdfAsLayer(doc: Doc, path: string, layer: string): Promise<void> {
   const name = basename(path)
   const { bytes, password } = await openPages(doc.engine, await fileBytes(path), name)
   const pages = allPages(doc)

@@ -37,7 +37,7 @@ export function toRoman(number: number): string {
   return roman
 }
 
-export interface TokenValues {
+interface TokenValues {
   /** The numbers as they are shown. */
   page: number
   pages: number

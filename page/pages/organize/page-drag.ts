@@ -11,7 +11,7 @@ const DRAG_PX = 6
 const EDGE_PX = 48
 const FASTEST_PX_PER_MS = 3
 
-export interface PageDrag {
+interface PageDrag {
   doc: Doc
   pages: number[]
   list: HTMLElement
@@ -23,7 +23,7 @@ export interface PageDrag {
 }
 
 /** The other document under the pointer, and where copies would go in it. */
-export function pageDropTarget(x: number, y: number, source: Doc) {
+function pageDropTarget(x: number, y: number, source: Doc) {
   const holder = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-doc]')
   const doc = app.docs.find(({ id }) => id === holder?.dataset.doc)
   if (!doc || doc === source) return null

@@ -15,7 +15,7 @@ export type SplitRule =
   | { by: 'bookmarks' }
   | { by: 'size'; megabytes: number }
 
-export interface Part {
+interface Part {
   pages: number[]
   /** A file name, or a bookmark's title while the parts are worked out. */
   name?: string

@@ -8,7 +8,7 @@ const AROUND = 38
 /** What a cell of the grid is wider than the widest picture. */
 const BESIDE = 32
 
-export interface ThumbLayout {
+interface ThumbLayout {
   /** The size of each page's picture. */
   sizes: { w: number; h: number }[]
   /** Pages follow each other sideways, even when only one fits. */

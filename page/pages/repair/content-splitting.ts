@@ -10,9 +10,9 @@ import { showFolder, writeParts } from '../organize/splitting'
 import { blankOf, pageStats } from '../tools/page-sets'
 
 /** Parts begin after each blank page, or at each page that contains certain words. */
-export type SplitMode = 'blank' | 'text'
+type SplitMode = 'blank' | 'text'
 
-export interface SplitPlan {
+interface SplitPlan {
   /** Page indices in ascending order; none is empty. */
   parts: number[][]
 }
@@ -57,7 +57,7 @@ function partsOf(
 }
 
 /** Writes the parts into the folder, with numbers of one length. */
-export async function splitByContent(
+async function splitByContent(
   doc: Doc,
   parts: number[][],
   folder: string,

@@ -10,7 +10,7 @@ import { basename, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 
 /** The document with every object written afresh. It keeps its password, but no signature. */
-export async function repairedBytes(doc: Doc, job: Job): Promise<Uint8Array> {
+async function repairedBytes(doc: Doc, job: Job): Promise<Uint8Array> {
   await doc.syncXfa()
   return engineJob(doc, job, 'repairedCopy', doc.id)
 }

@@ -16,7 +16,7 @@ export function spaceAudit(doc: Doc): Promise<SpaceReport> {
   })
 }
 
-export interface Slimmed {
+interface Slimmed {
   /** The file's lengths in bytes. */
   before: number
   after: number

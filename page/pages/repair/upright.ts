@@ -8,7 +8,7 @@ import { type Job, runJob } from '../../core/job'
 import { plural } from '../../core/util'
 import { assemble } from '../organize/page-ops'
 
-export interface UprightFinding {
+interface UprightFinding {
   page: number
   /** Clockwise quarter turns that make it upright, 1 to 3. */
   turns: number
@@ -32,7 +32,7 @@ export function turnsOf(words: Pick<OcrWord, 'text' | 'conf' | 'angle'>[]): numb
 }
 
 /** Turns the pages that need it, as one undo step. After a Cancel those are turned that were found. */
-export async function autoRotate(doc: Doc, pages: number[], job: Job): Promise<UprightFinding[]> {
+async function autoRotate(doc: Doc, pages: number[], job: Job): Promise<UprightFinding[]> {
   await doc.mustEdit('assemble')
   const found: UprightFinding[] = []
   try {

@@ -13,7 +13,7 @@ import { velm } from '../../core/velm'
 import { showFolder } from '../organize/splitting'
 import type { Progress } from '../tools/page-sets'
 
-export interface RasterizeOptions {
+interface RasterizeOptions {
   pages: number[]
   dpi: number
   /** JPEG quality, up to 1. */

@@ -29,7 +29,7 @@ const NUMERALS: Record<LabelStyle, (number: number) => string> = {
 }
 
 /** The label of the page that lies so many pages behind the section's first. */
-export function labelFor({ style, prefix, first }: LabelRange, offset: number): string {
+function labelFor({ style, prefix, first }: LabelRange, offset: number): string {
   return prefix + NUMERALS[style](first + offset)
 }
 

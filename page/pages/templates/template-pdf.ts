@@ -13,7 +13,7 @@ import { clamp, PAPER, type PaperName } from '../../core/util'
 import { Sheet, type SheetField } from './sheet'
 import { TEMPLATES, type TemplateId } from './templates'
 
-export interface TemplateOptions {
+interface TemplateOptions {
   paper?: PaperName
   pages?: number
   /** A calendar begins with this date's month. */

@@ -9,7 +9,7 @@ import { removePages } from '../organize/page-ops'
 /** Hears of each page before its turn; it cancels the work by throwing. */
 export type Progress = (done: number, total: number) => void
 
-export interface MeasuredPage extends PageStats {
+interface MeasuredPage extends PageStats {
   /** The page has hardly any ink, but a closer look finds writing, comments or form fields on it. */
   hasContent?: boolean
 }

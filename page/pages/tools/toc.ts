@@ -12,7 +12,7 @@ import { goPage } from '../../viewer/navigate'
 import { shiftSelection } from '../organize/page-ops'
 import { type FlatBookmark, flatBookmarks } from './bookmark-text'
 
-export interface TocOptions {
+interface TocOptions {
   /** The heading; "" for none. */
   title: string
   levels: number

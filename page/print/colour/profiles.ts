@@ -41,7 +41,7 @@ export function rememberProfile(path: string): Promise<void> {
 
 let builtIn: Promise<IccProfile> | undefined
 
-export function coated(): Promise<IccProfile> {
+function coated(): Promise<IccProfile> {
   builtIn ??= fetchCoated()
   return builtIn
 }

@@ -161,7 +161,7 @@ export async function isStopped(printer: string): Promise<boolean> {
   return !!used?.isStopped
 }
 
-export interface PrintedFiles {
+interface PrintedFiles {
   done: string[]
   failed: { path: string; reason: string }[]
 }

@@ -9,7 +9,7 @@ import { currentBytes, isProtected, withScratch } from '../../core/document/scra
 import type { Job } from '../../core/job'
 import { colorOptions } from '../colour/profiles'
 
-export interface PreflightOptions {
+interface PreflightOptions {
   /** For the ink check: null for the built-in profile, absent for the remembered one. */
   profilePath?: string | null
   /** In percent. */

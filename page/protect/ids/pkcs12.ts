@@ -15,7 +15,7 @@ import { digest } from '../../../common/crypto/keys'
 import { CIPHER_OIDS, CMS_OIDS, DIGEST_NAMES, type HashName } from '../../../common/crypto/oids'
 import { Refusal } from '../../core/errors'
 
-export interface Pkcs12 {
+interface Pkcs12 {
   /** PKCS#8, the shrouded ones first. */
   keys: Uint8Array[]
   certificates: Uint8Array[]

@@ -4,7 +4,7 @@ import type { PageText } from '../../../engine/types'
 import { UNSPACED } from '../../core/document/search-pattern'
 import { box, isLineEndHyphen, type TextRange } from '../../core/document/text-geometry'
 
-export interface Reading {
+interface Reading {
   text: string
   /** For each UTF-16 unit of the text, the index of the page's character that it comes from. */
   origins: number[]

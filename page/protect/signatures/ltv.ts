@@ -16,7 +16,7 @@ import { fileBytes, plural } from '../../core/util'
 import { velm } from '../../core/velm'
 import { mustBeAppendable } from './sign-pdf'
 
-export interface LtvReport {
+interface LtvReport {
   certs: number
   ocsp: number
   crl: number

@@ -25,7 +25,7 @@ const FIELDS = [
 ] as const
 const LETTER: [number, number] = [612, 792]
 
-export async function samplePdf(): Promise<Uint8Array> {
+async function samplePdf(): Promise<Uint8Array> {
   const { PDFDocument, PDFHexString, PDFName, rgb, StandardFonts } = await import('@cantoo/pdf-lib')
   const pdf = await PDFDocument.create()
   pdf.setTitle('Welcome to Vellumora')

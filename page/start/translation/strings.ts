@@ -38,7 +38,7 @@ export async function template(): Promise<WordTable> {
 }
 
 /** Shows the interface in the table's words; in English without one. */
-export function applyStrings(table: WordTable | null): void {
+function applyStrings(table: WordTable | null): void {
   for (const [id, own] of englishCommands()) {
     const row = CMDS.get(id)
     if (!row) continue

@@ -124,7 +124,7 @@ export function DetailTile({ doc, page, ppp, vc }: TileProps) {
  * The visible part with a quarter of its size around it, inside the page. It lies on whole pixels, as a
  * tile that doesn't is blurred.
  */
-export function tileArea(part: Rect, page: Sheet): Rect {
+function tileArea(part: Rect, page: Sheet): Rect {
   const [x, w] = widen(part.x, part.w, page.w)
   const [y, h] = widen(part.y, part.h, page.h)
   return { x, y, w, h }

@@ -128,7 +128,7 @@ function copyOf({ bmp, w, h }: CachedBitmap): HTMLCanvasElement {
 }
 
 /** Lines over the page on screen, every fourth one stronger. */
-export function PageGrid({ ppp }: { ppp: number }) {
+function PageGrid({ ppp }: { ppp: number }) {
   const step = gridStep() * ppp
   const lines = (direction: string, size: number, strength: string) =>
     `repeating-linear-gradient(${direction}, var(--grid-${strength}) 0 1px, transparent 1px ${size}px)`

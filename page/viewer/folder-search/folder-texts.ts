@@ -4,7 +4,7 @@ import { withWholeWords } from '../../../common/hyphens'
 import { wordsPattern } from '../../core/document/search-pattern'
 
 /** What the host stores of a folder, as JSON. */
-export interface FolderIndex {
+interface FolderIndex {
   folder: string
   /** When it was last written, in ISO 8601; "" for never. */
   built: string

@@ -5,7 +5,7 @@ import { clamp, fileBytes, freeBytes } from '../../core/util'
 import type { FileText } from './folder-texts'
 import { FileTexts, LARGE_BYTES, TextReader } from './text-reader'
 
-export interface SizedFile {
+interface SizedFile {
   path: string
   size: number
 }

@@ -8,7 +8,7 @@ import type { FileFacts, FolderHit, Words } from './folder-texts'
 import { readFiles } from './reading-files'
 import type { FoundFile, Searched, Tasks } from './worker'
 
-export interface FolderSearchOptions extends Words {
+interface FolderSearchOptions extends Words {
   /** Also the folders inside. */
   deep: boolean
   /** Keep and use an index of the folder. */

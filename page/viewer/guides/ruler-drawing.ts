@@ -2,14 +2,14 @@
 import { type LengthUnit, UNIT_PT } from '../../core/util'
 
 /** Pixels across a ruler. */
-export const RULER_SIZE = 20
+const RULER_SIZE = 20
 
 const LEAST_MAJOR_PX = 46
 const LEAST_MINOR_PX = 5
 const STEPS = [1, 2, 5, 10, 20, 50, 100, 200, 500]
 const BASE_STEP: Record<LengthUnit, number> = { in: 1, cm: 1, mm: 10, pt: 50 }
 
-export interface RulerScale {
+interface RulerScale {
   /** Units between two labels. */
   major: number
   /** Parts between two labels. */
@@ -25,7 +25,7 @@ export function rulerScale(unit: LengthUnit, pixelsPerUnit: number): RulerScale 
   return { major, divisions: choices.find(fits) ?? 2 }
 }
 
-export interface Tick {
+interface Tick {
   /** Pixels from the ruler's start. */
   at: number
   /** The share of the ruler's thickness that it spans. */
@@ -55,7 +55,7 @@ export function rulerTicks(
   return ticks
 }
 
-export interface Ruler {
+interface Ruler {
   length: number
   origin: number
   unit: LengthUnit

@@ -15,7 +15,7 @@ export interface LayerProps {
   front: boolean
 }
 
-export interface Layer {
+interface Layer {
   id: string
   /** Over what the current tool draws; else under it. */
   top?: boolean

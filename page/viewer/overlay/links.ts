@@ -10,7 +10,7 @@ import { rememberView } from '../history'
 import { hostOf, linkMismatch, shownHost } from './link-check'
 
 /** A link on a page also says where it stands, so that its words can be compared with its address. */
-export type FollowedLink = LinkTarget & { page?: number; __rect?: Rect }
+type FollowedLink = LinkTarget & { page?: number; __rect?: Rect }
 
 /** Where the left edge and the top stand among a destination's numbers, by its kind of zoom. */
 const PLACES: Record<number, [left: number | null, top: number | null]> = {

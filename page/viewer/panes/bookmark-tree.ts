@@ -2,10 +2,10 @@
 // level down.
 import type { BookmarkNode, LinkTarget, Point } from '../../../engine/types'
 
-export type Path = number[]
+type Path = number[]
 export type DropMode = 'in' | 'before'
 
-export interface BookmarkRow {
+interface BookmarkRow {
   node: BookmarkNode
   path: Path
 }
@@ -28,7 +28,7 @@ export function shownRows(
   })
 }
 
-export function pathOf(tree: BookmarkNode[], wanted: BookmarkNode): Path | null {
+function pathOf(tree: BookmarkNode[], wanted: BookmarkNode): Path | null {
   for (const [at, node] of tree.entries()) {
     if (node === wanted) return [at]
     const below = pathOf(node.children ?? [], wanted)
@@ -38,7 +38,7 @@ export function pathOf(tree: BookmarkNode[], wanted: BookmarkNode): Path | null 
 }
 
 /** The list that the bookmark at this path stands in. */
-export function siblings(tree: BookmarkNode[], path: Path): BookmarkNode[] {
+function siblings(tree: BookmarkNode[], path: Path): BookmarkNode[] {
   return path.slice(0, -1).reduce((list, at) => childrenOf(list[at]!), tree)
 }
 

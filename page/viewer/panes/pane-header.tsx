@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact'
 import { app } from '../../core/app'
 import { useFocusReturn } from '../../core/controls'
 
-export interface PaneHeaderProps {
+interface PaneHeaderProps {
   title: string
   /** The pane's own buttons. */
   children?: ComponentChildren

@@ -13,8 +13,6 @@ import { SearchPane } from '../search/search-pane'
 import { PaneResizer } from './pane-resizer'
 import './panes.css'
 
-export { PaneHeader } from './pane-header'
-
 interface Pane {
   id: string
   icon: IconName
@@ -24,7 +22,7 @@ interface Pane {
 }
 
 /** In the order of their buttons. */
-export const PANES: Pane[] = [
+const PANES: Pane[] = [
   { id: 'thumbs', icon: 'layout-grid', title: 'Page thumbnails' },
   { id: 'bookmarks', icon: 'bookmark', title: 'Bookmarks' },
   { id: 'comments', icon: 'message-square', title: 'Comments' },

@@ -32,7 +32,7 @@ function Timer() {
 }
 
 /** "12:05" */
-export function clockText(elapsedMs: number): string {
+function clockText(elapsedMs: number): string {
   const seconds = Math.round(elapsedMs / 1000)
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 }

@@ -5,7 +5,7 @@ import type { Doc } from '../../core/document/doc'
 import { velm } from '../../core/velm'
 import { clearSearch } from '../search/search'
 
-export interface PresentOptions {
+interface PresentOptions {
   /** How pages come in. */
   transition: 'none' | 'fade' | 'slide'
   /** The pointer is a red dot. */

@@ -51,7 +51,7 @@ function noBoxHandles({ type, segmentRects }: Annot): boolean {
 }
 
 /** The eight handles of a rectangle, clockwise from the top-left corner. */
-export function handlePoints({ x, y, w, h }: Rect): Point[] {
+function handlePoints({ x, y, w, h }: Rect): Point[] {
   const [cx, cy, right, bottom] = [x + w / 2, y + h / 2, x + w, y + h]
   return [
     { x, y },

@@ -21,7 +21,7 @@ const NOT_PICKABLE: ReadonlySet<number> = new Set([LINK, POPUP, WIDGET])
 /** Pixels around a comment in which it still counts as hit. */
 const TOLERANCE_PX = 4
 
-export function isReply(annot: Annot): boolean {
+function isReply(annot: Annot): boolean {
   return !!annot.inReplyToId
 }
 

@@ -11,7 +11,7 @@ import { registerTool, toolDone } from './tools'
 import './pointer-tools.css'
 
 /** Fits an area into the view; a click zooms one step about its point. */
-export function zoomToArea(rect: Rect, { doc, vc, ppp, e }: ToolEvent, { page, pressed }: Drag) {
+function zoomToArea(rect: Rect, { doc, vc, ppp, e }: ToolEvent, { page, pressed }: Drag) {
   if (rect.w * ppp < 8 || rect.h * ppp < 8) {
     vc.zoomBy(e.altKey ? 1 / 1.5 : 1.5, pressed.x, pressed.y)
     return

@@ -316,7 +316,7 @@ function pressKey(e: KeyboardEvent, doc: Doc): boolean {
   return true
 }
 
-export const SelectTool: Tool = {
+const SelectTool: Tool = {
   id: 'select',
   label: 'Select',
   down(event) {

@@ -197,11 +197,11 @@ export function moveTab(from: number, to: number): void {
   app.notify()
 }
 
-export function docTabMenu(doc: Doc, x: number, y: number): void {
+function docTabMenu(doc: Doc, x: number, y: number): void {
   app.openMenu(x, y, tabItems(doc))
 }
 
-export function tabItems(doc: Doc): MenuItem[] {
+function tabItems(doc: Doc): MenuItem[] {
   const { docs } = app
   const { path } = doc
   const right = docs.slice(docs.indexOf(doc) + 1)

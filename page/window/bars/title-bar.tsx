@@ -57,7 +57,7 @@ function stepsOf(doc: Doc, direction: Direction) {
 }
 
 /** Opens the list of the latest changes; choosing one undoes (or redoes) it and all newer ones. */
-export function undoHistoryMenu(event: MouseEvent, direction: Direction): void {
+function undoHistoryMenu(event: MouseEvent, direction: Direction): void {
   const { doc } = app
   if (doc) openMenuBelow(event.currentTarget as Element, historyItems(doc, direction))
 }

@@ -4,7 +4,7 @@ import { useLayoutEffect } from 'preact/hooks'
 import { useRedraw } from '../../core/redraw'
 import './key-tips.css'
 
-export const TAB_KEY_LETTERS: Record<string, string> = {
+const TAB_KEY_LETTERS: Record<string, string> = {
   file: 'F',
   home: 'H',
   comment: 'C',

@@ -37,7 +37,7 @@ export function smallCommandButton(id: string, label?: string, iconOnly?: boolea
 }
 
 /** Menu rows of commands; "-" is a separator. */
-export function commandItems(ids: string[]): MenuItem[] {
+function commandItems(ids: string[]): MenuItem[] {
   return ids.map(id => {
     const row = cmd(id)
     if (!row) return { sep: true }

@@ -2,13 +2,13 @@
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import { useRedraw } from '../../core/redraw'
 
-export interface MeasuredGroup {
+interface MeasuredGroup {
   label: string
   width: number
 }
 
 /** What a group will take up as a single button. */
-export function foldedWidth(label: string): number {
+function foldedWidth(label: string): number {
   return 20 + Math.max(46, 6.6 * label.length)
 }
 

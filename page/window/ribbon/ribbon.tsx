@@ -39,7 +39,7 @@ export { TABS } from './ribbon-layout'
 
 const FormatTab = lazy(async () => (await import('../../comments/tools/format-tab')).FormatTab)
 
-export function tabsNow(): [id: TabId, title: string][] {
+function tabsNow(): [id: TabId, title: string][] {
   return app.settings.simple ? SIMPLE_TABS : TABS
 }
 

@@ -12,7 +12,7 @@ export const WORD_NAMESPACE = `xmlns:w="${SCHEMAS}/wordprocessingml/2006/main"`
 
 export const twips = (points: number): number => Math.round(points * 20)
 
-export type StyleId = 'Normal' | 'Heading1' | 'Heading2' | 'Heading3'
+type StyleId = 'Normal' | 'Heading1' | 'Heading2' | 'Heading3'
 const HEADINGS = ['Heading1', 'Heading2', 'Heading3'] as const
 
 export function styleOf({ kind }: TextBlock): StyleId {

@@ -74,7 +74,7 @@ const NEARLY_FULL = 2
 /** Where no more characters than this show it, a look's spacing says little. */
 const LEAST_SAMPLE = 8
 
-export interface Face {
+interface Face {
   family: string
   /** The width of its characters, in percent. */
   scale: number

@@ -6,7 +6,7 @@ import { docModel } from '../../layout/page-model'
 import { type Group, grouped, listingText } from './markup'
 
 /** The text, with a picture's bytes wherever the link to it belongs. */
-export type MarkdownPieces = (string | Uint8Array)[]
+type MarkdownPieces = (string | Uint8Array)[]
 
 /** Also what would begin a list, a rule or a fence at the start of a line. */
 const escaped = (text: string) =>

@@ -15,7 +15,7 @@ import { emu } from './docx-blocks'
 import { type Faces, facesOf } from './fonts'
 
 /** A page with its picture, and with the phrases that the picture leaves out. */
-export interface SlideSource extends PageSource {
+interface SlideSource extends PageSource {
   jpeg: Uint8Array
 }
 
