@@ -3,10 +3,11 @@ import type { Doc } from '../page/core/document/doc'
 import type { ToolEvent } from '../page/viewer/controller'
 import { currentTool } from '../page/viewer/tools/tools'
 import '../page/core/files/files'
-import { fileHooks } from '../page/core/files/hooks'
+import { drawEarly, isCertLocked } from '../page/core/files/hooks'
 
 // Documents open without a view, which is all that their tools need.
-Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+isCertLocked.answer(() => false)
+drawEarly.answer(() => {})
 
 export type Spot = [x: number, y: number]
 

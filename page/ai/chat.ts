@@ -3,7 +3,7 @@
 import type { AiAnswer, AiChatRequest, AiMessage } from '../../host/contract'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
-import { allows, securityHooks } from '../core/document/permissions'
+import { allows, removeSecurity } from '../core/document/permissions'
 import { errorText } from '../core/errors'
 import { uid } from '../core/util'
 import { velm } from '../core/velm'
@@ -121,7 +121,7 @@ export function mayRead(doc: Doc): boolean {
   app.toast(
     'The author of this PDF does not allow copying its text, so Vellumora will not send it to an AI service.',
     'error',
-    { label: 'Remove security', run: () => securityHooks.removeSecurity?.(doc) }
+    { label: 'Remove security', run: () => removeSecurity(doc) }
   )
   return false
 }

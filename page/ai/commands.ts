@@ -1,5 +1,5 @@
 // Commands of the AI helper.
-import { menuHooks } from '../comments/menu-hooks'
+import { assistantItems } from '../comments/menu-hooks'
 import { app } from '../core/app'
 import { defs } from '../core/commands'
 import { registerDialog } from '../core/dialogs'
@@ -18,7 +18,7 @@ registerDialog(
   'ai-translate',
   lazy(async () => (await import('./translate-dialog')).TranslateDialog)
 )
-menuHooks.aiMenu = aiMenu
+assistantItems.answer(aiMenu)
 
 defs([
   {

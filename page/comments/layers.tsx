@@ -5,7 +5,7 @@ import { lazy } from '../core/lazy'
 import { unitOf } from '../core/util'
 import { registerLayer } from '../viewer/overlay/layers'
 import { isTextLocked } from '../viewer/tools/comment-picking'
-import { selectHooks } from '../viewer/tools/select-tool'
+import { openComment, openContextMenu, reshapedComment } from '../viewer/tools/select-tool'
 import { editFreeText, ftEdit } from './tools/free-text'
 import { NotePopup, openNote, openNotes } from './tools/notes'
 import { FreeTextEditor } from './tools/text-box-editor'
@@ -39,16 +39,16 @@ registerLayer({
   )
 })
 
-selectHooks.contextMenu = event => attempt(async () => (await import('./menu')).contextMenu(event))
+openContextMenu.answer(event => attempt(async () => (await import('./menu')).contextMenu(event)))
 
-selectHooks.reshaped = async (annot, doc) => {
+reshapedComment.answer(async (annot, doc) => {
   if (annot.type === FREE_TEXT) await noticeCutText(doc, annot)
   if (!annot.custom?.measure) return annot
   const { remeasured } = await import('./measure/measurements')
   return remeasured(annot, unitOf(doc.pages[annot.pageIndex]))
-}
+})
 
-selectHooks.open = async (doc, page, annot) => {
+openComment.answer(async (doc, page, annot) => {
   if (annot.type === FREE_TEXT && !isTextLocked(annot)) return editFreeText(doc, page, annot)
   if (annot.type === FILE_ATTACHMENT)
     return (await import('./attachments/attached-files')).openAttachmentAnnot(doc, page, annot)
@@ -56,4 +56,4 @@ selectHooks.open = async (doc, page, annot) => {
   if (MEDIA_TYPES.has(annot.type))
     return (await import('./media/media')).playMedia(doc, page, annot)
   return openNote(doc, annot)
-}
+})

@@ -11,13 +11,13 @@ import { attempt } from '../core/job'
 import { velm } from '../core/velm'
 import type { ToolEvent } from '../viewer/controller'
 import { annotsAt, isLocked, isTextLocked } from '../viewer/tools/comment-picking'
-import { selectHooks } from '../viewer/tools/select-tool'
+import { linkSelection, redactSelection } from '../viewer/tools/select-tool'
 import { miniBar, selectedText } from '../viewer/tools/text-selection'
 import { openAttachmentAnnot } from './attachments/attached-files'
 import { paste } from './clipboard'
 import { playMedia, saveClip } from './media/media'
 import { playSound } from './media/sound'
-import { menuHooks } from './menu-hooks'
+import { assistantItems, repeatRedaction } from './menu-hooks'
 import { selectComment } from './records'
 import { flatten } from './review/managing'
 import { markToRedaction } from './review/markup-review'
@@ -103,10 +103,9 @@ function commentMenu(doc: Doc, page: number, comment: Annot): MenuItem[] {
 function ownItems(doc: Doc, page: number, comment: Annot): MenuItem[] {
   const { type } = comment
   const disabled = isLocked(comment)
-  const { repeatRedaction } = menuHooks
   if (Subtype.TEXT_MARKUP.has(type))
     return [item('Mark for redaction', 'ban', () => markToRedaction(doc), { disabled })]
-  if (type === Subtype.REDACTION && repeatRedaction)
+  if (type === Subtype.REDACTION)
     return [item('Repeat on other pages…', 'copy', () => repeatRedaction(doc, page, comment))]
   if (type === Subtype.FREE_TEXT)
     return [
@@ -144,7 +143,7 @@ async function searchTheWeb(doc: Doc): Promise<void> {
 }
 
 function textMenu(doc: Doc): MenuItem[] {
-  const assistant = menuHooks.aiMenu?.(doc) ?? []
+  const assistant = assistantItems(doc)
   return [
     command('Copy', 'copy', 'copy', true),
     SEPARATOR,
@@ -153,8 +152,8 @@ function textMenu(doc: Doc): MenuItem[] {
     command('Strikethrough', 'strikethrough', 'tool-strikeout'),
     command('Replace text…', 'replace', 'replace-text'),
     item('Add note to text', 'message-square-text', () => addNoteToText(doc)),
-    item('Mark for redaction', 'ban', () => selectHooks.redactText?.(doc)),
-    item('Add link', 'link-2', () => selectHooks.linkText?.(doc)),
+    item('Mark for redaction', 'ban', () => redactSelection(doc)),
+    item('Add link', 'link-2', () => linkSelection(doc)),
     item('Add bookmark here', 'bookmark-plus', async () =>
       (await import('../viewer/panes/new-bookmark')).addBookmarkFromSelection(doc)
     ),

@@ -4,6 +4,7 @@ import type { AppInfo, RecentEntry } from '../../host/contract'
 import type { MenuItem } from './controls'
 import type { CertLock, Doc } from './document/doc'
 import { errorText, isQuiet, plainError, Refusal } from './errors'
+import { hook, signal } from './hook'
 import { defaultSettings, type Settings } from './settings'
 import { usableSettings } from './settings-checks'
 import { applyTheme } from './theme'
@@ -163,7 +164,7 @@ export class AppStore {
   focusTellMe: (() => void) | null = null
 
   /** Told of every change of the settings, with the changed keys. */
-  readonly settingsHooks = new Set<(patch: Partial<Settings>) => void>()
+  readonly settingsChanged = signal<[patch: Partial<Settings>]>()
 
   readonly #redraws = new Set<() => void>()
   #frameAsked = false
@@ -174,24 +175,27 @@ export class AppStore {
     return this.docs[this.active] ?? null
   }
 
-  // Opening and closing lie in files.ts and restarting in recovery.ts. These modules need the store,
-  // so they put their operations here themselves.
+  // Opening and closing lie in files.ts and restarting in recovery.ts, which need the store.
   /** Null when the user cancelled or the failure was shown; fails when the file can't be read. */
-  openPath!: (path: string, options?: { password?: string }) => Promise<Doc | null>
-  openBytes!: (
-    bytes: Uint8Array,
-    name: string,
-    path?: string | null,
-    password?: string,
-    /** The envelope that another window has opened already. */
-    lock?: CertLock
-  ) => Promise<Doc | null>
-  applyDefaultView!: (doc: Doc) => void
-  rememberView!: (doc: Doc) => void
+  readonly openPath =
+    hook<(path: string, options?: { password?: string }) => Promise<Doc | null>>('openPath')
+  readonly openBytes =
+    hook<
+      (
+        bytes: Uint8Array,
+        name: string,
+        path?: string | null,
+        password?: string,
+        /** The envelope that another window has opened already. */
+        lock?: CertLock
+      ) => Promise<Doc | null>
+    >('openBytes')
+  readonly applyDefaultView = hook<(doc: Doc) => void>('applyDefaultView')
+  readonly rememberView = hook<(doc: Doc) => void>('rememberView')
   /** Gives a document whose engine died a new one. */
-  restartEngine!: (doc: Doc, reason: string) => Promise<void>
+  readonly restartEngine = hook<(doc: Doc, reason: string) => Promise<void>>('restartEngine')
   /** False when the user kept the document open. */
-  closeDoc!: (doc: Doc, ask?: boolean) => Promise<boolean>
+  readonly closeDoc = hook<(doc: Doc, ask?: boolean) => Promise<boolean>>('closeDoc')
 
   /** Subscribes a redraw; answers what unsubscribes it. */
   onUI(redraw: () => void): () => void {
@@ -247,7 +251,7 @@ export class AppStore {
 
   #showSettings(patch: Partial<Settings>): void {
     applyTheme(this.settings)
-    for (const hook of this.settingsHooks) hook(patch)
+    this.settingsChanged(patch)
     this.notify()
   }
 

@@ -211,7 +211,7 @@ export async function setKeys(id: string, keys: string | null): Promise<void> {
 
 export const resetKeys = (): Promise<void> => app.saveSettings({ keys: {} })
 
-app.settingsHooks.add(({ keys }) => {
+app.settingsChanged.listen(({ keys }) => {
   if (keys) bindKeys()
 })
 

@@ -3,14 +3,15 @@ import { startPage } from '../../tests/page'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
 import { saveDoc } from '../core/files/files'
-import { fileHooks } from '../core/files/hooks'
+import * as hooks from '../core/files/hooks'
 import { isCertLocked, lockForCerts, openForMe } from './recipients/cert-lock'
 
 export const host = startPage()
-Object.assign(fileHooks, {
-  ...{ isCertLocked, lockForCerts, openForMe, drawEarly() {} },
-  forgetFileText: async () => {}
-})
+hooks.isCertLocked.answer(isCertLocked)
+hooks.lockForCerts.answer(lockForCerts)
+hooks.openForMe.answer(openForMe)
+hooks.drawEarly.answer(() => {})
+hooks.forgetFileText.answer(async () => {})
 await app.init()
 
 /** Has the next dialogs answered with these, in order. Gives the list of their titles as they come. */

@@ -3,6 +3,7 @@
 import type { Annot, Point, Rect } from '../../engine/types'
 import { app } from '../core/app'
 import type { Doc, DocView } from '../core/document/doc'
+import { signal } from '../core/hook'
 import { wantsCalm } from '../core/theme'
 import { clamp, fromE, normRect, overlaps, PX, UNIT_PT } from '../core/util'
 import {
@@ -415,8 +416,8 @@ function boxOf(element: Element): Rect {
 /** The controllers of the views on screen, by view key. */
 export const controllers = new Map<string, ViewerCtl>()
 
-/** Called on every scroll of every view. */
-export const scrollHooks = new Set<(doc: Doc, el: HTMLElement) => void>()
+/** Told of every scroll of every view. */
+export const viewScrolled = signal<[doc: Doc, el: HTMLElement]>()
 
 /** The controller of the view, or of the half of it, that the user works in. */
 export function ctl(doc: Doc | null | undefined): ViewerCtl | undefined {

@@ -4,7 +4,7 @@ import { defs } from '../core/commands'
 import type { Doc } from '../core/document/doc'
 import { PDF_FILTER } from '../core/files/filters'
 import { velm } from '../core/velm'
-import { ctl, scrollHooks, type ViewerCtl } from './controller'
+import { ctl, type ViewerCtl, viewScrolled } from './controller'
 
 const MOST_OFFERED = 6
 
@@ -51,7 +51,7 @@ async function pickSideBySide(): Promise<void> {
 /** The view that was moved to follow the other, and where to: that scroll must not be answered. */
 let followed: { view: ViewerCtl; top: number } | undefined
 
-scrollHooks.add((doc, el) => {
+viewScrolled.listen((doc, el) => {
   const side = sideDoc()
   // Under a dialog it isn't the user who scrolls, and the dialog may want each at a place of its own.
   if (!app.ui.sideSync || !side || app.dialogs.length) return

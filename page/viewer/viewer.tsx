@@ -4,7 +4,7 @@ import type { VNode } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { app } from '../core/app'
 import type { Doc, DocView } from '../core/document/doc'
-import { controllers, scrollHooks, ViewerCtl } from './controller'
+import { controllers, ViewerCtl, viewScrolled } from './controller'
 import { PageView } from './drawing/page-view'
 import { drawAhead, trimBitmaps } from './drawing/pictures'
 import { computeLayout, isContinuous, pagesBetween } from './layout'
@@ -93,7 +93,7 @@ function View(props: Required<ViewerProps>) {
     vc.followBar(moved)
     scroll.current.last = el.scrollTop
     followScroll()
-    for (const hook of scrollHooks) hook(vc.doc, el)
+    viewScrolled(vc.doc, el)
     for (const page of vc.visible) vc.emitPage(page, true)
     setScrolling(true)
     clearTimeout(vc.showNum)

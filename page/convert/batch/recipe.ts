@@ -6,7 +6,7 @@ import { LOSSES } from '../../core/document/losses'
 import { errorText, Refusal } from '../../core/errors'
 import { backUp, backupWarning } from '../../core/files/backup'
 import { mustBeFree, renewThumbnail } from '../../core/files/files'
-import { fileHooks, sealed } from '../../core/files/hooks'
+import { forgetFileText, sealed } from '../../core/files/hooks'
 import { pdfFileName, writeNew } from '../../core/files/results'
 import { reasonOf, withFile } from '../../core/files/unattended'
 import type { Job } from '../../core/job'
@@ -209,7 +209,7 @@ async function save(doc: Doc, run: RecipeJob, path: string, { n, outDir }: StepC
     // Neither its picture in the recent list nor the index of its folder may tell what has been removed.
     if (doc.hasSecretsOnDisk) {
       if (app.recent.some(entry => entry.path === path)) await renewThumbnail(doc)
-      await fileHooks.forgetFileText(path)
+      await forgetFileText(path)
     }
     return path
   } finally {

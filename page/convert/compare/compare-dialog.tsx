@@ -7,7 +7,7 @@ import type { DialogProps } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { cancelled, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
-import { fileHooks } from '../../core/files/hooks'
+import { isCertLocked, openForMe } from '../../core/files/hooks'
 import { attempt } from '../../core/job'
 import { basename, fileBytes } from '../../core/util'
 import { velm } from '../../core/velm'
@@ -29,8 +29,8 @@ async function openFile(path: string): Promise<Doc> {
   const name = basename(path)
   const bytes = await fileBytes(path)
   if (!looksLikePdf(bytes)) throw new Refusal(`${name} is not a PDF.`)
-  if (!fileHooks.isCertLocked(bytes)) return openVersion(bytes, name, {})
-  const plain = await fileHooks.openForMe(bytes, name)
+  if (!isCertLocked(bytes)) return openVersion(bytes, name, {})
+  const plain = await openForMe(bytes, name)
   if (!plain) throw cancelled()
   return openVersion(plain.bytes, name, { certLock: plain.lock })
 }

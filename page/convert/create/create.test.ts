@@ -6,7 +6,7 @@ import { makeJpeg } from '../../../tests/picture-files'
 import { scannedPdf } from '../../../tests/scanned'
 import { app } from '../../core/app'
 import '../../core/files/files'
-import { fileHooks } from '../../core/files/hooks'
+import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { filesToPdfs } from './convert-file'
 import { fileToPdf } from './create'
 import { linksPictures } from './linked-pictures'
@@ -17,8 +17,8 @@ import { afterScan, scanToPdf } from './scanning'
 import { decodeHtml } from './text-decoding'
 
 const { files, bridge } = startPage()
-fileHooks.isCertLocked = () => false
-fileHooks.drawEarly = () => {}
+isCertLocked.answer(() => false)
+drawEarly.answer(() => {})
 await app.init()
 const bytesOf = (text: string) => new Uint8Array(Buffer.from(text, 'latin1'))
 bridge.htmlToPdf = async ({ html = '' }) => new TextEncoder().encode(html)

@@ -4,7 +4,7 @@ import { beforeEach, test } from 'node:test'
 import type { Annot } from '../../../engine/types'
 import { type LocalWorker, startPage } from '../../../tests/page'
 import { makePdf } from '../../../tests/pdf'
-import { Doc } from './doc'
+import { Doc, mayEditLocked } from './doc'
 
 startPage()
 
@@ -137,10 +137,12 @@ test('two changes of one command become one step', async () => {
 test('what comes right after a change waits until the change is allowed', async () => {
   doc.locked = 'pdfa'
   let answer!: (mayEdit: boolean) => void
-  Doc.guardHook = () =>
-    new Promise(resolve => {
-      answer = resolve
-    })
+  mayEditLocked.answer(
+    () =>
+      new Promise(resolve => {
+        answer = resolve
+      })
+  )
   const added = doc.addAnnot(0, square(10))
   const saved = doc.inTurn(() => boxes())
   const settled = await doc.settled(0)
@@ -148,7 +150,6 @@ test('what comes right after a change waits until the change is allowed', async 
   const copied = await doc.takeTurn(() => boxes())
   answer(true)
   await added
-  Doc.guardHook = null
   assert.deepEqual([settled, copied, await saved], [false, [], [10]])
 })
 
@@ -156,16 +157,15 @@ test('a read-only document asks once and stays as it is after a no', async () =>
   doc.locked = 'pdfa'
   let asks = 0
   let answer = false
-  Doc.guardHook = async () => {
+  mayEditLocked.answer(async () => {
     asks++
     return answer
-  }
+  })
   await assert.rejects(doc.addAnnot(0, square(10)), { message: /read-only/, quiet: true })
   assert.deepEqual(await boxes(), [])
   answer = true
   await doc.addAnnot(0, square(10))
   await doc.addAnnot(0, square(100))
-  Doc.guardHook = null
   assert.deepEqual([asks, await boxes()], [2, [10, 100]])
 })
 

@@ -11,6 +11,7 @@ import type {
   SearchHit
 } from '../../../engine/types'
 import { cancelled, Refusal } from '../errors'
+import { hook } from '../hook'
 import { basename, clamp, copyBytes, fromE, overlaps, uid } from '../util'
 import { DocChanges } from './doc-changes'
 import { passOn, RenderQueue, takeEngine } from './engine-client'
@@ -160,10 +161,10 @@ const KEPT_BYTES = 64 * 1024 * 1024
 /** Pages that are looked at in one go, so that others needn't wait for the engine. */
 const UNITS_AT_A_TIME = 500
 
-export class Doc extends DocChanges {
-  /** Asks whether a read-only document may be changed; the message bar sets it. */
-  static guardHook: ((doc: Doc) => Promise<boolean>) | null = null
+/** Whether a read-only document may be changed after all; asks the user. */
+export const mayEditLocked = hook<(doc: Doc) => Promise<boolean>>('mayEditLocked')
 
+export class Doc extends DocChanges {
   readonly id = uid()
   engine = takeEngine()
   readonly queue = new RenderQueue()
@@ -511,7 +512,7 @@ export class Doc extends DocChanges {
   async guard(): Promise<boolean> {
     if (!this.locked) return true
     if (this.unattended) throw new Refusal(`${this.name} is read-only.`)
-    if (Doc.guardHook && !(await Doc.guardHook(this))) return false
+    if (!(await mayEditLocked(this))) return false
     this.locked = ''
     return true
   }

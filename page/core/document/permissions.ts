@@ -4,6 +4,7 @@ import { ALL_PERMS, PERM } from '../../../common/permissions'
 import type { SourceInfo } from '../../../engine/types'
 import { app } from '../app'
 import { Refusal } from '../errors'
+import { hook } from '../hook'
 import type { CertLock, Doc } from './doc'
 
 /** "assemble" is inserting, deleting, moving and turning pages; "copy" covers exporting too. */
@@ -23,8 +24,8 @@ const ACTS: Record<Act, { bits: number; words: string }> = {
 /** Revision 2 of the standard security handler gives the other bits no meaning. */
 const REVISION_2_BITS = PERM.print | PERM.modify | PERM.copy | PERM.annotate
 
-/** The way out of a refusal; the protection feature sets it. */
-export const securityHooks: { removeSecurity?: (doc: Doc) => unknown } = {}
+/** The way out of a refusal. */
+export const removeSecurity = hook<(doc: Doc) => unknown>('removeSecurity')
 
 /** What a file that is encrypted for certificates allows its reader; the engine sees only the plain file. */
 export function rightsUnder({ perms, isOwn }: CertLock) {
@@ -46,7 +47,7 @@ export function mustAllow(doc: Doc, act: Act): void {
   if (allows(doc.info, act)) return
   throw new Refusal(refusalText(doc.name, act), {
     label: 'Remove security',
-    run: () => securityHooks.removeSecurity?.(doc)
+    run: () => removeSecurity(doc)
   })
 }
 

@@ -1,17 +1,27 @@
 // Opening, saving and closing documents. Every way a file comes in ends in `openPath` or `openBytes`,
 // every way of saving in `saveDoc`.
 import type { FileStat } from '../../../host/contract'
-import { type AppStore, app, type ToastAction } from '../app'
+import { app, type ToastAction } from '../app'
 import { type CertLock, Doc } from '../document/doc'
 import { EngineError, warmEngine } from '../document/engine-client'
 import { bytesToSave, endTyping, storeTyping, typingSaved } from '../document/typing'
 import { cancelled, Refusal } from '../errors'
+import type { AnswerTo } from '../hook'
 import { runBeside, runJob } from '../job'
 import { basename, clamp, fileBytes, freeBytes, stripExt } from '../util'
 import { velm } from '../velm'
 import { backUp, offerToDeleteBackup } from './backup'
 import { changedElsewhere, factsOf, knownFiles } from './file-facts'
-import { fileHooks, keepSignedFile, openHooks, sealed } from './hooks'
+import {
+  createFromFiles,
+  docOpened,
+  drawEarly,
+  forgetFileText,
+  isCertLocked,
+  keepSignedFile,
+  openForMe,
+  sealed
+} from './hooks'
 import { clearRecovery, offerLastCopy, saveRecoveryCopy } from './recovery'
 import { makeThumbnail } from './thumbnail'
 
@@ -69,7 +79,7 @@ async function findOpen(path: string): Promise<Doc | undefined> {
   return alike
 }
 
-const openPath: AppStore['openPath'] = (path, { password } = {}) =>
+const openPath: AnswerTo<typeof app.openPath> = (path, { password } = {}) =>
   opening.run(path, async () => {
     const open = await findOpen(path)
     if (open) {
@@ -79,7 +89,7 @@ const openPath: AppStore['openPath'] = (path, { password } = {}) =>
     // It starts while the file is read.
     warmEngine()
     const bytes = await readShown(path)
-    if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return fileHooks.createFromFiles([path])
+    if (!/\.pdf$/i.test(path) && !looksLikePdf(bytes)) return createFromFiles([path])
     const doc = await openBytes(bytes, basename(path), path, password)
     if (!doc?.bytes) freeBytes(bytes)
     return doc
@@ -95,7 +105,13 @@ function readShown(path: string): Promise<Uint8Array> {
   })
 }
 
-const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, password = '', lock) => {
+const openBytes: AnswerTo<typeof app.openBytes> = async (
+  bytes,
+  name,
+  path = null,
+  password = '',
+  lock
+) => {
   const doc = new Doc()
   doc.name = name
   const file = path ? factsOf(path) : null
@@ -119,8 +135,8 @@ const openBytes: AppStore['openBytes'] = async (bytes, name, path = null, passwo
   doc.setFile(path)
   file?.then(facts => knownFiles.set(doc, facts))
   applyDefaultView(doc)
-  for (const hook of openHooks) hook(doc)
-  const drawn = app.cli ? null : fileHooks.drawEarly(doc)
+  docOpened(doc)
+  const drawn = app.cli ? null : drawEarly(doc)
   app.attach(doc)
   const pane = PANE_OF_MODE[doc.info!.pageMode]
   if (pane) app.ui.leftPane = pane
@@ -153,11 +169,9 @@ async function openHere(
   bytes: Uint8Array,
   password: string,
   known?: CertLock,
-  isSealed = fileHooks.isCertLocked(bytes)
+  isSealed = isCertLocked(bytes)
 ): Promise<boolean> {
-  const plain = isSealed
-    ? await fileHooks.openForMe(bytes, doc.name, known)
-    : { bytes, lock: undefined }
+  const plain = isSealed ? await openForMe(bytes, doc.name, known) : { bytes, lock: undefined }
   if (!plain) return false
   doc.certLock = plain.lock
   for (let typed: string | null = password; typed !== null; ) {
@@ -199,7 +213,7 @@ export async function renewThumbnail(doc: Doc): Promise<void> {
   app.notify()
 }
 
-const applyDefaultView: AppStore['applyDefaultView'] = doc => {
+const applyDefaultView: AnswerTo<typeof app.applyDefaultView> = doc => {
   const { restoreView, views, defaultMode, defaultZoom } = app.settings
   const remembered = doc.path && restoreView ? views[doc.path.toLowerCase()] : undefined
   if (remembered) {
@@ -217,7 +231,7 @@ const applyDefaultView: AppStore['applyDefaultView'] = doc => {
   }
 }
 
-const rememberView: AppStore['rememberView'] = doc => {
+const rememberView: AnswerTo<typeof app.rememberView> = doc => {
   if (!doc.path || !app.settings.restoreView) return
   const { page, zoom, fit, mode } = doc.view
   const views = { ...app.settings.views, [doc.path.toLowerCase()]: { page, zoom, fit, mode } }
@@ -327,7 +341,7 @@ export async function dropOldSecrets(doc: Doc): Promise<void> {
   if (!doc.hasSecretsOnDisk) return
   doc.hasSecretsOnDisk = false
   await renewThumbnail(doc).catch(() => {})
-  await fileHooks.forgetFileText(doc.path!).catch(() => {})
+  await forgetFileText(doc.path!).catch(() => {})
   await offerToDeleteBackup(doc.path!)
 }
 
@@ -431,7 +445,7 @@ async function isLost(doc: Doc): Promise<boolean> {
   return doc.engine.dead && (await doc.settled(CLOSE_WAIT_MS)) && doc.engine.dead
 }
 
-const closeDoc: AppStore['closeDoc'] = (doc, ask = true) =>
+const closeDoc: AnswerTo<typeof app.closeDoc> = (doc, ask = true) =>
   closing.run(doc, async () => {
     if (doc.closed) return true
     const lost = await isLost(doc)
@@ -508,10 +522,8 @@ export function closeWindow(): Promise<boolean> {
   })
 }
 
-Object.assign(app, {
-  openPath,
-  openBytes,
-  applyDefaultView,
-  rememberView,
-  closeDoc
-} satisfies Partial<AppStore>)
+app.openPath.answer(openPath)
+app.openBytes.answer(openBytes)
+app.applyDefaultView.answer(applyDefaultView)
+app.rememberView.answer(rememberView)
+app.closeDoc.answer(closeDoc)

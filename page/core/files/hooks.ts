@@ -1,29 +1,40 @@
 // What opening and saving need of the floors above. The window fills it in before any file opens.
 import type { CertLock, Doc } from '../document/doc'
+import { hook, signal } from '../hook'
 
-export interface FileHooks {
-  /** Turns other kinds of files into PDFs; the last one opened, or null after saying why not. */
-  createFromFiles(paths: string[]): Promise<Doc | null>
-  isCertLocked(bytes: Uint8Array): boolean
-  /**
-   * The plain PDF, and its lock if it really has one; null when it can't be opened, after telling the user
-   * why. A file under the `known` lock opens without a question; with `asks` false, one that needs a
-   * question fails.
-   */
-  openForMe(
-    bytes: Uint8Array,
-    name: string,
-    known?: CertLock,
-    asks?: boolean
-  ): Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
-  lockForCerts(bytes: Uint8Array, lock: CertLock, incremental: boolean): Promise<Uint8Array>
-  /** Takes the file's text out of the indexes that searches of folders have kept. */
-  forgetFileText(path: string): Promise<void>
-  /** Asks for the first page's picture before the document's view exists. */
-  drawEarly(doc: Doc): unknown
-}
+/** Turns other kinds of files into PDFs; the last one opened, or null after saying why not. */
+export const createFromFiles = hook<(paths: string[]) => Promise<Doc | null>>('createFromFiles')
 
-export const fileHooks = {} as FileHooks
+export const isCertLocked = hook<(bytes: Uint8Array) => boolean>('isCertLocked')
+
+/**
+ * The plain PDF, and its lock if it really has one; null when it can't be opened, after telling the user
+ * why. A file under the `known` lock opens without a question; with `asks` false, one that needs a
+ * question fails.
+ */
+export const openForMe =
+  hook<
+    (
+      bytes: Uint8Array,
+      name: string,
+      known?: CertLock,
+      asks?: boolean
+    ) => Promise<{ bytes: Uint8Array; lock?: CertLock } | null>
+  >('openForMe')
+
+export const lockForCerts =
+  hook<(bytes: Uint8Array, lock: CertLock, incremental: boolean) => Promise<Uint8Array>>(
+    'lockForCerts'
+  )
+
+/** Takes the file's text out of the indexes that searches of folders have kept. */
+export const forgetFileText = hook<(path: string) => Promise<void>>('forgetFileText')
+
+/** Asks for the first page's picture before the document's view exists. */
+export const drawEarly = hook<(doc: Doc) => unknown>('drawEarly')
+
+/** Told of each document that has opened, before it shows: the moment for its messages. */
+export const docOpened = signal<[doc: Doc]>()
 
 /** The document's bytes as they may go to the disk: a file that only some people may read stays so. */
 export async function sealed(
@@ -34,7 +45,7 @@ export async function sealed(
   if (!doc.certLock) return bytes
   const appends =
     !isRewritten && doc.incremental && (await doc.engine.call('keptSignatures', doc.id)) > 0
-  return fileHooks.lockForCerts(bytes, doc.certLock, appends)
+  return lockForCerts(bytes, doc.certLock, appends)
 }
 
 /** Changes of a file that is signed and only for some people are appended to it as it was. */
@@ -43,6 +54,3 @@ export function keepSignedFile(doc: Doc, file: Uint8Array): void {
   doc.sealedBytes = file.slice()
   doc.certLock = { ...doc.certLock, signedFile: doc.sealedBytes }
 }
-
-/** Called for each document that has opened, before it shows: the place for its messages. */
-export const openHooks: ((doc: Doc) => void)[] = []

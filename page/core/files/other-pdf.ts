@@ -3,7 +3,7 @@ import { app } from '../app'
 import { type Engine, EngineError } from '../document/engine-client'
 import { type Act, mustAllowFile, rightsUnder } from '../document/permissions'
 import { cancelled, Refusal } from '../errors'
-import { fileHooks } from './hooks'
+import { isCertLocked, openForMe } from './hooks'
 
 export interface OtherPdf {
   name: string
@@ -44,7 +44,7 @@ export async function openOtherPdf(
   act: Act = 'copy',
   knownPassword = ''
 ): Promise<OtherPdf> {
-  const sealed = fileHooks.isCertLocked(file) ? await fileHooks.openForMe(file, name) : undefined
+  const sealed = isCertLocked(file) ? await openForMe(file, name) : undefined
   if (sealed === null) throw cancelled()
   const bytes = sealed?.bytes ?? file
   const open = async (password: string) => {

@@ -2,15 +2,16 @@
 // start, and a new engine for a document whose engine died.
 
 import type { FileStat } from '../../../host/contract'
-import { type AppStore, app } from '../app'
+import { app } from '../app'
 import type { Doc } from '../document/doc'
 import { Engine } from '../document/engine-client'
 import { bytesWithTyping, isTyping, typingRecovered } from '../document/typing'
 import { errorText } from '../errors'
+import type { AnswerTo } from '../hook'
 import { basename, fileBytes, joinPath } from '../util'
 import { velm } from '../velm'
 import { knownFiles } from './file-facts'
-import { fileHooks, sealed } from './hooks'
+import { isCertLocked, openForMe, sealed } from './hooks'
 
 interface RecoveryRecord {
   name: string
@@ -303,11 +304,11 @@ async function findBytes(doc: Doc): Promise<Reopened | null> {
 }
 
 async function unlocked(doc: Doc, file: Uint8Array): Promise<Uint8Array | null> {
-  if (!fileHooks.isCertLocked(file)) return file
-  return (await fileHooks.openForMe(file, doc.name, doc.certLock))?.bytes ?? null
+  if (!isCertLocked(file)) return file
+  return (await openForMe(file, doc.name, doc.certLock))?.bytes ?? null
 }
 
-const restartEngine: AppStore['restartEngine'] = async (doc, reason) => {
+const restartEngine: AnswerTo<typeof app.restartEngine> = async (doc, reason) => {
   const { name } = doc
   const now = Date.now()
   const sinceLast = now - (doc.lastRestart ?? 0)
@@ -386,4 +387,4 @@ async function reopen(doc: Doc): Promise<void> {
   )
 }
 
-Object.assign(app, { restartEngine } satisfies Partial<AppStore>)
+app.restartEngine.answer(restartEngine)

@@ -4,7 +4,7 @@ import { Doc } from '../document/doc'
 import { EngineError } from '../document/engine-client'
 import { errorText, plainError, Refusal } from '../errors'
 import { basename, fileBytes, freeBytes } from '../util'
-import { fileHooks, keepSignedFile } from './hooks'
+import { isCertLocked, keepSignedFile, openForMe } from './hooks'
 
 // The memory of an engine never shrinks, so a new one takes its place after a large file, or after many.
 const LARGE_FILE = 2 ** 24
@@ -27,7 +27,7 @@ export async function withFile<Result>(
   signal.addEventListener('abort', stop)
   let canPassOn = false
   try {
-    await openQuietly(doc, bytes, password, fileHooks.isCertLocked(bytes))
+    await openQuietly(doc, bytes, password, isCertLocked(bytes))
     signal.throwIfAborted()
     const result = await work(doc)
     canPassOn = bytes.length < LARGE_FILE
@@ -45,7 +45,7 @@ async function openQuietly(
   password: string | undefined,
   isSealed: boolean
 ): Promise<void> {
-  const plain = isSealed ? await fileHooks.openForMe(bytes, doc.name, undefined, false) : { bytes }
+  const plain = isSealed ? await openForMe(bytes, doc.name, undefined, false) : { bytes }
   doc.certLock = plain?.lock
   try {
     await doc.open(plain?.bytes ?? bytes, password)

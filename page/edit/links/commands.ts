@@ -3,7 +3,7 @@ import { app } from '../../core/app'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { pageDefs } from '../../pages/page-defs'
-import { selectHooks } from '../../viewer/tools/select-tool'
+import { linkSelection } from '../../viewer/tools/select-tool'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 
 pageDefs([
@@ -45,4 +45,4 @@ registerDialog(
   lazy(async () => (await import('./link-dialog')).LinkDialog)
 )
 
-selectHooks.linkText = async doc => (await import('./links')).linkFromSelection(doc)
+linkSelection.answer(async doc => (await import('./links')).linkFromSelection(doc))

@@ -5,7 +5,7 @@ import { readInput } from '../../../common/forms/formats'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, withEngine } from '../../core/document/engine-client'
 import { mustAllow } from '../../core/document/permissions'
-import { fileHooks } from '../../core/files/hooks'
+import { lockForCerts } from '../../core/files/hooks'
 import type { Job } from '../../core/job'
 import type { Table } from '../../core/tables/csv'
 import { readLogic } from '../logic/form-logic'
@@ -121,7 +121,7 @@ export function mailMerge(
     for await (const { bytes, ...copy } of filledCopies(engine, doc, merge, job))
       await take({
         ...copy,
-        bytes: certLock ? await fileHooks.lockForCerts(bytes, certLock, isIncremental) : bytes
+        bytes: certLock ? await lockForCerts(bytes, certLock, isIncremental) : bytes
       })
   })
 }

@@ -13,7 +13,7 @@ import { pictureVersion } from '../../viewer/drawing/pictures'
 import { readLogic } from '../logic/form-logic'
 import { fillFields } from '../logic/values'
 import { FILL_FAILED, toggle } from './answers'
-import { fieldHooks } from './hooks'
+import { signField } from './hooks'
 import { rememberAnswer } from './remembered'
 import { hasEditor, styleOf } from './widgets'
 
@@ -58,7 +58,7 @@ export async function activateField(doc: Doc, widget: FieldWidget): Promise<void
   if (field.type === FIELD.BUTTON || field.type === FIELD.SIGNATURE) {
     // What is printed, sent or signed has the last answer in it.
     await storing
-    if (field.type === FIELD.SIGNATURE) await fieldHooks.signField?.(doc, page, widget)
+    if (field.type === FIELD.SIGNATURE) await signField(doc, page, widget)
     else await (await import('./buttons')).buttonClick(doc, page, widget)
     return
   }

@@ -1,8 +1,7 @@
 // What filling in leaves to other features.
 import type { FieldWidget } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
+import { hook } from '../../core/hook'
 
-export const fieldHooks: {
-  /** A click on a signature field, signed or not. */
-  signField?: (doc: Doc, page: number, widget: FieldWidget) => unknown
-} = {}
+/** A click on a signature field, signed or not. */
+export const signField = hook<(doc: Doc, page: number, widget: FieldWidget) => unknown>('signField')

@@ -7,7 +7,7 @@ import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { plural } from '../../core/util'
 import { loadTool, setTool } from '../../viewer/tools/tools'
-import { fieldHooks } from '../fill/hooks'
+import { signField } from '../fill/hooks'
 import { mustBeOrdinary } from '../xfa/xfa-state'
 import { FILL_MARKS, type FillMark, markPick } from './fill-marks'
 import type { Profile } from './profile'
@@ -23,7 +23,7 @@ registerDialog(
   lazy(async () => (await import('./prepare-dialog')).PrepareSignDialog)
 )
 
-fieldHooks.signField = async (...click) => (await import('./digital-sign')).signField(...click)
+signField.answer(async (...click) => (await import('./digital-sign')).signField(...click))
 
 /** A second click puts the tool down again, unless the two were a double click. */
 async function toggleTool(id: string, isOn: boolean, { lock }: CommandArgument = {}) {

@@ -1,11 +1,11 @@
 // Commands for forms that build their own pages (XFA), and building them when they open.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
-import { openHooks } from '../../core/files/hooks'
+import { docOpened } from '../../core/files/hooks'
 import { attempt } from '../../core/job'
 import { buildsOwnPages, shownXfa, xfaOf } from './xfa-state'
 
-openHooks.push(doc => {
+docOpened.listen(doc => {
   if (buildsOwnPages(doc) && !app.cli)
     void attempt(async () => (await import('./opening')).buildAndTell(doc))
 })

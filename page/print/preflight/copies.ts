@@ -4,7 +4,7 @@ import type { CopyResult } from '../../../engine/preflight/copy'
 import type { InstalledFaces } from '../../../engine/preflight/font-embedding'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
-import { securityHooks } from '../../core/document/permissions'
+import { removeSecurity } from '../../core/document/permissions'
 import { currentBytes, isProtected, type Scratch, withScratch } from '../../core/document/scratch'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
@@ -21,7 +21,7 @@ export function mustBeUnprotected(doc: Doc, copy: 'An archival copy' | 'A print-
   if (!isProtected(doc)) return
   throw new Refusal(
     `${copy} cannot have a password. Remove the password first (Protect > Remove security), then try again.`,
-    { label: 'Remove security', run: () => securityHooks.removeSecurity?.(doc) }
+    { label: 'Remove security', run: () => removeSecurity(doc) }
   )
 }
 

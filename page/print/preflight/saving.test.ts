@@ -7,7 +7,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { cancelled } from '../../core/errors'
 import '../../core/files/files'
-import { fileHooks } from '../../core/files/hooks'
+import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { convertColors } from '../colour/convert-colors'
 import { makeArchival } from './copies'
 import { preflight, setTrimBoxes } from './preflight'
@@ -15,7 +15,8 @@ import type { CopyOutcome } from './report-dialog'
 import { saveArchivalCopy, savePdfx } from './saving'
 
 const host = startPage()
-Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+isCertLocked.answer(() => false)
+drawEarly.answer(() => {})
 await app.init()
 const PROFILE = '/press.icc'
 host.files.set(PROFILE, new Uint8Array(readFileSync('icc/Tindlecraft-Coated.icc')))

@@ -2,13 +2,13 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
-import { securityHooks } from '../../core/document/permissions'
+import { removeSecurity } from '../../core/document/permissions'
 import { attempt } from '../../core/job'
 import { lazy } from '../../core/lazy'
 
 const security = () => import('./security')
 
-securityHooks.removeSecurity = doc => attempt(async () => (await security()).removeSecurity(doc))
+removeSecurity.answer(doc => attempt(async () => (await security()).removeSecurity(doc)))
 
 defs([
   {

@@ -1,7 +1,8 @@
 // Files encrypted for certificates, as opening and saving meet them. The work loads when it is needed.
 import type { CertLock } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
-import type { FileHooks } from '../../core/files/hooks'
+import type * as hooks from '../../core/files/hooks'
+import type { AnswerTo } from '../../core/hook'
 
 /** How much of a file's end, and of its start, is searched for its encryption dictionary. */
 const SEARCHED_BYTES = 400_000
@@ -13,7 +14,7 @@ export function isCertLocked(bytes: Uint8Array): boolean {
   )
 }
 
-export const openForMe: FileHooks['openForMe'] = async (...args) =>
+export const openForMe: AnswerTo<typeof hooks.openForMe> = async (...args) =>
   (await import('./opening')).openForMe(...args)
 
 /** The PDF encrypted for the lock's recipients. */

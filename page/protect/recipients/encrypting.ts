@@ -1,7 +1,7 @@
 // Choosing for whom a document is encrypted when it is saved, and ending that.
 import { app } from '../../core/app'
 import type { CertLock, Doc } from '../../core/document/doc'
-import { mayBreakSignatures, securityHooks } from '../../core/document/permissions'
+import { mayBreakSignatures, removeSecurity } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
 import { saveAction } from '../../core/files/files'
 import { plural } from '../../core/util'
@@ -15,7 +15,7 @@ export async function encryptForPeople(doc: Doc): Promise<void> {
       'This PDF has a password. Remove it first, then encrypt the file for people.',
       {
         label: 'Remove security',
-        run: () => securityHooks.removeSecurity?.(doc)
+        run: () => removeSecurity(doc)
       }
     )
   const signed =

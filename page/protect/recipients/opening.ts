@@ -6,14 +6,15 @@ import { app } from '../../core/app'
 import type { CertLock } from '../../core/document/doc'
 import { withEngine } from '../../core/document/engine-client'
 import { Refusal } from '../../core/errors'
-import type { FileHooks } from '../../core/files/hooks'
+import type * as hooks from '../../core/files/hooks'
+import type { AnswerTo } from '../../core/hook'
 import { velm } from '../../core/velm'
 import type { DigitalId } from '../ids/digital-id'
 import { idName, unlockId } from '../ids/id-files'
 import { isWrongPassword } from '../ids/pkcs12'
 import { isRecipient, lockOf, openEnvelope } from './envelopes'
 
-export const openForMe: FileHooks['openForMe'] = (bytes, name, known, asks = !app.cli) =>
+export const openForMe: AnswerTo<typeof hooks.openForMe> = (bytes, name, known, asks = !app.cli) =>
   withEngine(async engine => {
     const envelopes = await engine.call('envelopesOf', bytes)
     if (!envelopes) return { bytes }

@@ -1,7 +1,7 @@
 // Commands and the tool for marking what is to be redacted, and for applying the marks.
 
 import { REDACTION } from '../../../common/annot-subtypes'
-import { menuHooks } from '../../comments/menu-hooks'
+import { repeatRedaction } from '../../comments/menu-hooks'
 import { chooseTool } from '../../comments/tools/choose'
 import { addMarkup } from '../../comments/tools/markup'
 import { app } from '../../core/app'
@@ -9,9 +9,9 @@ import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { attempt } from '../../core/job'
 import { lazy } from '../../core/lazy'
-import { searchHooks } from '../../viewer/search/search-hooks'
+import { highlightHits, redactHits } from '../../viewer/search/search-hooks'
 import { boxTool } from '../../viewer/tools/box-tool'
-import { selectHooks } from '../../viewer/tools/select-tool'
+import { redactSelection } from '../../viewer/tools/select-tool'
 import { registerTool, setTool, toolDone } from '../../viewer/tools/tools'
 import './redaction.css'
 
@@ -105,10 +105,10 @@ registerTool(
   })
 )
 
-selectHooks.redactText = doc => attempt(async () => (await marking()).redactSelection(doc))
-searchHooks.redactAll = doc => attempt(async () => (await marking()).redactSearchResults(doc))
-searchHooks.highlightAll = doc => attempt(async () => (await marking()).highlightSearchResults(doc))
-menuHooks.repeatRedaction = (doc, page, mark) => app.dialog('redact-repeat', { doc, page, mark })
+redactSelection.answer(doc => attempt(async () => (await marking()).redactSelection(doc)))
+redactHits.answer(doc => attempt(async () => (await marking()).redactSearchResults(doc)))
+highlightHits.answer(doc => attempt(async () => (await marking()).highlightSearchResults(doc)))
+repeatRedaction.answer((doc, page, mark) => app.dialog('redact-repeat', { doc, page, mark }))
 
 registerDialog(
   'redact-search',

@@ -1,7 +1,7 @@
 // The signatures pane, long-term validation, and the message over a signed document.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
-import { openHooks } from '../../core/files/hooks'
+import { docOpened } from '../../core/files/hooks'
 import { lazy } from '../../core/lazy'
 import { registerPane } from '../../viewer/panes/panes'
 import { announceSignatures } from './message'
@@ -11,7 +11,7 @@ registerPane(
   lazy(async () => (await import('./signatures-pane')).SignaturesPane)
 )
 
-openHooks.push(announceSignatures)
+docOpened.listen(announceSignatures)
 
 defs([
   {

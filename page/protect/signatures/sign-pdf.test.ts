@@ -16,12 +16,13 @@ import { ACCEPTED, idOf, pdfsigVerdicts } from '../../../tests/signing'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { saveSigned } from '../../core/files/files'
-import { fileHooks } from '../../core/files/hooks'
+import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { createField } from '../../forms/fields/new-fields'
 import { signPdf } from './sign-pdf'
 
 const host = startPage()
-Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+isCertLocked.answer(() => false)
+drawEarly.answer(() => {})
 await app.init()
 
 const open = async (bytes: Uint8Array, password?: string) =>

@@ -16,7 +16,7 @@ import type { Doc } from '../../core/document/doc'
 import { messagesOf } from '../../core/document/messages'
 import { factsOf } from '../../core/files/file-facts'
 import { saveDoc, saveSigned } from '../../core/files/files'
-import { fileHooks } from '../../core/files/hooks'
+import { drawEarly, isCertLocked } from '../../core/files/hooks'
 import { createField } from '../../forms/fields/new-fields'
 import { commitText } from '../../forms/fill/answers'
 import { trust, trustCertificateFile } from '../ids/id-files'
@@ -27,7 +27,8 @@ import { openSignedVersion, removeLastSignature } from './signed-versions'
 import { verifyAll } from './verify'
 
 const host = startPage()
-Object.assign(fileHooks, { isCertLocked: () => false, drawEarly() {} })
+isCertLocked.answer(() => false)
+drawEarly.answer(() => {})
 host.bridge.ltvFetch = certificateHandlers.ltvFetch
 await app.init()
 app.confirm = async () => true

@@ -8,4 +8,4 @@ export async function showLanguage({ uiLang }: Partial<Settings>): Promise<void>
   await loadStrings(uiLang).catch(() => {})
 }
 
-app.settingsHooks.add(showLanguage)
+app.settingsChanged.listen(showLanguage)

@@ -8,7 +8,7 @@ import type { Doc } from '../../core/document/doc'
 import { attempt } from '../../core/job'
 import { ctl } from '../controller'
 import { runSearch } from '../search/search'
-import { selectHooks } from '../tools/select-tool'
+import { linkSelection, redactSelection } from '../tools/select-tool'
 import { miniBar, selectedText } from '../tools/text-selection'
 import { place } from './place'
 
@@ -86,8 +86,8 @@ export function SelectionMiniBar({ doc, page, ppp }: { doc: Doc; page: number; p
       {command('strikethrough', 'Strikethrough', 'tool-strikeout')}
       <hr />
       {command('copy', 'Copy', 'copy')}
-      {button('link-2', 'Add link', () => selectHooks.linkText?.(doc))}
-      {button('eraser', 'Mark for redaction', () => selectHooks.redactText?.(doc))}
+      {button('link-2', 'Add link', () => linkSelection(doc))}
+      {button('eraser', 'Mark for redaction', () => redactSelection(doc))}
       {button('search', 'Find in this document', () => findSelected(doc))}
     </div>
   )

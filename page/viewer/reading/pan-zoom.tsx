@@ -7,7 +7,7 @@ import { IconButton } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { useRedraw } from '../../core/redraw'
 import { inRect, PX, unitOf } from '../../core/util'
-import { ctl, scrollHooks } from '../controller'
+import { ctl, viewScrolled } from '../controller'
 import { putPixels, withPixels } from '../drawing/canvases'
 import { pictureVersion } from '../drawing/pictures'
 import { toShown } from '../layout'
@@ -18,10 +18,7 @@ const PANZOOM_SIZE = 200
 
 export function PanZoom({ doc }: { doc: Doc }) {
   const redraw = useRedraw()
-  useEffect(() => {
-    scrollHooks.add(redraw)
-    return () => void scrollHooks.delete(redraw)
-  }, [])
+  useEffect(() => viewScrolled.listen(redraw), [])
   const { page } = doc.view
   const info = doc.pages[page]
   const vc = ctl(doc)

@@ -1,7 +1,6 @@
 // What features do with all the hits of a search.
 import type { Doc } from '../../core/document/doc'
+import { hook } from '../../core/hook'
 
-export const searchHooks: {
-  redactAll?: (doc: Doc) => unknown
-  highlightAll?: (doc: Doc) => unknown
-} = {}
+export const redactHits = hook<(doc: Doc) => unknown>('redactHits')
+export const highlightHits = hook<(doc: Doc) => unknown>('highlightHits')

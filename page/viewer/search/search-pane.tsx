@@ -9,7 +9,7 @@ import { goPage } from '../navigate'
 import { followLink } from '../overlay/links'
 import { PaneHeader } from '../panes/pane-header'
 import { MATCH_CASE, runSearch, show, WHOLE_WORDS } from './search'
-import { searchHooks } from './search-hooks'
+import { highlightHits, redactHits } from './search-hooks'
 import {
   EMPTY,
   matchSummary,
@@ -133,8 +133,8 @@ export function SearchPane({ doc }: { doc: Doc }) {
       {search && search.total > 0 && (
         // Their place is kept from the first match on: the list must not move away from a click.
         <div class="search-actions" style={{ visibility: search.done ? 'visible' : 'hidden' }}>
-          <Button label="Mark all for redaction" onClick={() => searchHooks.redactAll?.(doc)} />
-          <Button label="Highlight all" onClick={() => searchHooks.highlightAll?.(doc)} />
+          <Button label="Mark all for redaction" onClick={() => redactHits(doc)} />
+          <Button label="Highlight all" onClick={() => highlightHits(doc)} />
         </div>
       )}
       {found && found.length > 0 && (

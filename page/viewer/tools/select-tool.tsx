@@ -4,6 +4,7 @@ import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc, LinedText, Selection } from '../../core/document/doc'
 import { caretAt, charUnder, lineAt, wordAt } from '../../core/document/text-geometry'
+import { hook } from '../../core/hook'
 import { clamp, fromE } from '../../core/util'
 import { ctl, type ToolEvent } from '../controller'
 import {
@@ -20,17 +21,14 @@ import { mapAnnot } from './map-annot'
 import { miniBar } from './text-selection'
 import { ARROWS, registerTool, type Tool } from './tools'
 
-/** What features add to selecting: a double click opens a comment, a right click a menu. */
-export const selectHooks: {
-  open?: (doc: Doc, page: number, annot: Annot) => unknown
-  /** The comment to store after a handle of it was dragged. */
-  reshaped?: (annot: Annot, doc: Doc) => Annot | Promise<Annot>
-  /** The small toolbar's "Mark for redaction". */
-  redactText?: (doc: Doc) => unknown
-  /** Its "Add link". */
-  linkText?: (doc: Doc) => unknown
-  contextMenu?: (event: ToolEvent) => unknown
-} = {}
+/** A double click on a comment. */
+export const openComment = hook<(doc: Doc, page: number, annot: Annot) => unknown>('openComment')
+/** The comment to store after a handle of it was dragged. */
+export const reshapedComment =
+  hook<(annot: Annot, doc: Doc) => Annot | Promise<Annot>>('reshapedComment')
+export const openContextMenu = hook<(event: ToolEvent) => unknown>('openContextMenu')
+export const redactSelection = hook<(doc: Doc) => unknown>('redactSelection')
+export const linkSelection = hook<(doc: Doc) => unknown>('linkSelection')
 
 /** Presses this close in time and place are one run: a double click selects a word, the third a line. */
 const RUN_MS = 450
@@ -217,7 +215,7 @@ async function release(event: ToolEvent): Promise<void> {
     if (drag.moved) await moveComments(drag.doc, drag.page, drag.a, drag)
   } else if (drag.cur !== drag.a) {
     try {
-      const after = (await selectHooks.reshaped?.(drag.cur, doc)) ?? drag.cur
+      const after = await reshapedComment(drag.cur, doc)
       await drag.doc.updateAnnot(drag.page, drag.a, after, 'Resize comment')
     } catch (error) {
       app.error(error)
@@ -351,9 +349,9 @@ const SelectTool: Tool = {
   },
   dbl({ doc, i, x, y, ppp }) {
     const [top] = annotsAt(doc, i, x, y, ppp)
-    if (top) return selectHooks.open?.(doc, i, top)
+    if (top) return openComment(doc, i, top)
   },
-  context: event => selectHooks.contextMenu?.(event),
+  context: event => openContextMenu(event),
   key: pressKey,
   overlay(doc, page, ppp) {
     const drag = selectDrag

@@ -4,7 +4,7 @@ import { app } from '../../core/app'
 import { IconButton, onEscape } from '../../core/controls'
 import type { Doc } from '../../core/document/doc'
 import { debounce, overlaps } from '../../core/util'
-import { covers, ctl, scrollHooks } from '../../viewer/controller'
+import { covers, ctl, viewScrolled } from '../../viewer/controller'
 import {
   clearSearch,
   hitAt,
@@ -45,11 +45,10 @@ export function FindBar({ doc }: { doc: Doc }) {
     const { current } = bar
     if (!current) return
     covers.add(current)
-    const giveWay = () => leaveHit(doc, current)
-    scrollHooks.add(giveWay)
+    const unlisten = viewScrolled.listen(() => leaveHit(doc, current))
     return () => {
       covers.delete(current)
-      scrollHooks.delete(giveWay)
+      unlisten()
     }
   }, [doc])
   useLayoutEffect(() => {

@@ -1,18 +1,18 @@
 // Looks at each document that opens, and keeps archival ones from being changed by accident.
 import { app } from '../../core/app'
-import { Doc } from '../../core/document/doc'
-import { openHooks } from '../../core/files/hooks'
+import { type Doc, mayEditLocked } from '../../core/document/doc'
+import { docOpened } from '../../core/files/hooks'
 import { currentTool, setTool } from '../../viewer/tools/tools'
 
 /** Lengths are wrong until the pages' units are known, so even a search doesn't put that off for long. */
 const UNITS_WITHIN_MS = 500
 
-openHooks.push(() => {
+docOpened.listen(() => {
   // Opened to be read or filled in, not to go on with the editing of the last one.
   if (currentTool()?.bar) setTool('select')
 })
 
-openHooks.push(doc => {
+docOpened.listen(doc => {
   // A command-line job shows no messages, and asks nothing.
   if (app.cli) return
   const look = async () => {
@@ -35,4 +35,4 @@ async function readFurther(doc: Doc): Promise<void> {
   await doc.checkObjects()
 }
 
-Doc.guardHook = async doc => (await import('./archival')).mayEditArchival(doc)
+mayEditLocked.answer(async doc => (await import('./archival')).mayEditArchival(doc))
