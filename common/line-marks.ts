@@ -19,7 +19,7 @@ export interface LineMark {
 }
 
 /** The operation that opens a line's marked content. */
-export const OPENS_LINE = /^\/Span\s*<<\s*\/TCVellumora\s*\(line /
+export const OPENS_LINE = /^\/Span\s*<<\s*\/TCVellumora\s*\((line [^)]*)\)/
 
 export const writeLineMark = (mark: LineMark): string => {
   const { block, line, align, rtl, soft, joined, compound } = mark
@@ -40,4 +40,34 @@ export function readLineMark(text = ''): LineMark | undefined {
     joined: !!joined,
     compound: !!compound
   }
+}
+
+/**
+ * The marks of all text objects in one tagged sequence, of which some may have none. Each is written once for
+ * the objects in a row that share it, after their number.
+ */
+export function writeLineList(marks: (string | undefined)[]): string {
+  const runs: { mark?: string; count: number }[] = []
+  for (const mark of marks) {
+    const last = runs.at(-1)
+    if (last && last.mark === mark) last.count++
+    else runs.push({ mark, count: 1 })
+  }
+  return `lines ${runs.map(({ mark, count }) => (mark ? `${count} ${mark}` : count)).join(', ')}`
+}
+
+/**
+ * The marks of the `count` text objects whose tags have this list. Tags with the same one take turns. There are
+ * none when objects were added or removed since.
+ */
+export function readLineList(text: string, count: number): (string | undefined)[] {
+  const runs = text
+    .replace(/^lines /, '')
+    .split(', ')
+    .map(run => /^(\d+)(?: (.+))?$/.exec(run) ?? [])
+    .map(([, length = '0', mark]) => ({ length: Number(length), mark }))
+  const listed = runs.reduce((sum, { length }) => sum + length, 0)
+  if (!listed || count % listed) return []
+  const marks = runs.flatMap(({ length, mark }) => new Array<typeof mark>(length).fill(mark))
+  return Array.from({ length: count }, (_, i) => marks[i % listed])
 }

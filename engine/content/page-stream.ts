@@ -1,9 +1,22 @@
 // A page's content stream as stored in the file, parsed into objects, together with its resources.
 
 import { decodeName, dictionary, type EditedFile, named } from '../file/edited-file'
-import { decimal, type PdfDict, type PdfValue, type Ref } from '../file/pdf-syntax'
+import {
+  decimal,
+  type PdfDict,
+  type PdfValue,
+  Ref,
+  readValue,
+  writeValue
+} from '../file/pdf-syntax'
+import { ContentScanner } from './content-scanner'
 import { type GraphicsObject, PageContent } from './page-content'
 import { usedNames } from './resource-names'
+
+const hasRef = (value: PdfValue): boolean =>
+  value instanceof Ref ||
+  (value instanceof Map && [...value.values()].some(hasRef)) ||
+  (Array.isArray(value) && value.some(hasRef))
 
 /** By kind and name. */
 export type Resources = Map<string, PdfDict>
@@ -44,6 +57,26 @@ export class PageStream {
         return [fill ? Number(fill) : undefined, stroke ? Number(stroke) : undefined]
       }
     })
+  }
+
+  /** The tag and property list of a BMC or BDC operation. */
+  propertiesOf(operation: string): { tag: string; properties: PdfDict } {
+    const scan = new ContentScanner(operation)
+    scan.next()
+    const operand = scan.operand()
+    if (scan.op !== 'BDC') return { tag: operand, properties: new Map() }
+    const value = operand.startsWith('/')
+      ? named(this.resources.get('Properties') ?? new Map(), operand)
+      : readValue(operand, 0)?.value
+    return { tag: scan.operand(1), properties: this.file.dict(value) }
+  }
+
+  /** The operation that opens a marked-content sequence. */
+  opening(tag: string, properties: PdfDict): string {
+    if (!properties.size) return `${tag} BMC`
+    // A content stream can't refer to objects (ISO 32000-1, 14.6.2).
+    const isInline = !hasRef(properties)
+    return `${tag} ${isInline ? writeValue(properties) : this.add('Properties', properties)} BDC`
   }
 
   /** Adds a resource and returns its name operand. */

@@ -216,7 +216,7 @@ export function rewriteBlock(
           fill(piece, supply[i], widths[i], change.tracking)
         })
       const lines = layOut(block, change, pieces, first)
-      const marks = openLineMarks(glyphs, old, source, change, lines)
+      const marks = openLineMarks(old, source, change, lines)
       const changes = changeLines(glyphs, frame, old, lines, marks, first)
       return writeChanges(glyphs, [changes]) ?? refuse(UNPARSED)
     })
@@ -282,7 +282,7 @@ function rewritePage(
         return []
       }
       const lines = layOut(block, change, pieces)
-      const marks = openLineMarks(glyphs, old, source, change, lines)
+      const marks = openLineMarks(old, source, change, lines)
       return changeLines(glyphs, frame, old, lines, marks, glyphs.handles.length)
     })
     return writeChanges(glyphs, changes) ?? refuse(UNPARSED)

@@ -8,8 +8,9 @@ import { clipBoxOf } from '../content/objects/object-clips'
 import { matrixOf } from '../content/objects/object-reading'
 import { FILL, type MarkedSequence } from '../content/page-content'
 import { setTextMatrix } from '../content/text-matrix'
-import { decimal, hexString, textString, writeValue } from '../file/pdf-syntax'
+import { decimal, hexString, textString } from '../file/pdf-syntax'
 import { parseHexColor } from '../geometry'
+import { LINE_LIST, listedMarks, withLineLists } from './line-marks'
 import type { Bar, OldLine, OldText } from './old-text'
 import { type Glyph, type PageGlyphs, sizeOf, widthOf } from './page-glyphs'
 import { landingsOf, withLandings } from './paint-order'
@@ -17,14 +18,15 @@ import type { NewLine, PlacedPiece } from './reflow'
 
 /** What becomes of a page's objects, by their index, when a block is laid out anew. */
 interface BlockChanges {
+  /** The text that the block had. */
+  ks: number[]
   changes: Map<number, ObjectChange>
   removed: Set<number>
   /** New underlines and strike-outs. */
   bars: string[]
   /** Marked content whose ActualText no longer holds. */
   stale: Set<MarkedSequence>
-  /** The marks of the lines that the block had, and those of its unchanged objects now. */
-  unwrapped: MarkedSequence[]
+  /** The line marks of its unchanged objects. */
   wrapped: Map<number, string>
   /** Texts that must be painted later than before: after which object. */
   landings: Map<number, number>
@@ -93,8 +95,7 @@ export function changeLines(
   })
   const wrapped = new Map<number, string>()
   for (const [k, [{ mark }]] of has) if (mark && !changed.has(k)) wrapped.set(k, mark)
-  const unwrapped = [...had.keys()].flatMap(k => page.lineMarks(k))
-  return { changes, removed, bars, stale, unwrapped, wrapped, landings }
+  return { ks: [...had.keys()], changes, removed, bars, stale, wrapped, landings }
 }
 
 /** The page's content stream with the changes of several blocks; null when it can't be written. */
@@ -102,12 +103,23 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   const { stream, host, handles } = page
   const removed = new Set(blocks.flatMap(block => [...block.removed]))
   const stale = new Set(blocks.flatMap(block => [...block.stale]))
+  const ks = blocks.flatMap(block => block.ks)
+  const listed = listedMarks(page, ks)
+  const lists = new Set(listed.tags)
   const left = stream.content.objects.map((_, k) => k).filter(k => !removed.has(k))
   const rewriting = {
     changes: new Map(blocks.flatMap(({ changes }) => [...changes])),
-    reopened: new Map(Array.from(stale, mark => [mark, withoutActualText(page, mark)])),
-    unwrapped: new Set(blocks.flatMap(block => block.unwrapped)),
-    wrapped: new Map(blocks.flatMap(block => [...block.wrapped])),
+    reopened: new Map(
+      Array.from(new Set([...stale, ...lists]), mark => {
+        const { tag, properties } = page.propertiesOf(mark)
+        const left = new Map(properties)
+        if (stale.has(mark)) left.delete('ActualText')
+        if (lists.has(mark)) left.delete(LINE_LIST)
+        return [mark, stream.opening(tag, left)]
+      })
+    ),
+    unwrapped: new Set(ks.flatMap(k => page.lineMarks(k))),
+    wrapped: new Map([...listed.others, ...blocks.flatMap(block => [...block.wrapped])]),
     originOf: (k: number) => matrixOf(host, handles[k]).slice(4) as [number, number],
     alphaState: (alphas: readonly [number, number]) => stream.alphaState(alphas),
     asForm: (operators: string) => stream.asForm(operators)
@@ -117,7 +129,8 @@ export function writeChanges(page: PageGlyphs, blocks: BlockChanges[]): string |
   const write = (order: number[]) =>
     new ContentRewriter(stream.content, { ...rewriting, order: [...order, ...bars] }).run()
   // Text can't leave a clip that is made of text; it then stays where it was in the paint order.
-  return (landings.size ? write(withLandings(left, landings)) : null) ?? write(left)
+  const text = (landings.size ? write(withLandings(left, landings)) : null) ?? write(left)
+  return text && ks.some(k => page.tagOf(k)) ? withLineLists(stream, text) : text
 }
 
 function groupBy(glyphs: Glyph[], keyOf: (glyph: Glyph) => number): Map<number, Glyph[]> {
@@ -220,12 +233,6 @@ function cutOff({ stream }: PageGlyphs, k: number, glyphs: Glyph[], frame: Matri
       apply(back, glyph.x + 0.8 * w, glyph.y + 0.6 * size)
     ].some(([x, y]) => x < clip.left || x > clip.right || y < clip.bottom || y > clip.top)
   }).length
-}
-
-function withoutActualText(page: PageGlyphs, mark: MarkedSequence): string {
-  const { tag, properties } = page.propertiesOf(mark)
-  const rest = new Map([...properties].filter(([key]) => key !== 'ActualText'))
-  return rest.size ? `${tag} ${writeValue(rest)} BDC` : `${tag} BMC`
 }
 
 interface NewBar {

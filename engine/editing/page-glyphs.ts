@@ -8,14 +8,7 @@ import { matrixOf } from '../content/objects/object-reading'
 import { type GraphicsState, type MarkedSequence, openMarks } from '../content/page-content'
 import type { PageStream } from '../content/page-stream'
 import { named } from '../file/edited-file'
-import {
-  isStringToken,
-  type PdfDict,
-  readValue,
-  stringBytes,
-  toBytes,
-  tokens
-} from '../file/pdf-syntax'
+import { isStringToken, type PdfDict, stringBytes, toBytes, tokens } from '../file/pdf-syntax'
 import type { EngineHost } from '../host'
 import { PageFont, plainText } from './page-font'
 
@@ -67,6 +60,7 @@ export function frameAlong(x: number, y: number): Matrix {
 export class PageGlyphs {
   private readonly fonts = new Map<string, PageFont | undefined>()
   private readonly spans = new Map<MarkedSequence, Span>()
+  private readonly properties = new Map<MarkedSequence, { tag: string; properties: PdfDict }>()
   /** The character codes and TJ adjustments of each text object. */
   private readonly shown: (string | number)[][]
 
@@ -151,16 +145,11 @@ export class PageGlyphs {
   }
 
   /** The tag and property list of a marked-content sequence. */
-  propertiesOf({ start, end }: MarkedSequence): { tag: string; properties: PdfDict } {
-    const { content, resources, file } = this.stream
-    const scan = new ContentScanner(content.text.slice(start, end))
-    scan.next()
-    const operand = scan.operand()
-    if (scan.op !== 'BDC') return { tag: operand, properties: new Map() }
-    const value = operand.startsWith('/')
-      ? named(resources.get('Properties') ?? new Map(), operand)
-      : readValue(operand, 0)?.value
-    return { tag: scan.operand(1), properties: file.dict(value) }
+  propertiesOf(mark: MarkedSequence): { tag: string; properties: PdfDict } {
+    const { stream, properties } = this
+    if (!properties.has(mark))
+      properties.set(mark, stream.propertiesOf(stream.content.text.slice(mark.start, mark.end)))
+    return properties.get(mark)!
   }
 
   /** The sequences around an object that have an ActualText, the outermost first. */
@@ -170,9 +159,9 @@ export class PageGlyphs {
     )
   }
 
-  /** Whether an object belongs to the structure tree. */
-  isTagged(k: number): boolean {
-    return openMarks(this.stream.content.objects[k].mark).some(mark =>
+  /** The sequence that ties an object to the structure tree. */
+  tagOf(k: number): MarkedSequence | undefined {
+    return openMarks(this.stream.content.objects[k].mark).findLast(mark =>
       this.propertiesOf(mark).properties.has('MCID')
     )
   }

@@ -1,5 +1,5 @@
 // Blocks that were edited before: their text says which lines belong together (`common/line-marks.ts`).
-import { type LineMark, readLineMark } from '../../../common/line-marks'
+import { type LineMark, readLineList, readLineMark } from '../../../common/line-marks'
 import type { PageObject } from '../../../engine/content/content-types'
 import { type BlockLine, fromLeft, hasInk, lineOf, type TextObject } from './lines'
 
@@ -10,18 +10,34 @@ interface EditedBlock extends KnownLayout {
   lines: BlockLine[]
 }
 
+const TEXT = 1
 /** In ems. Lines that are further apart, or in another order, were moved one by one. */
 const MAX_STEP = 4
 
-const markOf = ({ marks }: PageObject) => readLineMark(marks?.findLast(({ tc }) => tc)?.tc)
+/** To which line of which edited block the texts of a page belong. Takes all objects of the page. */
+export function lineMarksOf(objects: PageObject[]): Map<number, LineMark> {
+  const marks = new Map<number, LineMark>()
+  const lists = new Map<string, number[]>()
+  const note = (k: number, text?: string) => {
+    const mark = readLineMark(text)
+    if (mark) marks.set(k, mark)
+  }
+  for (const { k, type, marks: own } of objects) {
+    const text = own?.findLast(({ tc }) => tc)?.tc
+    if (type !== TEXT || !text) continue
+    if (!text.startsWith('lines ')) note(k, text)
+    else if (!lists.get(text)?.push(k)) lists.set(text, [k])
+  }
+  for (const [text, ks] of lists)
+    for (const [i, mark] of readLineList(text, ks.length).entries()) note(ks[i]!, mark)
+  return marks
+}
 
-/** Names the edited block that an object is part of. */
-export const editedBlockOf = (object: PageObject): string | undefined => markOf(object)?.block
-
-export function editedBlocks(objects: TextObject[]): EditedBlock[] {
+/** The blocks that these marks make of some texts. */
+export function editedBlocks(objects: TextObject[], marks: Map<number, LineMark>): EditedBlock[] {
   const blocks = new Map<string, Map<number, { mark: LineMark; objects: TextObject[] }>>()
   for (const object of objects) {
-    const mark = markOf(object)
+    const mark = marks.get(object.k)
     if (!mark) continue
     const lines = blocks.get(mark.block) ?? new Map()
     blocks.set(mark.block, lines)

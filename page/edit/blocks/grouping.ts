@@ -2,7 +2,7 @@
 import type { PageObject } from '../../../engine/content/content-types'
 import type { Rect } from '../../../engine/types'
 import { unionRects } from '../../core/util'
-import { editedBlocks, type KnownLayout } from './edited-blocks'
+import { editedBlocks, type KnownLayout, lineMarksOf } from './edited-blocks'
 import {
   type BlockLine,
   byPlace,
@@ -59,7 +59,7 @@ export function groupBlocks(
   const isStraight = ({ angle = 0 }: PageObject) => Math.abs(angle) < 2
   const paths = objects.filter(({ type }) => type === PATH).map(({ box }) => box)
   const straight = texts.filter(isStraight)
-  const edited = editedBlocks(straight)
+  const edited = editedBlocks(straight, lineMarksOf(objects))
   const known = new Set(edited.flatMap(({ lines }) => lines.flatMap(({ ks }) => ks)))
   const free = groupLines(
     straight,

@@ -6,7 +6,7 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { fromE, inRect, overlaps, padRect } from '../../core/util'
 import { pageBlocks } from '../blocks/blocks'
-import { editedBlockOf } from '../blocks/edited-blocks'
+import { lineMarksOf } from '../blocks/edited-blocks'
 import { isEditableText } from '../blocks/grouping'
 
 const NOTICES = {
@@ -99,6 +99,8 @@ export function overrunOf(
     return 'edge'
   const stayed = now.filter(one => oldPlaces.has(placeOf(one)))
   if (stayed.some(other => hasBegun(box => overprints(box, other.box)))) return 'text'
+  const marks = lineMarksOf(after)
+  const editedBlockOf = ({ k }: PageObject) => marks.get(k)?.block
   const edited = new Set(fresh.map(editedBlockOf))
   const others = edited.has(undefined) ? [] : stayed.filter(one => !edited.has(editedBlockOf(one)))
   if (others.some(other => hasBegun(box => adjoins(box, other.box)))) return 'text'

@@ -226,7 +226,9 @@ const REOPENED: [name: string, content: string, from: string, to: string, others
   ['the cell of a table that reaches the next one', ROW, 'Name', 'Name and surname', ['Price']],
   ['a line with a break in it', HEADING, 'Heading', 'Heading one that is long\nand two', []],
   ['a word that breaks at the edge', PARAGRAPH, PARAGRAPH_TEXT, `See ${'abcdefghij'.repeat(5)} there`, []],
-  ['Hebrew with an English sentence', HEADING, 'Heading', 'שלום These are more words than before עולם', []]
+  ['Hebrew with an English sentence', HEADING, 'Heading', 'שלום These are more words than before עולם', []],
+  ['one of two cells with the same tag', `/TR <</MCID 0>> BDC ${ROW} EMC`, 'Name', 'Name and surname', ['Price']],
+  ['a paragraph with a tagged link in it', `/P <</MCID 0>> BDC ${HEADING} EMC /Link /Tag BDC ${at(61, 250, 'here')} EMC`, 'Heading here', 'Heading one that is long\nand two here', []]
 ]
 
 for (const [name, content, from, to, others] of REOPENED)
@@ -241,7 +243,7 @@ for (const [name, content, from, to, others] of REOPENED)
       (await blocks()).slice(1).map(block => block.text),
       others
     )
-    const marks = (await contentStream()).match(/TCVellumora \(line \w+/g)
+    const marks = (await contentStream()).match(/line \w+/g)
     assert.equal(new Set(marks).size, 1)
   })
 
@@ -261,8 +263,19 @@ test('a line that is edited by itself stays in its paragraph', async () => {
 
 test('tagged text gets no sequence inside its own, whose end some readers take for the end of the tag', async () => {
   await draw(text('/P <</MCID 0>> BDC (one) Tj (two) Tj EMC'))
-  await replace('one', 'three')
+  await replace('one', 'three\nand')
   assert.deepEqual((await contentStream()).match(/B[DM]C|EMC/g), ['BDC', 'EMC'])
+  assert.equal(await read(), 'three\nandtwo')
+})
+
+test('both of two cells with the same tag stay the blocks that they became', async () => {
+  await draw(`/TR <</MCID 0>> BDC ${ROW} EMC`)
+  await replace('Name', 'Name and surname')
+  const price = (await blocks())[1]
+  await changeBlock(doc, 0, price, { runs: [{ text: 'Price\nor none' }] })
+  await open(await doc.saveBytes())
+  const texts = (await blocks()).map(block => blockRuns(doc, 0, block).then(runText))
+  assert.deepEqual(await Promise.all(texts), ['Name and surname', 'Price\nor none'])
 })
 
 test('a copy of edited text is a block of its own', async () => {
