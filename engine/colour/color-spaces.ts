@@ -45,6 +45,8 @@ export interface Target {
   mapsFor(source: Source): Maps | null
   /** Set for grey: whether a colour that isn't has come since this was last asked. An image without one stays. */
   tookColor?(): boolean
+  /** Set for grey: to be told of a colour that wasn't converted here. */
+  noteColor?(): void
   /** Set when the result is only rendered, to show ink amounts, and never saved. */
   plate?: Plate
 }

@@ -4,6 +4,8 @@ import { PDFDict, PDFName, rgb } from '@cantoo/pdf-lib'
 import { SQUARE } from '../../common/annot-subtypes'
 import { makePdf } from '../../tests/pdf'
 import { makeJpeg, makePng } from '../../tests/picture-files'
+import { writeJpeg } from '../images/jpeg'
+import { newJpeg } from '../images/jpeg-dct'
 import { OPS } from '../ops'
 import { openHost } from '../testing'
 
@@ -17,6 +19,12 @@ const coloured = () => {
   for (let at = 0; at < data.length; at += 4)
     if (data[at] !== data[at + 1] || data[at] !== data[at + 2]) count++
   return count
+}
+
+const pixelsOfPhoto = () => {
+  const { h } = host.geo('doc', 0)
+  const rect = { x: 0, y: h - 160, w: 160, h: 160 }
+  return OPS.render(host, 'doc', 0, { scale: 1, rect }).data
 }
 
 const RED = rgb(1, 0, 0)
@@ -80,4 +88,28 @@ test('a grey picture stays as it was stored, and so does a file without colour',
   const version = host.version('doc')
   assert.equal((await OPS.grayscale(host, 'doc')).hadColor, false)
   assert.equal(host.version('doc'), version)
+})
+
+test('a colour photograph becomes grey as it was compressed, and no larger', async () => {
+  const side = 160
+  const pixels = Uint8Array.from({ length: 3 * side * side }, (_, i) => {
+    const [x, y] = [Math.floor(i / 3) % side, Math.floor(i / 3 / side)]
+    return 128 + 90 * Math.sin((x * (1 + (i % 3)) + y * y) / 40)
+  })
+  const jpeg = writeJpeg(newJpeg(side, side, 3, pixels, 8))
+  const file = await makePdf([{}], async doc =>
+    doc.getPage(0).drawImage(await doc.embedJpg(jpeg), { x: 0, y: 0, width: side, height: side })
+  )
+  host.open('doc', file)
+  const before = pixelsOfPhoto()
+  assert.equal((await OPS.grayscale(host, 'doc')).hadColor, true)
+  const after = pixelsOfPhoto()
+  for (let at = 0; at < after.length; at += 4) {
+    const [r, g, b] = before.subarray(at, at + 3)
+    // A viewer cuts off the colours that lie outside red, green and blue.
+    if (Math.min(r, g, b) === 0 || Math.max(r, g, b) === 255) continue
+    const luma = 0.299 * r + 0.587 * g + 0.114 * b
+    assert.ok(Math.abs(after[at] - luma) < 2.5, `${after[at]} for ${luma}`)
+  }
+  assert.ok(host.save('doc', { rewrite: true }).length < file.length)
 })

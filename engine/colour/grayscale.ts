@@ -35,12 +35,12 @@ export async function grayscale(
     hadColor = true
   }
   const pages = pagesIn(file)
-  const recoloring = new Recoloring(host, file, grayTargets(noteColor), pacer(host, id, progress))
-  const { failed } = await recoloring.run(pages, file.trailer.get('Root')!)
   for (const page of pages)
     for (const annot of file.items(file.dict(page).get('Annots')))
       grayEntries(file, annot, noteColor)
   grayEntries(file, file.catalog.get('AcroForm'), noteColor)
+  const recoloring = new Recoloring(host, file, grayTargets(noteColor), pacer(host, id, progress))
+  const { failed } = await recoloring.run(pages, file.trailer.get('Root')!, () => hadColor)
   if (hadColor) putChanges(host, id, file)
   return { hadColor, kept: failed }
 }

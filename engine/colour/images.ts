@@ -19,6 +19,7 @@ import {
   type Steps,
   thinned
 } from './image-samples'
+import { lumaOfJpeg } from './jpeg-luma'
 
 /** Awaited between steps: it reports progress, and throws when the work is called off. */
 export type Pace = (done: number, total: number) => Promise<void>
@@ -54,6 +55,13 @@ export async function convertImage(
   const { file, target } = spaces
   const paletted = asIndexed(spaces, conversion, image)
   if (paletted) return paletted
+  const luma = target.noteColor && conversion.channels === 3 ? lumaOfJpeg(file, image) : null
+  if (luma) {
+    if (!luma.hasColor) return image
+    target.noteColor?.()
+    const value = described(new Map(image.value).set('ColorSpace', '/DeviceGray'), luma)
+    return { value: storedAs(value, luma.data, '/DCTDecode'), data: luma.data }
+  }
   target.tookColor?.()
   const made = await paced(convertPixels(host, spaces, conversion, image), pause)
   if (!made) return null
@@ -62,11 +70,26 @@ export async function convertImage(
   if (target.plate) return { value: storedAs(value, pixels.data), data: pixels.data }
   const staysJpeg = pixels.channels !== 4 && /DCT|JPX/.test(codecOf(file, image))
   if (staysJpeg) {
-    // The canvas would halve the resolution of the colours, which blurs thin coloured lines.
-    const jpeg = writeJpeg(newJpeg(pixels.w, pixels.h, pixels.channels === 1 ? 1 : 3, pixels.data))
+    const jpeg = jpegOf(pixels, image.data.length)
     return { value: storedAs(value, jpeg, '/DCTDecode'), data: jpeg }
   }
   return paced(deflated(value, pixels), pause)
+}
+
+/** What was compressed strongly has no fine detail left that would need fine steps. */
+const COARSENESS = [1, 2, 4]
+/** In bytes: headers and tables say nothing of that. */
+const SPARE = 1000
+
+/** About as large as the stored picture, where that is possible. */
+function jpegOf({ w, h, channels, data }: Pixels, stored: number): Uint8Array {
+  let jpeg: Uint8Array = new Uint8Array()
+  for (const coarseness of COARSENESS) {
+    // The canvas would halve the resolution of the colours, which blurs thin coloured lines.
+    jpeg = writeJpeg(newJpeg(w, h, channels === 1 ? 1 : 3, data, coarseness))
+    if (jpeg.length <= stored + SPARE) break
+  }
+  return jpeg
 }
 
 /** The same without pauses and compression: inline images are small. */
@@ -179,7 +202,7 @@ function* convertPixels(
   return { value, pixels }
 }
 
-function described(dict: PdfDict, { w, h }: Pixels): PdfDict {
+function described(dict: PdfDict, { w, h }: Pick<Pixels, 'w' | 'h'>): PdfDict {
   for (const key of ['Decode', 'SMaskInData']) dict.delete(key)
   return dict.set('Width', String(w)).set('Height', String(h)).set('BitsPerComponent', '8')
 }

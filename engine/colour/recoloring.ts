@@ -93,7 +93,8 @@ export class Recoloring {
     })
   }
 
-  async run(pages: PdfValue[], root: PdfValue): Promise<Tally> {
+  /** When all is converted, `isWanted` may still say no: then the file stays as it is. */
+  async run(pages: PdfValue[], root: PdfValue, isWanted = () => true): Promise<Tally> {
     const { changed, failed } = this.tally
     for (const [i, page] of pages.entries()) {
       await this.pace(Math.floor((i / pages.length) * PAGES_SHARE), ALL)
@@ -104,10 +105,14 @@ export class Recoloring {
       const done = PAGES_SHARE + Math.floor((i / images.length) * (ALL - PAGES_SHARE))
       await this.convertImage(num, () => this.pace(done, ALL))
     }
+    if (!isWanted()) return this.tally
     for (const [num, { value, data }] of this.changes) this.file.set(num, value, data)
     // A form that both a mask and a page paint gets the page's colours, which are written last.
     for (const { spaces, edits } of [this.mask, this.main]) {
-      changed.drawing += edits.write()
+      for (const _ of edits.writing()) {
+        changed.drawing++
+        await this.pace(ALL, ALL)
+      }
       changed.spot += spaces.spotCount
       failed.drawing += Number(edits.hasConflict)
       failed.spot += Number(spaces.hasFailed)

@@ -137,7 +137,7 @@ export function grayTargets(noteColor: () => void): Targets {
   }
   // The colours of a mask don't show, only its luminosity.
   return {
-    main: { family: 'gray', mapsFor, tookColor },
+    main: { family: 'gray', mapsFor, tookColor, noteColor },
     mask: { family: 'gray', mapsFor: () => null }
   }
 }

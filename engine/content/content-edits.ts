@@ -1,18 +1,22 @@
 // Replaces operations that a ContentWalker meets. Every other byte of a stream stays as it is.
 import { zlibSync } from 'fflate'
 import type { EditedFile } from '../file/edited-file'
-import { type PdfDict, Ref, toBytes } from '../file/pdf-syntax'
-import type { Content } from './content-walker'
+import { type PdfDict, Ref, toBytes, toText } from '../file/pdf-syntax'
+import { type Content, decodedOrNull } from './content-walker'
 
 interface Span {
   start: number
   end: number
 }
 
+interface Edit extends Span {
+  text: string
+}
+
 export class ContentEdits {
-  private readonly pending = new Map<Content, (Span & { text: string })[]>()
-  /** What becomes of each stream that was walked; null when it stays. */
-  private readonly results = new Map<number, Uint8Array | null>()
+  private readonly pending = new Map<Content, Edit[]>()
+  /** The edits of each stream that was walked. A whole document's new streams would take too much memory. */
+  private readonly edits = new Map<number, Edit[]>()
   /** Whether a stream, painted in two ways, would have to change in two ways. The first holds. */
   hasConflict = false
 
@@ -32,42 +36,56 @@ export class ContentEdits {
     const edits = this.pending.get(content) ?? []
     this.pending.delete(content)
     for (const { ref, start, end } of content.parts) {
-      const own = edits.filter(edit => edit.start <= end && edit.end >= start)
-      const pieces: string[] = []
-      let at = start
-      // An operation may begin in one stream of a page and end in the next, where it is written.
-      for (const edit of own) {
-        pieces.push(content.text.slice(at, edit.start))
-        if (edit.end <= end) pieces.push(edit.text)
-        at = edit.end
-      }
-      const data = own.length ? this.encode(pieces.join('') + content.text.slice(at, end)) : null
-      const known = this.results.get(ref.num)
-      if (known === undefined) this.results.set(ref.num, data)
-      else if (!isSame(known, data)) this.hasConflict = true
+      const own = edits
+        .filter(edit => edit.start <= end && edit.end >= start)
+        // An operation may begin in one stream of a page and end in the next, where it is written.
+        .map(edit => ({
+          start: Math.max(0, edit.start - start),
+          end: Math.min(end, edit.end) - start,
+          text: edit.end <= end ? edit.text : ''
+        }))
+      const known = this.edits.get(ref.num)
+      if (!known) this.edits.set(ref.num, own)
+      else if (!isSame(known, own)) this.hasConflict = true
     }
-  }
-
-  private encode(text: string): Uint8Array {
-    return this.compresses ? zlibSync(toBytes(text)) : toBytes(text)
   }
 
   /** Puts the changed streams in the place of the old ones, and answers how many there are. */
   write(): number {
-    let count = 0
-    for (const [num, data] of this.results) {
-      if (!data) continue
-      const filter = this.compresses ? '/FlateDecode' : undefined
-      this.file.set(num, storedAs(this.file.dict(new Ref(num)), data, filter), data)
-      count++
+    return [...this.writing()].length
+  }
+
+  /** The same, one stream at a time. */
+  *writing(): Generator<void> {
+    const { file } = this
+    for (const [num, edits] of this.edits) {
+      if (!edits.length) continue
+      const ref = new Ref(num)
+      const text = toText(decodedOrNull(file, file.stream(ref)!)!)
+      const pieces: string[] = []
+      let at = 0
+      for (const edit of edits) {
+        pieces.push(text.slice(at, edit.start), edit.text)
+        at = edit.end
+      }
+      const bytes = toBytes(pieces.join('') + text.slice(at))
+      const data = this.compresses ? zlibSync(bytes) : bytes
+      file.set(
+        num,
+        storedAs(file.dict(ref), data, this.compresses ? '/FlateDecode' : undefined),
+        data
+      )
+      yield
     }
-    return count
   }
 }
 
-function isSame(a: Uint8Array | null, b: Uint8Array | null): boolean {
-  return a && b ? a.length === b.length && a.every((byte, i) => byte === b[i]) : a === b
-}
+const isSame = (a: Edit[], b: Edit[]) =>
+  a.length === b.length &&
+  a.every(({ start, end, text }, i) => {
+    const other = b[i]
+    return start === other.start && end === other.end && text === other.text
+  })
 
 /** A stream's dictionary for new data. */
 export function storedAs(old: PdfDict, data: Uint8Array, filter?: string): PdfDict {

@@ -58,13 +58,20 @@ export function forwardDct(
 /** High frequencies are quantised more coarsely, as the eye sees less of them. */
 const QUANT_TABLE = Uint16Array.from(ZIGZAG, index => 2 + (index & 7) + (index >> 3))
 
-/** Encodes 8-bit gray or RGB pixels, without chroma subsampling. */
-export function newJpeg(width: number, height: number, channels: 1 | 3, pixels: Uint8Array): Jpeg {
+/** Encodes 8-bit gray or RGB pixels, without chroma subsampling. The steps are `coarseness` times as large. */
+export function newJpeg(
+  width: number,
+  height: number,
+  channels: 1 | 3,
+  pixels: Uint8Array,
+  coarseness = 1
+): Jpeg {
+  const quantTable = QUANT_TABLE.map(step => step * coarseness)
   const columns = Math.ceil(width / 8)
   const rows = Math.ceil(height / 8)
   const components = Array.from({ length: channels }, (_, i): JpegComponent => {
     const coefficients = new Int16Array(columns * rows * 64)
-    return { id: i + 1, h: 1, v: 1, quantTable: QUANT_TABLE, columns, rows, coefficients }
+    return { id: i + 1, h: 1, v: 1, quantTable, columns, rows, coefficients }
   })
   const samples = components.map(() => new Float64Array(64))
   for (let block = 0; block < columns * rows; block++) {
