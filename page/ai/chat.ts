@@ -3,11 +3,11 @@
 import type { AiAnswer, AiChatRequest, AiMessage } from '../../host/contract'
 import { app } from '../core/app'
 import type { Doc } from '../core/document/doc'
+import { mustHaveFilePages } from '../core/document/file-pages'
 import { allows, removeSecurity } from '../core/document/permissions'
 import { errorText } from '../core/errors'
 import { uid } from '../core/util'
 import { velm } from '../core/velm'
-import { mustBeOrdinary } from '../forms/xfa/xfa-state'
 import { docContext, pageList } from './context'
 import { REWRITES, type Rewrite } from './rewrites'
 import {
@@ -116,7 +116,7 @@ export async function isReady(): Promise<boolean> {
 
 /** Whether the document's text can and may be taken out of it; says so when not. */
 export function mayRead(doc: Doc): boolean {
-  mustBeOrdinary(doc)
+  mustHaveFilePages(doc, 'form')
   if (allows(doc.info, 'copy')) return true
   app.toast(
     'The author of this PDF does not allow copying its text, so Vellumora will not send it to an AI service.',

@@ -8,7 +8,6 @@ import type { Doc } from '../core/document/doc'
 import { readPicture } from '../core/files/pictures'
 import { COPY_STEP, clamp, freePlace, fromE, PX, unionRects } from '../core/util'
 import { velm } from '../core/velm'
-import { mustShowFilePages } from '../forms/xfa/xfa-state'
 import { annotRect, ctl } from '../viewer/controller'
 import { annotBase, HELVETICA, type NewComment, props, selectComment } from './records'
 
@@ -57,7 +56,6 @@ export function forgetCopiedComments(): void {
 
 /** Pastes at a point, or else onto the current page. */
 export async function paste(doc: Doc, at?: PagePoint): Promise<void> {
-  mustShowFilePages(doc)
   const page = at?.page ?? doc.view.page
   const [own, content] = await Promise.all([copied, readClipboard()])
   if (own?.comments.length && own.over === summaryOf(content))

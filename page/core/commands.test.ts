@@ -194,3 +194,28 @@ test('a question that fails is a no, and a command that fails is shown once', as
   await run('probe')
   assert.equal(app.toasts.length, 0)
 })
+
+const FORM = { info: { formType: 2 } }
+const [BUILT, SEEN] = [true, false].map(show => ({ ...FORM, xfa: { show } }))
+// Which uses of the file's pages go on: views, edits, exports, and what takes an ordinary form.
+const PLACEHOLDERS: [what: string, doc: object, goOn: string[]][] = [
+  ['an ordinary document', { info: { formType: 1 } }, ['view', 'edit', 'export', 'form']],
+  ['a form that is not built yet', FORM, ['view', 'edit']],
+  ['a form that shows its own pages', BUILT!, []],
+  ['a form that shows the pages in the file', SEEN!, ['view', 'edit', 'export']]
+]
+
+for (const [what, doc, goOn] of PLACEHOLDERS)
+  test(`commands on the file's pages of ${what}`, async () => {
+    openDocs({ ...someDoc, ...doc } as Doc)
+    const done: string[] = []
+    for (const filePages of ['view', 'edit', 'export', 'form'] as const) {
+      def({ id: 'on-pages', label: '', tab: 'Home', filePages, run: () => done.push(filePages) })
+      app.toasts = []
+      await run('on-pages')
+      const isRefused = !goOn.includes(filePages) && filePages !== 'view'
+      assert.equal(app.toasts.length, isRefused ? 1 : 0, filePages)
+    }
+    CMDS.delete('on-pages')
+    assert.deepEqual(done, goOn)
+  })

@@ -4,6 +4,7 @@
 import { app } from './app'
 import { COMMAND_KEYWORDS, COMMAND_TIPS, FILLERS } from './command-words'
 import type { IconName } from './controls/icons'
+import { type FilePagesUse, lacksFilePages, mustHaveFilePages } from './document/file-pages'
 import { type Act, mustAllow } from './document/permissions'
 
 type CommandTab =
@@ -48,6 +49,11 @@ export interface CommandDef {
   needsDoc?: boolean
   /** What the active document must allow; it is refused before any dialog or tool comes up. */
   act?: Act
+  /**
+   * What it does with the pages in the file, for which some forms have only a placeholder: it is greyed out
+   * ("view") or refused while it would only reach that.
+   */
+  filePages?: FilePagesUse
 }
 
 /** Every command by id, in the order of registration. */
@@ -76,6 +82,7 @@ export function cmd(id: string): CommandDef | undefined {
 export function can(id: string): boolean {
   const row = CMDS.get(id)
   if (!row || (row.needsDoc && !app.doc)) return false
+  if (row.filePages === 'view' && app.doc && lacksFilePages(app.doc, 'view')) return false
   return row.enabled ? holds(row.enabled) : true
 }
 
@@ -105,6 +112,8 @@ export async function run(id: string, argument?: CommandArgument): Promise<void>
   if (!can(id)) return
   try {
     if (row.act && app.doc) mustAllow(app.doc, row.act)
+    // Whatever is on can be switched off everywhere.
+    if (row.filePages && app.doc && !on(id)) mustHaveFilePages(app.doc, row.filePages)
     await row.run(argument)
   } catch (error) {
     app.error(error)

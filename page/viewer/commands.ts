@@ -3,7 +3,6 @@ import { app } from '../core/app'
 import { defs } from '../core/commands'
 import './folder-search/commands'
 import './guides/commands'
-import { showsOwnPages } from './own-pages'
 import './presenting/commands'
 import './reading/commands'
 import './side-by-side'
@@ -20,7 +19,7 @@ defs([
     tip: 'Zoom so the words and pictures fill the window, leaving out the empty margins.',
     kw: 'fit visible margins crop zoom',
     run: () => fitContent(app.doc!),
-    enabled: showsOwnPages
+    filePages: 'view'
   },
   {
     id: 'zoom-selection',
@@ -44,7 +43,7 @@ defs([
       doc.view.rtl = !doc.view.rtl
       doc.touch()
     },
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: () => !!app.doc?.view.rtl
   }
 ])

@@ -17,7 +17,6 @@ import {
   turnView,
   zoomOf
 } from './navigate'
-import { showsOwnPages } from './own-pages'
 import { stepTextSize } from './reading/choices'
 import { nextHit } from './search/search'
 import { setTool } from './tools/tools'
@@ -85,7 +84,7 @@ function modeCommand(id: string, mode: PageMode, look: Look): CommandDef {
     tab: 'View',
     ...look,
     run: onDoc(doc => setMode(doc, mode)),
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: ofDoc(doc => doc.view.mode === mode)
   }
 }
@@ -192,7 +191,7 @@ defs([
       doc.view.cover = !doc.view.cover
       doc.touch()
     }),
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: ofDoc(doc => doc.view.cover)
   },
   {
@@ -203,7 +202,7 @@ defs([
     tip: 'Turn the view without changing the file. To turn pages for good, use Pages > Rotate.',
     keys: 'Ctrl+Shift+=',
     run: onDoc(doc => turnView(doc, 1)),
-    enabled: showsOwnPages
+    filePages: 'view'
   },
   {
     id: 'rotate-view-ccw',
@@ -212,7 +211,7 @@ defs([
     tab: 'View',
     keys: 'Ctrl+Shift+-',
     run: onDoc(doc => turnView(doc, 3)),
-    enabled: showsOwnPages
+    filePages: 'view'
   },
 
   {

@@ -3,12 +3,12 @@
 
 import { app } from '../core/app'
 import * as commands from '../core/commands'
+import * as xfa from '../core/document/file-pages'
 import * as messages from '../core/document/messages'
 import { plainError } from '../core/errors'
 import { saveDoc, saveSigned } from '../core/files/files'
 import * as recovery from '../core/files/recovery'
 import * as spelling from '../edit/spelling/spelling'
-import * as xfa from '../forms/xfa/xfa-state'
 import * as canvases from '../viewer/drawing/canvases'
 import { goPage } from '../viewer/navigate'
 import * as search from '../viewer/search/search'

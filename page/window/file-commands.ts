@@ -321,6 +321,7 @@ defs([
     tab: 'Home',
     tip: 'Paste a copied comment, or a picture or text from the clipboard as a new comment.',
     keys: 'Ctrl+V',
+    filePages: 'edit',
     run: async () => (await commentClipboard()).paste(app.doc!)
   },
   {

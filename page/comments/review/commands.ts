@@ -1,7 +1,7 @@
 // Commands that review, manage and exchange comments.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../../pages/page-defs'
 import { registerPane } from '../../viewer/panes/panes'
 
 const managing = () => import('./managing')
@@ -15,13 +15,14 @@ registerPane(
   lazy(async () => (await import('../pane/comments-pane')).CommentsPane)
 )
 
-pageDefs([
+defs([
   {
     id: 'comments-delete-all',
     label: 'Delete all comments',
     icon: 'trash',
     tab: 'Comment',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await managing()).deleteAll(app.doc!)
   },
   {
@@ -31,6 +32,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Make comments part of the pages, so they can no longer be moved or deleted.',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await managing()).flattenAll(app.doc!)
   },
   {
@@ -40,6 +42,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Save the comments as an XFDF file, to send without the PDF.',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await transfer()).exportComments(app.doc!)
   },
   {
@@ -49,6 +52,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Add comments from an XFDF or FDF file.',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await transfer()).importComments(app.doc!)
   },
   {
@@ -58,6 +62,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Make a PDF listing every comment, by page.',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await summaries()).summarizeComments(app.doc!)
   },
   {
@@ -68,6 +73,7 @@ pageDefs([
     tip: 'Cross out the selected words and attach the words to use instead.',
     kw: 'suggest edit insert replacement',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await markup()).replaceText(app.doc!),
     enabled: () => app.doc?.sel?.kind === 'text'
   },
@@ -79,6 +85,7 @@ pageDefs([
     tip: 'Save every comment as a CSV, Excel or text file.',
     kw: 'export csv excel spreadsheet list',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await tables()).askForTable(app.doc!)
   },
   {
@@ -89,6 +96,7 @@ pageDefs([
     tip: 'Put every highlighted passage, in page order, into a new PDF.',
     kw: 'extract highlighted text summary',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await summaries()).highlightsToDoc(app.doc!)
   },
   {
@@ -99,6 +107,7 @@ pageDefs([
     tip: 'Add the comments from other copies of this PDF, such as ones reviewers sent back.',
     kw: 'merge combine reviewers import pdf',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await transfer()).bringInComments(app.doc!)
   },
   {
@@ -118,6 +127,7 @@ pageDefs([
     tip: 'Save every measurement in the document as a CSV or Excel file.',
     kw: 'export measurements csv takeoff',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await tables()).exportMeasurements(app.doc!)
   },
   {
@@ -127,6 +137,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Make only the selected comments part of the page.',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await managing()).flattenSelected(app.doc!),
     enabled: () => app.doc?.sel?.kind === 'annots'
   },
@@ -137,6 +148,7 @@ pageDefs([
     tab: 'Comment',
     tip: 'Turn the selected highlight into a redaction mark over the same words.',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await markup()).markToRedaction(app.doc!),
     enabled: () => app.doc?.sel?.kind === 'annots'
   },

@@ -4,8 +4,6 @@ import { type CommandArgument, type CommandDef, defs } from '../../core/commands
 import type { IconName } from '../../core/controls/icons'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
-import { onFilePages } from '../../pages/page-defs'
 import { drawState } from '../records'
 import { chooseTool } from './choose'
 // A pen draws without a tool being chosen, so the pencil is there from the start.
@@ -16,7 +14,6 @@ const MARKS_SELECTION = ['highlight', 'underline', 'strikeout', 'squiggly']
 
 async function runTool(id: string, { lock }: CommandArgument = {}): Promise<void> {
   const doc = app.doc!
-  mustShowFilePages(doc)
   if (MARKS_SELECTION.includes(id) && doc.sel?.kind === 'text') {
     const { markSelection } = await import('./markup')
     if (await markSelection(doc, id)) return
@@ -39,6 +36,7 @@ function tool(
     tip,
     // Setting the scale changes nothing in the document.
     act: id === 'calibrate' ? undefined : 'annotate',
+    filePages: 'edit',
     run: argument => runTool(id, argument),
     checked: () => app.ui.tool === id && !drawState.toPage,
     ...more
@@ -140,7 +138,8 @@ defs([
     tip: 'Stamp the page: Approved, Draft, Confidential, your own pictures and more.',
     kw: 'approved draft confidential',
     act: 'annotate',
-    run: onFilePages(doc => app.dialog('stamps', { doc }))
+    filePages: 'edit',
+    run: () => app.dialog('stamps', { doc: app.doc })
   },
   {
     id: 'measure-scale',

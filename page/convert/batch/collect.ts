@@ -3,6 +3,7 @@ import { holdsCentre } from '../../../common/rects'
 import type { PageText, Rect } from '../../../engine/types'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { mustHaveFilePages } from '../../core/document/file-pages'
 import { mustAllow } from '../../core/document/permissions'
 import { box } from '../../core/document/text-geometry'
 import { openAction } from '../../core/files/results'
@@ -11,7 +12,6 @@ import { attempt, type Job, runJob } from '../../core/job'
 import { type Table, toCsv } from '../../core/tables/csv'
 import { basename, plural } from '../../core/util'
 import { velm } from '../../core/velm'
-import { mustBeOrdinary } from '../../forms/xfa/xfa-state'
 import { readArea } from '../../pages/areas/word-area'
 
 /** A column of the table, and where its values are on the page. */
@@ -62,7 +62,7 @@ const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 /** What each box holds on the page, or on the document's last one when it has fewer. */
 export async function valuesOf(doc: Doc, page: number, boxes: Rect[], ocr?: Job) {
   mustAllow(doc, 'copy')
-  mustBeOrdinary(doc)
+  mustHaveFilePages(doc, 'form')
   const index = Math.min(page, doc.count - 1)
   const text = await doc.engine.call('pageText', doc.id, index)
   // Answers in fields and typed text aren't part of the page's own text.
@@ -100,7 +100,6 @@ export async function collect(spec: CollectSpec, job: Job, active?: Doc): Promis
 }
 
 export async function collectDataCommand(doc: Doc): Promise<void> {
-  mustBeOrdinary(doc)
   const spec = await app.dialog<CollectSpec>('collect', { doc })
   if (!spec) return
   const path = await velm.saveDialog({

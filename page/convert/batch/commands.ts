@@ -32,6 +32,7 @@ defs([
     tip: 'Draw boxes where the values are on one page (an invoice number, a date, a total), and get the same places from many like files as a spreadsheet.',
     kw: 'extract fields invoices forms many files csv excel',
     act: 'copy',
+    filePages: 'form',
     run: async () => (await import('./collect')).collectDataCommand(app.doc!)
   }
 ])

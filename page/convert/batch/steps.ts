@@ -5,6 +5,7 @@ import { stampCorners } from '../../comments/stamps/placing'
 import { drawStamp } from '../../comments/stamps/standard-stamps'
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { mustHaveFilePages } from '../../core/document/file-pages'
 import { allPages } from '../../core/document/page-selection'
 import { mayBreakSignatures, mustAllow } from '../../core/document/permissions'
 import { Refusal } from '../../core/errors'
@@ -12,7 +13,6 @@ import { freePath, writeNew } from '../../core/files/results'
 import type { Job } from '../../core/job'
 import { basename, fmtBytes, parseRanges, plural, rangesText, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { mustBeOrdinary } from '../../forms/xfa/xfa-state'
 import { batesNumber } from '../../pages/marks/fill-ins'
 import { freeSlots } from '../../pages/marks/free-places'
 import { EVERY_PAGE, NO_SLOTS, SLOTS, type StampSpec } from '../../pages/marks/mark-specs'
@@ -74,7 +74,7 @@ export async function runStep(
 ): Promise<string> {
   const kind = kindOf(step.action)
   if (!kind) throw new Refusal('Vellumora does not know that step.')
-  if (!ON_ANY_FORM.has(kind.id)) mustBeOrdinary(doc)
+  if (!ON_ANY_FORM.has(kind.id)) mustHaveFilePages(doc, 'form')
   const run = STEPS[kind.id] as (work: Work<object>) => Promise<string>
   return run({ doc, choices: { ...kind.defaults, ...step.o }, context, job })
 }

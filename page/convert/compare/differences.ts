@@ -2,6 +2,7 @@
 import type { PageInfo, PagePixels, Rect } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { EngineError, withEngine } from '../../core/document/engine-client'
+import { lacksFilePages } from '../../core/document/file-pages'
 import { allPages } from '../../core/document/page-selection'
 import { mustAllow } from '../../core/document/permissions'
 import { scaleFor } from '../../core/document/render-scale'
@@ -9,7 +10,6 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { rangesText } from '../../core/util'
-import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { scannedPages } from '../ocr/scanned-pages'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { matchingPages, type PagePair, pairsByIndex } from './page-pairs'
@@ -42,7 +42,7 @@ function readPairs<Read>(
 function mustBeComparable(doc: Doc): void {
   mustAllow(doc, 'copy')
   // The file's own page is a placeholder, and the same one in most such forms.
-  if (buildsOwnPages(doc) && doc.xfa?.show !== false)
+  if (lacksFilePages(doc, 'export'))
     throw new Refusal(
       `${doc.name} is a form that builds its own pages. Choose "Make a normal copy" in Forms, and compare that copy.`
     )

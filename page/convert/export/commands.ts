@@ -21,6 +21,7 @@ defs([
     tip: 'Make an editable Word document (.docx) from this PDF.',
     kw: 'docx convert export',
     act: 'copy',
+    filePages: 'export',
     run: exporting('word')
   },
   {
@@ -31,6 +32,7 @@ defs([
     tip: 'Turn tables in this PDF into an Excel workbook (.xlsx).',
     kw: 'xlsx spreadsheet table',
     act: 'copy',
+    filePages: 'export',
     run: exporting('excel')
   },
   {
@@ -41,6 +43,7 @@ defs([
     tip: 'Make a PowerPoint presentation (.pptx), a slide for each page.',
     kw: 'pptx slides',
     act: 'copy',
+    filePages: 'export',
     run: exporting('ppt')
   },
   {
@@ -51,6 +54,7 @@ defs([
     tip: 'Save pages as PNG, JPEG or TIFF pictures.',
     kw: 'png jpg tiff image',
     act: 'copy',
+    filePages: 'export',
     run: exporting('images')
   },
   {
@@ -61,6 +65,7 @@ defs([
     tip: 'Save the text as a plain text file.',
     kw: 'txt',
     act: 'copy',
+    filePages: 'export',
     run: exporting('text')
   },
   {
@@ -71,6 +76,7 @@ defs([
     tip: 'Save as an HTML web page.',
     kw: 'html',
     act: 'copy',
+    filePages: 'export',
     run: exporting('html')
   },
   {
@@ -81,6 +87,7 @@ defs([
     tip: 'Save as Markdown, with headings and pictures.',
     kw: 'md',
     act: 'copy',
+    filePages: 'export',
     run: exporting('markdown')
   },
   {
@@ -91,6 +98,7 @@ defs([
     tip: 'Save as a rich-text file (.rtf) that every word processor opens.',
     kw: 'rtf wordpad',
     act: 'copy',
+    filePages: 'export',
     run: exporting('rtf')
   },
   {
@@ -101,6 +109,7 @@ defs([
     tip: 'Save the tables in this PDF as a CSV file.',
     kw: 'csv spreadsheet table comma',
     act: 'copy',
+    filePages: 'export',
     run: exporting('csv')
   },
   {
@@ -111,6 +120,7 @@ defs([
     tip: 'Save as an EPUB e-book that reflows on phones and readers.',
     kw: 'epub ebook kindle',
     act: 'copy',
+    filePages: 'export',
     run: async () => (await import('./export-epub')).exportEpub(app.doc!)
   }
 ])

@@ -7,7 +7,6 @@ import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { type Ask, withWorker } from '../../core/task-worker'
 import { fmtBytes, stripExt, unitOf } from '../../core/util'
-import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { PAGES_AHEAD, readPages } from '../page-loop'
 import { type ExportKind, type ExportOptions, extensionOf, type WriterOptions } from './kinds'
 import type { Tasks } from './worker'
@@ -34,7 +33,6 @@ export async function exportBytes(
   savePicture?: PictureSaver
 ): Promise<ExportedFile[]> {
   mustAllow(doc, 'copy')
-  mustHavePages(doc)
   if (!options.pages.length) throw new Error('There are no pages to export.')
   const { title, author } = doc.info?.metadata ?? {}
   const base = stripExt(doc.name)
@@ -61,14 +59,6 @@ export function readHeadings({ engine, id, pages }: Doc, job: Job): Promise<Head
       await ask('addPage', [source])
     return ask('headings', [])
   })
-}
-
-/** The file of a form that builds its own pages has only a placeholder for them, also until they are built. */
-export function mustHavePages(doc: Doc): void {
-  if (buildsOwnPages(doc) && doc.xfa?.show !== false)
-    throw new Refusal(
-      'This form builds its own pages, so it cannot be exported as it is. Use “Make a normal copy of this form”, then export the copy.'
-    )
 }
 
 interface Work {

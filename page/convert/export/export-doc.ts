@@ -4,12 +4,11 @@ import { folderOf, openAction, safeName, unprotectedNote, writeNew } from '../..
 import { attempt, runJob } from '../../core/job'
 import { basename, dirname, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { exportBytes, mustHavePages, type PictureSaver } from './export-bytes'
+import { exportBytes, type PictureSaver } from './export-bytes'
 import { EXPORTS, type ExportKind, type ExportOptions, extensionOf } from './kinds'
 
 export async function exportDoc(kind: ExportKind): Promise<void> {
   const doc = app.doc!
-  mustHavePages(doc)
   const options = await app.dialog<ExportOptions>('export', { doc, kind })
   if (!options) return
   const { label, filter } = EXPORTS[kind]

@@ -6,11 +6,10 @@ import { folderOf, openAction, safeName, unprotectedNote } from '../../core/file
 import { attempt, runJob } from '../../core/job'
 import { basename, joinPath, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
-import { exportBytes, mustHavePages } from './export-bytes'
+import { exportBytes } from './export-bytes'
 import { EXPORT_DEFAULTS, EXPORTS } from './kinds'
 
 export async function exportEpub(doc: Doc): Promise<void> {
-  mustHavePages(doc)
   const { filter, extension } = EXPORTS.epub
   const path = await velm.saveDialog({
     title: 'Export as e-book',

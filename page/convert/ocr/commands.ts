@@ -1,8 +1,8 @@
 // Commands that recognise the text of scanned pages.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'ocr',
@@ -17,7 +17,7 @@ registerDialog(
   lazy(async () => (await import('./review-dialogs')).OcrTextDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'ocr',
     label: 'Recognize text',
@@ -26,6 +26,7 @@ pageDefs([
     tip: 'OCR: find the words in scanned pages so you can search, select and copy them.',
     kw: 'ocr scan searchable',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./ocr-command')).runOcrCommand(app.doc!)
   },
   {
@@ -36,6 +37,7 @@ pageDefs([
     tip: 'Turns the words in scanned pages into real text you can change with Edit text. The scanned words are painted out and typed over in a plain font.',
     kw: 'ocr edit scan text change words',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./ocr-command')).runOcrCommand(app.doc!, true)
   },
   {
@@ -46,6 +48,7 @@ pageDefs([
     tip: 'Look at the words text recognition was not sure of, and correct them.',
     kw: 'ocr doubtful suspect words correct',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./ocr-command')).reviewWords(app.doc!)
   }
 ])

@@ -27,6 +27,7 @@ defs([
     tab: 'Convert',
     tip: 'Make comments and form fields part of the pages.',
     act: 'modify',
+    filePages: 'form',
     run: async () => (await import('./reduce-commands')).flattenAllCommand(app.doc!)
   },
   {
@@ -37,6 +38,7 @@ defs([
     tip: 'Change colors to shades of gray.',
     kw: 'black and white monochrome',
     act: 'modify',
+    filePages: 'form',
     run: async () => (await import('./reduce-commands')).grayscaleCommand(app.doc!)
   }
 ])

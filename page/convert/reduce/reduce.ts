@@ -1,12 +1,11 @@
 // Making a document smaller, grey or flat.
 import type { GrayReport } from '../../../engine/colour/grayscale'
 import type { Doc } from '../../core/document/doc'
+import { mustHaveFilePages } from '../../core/document/file-pages'
 import { type Scratch, withScratch } from '../../core/document/scratch'
-import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
 import { listed } from '../../core/listed'
 import { plural } from '../../core/util'
-import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 import { bwToG4 } from '../../pages/scans/clean-up'
 
 /** `ppi` is the highest resolution that pictures keep, `quality` that of their JPEGs. */
@@ -78,17 +77,9 @@ export async function reduceSize(doc: Doc, { ppi, quality, meta }: CompressChoic
   return { before, after }
 }
 
-/** The pages in the file of such a form only say "Please wait". */
-function mustHaveOwnPages(doc: Doc): void {
-  if (buildsOwnPages(doc))
-    throw new Refusal(
-      'This form builds its own pages (XFA), which cannot be changed. Make a normal copy of it, and change that.'
-    )
-}
-
 /** A document without colour stays as it is, and so does what can't be converted. */
 export async function grayscaleDoc(doc: Doc, job: Job): Promise<GrayReport> {
-  mustHaveOwnPages(doc)
+  mustHaveFilePages(doc, 'form')
   const convert = async () => {
     const { report, bytes } = await onCopy(doc, job, async ({ engine, id, report }) => ({
       report: await engine.withProgress('grayscale', report, id),
@@ -122,7 +113,7 @@ export function keptColors({ kept }: GrayReport): string {
  * marks stay marks: flattened, they would only look applied.
  */
 export async function flattenDoc(doc: Doc): Promise<number> {
-  mustHaveOwnPages(doc)
+  mustHaveFilePages(doc, 'form')
   return doc.change('Flatten', async () => {
     const fields = await doc.engine.call('flattenFields', doc.id)
     return fields + (await doc.engine.call('flattenComments', doc.id))

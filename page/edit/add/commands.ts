@@ -2,9 +2,8 @@
 import { drawState } from '../../comments/records'
 import { chooseTool } from '../../comments/tools/choose'
 import { app } from '../../core/app'
-import type { CommandDef } from '../../core/commands'
+import { type CommandDef, defs } from '../../core/commands'
 import type { IconName } from '../../core/controls/icons'
-import { pageDefs } from '../../pages/page-defs'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 
 /** The comment tools that can draw into the page's content. */
@@ -17,7 +16,7 @@ const DRAW_KINDS: [tool: string, label: string, icon: IconName, what: string][] 
   ['pencil', 'Freehand', 'pencil', 'a freehand line']
 ]
 
-pageDefs([
+defs([
   {
     id: 'edit-add-image',
     label: 'Add picture',
@@ -25,6 +24,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Put a picture on the page.',
     act: 'modify',
+    filePages: 'edit',
     checked: () => app.ui.tool === 'add-image',
     run: async () => (await import('./add-picture')).startAddPicture()
   },
@@ -35,6 +35,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Cover part of a page with white.',
     act: 'modify',
+    filePages: 'edit',
     checked: () => app.ui.tool === 'whiteout',
     run: () =>
       loadTool(async () => {
@@ -51,6 +52,7 @@ pageDefs([
       tip: `Draw ${what} that becomes part of the page (not a comment).`,
       kw: 'shape page content draw vector',
       act: 'modify',
+      filePages: 'edit',
       checked: () => app.ui.tool === tool && drawState.toPage,
       run: ({ lock } = {}) => chooseTool(tool, { lock, toPage: true })
     })

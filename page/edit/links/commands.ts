@@ -1,12 +1,12 @@
 // The commands for links.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../../pages/page-defs'
 import { linkSelection } from '../../viewer/tools/select-tool'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 
-pageDefs([
+defs([
   {
     id: 'edit-link',
     label: 'Links',
@@ -14,6 +14,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Make an area a link to a web page or another page, or change, move and delete the links already there.',
     act: 'annotate',
+    filePages: 'edit',
     checked: () => app.ui.tool === 'link',
     run: () =>
       loadTool(async () => {
@@ -28,6 +29,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Turn every web address written in the text into a clickable link.',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await import('./links')).linkWebAddresses(app.doc!)
   },
   {
@@ -36,6 +38,7 @@ pageDefs([
     icon: 'ban',
     tab: 'Edit',
     act: 'annotate',
+    filePages: 'edit',
     run: async () => (await import('./links')).removeAllLinks(app.doc!)
   }
 ])

@@ -1,15 +1,15 @@
 // The command that replaces words in the page text.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'find-replace',
   lazy(async () => (await import('./replace-dialog')).FindReplaceDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'find-replace',
     label: 'Find & replace',
@@ -18,6 +18,7 @@ pageDefs([
     tip: 'Replace words in the page text everywhere they appear.',
     kw: 'replace text substitute',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('find-replace', { doc: app.doc })
   }
 ])

@@ -1,12 +1,10 @@
 // The commands that start the content editor. Its code loads when it is first used.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 import { editState } from './state'
 
 function start(tool: string, load: () => Promise<unknown>): Promise<void> {
-  mustShowFilePages(app.doc!)
   return loadTool(async () => {
     await load()
     setTool(tool)
@@ -22,6 +20,7 @@ defs([
     tip: 'Change, move, resize or delete the text and pictures already on the pages.',
     keys: 'Ctrl+E',
     act: 'modify',
+    filePages: 'edit',
     checked: () => app.ui.tool === 'edit',
     run: () =>
       app.ui.tool === 'edit' ? setTool('select') : start('edit', () => import('./edit-tool'))
@@ -49,6 +48,7 @@ defs([
     tab: 'Edit',
     tip: 'Type new text onto the page, as part of the page (not a comment).',
     act: 'modify',
+    filePages: 'edit',
     checked: () => app.ui.tool === 'add-text',
     run: () => start('add-text', () => import('./add-text-tool'))
   }

@@ -6,7 +6,6 @@ import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
 import { allows } from '../../core/document/permissions'
 import { plural } from '../../core/util'
-import { xfaOf } from '../xfa/xfa-state'
 
 const holdsData = ({ type }: FieldAnswer) => type !== FIELD.BUTTON && type !== FIELD.SIGNATURE
 
@@ -25,13 +24,7 @@ export async function dataFields(doc: Doc): Promise<FieldAnswer[]> {
 export const isLocked = (doc: Doc, { flags }: FieldAnswer): boolean =>
   !!doc.info?.signatureCount && !!(flags & FIELD_FLAGS.READONLY)
 
-export function tellNoFields(doc: Doc): void {
-  app.toast(
-    xfaOf(doc)
-      ? 'This works with ordinary forms. Make a normal copy of this form first.'
-      : 'This PDF has no form fields.'
-  )
-}
+export const tellNoFields = (): void => app.toast('This PDF has no form fields.')
 
 /** Follows a notice of success; empty when nothing was left out. */
 export const leftOutNote = (count: number) =>

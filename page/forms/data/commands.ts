@@ -26,6 +26,7 @@ defs([
     tip: 'Make a filled copy of this form for each row of a CSV or Excel file.',
     kw: 'mail merge data merge batch fill csv excel',
     act: 'fill',
+    filePages: 'form',
     run: async () => (await import('./merge-dialog')).askForMerge(app.doc!)
   },
   {
@@ -44,6 +45,7 @@ defs([
     icon: 'file-output',
     tab: 'Forms',
     tip: 'Save what is filled in as XFDF, FDF, JSON or a spreadsheet-ready text file.',
+    filePages: 'form',
     run: async () => (await import('./exchange')).exportFormData(app.doc!)
   },
   {
@@ -53,6 +55,7 @@ defs([
     tab: 'Forms',
     tip: 'Fill the form from an XFDF, FDF, JSON, CSV or text file.',
     act: 'fill',
+    filePages: 'form',
     run: async () => (await import('./exchange')).importFormData(app.doc!)
   }
 ])

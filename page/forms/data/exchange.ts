@@ -11,7 +11,6 @@ import { noticeMissing } from '../../core/missing-characters'
 import { basename, joinPath, plural, stripExt } from '../../core/util'
 import { velm } from '../../core/velm'
 import { readLogic } from '../logic/form-logic'
-import { xfaOf } from '../xfa/xfa-state'
 import {
   dataFields,
   isExported,
@@ -53,7 +52,7 @@ export async function formValues(doc: Doc, byLabel = true): Promise<Map<string, 
 export async function exportFormData(doc: Doc): Promise<void> {
   if (!mayTakeAnswers(doc.info)) mustAllow(doc, 'copy')
   await endTyping()
-  if (!(await doc.inTurn(() => dataFields(doc))).some(isExported)) return tellNoFields(doc)
+  if (!(await doc.inTurn(() => dataFields(doc))).some(isExported)) return tellNoFields()
   const defaultPath = joinPath(folderOf(doc), safeName(`${stripExt(doc.name)}-data.xfdf`))
   const path = await velm.saveDialog({ title: 'Export form data', defaultPath, filters: FORMATS })
   if (!path) return
@@ -65,7 +64,6 @@ export async function exportFormData(doc: Doc): Promise<void> {
 }
 
 export async function importFormData(doc: Doc): Promise<void> {
-  if (xfaOf(doc)) return tellNoFields(doc)
   await endTyping()
   const filters = [{ name: 'Form data', extensions: ['xfdf', 'fdf', 'xml', 'json', 'txt', 'csv'] }]
   const [path] = await velm.openDialog({ title: 'Import form data', filters })

@@ -34,7 +34,7 @@ export async function askForMerge(doc: Doc): Promise<void> {
   await endTyping()
   const fields = (await dataFields(doc)).map(({ name }) => name)
   if (fields.length) await app.dialog('form-merge', { doc, fields })
-  else tellNoFields(doc)
+  else tellNoFields()
 }
 
 async function chooseSheet(): Promise<Sheet | null> {

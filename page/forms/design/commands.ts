@@ -5,7 +5,6 @@ import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 import { adding, FIELD_KINDS, type FieldKind, lastRadio } from '../fields/field-kinds'
-import { shownXfa } from '../xfa/xfa-state'
 
 registerDialog(
   'field-props',
@@ -32,9 +31,6 @@ registerDialog(
   lazy(async () => (await import('./dialogs/copy-dialogs')).GridDialog)
 )
 
-/** Fields would land on the placeholder page behind a form that builds its own pages. */
-const enabled = () => !shownXfa(app.doc!)
-
 function startDesign(): Promise<void> {
   return loadTool(async () => {
     await import('./design-tool')
@@ -52,7 +48,7 @@ function addCommand(kind: FieldKind): CommandDef {
     tab: 'Forms',
     tip: `Draw a ${label.toLowerCase()} on the page.`,
     act: 'modify',
-    enabled,
+    filePages: 'edit',
     checked,
     run() {
       lastRadio.group = null
@@ -77,7 +73,7 @@ defs([
     tip: 'See every field to move, resize, rename or delete it, and set its options.',
     kw: 'edit fields',
     act: 'modify',
-    enabled,
+    filePages: 'edit',
     checked: () => app.ui.tool === 'form-design' || app.ui.tool === 'field-add',
     run: () => (app.ui.tool === 'form-design' ? setTool('select') : startDesign())
   },
@@ -89,7 +85,7 @@ defs([
     tip: 'Turn blanks, lines and boxes in a plain PDF into fields you can fill in.',
     kw: 'auto detect recognize fillable',
     act: 'modify',
-    enabled,
+    filePages: 'edit',
     async run() {
       const doc = app.doc!
       if (await (await import('./detect')).detectFields(doc)) await startDesign()
@@ -105,7 +101,7 @@ defs([
     tab: 'Forms',
     tip: 'Choose the order the Tab key moves through the fields.',
     act: 'modify',
-    enabled,
+    filePages: 'edit',
     run: () => app.dialog('tab-order', { doc: app.doc })
   },
   {
@@ -115,7 +111,7 @@ defs([
     tab: 'Forms',
     tip: 'Choose the order calculated fields are worked out in.',
     act: 'modify',
-    enabled,
+    filePages: 'edit',
     run: () => app.dialog('calc-order', { doc: app.doc })
   }
 ])

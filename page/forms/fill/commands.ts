@@ -6,7 +6,6 @@ import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
 import { registerLayer } from '../../viewer/overlay/layers'
 import { registerPane } from '../../viewer/panes/panes'
-import { buildsOwnPages } from '../xfa/xfa-state'
 
 registerLayer({
   id: 'fields',
@@ -23,8 +22,8 @@ registerPane(
 /** Says so when it has none. */
 async function hasFields(doc: Doc): Promise<boolean> {
   await endTyping()
-  const fields = buildsOwnPages(doc) ? [] : await doc.engine.call('fieldAnswers', doc.id)
-  if (!fields.length) (await import('../data/answers')).tellNoFields(doc)
+  const fields = await doc.engine.call('fieldAnswers', doc.id)
+  if (!fields.length) (await import('../data/answers')).tellNoFields()
   return fields.length > 0
 }
 
@@ -36,6 +35,7 @@ defs([
     tab: 'Forms',
     tip: 'Empty every field.',
     act: 'fill',
+    filePages: 'form',
     async run() {
       const doc = app.doc!
       if (!(await hasFields(doc))) return
@@ -56,6 +56,7 @@ defs([
     tab: 'Forms',
     tip: 'Make the filled-in values part of the page; the fields go away.',
     act: 'modify',
+    filePages: 'form',
     async run() {
       const doc = app.doc!
       if (!(await hasFields(doc))) return

@@ -3,7 +3,6 @@
 import type { FieldValue, FillResult } from '../../../common/forms/form-types'
 import type { Doc } from '../../core/document/doc'
 import { noticeMissing } from '../../core/missing-characters'
-import { mustBeOrdinary } from '../xfa/xfa-state'
 
 /** The answers as people read them; a field without one has an empty text. */
 export async function valuesByName(doc: Doc): Promise<Map<string, string>> {
@@ -30,6 +29,5 @@ export async function clearForm(doc: Doc): Promise<string[]> {
 }
 
 export async function flattenForm(doc: Doc): Promise<void> {
-  mustBeOrdinary(doc)
   await doc.change('Flatten form', () => doc.engine.call('flattenFields', doc.id), 'all')
 }

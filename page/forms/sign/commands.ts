@@ -8,7 +8,6 @@ import { lazy } from '../../core/lazy'
 import { plural } from '../../core/util'
 import { loadTool, setTool } from '../../viewer/tools/tools'
 import { signField } from '../fill/hooks'
-import { mustBeOrdinary } from '../xfa/xfa-state'
 import { FILL_MARKS, type FillMark, markPick } from './fill-marks'
 import type { Profile } from './profile'
 
@@ -140,16 +139,8 @@ const PAGE_COMMANDS: CommandDef[] = [
   }
 ]
 
-const onOrdinaryPages = (command: CommandDef): CommandDef => ({
-  ...command,
-  run(argument) {
-    mustBeOrdinary(app.doc!)
-    return command.run(argument)
-  }
-})
-
 defs([
-  ...PAGE_COMMANDS.map(onOrdinaryPages),
+  ...PAGE_COMMANDS.map(row => ({ ...row, filePages: 'form' }) as const),
   {
     id: 'profile-edit',
     label: 'My details',

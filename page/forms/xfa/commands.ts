@@ -1,14 +1,16 @@
 // Commands for forms that build their own pages (XFA), and building them when they open.
 import { app } from '../../core/app'
-import { defs } from '../../core/commands'
+import { defs, run } from '../../core/commands'
+import { buildsOwnPages, makeNormalCopy, shownXfa, xfaOf } from '../../core/document/file-pages'
 import { docOpened } from '../../core/files/hooks'
 import { attempt } from '../../core/job'
-import { buildsOwnPages, shownXfa, xfaOf } from './xfa-state'
 
 docOpened.listen(doc => {
   if (buildsOwnPages(doc) && !app.cli)
     void attempt(async () => (await import('./opening')).buildAndTell(doc))
 })
+
+makeNormalCopy.answer(() => run('xfa-normal-copy'))
 
 defs([
   {

@@ -2,11 +2,11 @@
 import { app } from '../../core/app'
 import { run } from '../../core/commands'
 import type { Doc, XfaState } from '../../core/document/doc'
+import { buildsOwnPages } from '../../core/document/file-pages'
 import { addMessage, dismiss, messagesOf } from '../../core/document/messages'
 import { buildForm } from './renderer'
 import { fieldsOn } from './xfa-fields'
 import { XfaForm } from './xfa-form'
-import { buildsOwnPages } from './xfa-state'
 
 /** Null for a form that can't be built. */
 export async function openXfa(doc: Doc): Promise<XfaState | null> {

@@ -1,10 +1,10 @@
 // An open XFA form: its built pages, and the answers that were typed into them.
 import type { XfaAnswer } from '../../../common/forms/form-types'
 import type { Doc, XfaState } from '../../core/document/doc'
+import { xfaOf } from '../../core/document/file-pages'
 import { uid } from '../../core/util'
 import type { BuiltForm } from './renderer'
 import type { XfaField } from './xfa-fields'
-import { xfaOf } from './xfa-state'
 
 export type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 

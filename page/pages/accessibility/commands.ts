@@ -1,10 +1,10 @@
 // Commands of tags and the accessibility check.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
-import { onFilePages, pageDefs } from '../page-defs'
 
 registerPane(
   'tags',
@@ -27,7 +27,7 @@ registerDialog(
   lazy(async () => (await import('./alt-text-dialog')).AltTextDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'pane-tags',
     label: 'Reading structure',
@@ -46,6 +46,7 @@ pageDefs([
     tip: 'Make the reading structure screen readers follow: headings, paragraphs, lists and pictures, in reading order. Page headers, footers and decoration are left out.',
     kw: 'accessibility tag structure screen reader autotag',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./auto-tag')).addTags(app.doc!)
   },
   {
@@ -55,7 +56,8 @@ pageDefs([
     tab: 'Protect',
     tip: 'See the order screen readers read each page in, change what each part is (heading, paragraph, picture), describe pictures, and move parts earlier or later.',
     kw: 'accessibility tags order alt text figure heading',
-    run: onFilePages(doc => app.dialog('reading-order', { doc }))
+    filePages: 'edit',
+    run: () => app.dialog('reading-order', { doc: app.doc })
   },
   {
     id: 'a11y-check',
@@ -64,6 +66,7 @@ pageDefs([
     tab: 'Protect',
     tip: 'Check whether people using screen readers can read this PDF, and fix what can be fixed.',
     kw: 'accessible screen reader 508 wcag ada tags alt text',
-    run: onFilePages(doc => app.dialog('a11y', { doc }))
+    filePages: 'edit',
+    run: () => app.dialog('a11y', { doc: app.doc })
   }
 ])

@@ -1,8 +1,8 @@
 // Commands and tools that read what lies in a dragged box: a table, or the words of a scan.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { boxTool } from '../../viewer/tools/box-tool'
 import { registerTool, setTool, toolDone } from '../../viewer/tools/tools'
-import { pageDefs } from '../page-defs'
 import './areas.css'
 
 /** Narrower and lower boxes come from a click or a slip. */
@@ -15,7 +15,7 @@ const chooses = (tool: string) => ({
   checked: () => app.ui.tool === tool
 })
 
-pageDefs([
+defs([
   {
     id: 'tool-table',
     label: 'Select a table',
@@ -24,6 +24,7 @@ pageDefs([
     tip: 'Drag around a table to copy it or save it for Excel.',
     kw: 'table extract copy cells spreadsheet',
     act: 'copy',
+    filePages: 'edit',
     ...chooses('table')
   },
   {
@@ -34,6 +35,7 @@ pageDefs([
     tip: 'Drag around words in a scan or picture to read them and copy them.',
     kw: 'ocr area region copy text from image',
     act: 'copy',
+    filePages: 'edit',
     ...chooses('ocr-area')
   }
 ])

@@ -1,9 +1,9 @@
 // The command that puts a QR code or a barcode on a page.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
 import { setTool } from '../../viewer/tools/tools'
-import { pageDefs } from '../page-defs'
 import type { CodeToPlace } from './barcodes'
 
 registerDialog(
@@ -11,7 +11,7 @@ registerDialog(
   lazy(async () => (await import('./barcode-dialog')).BarcodeDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'barcode-add',
     label: 'QR code or barcode',
@@ -20,6 +20,7 @@ pageDefs([
     tip: 'Put a QR code (web address, text, contact card or form answers) or a barcode on the page.',
     kw: 'qr code128 code39 ean upc barcode vcard',
     act: 'modify',
+    filePages: 'edit',
     async run() {
       const code = await app.dialog<CodeToPlace>('barcode', { doc: app.doc })
       if (!code) return

@@ -1,9 +1,9 @@
 // The command that cuts scanned spreads apart.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { selectedPages } from '../../core/document/page-selection'
-import { pageDefs } from '../page-defs'
 
-pageDefs([
+defs([
   {
     id: 'pages-split-fold',
     label: 'Split spreads at the fold',
@@ -12,6 +12,7 @@ pageDefs([
     tip: 'Cut scans of two facing pages into single pages, at the fold of each one.',
     kw: 'scan book spread gutter two pages split automatically',
     act: 'modify',
+    filePages: 'edit',
     async run() {
       const doc = app.doc!
       await (await import('./spreads')).splitSpreads(doc, selectedPages(doc))

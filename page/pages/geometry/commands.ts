@@ -1,9 +1,9 @@
 // Commands for the size and the boxes of pages, with their dialogs.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 const ops = () => import('./geometry-ops')
 const dialogs = () => import('./sheet-dialogs')
@@ -30,7 +30,7 @@ registerDialog(
   lazy(async () => (await dialogs()).StepRepeatDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'pages-crop',
     label: 'Crop pages',
@@ -38,6 +38,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Trim the edges of pages.',
     act: 'modify',
+    filePages: 'edit',
     run: opening('crop')
   },
   {
@@ -47,6 +48,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Trim the blank margins around the content of the selected pages.',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await ops()).cropToContent(app.doc!, selPages(app.doc!))
   },
   {
@@ -56,6 +58,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Show the full page area of the selected pages again.',
     act: 'modify',
+    filePages: 'edit',
     run() {
       const doc = app.doc!
       const pages = selPages(doc)
@@ -69,6 +72,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Fit pages to a paper size, such as Letter or A4.',
     act: 'modify',
+    filePages: 'edit',
     run: opening('resize')
   },
   {
@@ -79,6 +83,7 @@ pageDefs([
     tip: 'Make a new PDF with several pages on each sheet (2-up, 4-up…).',
     kw: 'n-up imposition',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await ops()).pagesPerSheet(app.doc!)
   },
   {
@@ -89,6 +94,7 @@ pageDefs([
     tip: 'Make pages larger by adding blank space around them, for binding holes or notes.',
     kw: 'enlarge expand border white space canvas size',
     act: 'modify',
+    filePages: 'edit',
     run: opening('margins')
   },
   {
@@ -99,6 +105,7 @@ pageDefs([
     tip: 'Fill a sheet with copies of a page, for business cards, labels and tickets, with cut marks.',
     kw: 'business cards labels tickets copies imposition n-up same',
     act: 'copy',
+    filePages: 'edit',
     run: opening('step-repeat')
   }
 ])

@@ -1,9 +1,9 @@
 // Commands of layers, and their pane.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { lazy } from '../../core/lazy'
 import { togglePane } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
-import { pageDefs } from '../page-defs'
 
 const layers = () => import('./layers')
 
@@ -12,7 +12,7 @@ registerPane(
   lazy(async () => (await import('./layers-pane')).LayersPane)
 )
 
-pageDefs([
+defs([
   {
     id: 'pane-layers',
     label: 'Layers',
@@ -31,6 +31,7 @@ pageDefs([
     tip: 'Make all layers ordinary page content that is always shown.',
     kw: 'flatten layers',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await layers()).mergeLayers(app.doc!)
   },
   {
@@ -41,6 +42,7 @@ pageDefs([
     tip: 'Put the pages of another PDF over these pages as a layer that can be shown or hidden, such as a markup over a drawing.',
     kw: 'overlay optional content ocg',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await layers()).askForLayer(app.doc!)
   }
 ])

@@ -1,8 +1,8 @@
 // Commands that add and remove headers, footers, page numbers, Bates numbers, watermarks and backgrounds.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 registerDialog(
   'stamp-text',
@@ -14,17 +14,23 @@ registerDialog(
 )
 
 const adding = (dialog: string, kind: string) =>
-  ({ tab: 'Edit', act: 'modify', run: () => app.dialog(dialog, { doc: app.doc, kind }) }) as const
+  ({
+    tab: 'Edit',
+    act: 'modify',
+    filePages: 'edit',
+    run: () => app.dialog(dialog, { doc: app.doc, kind })
+  }) as const
 
 const removing = ({ subtypes, words }: { subtypes: string[]; words: string }) =>
   ({
     icon: 'x',
     tab: 'Edit',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./page-marks')).removeMarks(app.doc!, subtypes, words)
   }) as const
 
-pageDefs([
+defs([
   {
     id: 'hf-add',
     label: 'Add header & footer',

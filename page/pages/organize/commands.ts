@@ -1,16 +1,14 @@
 // Commands that organise whole pages, with their dialogs and the pane of thumbnails.
 
 import { app } from '../../core/app'
-import type { CommandDef } from '../../core/commands'
+import { type CommandDef, defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import type { Doc } from '../../core/document/doc'
 import { type PageSet, selectPages, selPages } from '../../core/document/page-selection'
 import { lazy } from '../../core/lazy'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { leaveReadingView } from '../../viewer/navigate'
 import { registerPane } from '../../viewer/panes/panes'
 import { deselectComments } from '../../viewer/tools/tools'
-import { pageDefs } from '../page-defs'
 import { loadOps, type PageOps } from './load-ops'
 import { ThumbsPane } from './thumbs-pane'
 
@@ -49,15 +47,15 @@ function onPages(work: (ops: PageOps, doc: Doc, pages: number[]) => unknown): Co
 
 const selecting = (set: PageSet) => () => selectPages(app.doc!, set)
 
-pageDefs([
+defs([
   {
     id: 'pages-organize',
     label: 'Organize pages',
     icon: 'layout-grid',
     tab: 'Pages',
     tip: 'See every page in a grid to rotate, move, delete, insert and extract pages.',
+    filePages: 'edit',
     run: () => {
-      if (!app.ui.organize) mustShowFilePages(app.doc!)
       leaveReadingView(app.doc!)
       app.ui.organize = !app.ui.organize
       deselectComments()
@@ -72,6 +70,7 @@ pageDefs([
     tip: 'Turn the selected pages a quarter turn clockwise.',
     keys: 'Ctrl+Shift+R',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.rotate(doc, pages, 1))
   },
   {
@@ -81,6 +80,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Turn the selected pages a quarter turn counterclockwise.',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.rotate(doc, pages, 3))
   },
   {
@@ -89,6 +89,7 @@ pageDefs([
     icon: 'refresh-cw',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.rotate(doc, pages, 2))
   },
   {
@@ -98,6 +99,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Delete the selected pages (or the current page).',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.deletePages(doc, pages))
   },
   {
@@ -106,6 +108,7 @@ pageDefs([
     icon: 'copy',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.duplicate(doc, pages))
   },
   {
@@ -114,6 +117,7 @@ pageDefs([
     icon: 'arrow-up-down',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.askToMove(doc, pages))
   },
   {
@@ -123,6 +127,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Insert a blank page after the current page.',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.insertBlankDialog(doc))
   },
   {
@@ -132,6 +137,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Insert pages from another PDF, or from a picture or document.',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.insertFromFileDialog(doc))
   },
   {
@@ -140,6 +146,7 @@ pageDefs([
     icon: 'image-plus',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.insertPictures(doc))
   },
   {
@@ -149,6 +156,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Swap pages for pages from another PDF.',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.replaceDialog(doc, pages))
   },
   {
@@ -158,6 +166,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Copy pages into a new PDF, or save each page as its own file.',
     act: 'copy',
+    filePages: 'edit',
     run: onPages((ops, doc, pages) => ops.extractDialog(doc, pages))
   },
   {
@@ -167,6 +176,7 @@ pageDefs([
     tab: 'Pages',
     tip: 'Break this PDF into several files: every few pages, by page ranges, by bookmarks or by file size.',
     act: 'copy',
+    filePages: 'edit',
     run: () => app.dialog('split', { doc: app.doc })
   },
   {
@@ -175,6 +185,7 @@ pageDefs([
     icon: 'arrow-up-down',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.reversePages(doc))
   },
   {
@@ -185,6 +196,7 @@ pageDefs([
     tip: 'Put two-sided scans back in order (fronts scanned first, then backs).',
     kw: 'interleave duplex odd even',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.collateScans(doc))
   },
   {
@@ -227,6 +239,7 @@ pageDefs([
     icon: 'scan-line',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.insertScan(doc))
   },
   {
@@ -235,6 +248,7 @@ pageDefs([
     icon: 'clipboard-paste',
     tab: 'Pages',
     act: 'assemble',
+    filePages: 'edit',
     run: onPages((ops, doc) => ops.insertClipboard(doc))
   }
 ])

@@ -1,15 +1,15 @@
 // Changes to the set and the order of a document's pages. Each is one undo step.
 import { app } from '../../core/app'
 import type { Doc } from '../../core/document/doc'
+import { mustHaveFilePages } from '../../core/document/file-pages'
 import { allPages, pagesText, setPageSelection } from '../../core/document/page-selection'
 import { clamp, PAPER, rangesText } from '../../core/util'
-import { mustShowFilePages } from '../../forms/xfa/xfa-state'
 import { ctl } from '../../viewer/controller'
 import { goPage } from '../../viewer/navigate'
 
 /** A change that a file's permission to assemble pages covers. */
 export async function assemble<Result>(doc: Doc, label: string, work: () => Promise<Result>) {
-  mustShowFilePages(doc)
+  mustHaveFilePages(doc, 'edit')
   return doc.change(label, work, 'structure', 'assemble')
 }
 
@@ -33,7 +33,7 @@ export async function keepingPlace<Result>(
 }
 
 export async function rotate(doc: Doc, pages: number[], quarters: number): Promise<void> {
-  mustShowFilePages(doc)
+  mustHaveFilePages(doc, 'edit')
   const turn = ((quarters % 4) + 4) % 4
   const by = (turns: number) => () => doc.engine.call('rotatePages', doc.id, pages, turns)
   await doc.changeOp(`Rotate ${pagesText(pages.length)}`, by(turn), by((4 - turn) % 4), pages)

@@ -1,11 +1,11 @@
 // Files that pages are taken from.
 import { fileToPdf } from '../../convert/create/create'
 import type { Engine } from '../../core/document/engine-client'
+import { buildsOwnPages } from '../../core/document/file-pages'
 import { errorText, plainError, Refusal } from '../../core/errors'
 import { looksLikePdf } from '../../core/files/files'
 import { type OtherPdf, openOtherPdf } from '../../core/files/other-pdf'
 import { basename, fileBytes } from '../../core/util'
-import { buildsOwnPages } from '../../forms/xfa/xfa-state'
 
 export const PICTURE_EXTENSIONS = ['png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'tif', 'tiff']
 

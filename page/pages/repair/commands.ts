@@ -1,15 +1,15 @@
 // Commands of repairing, slimming, splitting by content and turning pages upright.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 registerDialog(
   'space',
   lazy(async () => (await import('./space-dialog')).SpaceDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'split-content',
     label: 'Split by content',
@@ -18,6 +18,7 @@ pageDefs([
     tip: 'Start a new file at each blank page, or at each page with the words you choose.',
     kw: 'separate divide blank separator sheet',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await import('./content-splitting')).askToSplit(app.doc!)
   },
   {
@@ -46,6 +47,7 @@ pageDefs([
     tip: 'Find scanned pages lying on their side or upside down and turn them.',
     kw: 'auto rotate orientation sideways upside down scan',
     act: 'assemble',
+    filePages: 'edit',
     run: async () => (await import('./upright')).turnUpright(app.doc!)
   }
 ])

@@ -1,8 +1,8 @@
 // Commands for scanned pages and for pages as pictures.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 registerDialog(
   'rasterize',
@@ -13,7 +13,7 @@ registerDialog(
   lazy(async () => (await import('./dialogs')).CleanScansDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'pages-rasterize',
     label: 'Pages to pictures',
@@ -22,6 +22,7 @@ pageDefs([
     tip: 'Replace everything on pages with one picture of the page, so nothing can be selected, copied or changed.',
     kw: 'rasterize flatten image only',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('rasterize', { doc: app.doc })
   },
   {
@@ -32,6 +33,7 @@ pageDefs([
     tip: 'Save every picture in this PDF as its own file.',
     kw: 'extract images photos',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await import('./pictures')).saveAllPictures(app.doc!)
   },
   {
@@ -42,6 +44,7 @@ pageDefs([
     tip: 'Turn crooked scans so the lines of text run level.',
     kw: 'deskew skew crooked tilt',
     act: 'modify',
+    filePages: 'edit',
     run: async () => (await import('./clean-up')).askToStraighten(app.doc!)
   },
   {
@@ -52,6 +55,7 @@ pageDefs([
     tip: 'Make scanned pages easier to read: whiter paper, darker ink, fewer specks, or pure black and white.',
     kw: 'enhance despeckle background contrast',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('clean-scans', { doc: app.doc })
   }
 ])

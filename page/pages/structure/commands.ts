@@ -3,7 +3,6 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 registerDialog(
   'page-labels',
@@ -14,7 +13,7 @@ registerDialog(
   lazy(async () => (await import('./opening-view-dialog')).OpeningViewDialog)
 )
 
-pageDefs([
+defs([
   {
     id: 'page-labels',
     label: 'Page numbering',
@@ -23,6 +22,7 @@ pageDefs([
     tip: 'Number pages the way a book does: i, ii, iii for the front, then 1, 2, 3; or add prefixes like A-1.',
     kw: 'page labels roman',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('page-labels', { doc: app.doc })
   },
   {
@@ -33,6 +33,7 @@ pageDefs([
     tip: 'Make a bookmark for every heading, nested by heading size.',
     kw: 'outline table of contents toc',
     act: 'assemble',
+    filePages: 'edit',
     run: async () => (await import('./heading-bookmarks')).askForAutoBookmarks(app.doc!)
   }
 ])
@@ -46,6 +47,7 @@ defs([
     tip: 'Choose how the PDF opens for everyone: which page, zoom, side pane and layout.',
     kw: 'initial view open action page mode',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('initial-view', { doc: app.doc })
   }
 ])

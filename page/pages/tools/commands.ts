@@ -1,8 +1,8 @@
 // Commands that treat the pages as a set, and those that make or save bookmarks.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { pageDefs } from '../page-defs'
 
 registerDialog(
   'blank-pages',
@@ -31,7 +31,7 @@ registerDialog(
 
 const bookmarks = () => import('./bookmark-tools')
 
-pageDefs([
+defs([
   {
     id: 'pages-delete-blank',
     label: 'Delete blank pages',
@@ -40,6 +40,7 @@ pageDefs([
     tip: 'Find the pages with nothing on them, such as the backs of scanned sheets, and delete them.',
     kw: 'empty remove',
     act: 'assemble',
+    filePages: 'edit',
     run: () => app.dialog('blank-pages', { doc: app.doc })
   },
   {
@@ -59,6 +60,7 @@ pageDefs([
     tip: 'Cut each page into halves or a grid of smaller pages: two-page scans of a book, or tiles to print a poster.',
     kw: 'halves tile poster spread book',
     act: 'assemble',
+    filePages: 'edit',
     run: () => app.dialog('split-parts', { doc: app.doc })
   },
   {
@@ -69,6 +71,7 @@ pageDefs([
     tip: 'Make a new PDF with the pages in booklet order, two to a side: print on both sides, fold in half.',
     kw: 'imposition fold saddle stitch',
     act: 'copy',
+    filePages: 'edit',
     run: () => app.dialog('booklet', { doc: app.doc })
   },
   {
@@ -79,6 +82,7 @@ pageDefs([
     tip: 'Put the pages of another PDF over or behind these pages, such as a letterhead.',
     kw: 'underlay letterhead stationery merge',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('overlay', { doc: app.doc })
   },
   {
@@ -89,6 +93,7 @@ pageDefs([
     tip: 'Add a table of contents made from the bookmarks, with page numbers that are links.',
     kw: 'table of contents toc index',
     act: 'modify',
+    filePages: 'edit',
     run: () => app.dialog('toc', { doc: app.doc })
   },
   {
@@ -98,6 +103,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Save the bookmark titles and page numbers as a text file you can edit.',
     act: 'copy',
+    filePages: 'edit',
     run: async () => (await bookmarks()).saveBookmarksAsText(app.doc!)
   },
   {
@@ -107,6 +113,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Make bookmarks from a text file: a title, a tab and a page number on each line; indent for sub-levels.',
     act: 'assemble',
+    filePages: 'edit',
     run: async () => (await bookmarks()).bookmarksFromTextFile(app.doc!)
   },
   {
@@ -116,6 +123,7 @@ pageDefs([
     tab: 'Edit',
     tip: 'Add a bookmark for every page, or every few pages.',
     act: 'assemble',
+    filePages: 'edit',
     run: async () => (await bookmarks()).bookmarkEveryPages(app.doc!)
   }
 ])

@@ -1,8 +1,8 @@
 // Commands for print colours: changing a document to CMYK or RGB, and the ink preview.
 import { app } from '../../core/app'
+import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { onFilePages, pageDefs } from '../../pages/page-defs'
 
 registerDialog(
   'color-convert',
@@ -18,7 +18,7 @@ const changeColors = (to: 'cmyk' | 'rgb') => async () => {
   if (doc) await (await import('./convert-colors')).askAndConvert(doc, to)
 }
 
-pageDefs([
+defs([
   {
     id: 'colors-to-cmyk',
     label: 'To print colors (CMYK)',
@@ -27,6 +27,7 @@ pageDefs([
     tip: 'Change screen colors (RGB) in pages and pictures to print colors (CMYK), for a print shop that asks for CMYK files.',
     kw: 'cmyk prepress print shop process colors',
     act: 'modify',
+    filePages: 'edit',
     run: changeColors('cmyk')
   },
   {
@@ -36,7 +37,8 @@ pageDefs([
     tab: 'View',
     tip: 'See the page as the four printing inks (cyan, magenta, yellow, black), one or more at a time, and how much ink each spot takes.',
     kw: 'separations plates ink coverage prepress cmyk',
-    run: onFilePages(doc => app.dialog('separations', { doc }))
+    filePages: 'edit',
+    run: () => app.dialog('separations', { doc: app.doc })
   },
   {
     id: 'colors-to-rgb',
@@ -46,6 +48,7 @@ pageDefs([
     tip: 'Change print colors (CMYK) in pages and pictures to screen colors (RGB), for the web, screens and archival copies.',
     kw: 'cmyk rgb convert colors color space preflight print production',
     act: 'modify',
+    filePages: 'edit',
     run: changeColors('rgb')
   }
 ])

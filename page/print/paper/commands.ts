@@ -2,9 +2,9 @@
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
+import { buildsOwnPages, shownXfa } from '../../core/document/file-pages'
 import { endTyping } from '../../core/document/typing'
 import { lazy } from '../../core/lazy'
-import { buildsOwnPages, shownXfa } from '../../forms/xfa/xfa-state'
 
 registerDialog(
   'print',

@@ -3,7 +3,6 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { onFilePages } from '../../pages/page-defs'
 
 registerDialog(
   'preflight',
@@ -26,7 +25,8 @@ defs([
     tab: 'Convert',
     tip: 'Check the file before it goes to a print shop: fonts, colors, see-through parts, picture sharpness, thin lines, total ink, and what PDF/X asks for. Most problems can be fixed from the list.',
     kw: 'preflight prepress print shop check pdf/x printer ready fonts colors resolution ink',
-    run: onFilePages(doc => app.dialog('preflight', { doc }))
+    filePages: 'edit',
+    run: () => app.dialog('preflight', { doc: app.doc })
   },
   {
     id: 'save-pdfx',
@@ -35,7 +35,8 @@ defs([
     tab: 'Convert',
     tip: 'Save a copy to the PDF/X standard print shops ask for (X-4, X-1a or X-3): fonts embedded, print colors through a profile, a trim box, no comments or scripts.',
     kw: 'pdf/x pdfx x-1a x-4 x-3 print shop printer prepress press ready output intent',
-    run: onFilePages(async doc => (await import('./saving')).savePdfx(doc))
+    filePages: 'edit',
+    run: async () => (await import('./saving')).savePdfx(app.doc!)
   },
   {
     id: 'save-archival',
@@ -44,6 +45,7 @@ defs([
     tab: 'Convert',
     tip: 'Save a copy made to the PDF/A-2b archival rules: every font embedded, a color profile, no scripts. Vellumora cannot check it with an independent checker; use veraPDF (free) to be sure.',
     kw: 'pdf/a pdfa archive archival long term preserve save as other iso 19005',
-    run: onFilePages(async doc => (await import('./saving')).saveArchivalCopy(doc))
+    filePages: 'edit',
+    run: async () => (await import('./saving')).saveArchivalCopy(app.doc!)
   }
 ])

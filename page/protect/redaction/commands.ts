@@ -58,6 +58,7 @@ defs([
     tab: 'Protect',
     tip: 'Find words, phone numbers, email addresses, Social Security numbers and more, and mark every one.',
     act: 'annotate',
+    filePages: 'edit',
     run: () => app.dialog('redact-search', { doc: app.doc })
   },
   {

@@ -2,6 +2,7 @@
 import type { PageText } from '../../../engine/types'
 import type { Doc } from '../../core/document/doc'
 import { type Engine, EngineError, withEngine } from '../../core/document/engine-client'
+import { mustHaveFilePages } from '../../core/document/file-pages'
 import { type TextRange, textOf } from '../../core/document/text-geometry'
 import { Refusal } from '../../core/errors'
 import type { Job } from '../../core/job'
@@ -36,10 +37,7 @@ export async function findForRedaction(
   job: Job
 ): Promise<Findings> {
   // The pages in the file only say "Please wait", and nothing would be found.
-  if (doc.xfa?.show)
-    throw new Refusal(
-      'This form builds its own pages (XFA), which cannot be searched for redaction. Make a normal copy of it, and redact that.'
-    )
+  mustHaveFilePages(doc, 'edit')
   return withEngine(async matcher => {
     const findings: Findings = { found: [], unsearched: [] }
     for (let page = 0; page < doc.count; page++) {

@@ -400,6 +400,7 @@ test('redacting a whole page removes what its crop box hides', needs('qpdf'), as
 
 test('a form that builds its own pages is not reported as free of the word', async () => {
   const doc = await opened([{ text: ['Please wait'] }])
+  doc.info!.formType = 2
   doc.xfa = { show: true } as Doc['xfa']
   await assert.rejects(find(doc, { words: 'Zanzibar' }), /normal copy/)
 })

@@ -3,7 +3,6 @@ import { app } from '../../core/app'
 import { defs } from '../../core/commands'
 import { registerDialog } from '../../core/dialogs'
 import { lazy } from '../../core/lazy'
-import { showsOwnPages } from '../own-pages'
 
 registerDialog(
   'word-count',
@@ -21,7 +20,7 @@ defs([
     run: () => {
       app.ui.reflow = app.ui.reflow === app.doc!.id ? null : app.doc!.id
     },
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: () => app.ui.reflow === app.doc?.id
   },
   {
@@ -34,7 +33,7 @@ defs([
     run: () => {
       app.ui.loupe = !app.ui.loupe
     },
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: () => app.ui.loupe
   },
   {
@@ -47,7 +46,7 @@ defs([
     run: () => {
       app.ui.panzoom = !app.ui.panzoom
     },
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: () => app.ui.panzoom
   },
   {
@@ -62,7 +61,7 @@ defs([
       if (app.ui.autoScroll) stopAutoScroll()
       else startAutoScroll(app.doc!)
     },
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: () => !!app.ui.autoScroll
   },
   {
@@ -73,6 +72,6 @@ defs([
     tip: 'Count the pages, words and characters in this PDF.',
     kw: 'statistics characters',
     run: () => app.dialog('word-count', { doc: app.doc }),
-    enabled: showsOwnPages
+    filePages: 'view'
   }
 ])

@@ -1,7 +1,6 @@
 // Commands of reading aloud.
 import { app } from '../../core/app'
 import { defs } from '../../core/commands'
-import { showsOwnPages } from '../own-pages'
 
 const reader = () => import('./reading')
 
@@ -14,7 +13,7 @@ defs([
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+V',
     run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page),
-    enabled: showsOwnPages
+    filePages: 'view'
   },
   {
     id: 'read-doc',
@@ -24,7 +23,7 @@ defs([
     kw: 'speech tts voice',
     keys: 'Ctrl+Shift+B',
     run: async () => (await reader()).readAloud(app.doc!, app.doc!.view.page, true),
-    enabled: showsOwnPages
+    filePages: 'view'
   },
   {
     id: 'read-stop',

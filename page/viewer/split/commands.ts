@@ -3,7 +3,6 @@ import { app, type SplitDirection } from '../../core/app'
 import { type CommandDef, defs } from '../../core/commands'
 import { moveToNewWindow } from '../../core/files/moving'
 import { velm } from '../../core/velm'
-import { showsOwnPages } from '../own-pages'
 import { setSplit, splitOf } from './split'
 
 /** Splits the active document this way, or ends that. */
@@ -13,7 +12,7 @@ function splitCommand(dir: SplitDirection, look: Omit<CommandDef, 'run' | 'tab'>
     tab: 'View',
     ...look,
     run: () => setSplit(app.doc, isOn() ? null : dir),
-    enabled: showsOwnPages,
+    filePages: 'view',
     checked: isOn
   }
 }
