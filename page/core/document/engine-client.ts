@@ -101,16 +101,19 @@ function limitOf({ op, args: [, pages] = [] }: EngineRequest): number {
   return LIMIT_SECONDS * (Array.isArray(pages) ? pages.length : 1)
 }
 
-const SETS_TEXT: ReadonlySet<string> = new Set([
-  'addText',
-  'typeset',
-  'measureText',
-  'createAnnot',
-  'updateAnnot',
-  'textBoxExtent',
-  'importComments',
-  'fillFields'
-])
+/** Gives the arguments with which the operation is sent. */
+type Preparation<Name extends OpName> = (
+  engine: Engine,
+  ...args: OpArgs<Name>
+) => Promise<OpArgs<Name>>
+type Preparations = { [Name in OpName]?: Preparation<Name> }
+
+const preparations: Preparations = {}
+
+/** Registers what operations need from the page before they are sent, such as fonts for their text. */
+export function prepareOps(rows: Preparations): void {
+  Object.assign(preparations, rows)
+}
 
 /** Who searches or scrolls asks for the next page sooner after the last. */
 const REST_MS = 100
@@ -128,9 +131,6 @@ export class Engine {
   static startWorker = (): EngineWorker =>
     new Worker(appUrl('bundle', 'engine.js'), { type: 'module' }) as EngineWorker
   static loadModule = loadPdfium
-
-  /** Gets a request that places text ready; may change its arguments. */
-  static prepare: ((engine: Engine, op: OpName, args: unknown[]) => Promise<void>) | null = null
 
   readonly worker: EngineWorker
   seq = 0
@@ -162,7 +162,8 @@ export class Engine {
   }
 
   call<Name extends OpName>(op: Name, ...args: OpArgs<Name>): Promise<OpResult<Name>> {
-    if (SETS_TEXT.has(op) && !this.dead && Engine.prepare) return this.#place(op, args)
+    const prepare: Preparation<Name> | undefined = preparations[op]
+    if (prepare && !this.dead) return this.#prepared(prepare, op, args)
     return this.callT(op, [], ...args)
   }
 
@@ -236,10 +237,14 @@ export class Engine {
     this.onCrash?.(reason)
   }
 
-  async #place<Name extends OpName>(op: Name, args: OpArgs<Name>): Promise<OpResult<Name>> {
+  async #prepared<Name extends OpName>(
+    prepare: Preparation<Name>,
+    op: Name,
+    args: OpArgs<Name>
+  ): Promise<OpResult<Name>> {
     // Without the fonts that this would have found, the engine still sets what it can, or says why not.
-    await Engine.prepare?.(this, op, args).catch(() => {})
-    return this.callT(op, [], ...args)
+    const ready = await prepare(this, ...args).catch(() => args)
+    return this.callT(op, [], ...ready)
   }
 
   #receive(message: EngineReply | EngineProgress): void {

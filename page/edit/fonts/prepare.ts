@@ -2,10 +2,10 @@
 // installed faces that the text needs.
 
 import { FREE_TEXT } from '../../../common/annot-subtypes'
-import type { AddTextSpec, TextFonts, TypesetSpec } from '../../../engine/content/content-types'
+import type { TextFonts } from '../../../engine/content/content-types'
 import type { Annot } from '../../../engine/types'
 import { app } from '../../core/app'
-import { Engine, type OpName } from '../../core/document/engine-client'
+import { type Engine, prepareOps } from '../../core/document/engine-client'
 import { noticeMissing } from '../../core/missing-characters'
 
 /** The shipped fonts have all of Latin-1. */
@@ -33,19 +33,7 @@ interface Shown {
   owner?: string
 }
 
-const SHOWN: Partial<Record<OpName, (args: unknown[]) => Shown>> = {
-  createAnnot: ([, , annot]) => shownBy(annot as Annot),
-  updateAnnot: ([, , annot]) => shownBy(annot as Annot),
-  textBoxExtent: ([annot]) => ({ text: (annot as Annot).contents ?? '' }),
-  importComments: ([, file]) => {
-    const text = new TextDecoder().decode(file as Uint8Array)
-    return { text: [...new Set(text.match(/[^\0-\u00ff]/gu))].join('') }
-  },
-  // A field may have a font of its own, so the answer tells what is missing.
-  fillFields: ([, answers]) => ({ text: [...(answers as Map<string, unknown>).values()].join('') })
-}
-
-const shownBy = ({ type, id, contents = '' }: Annot): Shown => ({
+const shownBy = ({ type, id, contents = '' }: Partial<Annot>): Shown => ({
   text: type === FREE_TEXT ? contents : '',
   owner: id
 })
@@ -68,16 +56,46 @@ export async function prepareShown(engine: Engine, { text, owner }: Shown): Prom
   noticeMissing(missing)
 }
 
-Engine.prepare = async (engine, op, args) => {
-  const shown = SHOWN[op]?.(args)
-  if (shown) return prepareShown(engine, shown)
-  if (op === 'measureText') {
-    const [, font, , text] = args as string[]
-    args[4] = await textFonts(engine, [{ text, font }])
-    return
-  }
-  const spec = args[2] as AddTextSpec | TypesetSpec
-  const parts = 'lines' in spec ? spec.lines : spec.runs?.length ? spec.runs : [spec]
+/** Text with the fonts for all of its parts; what it says itself about them holds. */
+async function withFonts<Spec extends { font?: string }>(
+  engine: Engine,
+  spec: Spec,
+  parts: { text?: string; font?: string }[]
+): Promise<Spec> {
   const texts = parts.map(({ text, font = spec.font }) => ({ text, font }))
-  args[2] = { ...(await textFonts(engine, texts)), ...spec }
+  return { ...(await textFonts(engine, texts)), ...spec }
 }
+
+prepareOps({
+  addText: async (engine, id, page, spec) => [id, page, await withFonts(engine, spec, spec.lines)],
+  typeset: async (engine, id, page, spec) => {
+    const parts = spec.runs?.length ? spec.runs : [spec]
+    return [id, page, await withFonts(engine, spec, parts)]
+  },
+  measureText: async (engine, id, font, size, text) => [
+    ...([id, font, size, text] as const),
+    await textFonts(engine, [{ text, font }])
+  ],
+  async createAnnot(engine, ...args) {
+    await prepareShown(engine, shownBy(args[2]))
+    return args
+  },
+  async updateAnnot(engine, ...args) {
+    await prepareShown(engine, shownBy(args[2]))
+    return args
+  },
+  async textBoxExtent(engine, ...args) {
+    await prepareShown(engine, { text: args[0].contents ?? '' })
+    return args
+  },
+  async importComments(engine, ...args) {
+    const foreign = new TextDecoder().decode(args[1]).match(/[^\0-\u00ff]/gu)
+    await prepareShown(engine, { text: [...new Set(foreign)].join('') })
+    return args
+  },
+  // A field may have a font of its own, so the answer tells what is missing.
+  async fillFields(engine, ...args) {
+    await prepareShown(engine, { text: [...args[1].values()].join('') })
+    return args
+  }
+})
